@@ -1,0 +1,30 @@
+import { fileURLToPath } from 'node:url';
+import { defineConfig } from 'vitest/config';
+
+const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
+const pageTests = ['apps/desktop/src/renderer/**/*.test.{ts,tsx}', 'packages/ui/**/*.test.{ts,tsx}'];
+const applicationTests = ['apps/desktop/e2e/**/*.test.ts'];
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'node',
+          include: ['{apps,packages,scripts}/**/*.test.ts'],
+          exclude: ['**/node_modules/**', ...pageTests, ...applicationTests],
+        },
+      },
+      { extends: true, test: { name: 'pages', include: pageTests, environment: 'happy-dom' } },
+      {
+        extends: true,
+        test: { name: 'application', include: applicationTests, testTimeout: 30_000, hookTimeout: 60_000 },
+      },
+    ],
+  },
+  resolve: {
+    alias: { '@': folder('apps/desktop/src/renderer'), '@config': folder('packages/shared/src/config') },
+  },
+});
