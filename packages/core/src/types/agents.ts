@@ -1,0 +1,76 @@
+import type { PermissionMode } from './permissions.ts';
+
+/** A rudozivori agent: stored instructions and defaults under which the application starts sessions by itself. */
+export interface AgentDefinition {
+  id: string;
+  slug: string;
+  name: string;
+  /** An emoji. */
+  icon?: string;
+  systemPrompt?: string;
+  permissionMode: PermissionMode;
+  model?: string;
+  llmConnection?: string;
+  skillSlugs: string[];
+  enabledSourceSlugs: string[];
+  schedules: AgentSchedule[];
+  heartbeat?: HeartbeatConfig;
+  /** Schedules and heartbeat run only while it is true. */
+  isActive: boolean;
+  createdAt: number;
+  updatedAt: number;
+}
+
+export interface AgentSchedule {
+  id: string;
+  label: string;
+  /** Five fields: minute, hour, day of month, month, day of week. */
+  cron: string;
+  /** An IANA name; the machine's own zone when absent. */
+  timezone?: string;
+  prompt: string;
+  labels?: string[];
+  enabled: boolean;
+}
+
+export interface HeartbeatConfig {
+  enabled: boolean;
+  intervalMinutes: number;
+  prompt: string;
+  /** Whole hours of the local clock, `end` excluded. A window may span midnight. */
+  activeHours?: { start: number; end: number };
+}
+
+export interface AgentSummary {
+  id: string;
+  slug: string;
+  name: string;
+  icon?: string;
+  isActive: boolean;
+  /** Enabled schedules only. */
+  scheduleCount: number;
+  heartbeatEnabled: boolean;
+}
+
+export interface CreateAgentOptions {
+  slug: string;
+  name: string;
+  icon?: string;
+  systemPrompt?: string;
+  permissionMode?: PermissionMode;
+  model?: string;
+  llmConnection?: string;
+  skillSlugs?: string[];
+  enabledSourceSlugs?: string[];
+}
+
+/** An absent field stays as it is, null removes it. */
+export interface UpdateAgentOptions extends Partial<
+  Pick<AgentDefinition, 'name' | 'permissionMode' | 'skillSlugs' | 'enabledSourceSlugs' | 'schedules' | 'isActive'>
+> {
+  icon?: string | null;
+  systemPrompt?: string | null;
+  model?: string | null;
+  llmConnection?: string | null;
+  heartbeat?: HeartbeatConfig | null;
+}

@@ -1,0 +1,22 @@
+import type { Workspace } from './workspaces.ts';
+
+/** Whether an agent can run: how the default connection is paid for, and which workspace is active. */
+export interface AuthState {
+  billing: {
+    type: AuthType | null;
+    hasCredentials: boolean;
+  };
+  workspace: {
+    hasWorkspace: boolean;
+    active: Workspace | null;
+  };
+}
+
+export type AuthType = 'api_key' | 'oauth_token';
+
+/** What the user still has to set up. */
+export interface SetupNeeds {
+  needsBillingConfig: boolean;
+  needsCredentials: boolean;
+  isFullyConfigured: boolean;
+}

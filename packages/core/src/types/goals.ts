@@ -1,0 +1,32 @@
+/** A goal of a rudozivori agent. */
+export interface Objective {
+  id: string;
+  title: string;
+  agentSlug: string;
+  status: ObjectiveStatus;
+  keyResults: KeyResult[];
+  dueDate?: number;
+  createdAt: number;
+  updatedAt: number;
+}
+
+export type ObjectiveStatus = 'active' | 'completed' | 'paused';
+
+export interface KeyResult {
+  id: string;
+  title: string;
+  targetValue: number;
+  currentValue: number;
+  unit: string;
+  /** Oldest first. */
+  checkInHistory: CheckIn[];
+}
+
+export interface CheckIn {
+  id: string;
+  /** Became the key result's current value. */
+  value: number;
+  note?: string;
+  sessionId?: string;
+  createdAt: number;
+}

@@ -1,0 +1,60 @@
+/** The family of models, and with it the agent runtime: Claude, Codex or Copilot. */
+export type AgentProvider = 'anthropic' | 'openai' | 'copilot';
+
+export type LlmProviderType =
+  | 'anthropic'
+  | 'anthropic_compat'
+  | 'openai'
+  | 'openai_compat'
+  | 'bedrock'
+  | 'vertex'
+  | 'copilot';
+
+export type LlmAuthType =
+  | 'api_key'
+  | 'api_key_with_endpoint'
+  | 'oauth'
+  | 'iam_credentials'
+  | 'bearer_token'
+  | 'service_account_file'
+  | 'environment'
+  | 'none';
+
+export interface ModelDefinition {
+  id: string;
+  name: string;
+  shortName: string;
+  description: string;
+  provider: AgentProvider;
+  /** Tokens. */
+  contextWindow: number;
+  /** False when the model takes no thinking level. */
+  supportsThinking?: boolean;
+}
+
+/** A way to reach a model service. Its secrets are in the credential store, under the slug. */
+export interface LlmConnection {
+  slug: string;
+  name: string;
+  providerType: LlmProviderType;
+  /** What files of older versions have in place of `providerType`. */
+  type?: 'anthropic' | 'openai' | 'openai-compat' | null;
+  authType: LlmAuthType;
+  baseUrl?: string | null;
+  models?: ConnectionModel[] | null;
+  defaultModel?: string | null;
+  codexPath?: string | null;
+  awsRegion?: string | null;
+  gcpProjectId?: string | null;
+  gcpRegion?: string | null;
+  createdAt: number;
+  lastUsedAt?: number | null;
+}
+
+/** A model's id, or what is known of the model. */
+export type ConnectionModel = string | (Partial<ModelDefinition> & Pick<ModelDefinition, 'id'>);
+
+export interface LlmConnectionWithStatus extends LlmConnection {
+  isAuthenticated: boolean;
+  isDefault: boolean;
+}

@@ -1,0 +1,35 @@
+/** Reads only, asks before edits and risky commands, or runs everything. */
+export type PermissionMode = 'safe' | 'ask' | 'allow-all';
+
+/** An agent's request to run one tool call, before the session it belongs to is added. */
+export interface BasePermissionRequest {
+  requestId: string;
+  toolName: string;
+  /** The shell command, the file path or the MCP tool concerned. */
+  command?: string;
+  description: string;
+  type?: 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation';
+}
+
+/** A file of permission rules: the application's, a workspace's or a source's. */
+export interface PermissionsConfigFile {
+  /** An ISO date by convention. */
+  version?: string;
+  /** Regular expressions. */
+  allowedBashPatterns?: PermissionPattern[];
+  /** Regular expressions, searched for in the tool's full name. */
+  allowedMcpPatterns?: PermissionPattern[];
+  allowedApiEndpoints?: ApiEndpointRule[];
+  /** Glob patterns. */
+  allowedWritePaths?: PermissionPattern[];
+  blockedTools?: PermissionPattern[];
+}
+
+export type PermissionPattern = string | { pattern: string; comment?: string };
+
+export interface ApiEndpointRule {
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'HEAD' | 'OPTIONS';
+  /** A regular expression. */
+  path: string;
+  comment?: string;
+}

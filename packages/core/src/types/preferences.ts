@@ -1,0 +1,16 @@
+/** What the user tells the agents about themselves. */
+export interface UserPreferences {
+  name?: string;
+  timezone?: string;
+  location?: { city?: string; region?: string; country?: string };
+  language?: string;
+  notes?: string;
+  diffViewer?: Partial<DiffViewerSettings>;
+  updatedAt?: number;
+}
+
+export interface DiffViewerSettings {
+  diffStyle: 'unified' | 'split';
+  /** No tint on changed lines. */
+  disableBackground: boolean;
+}

@@ -1,0 +1,25 @@
+/** The front matter of a skill's instruction file. */
+export interface SkillMetadata {
+  name: string;
+  description: string;
+  globs?: string[];
+  /** Tools that need no permission while the skill is active. */
+  alwaysAllow?: string[];
+  /** An emoji or a web address. */
+  icon?: string;
+  /** Slugs of the sources that a mention of the skill switches on. */
+  requiredSources?: string[];
+}
+
+export interface LoadedSkill {
+  slug: string;
+  metadata: SkillMetadata;
+  /** The instructions. */
+  content: string;
+  iconPath?: string;
+  path: string;
+  source: SkillOrigin;
+}
+
+/** Where a skill was found. A project's skill wins over the workspace's, and that over the global one. */
+export type SkillOrigin = 'global' | 'workspace' | 'project';

@@ -1,0 +1,143 @@
+import type { EntityColor } from './entity-colors.ts';
+
+/** A source's configuration file. */
+export type FolderSourceConfig = McpSourceFile | ApiSourceFile | LocalSourceFile;
+
+interface McpSourceFile extends SourceFile {
+  type: 'mcp';
+  mcp: McpSourceConfig;
+}
+
+interface ApiSourceFile extends SourceFile {
+  type: 'api';
+  api: ApiSourceConfig;
+}
+
+interface LocalSourceFile extends SourceFile {
+  type: 'local';
+  local: LocalSourceConfig;
+}
+
+interface SourceFile {
+  id: string;
+  name: string;
+  /** Also the name of the source's folder. */
+  slug: string;
+  enabled: boolean;
+  /** The service's name; "google", "slack" and "microsoft" have a sign-in of their own. */
+  provider: string;
+  createdAt?: number;
+  updatedAt?: number;
+  /** An emoji, a web address, or "./" and a file name in the source's folder. */
+  icon?: string;
+  tagline?: string;
+  brand?: { color?: EntityColor };
+  cards?: SourceCardDefinition[];
+  isAuthenticated?: boolean;
+  connectionStatus?: SourceConnectionStatus;
+  connectionError?: string;
+  lastTestedAt?: number;
+}
+
+/** "local_disabled" is never stored: pages show it while the workspace allows no local MCP servers. */
+export type SourceConnectionStatus = 'connected' | 'needs_auth' | 'failed' | 'untested' | 'local_disabled';
+
+/** An MCP server: a program to start, or an address. */
+export type McpSourceConfig =
+  | {
+      transport: 'stdio';
+      command: string;
+      args?: string[];
+      env?: Record<string, string>;
+      authType?: McpAuthType;
+    }
+  | {
+      transport?: 'http' | 'sse';
+      url: string;
+      authType: McpAuthType;
+      clientId?: string;
+    };
+
+export type McpAuthType = 'oauth' | 'bearer' | 'none';
+
+/** A REST API. */
+export interface ApiSourceConfig {
+  baseUrl: string;
+  authType: 'bearer' | 'header' | 'query' | 'basic' | 'none';
+  /** "x-api-key" when absent. */
+  headerName?: string;
+  /** Headers sent together; the credential then has a value for each. */
+  headerNames?: string[];
+  /** "api_key" when absent. */
+  queryParam?: string;
+  /** "Bearer" when absent. */
+  authScheme?: string;
+  defaultHeaders?: Record<string, string>;
+  testEndpoint?: ApiTestEndpoint;
+  googleService?: GoogleService;
+  /** Explicit scopes win over the service's. */
+  googleScopes?: string[];
+  googleOAuthClientId?: string;
+  googleOAuthClientSecret?: string;
+  slackService?: SlackService;
+  slackUserScopes?: string[];
+  microsoftService?: MicrosoftService;
+  microsoftScopes?: string[];
+}
+
+/** The request that shows whether a credential works. */
+export interface ApiTestEndpoint {
+  method: 'GET' | 'POST';
+  path: string;
+  body?: Record<string, unknown>;
+  headers?: Record<string, string>;
+}
+
+export type GoogleService = 'gmail' | 'calendar' | 'drive' | 'docs' | 'sheets';
+export type SlackService = 'messaging' | 'channels' | 'users' | 'files' | 'full';
+export type MicrosoftService = 'outlook' | 'microsoft-calendar' | 'onedrive' | 'teams' | 'sharepoint';
+
+export interface LocalSourceConfig {
+  path: string;
+  /** A hint about what the folder holds. */
+  format?: string;
+}
+
+export interface SourceCardDefinition {
+  type: string;
+  label: string;
+  icon: string;
+  actions: { label: string; variant: 'primary' | 'secondary'; handler: SourceCardHandler }[];
+}
+
+export type SourceCardHandler =
+  | { type: 'api'; method: string; path: string }
+  | { type: 'mcp'; tool: string }
+  | { type: 'copy' }
+  | { type: 'open'; urlTemplate: string };
+
+/** A source with what stands beside its configuration. */
+export interface LoadedSource {
+  config: FolderSourceConfig;
+  guide: SourceGuide | null;
+  folderPath: string;
+  workspaceRootPath: string;
+  /** The name of the workspace's folder, under which the source's credentials are kept. Not `Workspace.id`. */
+  workspaceId: string;
+  iconPath?: string;
+}
+
+/** The guide's whole text, and the sections it has. */
+export interface SourceGuide {
+  raw: string;
+  scope?: string;
+  guidelines?: string;
+  context?: string;
+  apiNotes?: string;
+  cache?: unknown;
+}
+
+/** A source's MCP server as an agent runtime gets it. */
+export type McpServerConfig =
+  | { type: 'stdio'; command: string; args?: string[]; env?: Record<string, string> }
+  | { type: 'http' | 'sse'; url: string; headers?: Record<string, string> };

@@ -1,0 +1,48 @@
+/** CSS colours. What is absent comes from the base stylesheet. */
+export interface ThemeColors {
+  background?: string;
+  foreground?: string;
+  accent?: string;
+  info?: string;
+  success?: string;
+  destructive?: string;
+  paper?: string;
+  navigator?: string;
+  input?: string;
+  popover?: string;
+  /** Always opaque. */
+  popoverSolid?: string;
+}
+
+/** A theme as it is applied. */
+export interface ThemeOverrides extends ThemeColors {
+  /** "solid" when absent. */
+  mode?: 'solid' | 'scenic';
+  /** A URL, or a file beside the theme's own. */
+  backgroundImage?: string;
+  /** Replaces single colours in the dark appearance. */
+  dark?: ThemeColors;
+}
+
+/** The file of a preset theme. */
+export interface ThemeFile extends ThemeOverrides {
+  name?: string;
+  description?: string;
+  author?: string;
+  license?: string;
+  source?: string;
+  supportedModes?: ('light' | 'dark')[];
+  shikiTheme?: ShikiThemeConfig;
+}
+
+/** Names of the colour themes for code. */
+export interface ShikiThemeConfig {
+  light?: string;
+  dark?: string;
+}
+
+export interface PresetTheme {
+  id: string;
+  path: string;
+  theme: ThemeFile;
+}

@@ -1,0 +1,1 @@
+export type ThinkingLevel = 'off' | 'think' | 'max';

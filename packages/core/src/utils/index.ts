@@ -1,0 +1,1 @@
+export { normalizePathForComparison, pathStartsWith } from './paths.ts';

@@ -1,0 +1,1 @@
+export { CONFIG_DIR } from './paths.ts';
