@@ -1,0 +1,1 @@
+import '@zorva-agent/fake-provider/main';
