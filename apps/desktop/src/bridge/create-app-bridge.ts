@@ -1,0 +1,42 @@
+import { type AppBridge, EVENT_MEMBERS, REQUEST_MEMBERS } from '../shared/app-bridge.ts';
+import { IPC_CHANNELS } from '../shared/channels.ts';
+import type { Requests } from '../shared/requests.ts';
+
+/** The page's end of the connection to the main process. */
+export interface Link {
+  call(channel: string, ...args: unknown[]): Promise<unknown>;
+  tell(channel: string, ...args: unknown[]): void;
+  /** The returned function ends the registration. Calling it again does nothing. */
+  hear(channel: string, listener: (...values: unknown[]) => void): () => void;
+  versions: { runtime: string; engine: string; shell: string };
+}
+
+/** The members that the two tables name, and whose types are made from them. */
+type TableMembers = Pick<AppBridge, keyof typeof REQUEST_MEMBERS | keyof typeof EVENT_MEMBERS>;
+
+type AuthAnswer = ReturnType<Requests[typeof IPC_CHANNELS.ONBOARDING_GET_AUTH_STATE]>;
+
+export function createAppBridge(link: Link): AppBridge {
+  const requests = Object.entries(REQUEST_MEMBERS).map(([member, [channel, count]]) => [
+    member,
+    async (...args: unknown[]) => link.call(channel, ...exactly(count, args)),
+  ]);
+  const subscriptions = Object.entries(EVENT_MEMBERS).map(([member, [channel, count]]) => [
+    member,
+    (listener: (...values: unknown[]) => void) =>
+      link.hear(channel, (...values) => listener(...exactly(count, values))),
+  ]);
+  const members: TableMembers = Object.fromEntries([...requests, ...subscriptions]);
+  const askAuth = async () => (await link.call(IPC_CHANNELS.ONBOARDING_GET_AUTH_STATE)) as AuthAnswer;
+
+  return Object.freeze({
+    ...members,
+    getAuthState: async () => (await askAuth()).authState,
+    getSetupNeeds: async () => (await askAuth()).setupNeeds,
+    debugLog: (...values: unknown[]) => link.tell(IPC_CHANNELS.DEBUG_LOG, ...values),
+    getVersions: () => ({ ...link.versions }),
+  });
+}
+
+/** A left-out argument keeps its place; whatever comes on top, such as the event of a click, stays here. */
+const exactly = (count: number, values: unknown[]) => Array.from({ length: count }, (_, at) => values[at]);

@@ -1,0 +1,44 @@
+import type { EventChannel, Events } from '../shared/events.ts';
+import type { RequestChannel, Requests } from '../shared/requests.ts';
+
+/** A page as the bridge and its handlers see it. */
+export interface BridgePage {
+  readonly id: number;
+  readonly isReachable: boolean;
+  send(channel: string, ...args: unknown[]): void;
+}
+
+interface Shell {
+  answer(channel: string, handler: (from: BridgePage, ...args: unknown[]) => unknown): void;
+}
+
+type Handler<Channel extends RequestChannel> = (
+  page: BridgePage,
+  ...args: Parameters<Requests[Channel]>
+) => ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>;
+
+/** The main process's side of `appBridge`: answers the pages' requests and sends them events. */
+export class Bridge {
+  readonly #shell: Shell;
+  readonly #handled = new Set<RequestChannel>();
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+  }
+
+  /**
+   * The handler of a channel, which has only one. When it throws, the page's call fails with the error's text.
+   * The arguments have the contract's types, but nobody has checked what the page sent: a handler does that before
+   * it stores a value, runs it or makes a path of it.
+   */
+  handle<Channel extends RequestChannel>(channel: Channel, handler: Handler<Channel>): void {
+    if (this.#handled.has(channel)) throw new Error(`The channel "${channel}" has a handler already`);
+    this.#handled.add(channel);
+    this.#shell.answer(channel, (page, ...args) => handler(page, ...(args as Parameters<Requests[Channel]>)));
+  }
+
+  /** An event for a page that cannot be reached is dropped. */
+  send<Channel extends EventChannel>(page: BridgePage, channel: Channel, ...args: Events[Channel]): void {
+    if (page.isReachable) page.send(channel, ...args);
+  }
+}

@@ -1,0 +1,320 @@
+import type {
+  AgentDefinition,
+  AgentSummary,
+  AuthState,
+  CheckIn,
+  CreateAgentOptions,
+  CreateLabelInput,
+  CredentialHealthStatus,
+  FileAttachment,
+  FolderSourceConfig,
+  KeyResult,
+  LabelConfig,
+  LlmConnection,
+  LlmConnectionWithStatus,
+  LoadedSkill,
+  LoadedSource,
+  Objective,
+  ObjectiveStatus,
+  PendingPlanExecution,
+  PermissionsConfigFile,
+  PresetTheme,
+  SendMessageKey,
+  SetupNeeds,
+  StatusConfig,
+  StoredAttachment,
+  ThemeOverrides,
+  UpdateAgentOptions,
+  ViewConfig,
+  Workspace,
+} from '@zorva-agent/core';
+import type { IPC_CHANNELS } from './channels.ts';
+import type {
+  ClaudeOAuthResult,
+  CredentialResponse,
+  FileSearchResult,
+  GitBashStatus,
+  LlmConnectionSetup,
+  McpToolsResult,
+  McpValidationResult,
+  NewKeyResult,
+  NewObjective,
+  OAuthResult,
+  Outcome,
+  SessionFile,
+  SessionSearchResult,
+  SkillFile,
+  ThemePreferences,
+  ToolIconMapping,
+  UpdateInfo,
+  WorkspaceSettings,
+} from './records.ts';
+import type { CreateSessionOptions, Session } from './session.ts';
+import type { SendMessageOptions, SessionCommand, SessionCommandAnswer } from './session-commands.ts';
+
+/**
+ * What a page may ask of the main process, or tell it: the arguments and the answer of each channel.
+ * The members of `appBridge` and the handlers take their types from here.
+ */
+export interface Requests {
+  [IPC_CHANNELS.GET_SESSIONS](): Session[];
+  [IPC_CHANNELS.CREATE_SESSION](workspaceId: string, options?: CreateSessionOptions): Session;
+  [IPC_CHANNELS.CREATE_SUB_SESSION](
+    workspaceId: string,
+    parentSessionId: string,
+    options?: CreateSessionOptions,
+  ): Session;
+  [IPC_CHANNELS.DELETE_SESSION](sessionId: string): void;
+  [IPC_CHANNELS.GET_SESSION_MESSAGES](sessionId: string): Session | null;
+  /** Answers as soon as the send has begun. The turn itself arrives as session events. */
+  [IPC_CHANNELS.SEND_MESSAGE](
+    sessionId: string,
+    message: string,
+    attachments?: FileAttachment[],
+    storedAttachments?: StoredAttachment[],
+    options?: SendMessageOptions,
+  ): { started: true };
+  [IPC_CHANNELS.CANCEL_PROCESSING](sessionId: string, silent?: boolean): void;
+  [IPC_CHANNELS.KILL_SHELL](sessionId: string, shellId: string): Outcome;
+  [IPC_CHANNELS.RESPOND_TO_PERMISSION](
+    sessionId: string,
+    requestId: string,
+    allowed: boolean,
+    alwaysAllow: boolean,
+  ): boolean;
+  [IPC_CHANNELS.RESPOND_TO_CREDENTIAL](sessionId: string, requestId: string, response: CredentialResponse): boolean;
+  [IPC_CHANNELS.SESSION_COMMAND](sessionId: string, command: SessionCommand): SessionCommandAnswer;
+  [IPC_CHANNELS.GET_PENDING_PLAN_EXECUTION](sessionId: string): PendingPlanExecution | null;
+  [IPC_CHANNELS.GET_SESSION_FILES](sessionId: string): SessionFile[];
+  [IPC_CHANNELS.GET_SESSION_NOTES](sessionId: string): string;
+  [IPC_CHANNELS.SET_SESSION_NOTES](sessionId: string, content: string): void;
+  [IPC_CHANNELS.WATCH_SESSION_FILES](sessionId: string): void;
+  [IPC_CHANNELS.UNWATCH_SESSION_FILES](): void;
+  [IPC_CHANNELS.SEARCH_SESSIONS](workspaceId: string, query: string, searchId?: string): SessionSearchResult[];
+  [IPC_CHANNELS.GET_TASK_OUTPUT](taskId: string): string | null;
+  [IPC_CHANNELS.SESSION_GET_MODEL](sessionId: string, workspaceId: string): string | null;
+  [IPC_CHANNELS.SESSION_SET_MODEL](
+    sessionId: string,
+    workspaceId: string,
+    model: string | null,
+    connection?: string,
+  ): void;
+
+  [IPC_CHANNELS.GET_WORKSPACES](): Workspace[];
+  [IPC_CHANNELS.CREATE_WORKSPACE](folderPath: string, name: string): Workspace;
+  [IPC_CHANNELS.CHECK_WORKSPACE_SLUG](slug: string): { exists: boolean; path: string };
+
+  [IPC_CHANNELS.GET_WINDOW_WORKSPACE](): string | null;
+  [IPC_CHANNELS.GET_WINDOW_MODE](): string | null;
+  [IPC_CHANNELS.OPEN_WORKSPACE](workspaceId: string): void;
+  [IPC_CHANNELS.OPEN_SESSION_IN_NEW_WINDOW](workspaceId: string, sessionId: string): void;
+  [IPC_CHANNELS.SWITCH_WORKSPACE](workspaceId: string): void;
+  [IPC_CHANNELS.CLOSE_WINDOW](): void;
+  [IPC_CHANNELS.WINDOW_CONFIRM_CLOSE](): void;
+  [IPC_CHANNELS.WINDOW_SET_TRAFFIC_LIGHTS](visible: boolean): void;
+  [IPC_CHANNELS.WINDOW_GET_FOCUS_STATE](): boolean;
+
+  [IPC_CHANNELS.READ_FILE](path: string): string;
+  [IPC_CHANNELS.READ_FILE_DATA_URL](path: string): string;
+  [IPC_CHANNELS.READ_FILE_BINARY](path: string): Uint8Array;
+  [IPC_CHANNELS.OPEN_FILE_DIALOG](): string[];
+  [IPC_CHANNELS.READ_FILE_ATTACHMENT](path: string): FileAttachment | null;
+  [IPC_CHANNELS.STORE_ATTACHMENT](sessionId: string, attachment: FileAttachment): StoredAttachment;
+  [IPC_CHANNELS.GENERATE_THUMBNAIL](base64: string, mimeType: string): string | null;
+  [IPC_CHANNELS.FS_SEARCH](basePath: string, query: string): FileSearchResult[];
+  [IPC_CHANNELS.OPEN_FOLDER_DIALOG](): string | null;
+
+  /** The page does not wait for this one. */
+  [IPC_CHANNELS.DEBUG_LOG](...values: unknown[]): void;
+
+  /** True for dark colours. */
+  [IPC_CHANNELS.GET_SYSTEM_THEME](): boolean;
+  [IPC_CHANNELS.THEME_GET_APP](): ThemeOverrides | null;
+  [IPC_CHANNELS.THEME_GET_PRESETS](): PresetTheme[];
+  [IPC_CHANNELS.THEME_LOAD_PRESET](themeId: string): PresetTheme | null;
+  [IPC_CHANNELS.THEME_GET_COLOR_THEME](): string;
+  [IPC_CHANNELS.THEME_SET_COLOR_THEME](themeId: string): void;
+  [IPC_CHANNELS.THEME_BROADCAST_PREFERENCES](preferences: ThemePreferences): void;
+  [IPC_CHANNELS.THEME_GET_WORKSPACE_COLOR_THEME](workspaceId: string): string | null;
+  [IPC_CHANNELS.THEME_SET_WORKSPACE_COLOR_THEME](workspaceId: string, themeId: string | null): void;
+  /** By workspace id; a workspace without a theme of its own has none here. */
+  [IPC_CHANNELS.THEME_GET_ALL_WORKSPACE_THEMES](): Record<string, string | undefined>;
+  [IPC_CHANNELS.THEME_BROADCAST_WORKSPACE_THEME](workspaceId: string, themeId: string | null): void;
+
+  [IPC_CHANNELS.GET_HOME_DIR](): string;
+  [IPC_CHANNELS.IS_DEBUG_MODE](): boolean;
+
+  [IPC_CHANNELS.UPDATE_CHECK](): UpdateInfo;
+  [IPC_CHANNELS.UPDATE_GET_INFO](): UpdateInfo;
+  [IPC_CHANNELS.UPDATE_INSTALL](): void;
+  [IPC_CHANNELS.UPDATE_DISMISS](version: string): void;
+  [IPC_CHANNELS.UPDATE_GET_DISMISSED](): string | null;
+  [IPC_CHANNELS.GET_RELEASE_NOTES](): string;
+  [IPC_CHANNELS.GET_LATEST_RELEASE_VERSION](): string | undefined;
+
+  [IPC_CHANNELS.OPEN_URL](url: string): void;
+  [IPC_CHANNELS.OPEN_FILE](path: string): void;
+  [IPC_CHANNELS.SHOW_IN_FOLDER](path: string): void;
+
+  [IPC_CHANNELS.MENU_NEW_WINDOW](): void;
+  [IPC_CHANNELS.MENU_QUIT](): void;
+  [IPC_CHANNELS.MENU_MINIMIZE](): void;
+  [IPC_CHANNELS.MENU_MAXIMIZE](): void;
+  [IPC_CHANNELS.MENU_ZOOM_IN](): void;
+  [IPC_CHANNELS.MENU_ZOOM_OUT](): void;
+  [IPC_CHANNELS.MENU_ZOOM_RESET](): void;
+  [IPC_CHANNELS.MENU_TOGGLE_DEVTOOLS](): void;
+  [IPC_CHANNELS.MENU_UNDO](): void;
+  [IPC_CHANNELS.MENU_REDO](): void;
+  [IPC_CHANNELS.MENU_CUT](): void;
+  [IPC_CHANNELS.MENU_COPY](): void;
+  [IPC_CHANNELS.MENU_PASTE](): void;
+  [IPC_CHANNELS.MENU_SELECT_ALL](): void;
+
+  [IPC_CHANNELS.LOGOUT](): void;
+  /** True when the person agreed. */
+  [IPC_CHANNELS.SHOW_LOGOUT_CONFIRMATION](): boolean;
+  [IPC_CHANNELS.SHOW_DELETE_SESSION_CONFIRMATION](name: string): boolean;
+  [IPC_CHANNELS.CREDENTIAL_HEALTH_CHECK](): CredentialHealthStatus;
+
+  [IPC_CHANNELS.ONBOARDING_GET_AUTH_STATE](): { authState: AuthState; setupNeeds: SetupNeeds };
+  [IPC_CHANNELS.ONBOARDING_VALIDATE_MCP](mcpUrl: string, accessToken?: string): McpValidationResult;
+  [IPC_CHANNELS.ONBOARDING_START_MCP_OAUTH](mcpUrl: string): OAuthResult;
+  [IPC_CHANNELS.ONBOARDING_START_CLAUDE_OAUTH](): Outcome<{ authUrl: string }>;
+  [IPC_CHANNELS.ONBOARDING_EXCHANGE_CLAUDE_CODE](code: string, connectionSlug: string): ClaudeOAuthResult;
+  [IPC_CHANNELS.ONBOARDING_HAS_CLAUDE_OAUTH_STATE](): boolean;
+  [IPC_CHANNELS.ONBOARDING_CLEAR_CLAUDE_OAUTH_STATE](): Outcome;
+
+  [IPC_CHANNELS.LLM_CONNECTION_LIST](): LlmConnection[];
+  [IPC_CHANNELS.LLM_CONNECTION_LIST_WITH_STATUS](): LlmConnectionWithStatus[];
+  [IPC_CHANNELS.LLM_CONNECTION_GET](slug: string): LlmConnection | null;
+  [IPC_CHANNELS.LLM_CONNECTION_SAVE](connection: LlmConnection): Outcome;
+  [IPC_CHANNELS.LLM_CONNECTION_DELETE](slug: string): Outcome;
+  [IPC_CHANNELS.LLM_CONNECTION_TEST](slug: string): Outcome;
+  [IPC_CHANNELS.LLM_CONNECTION_SET_DEFAULT](slug: string): Outcome;
+  /** Without a slug, the workspace follows the application's default again. */
+  [IPC_CHANNELS.LLM_CONNECTION_SET_WORKSPACE_DEFAULT](workspaceId: string, slug: string | null): Outcome;
+  [IPC_CHANNELS.LLM_CONNECTION_REFRESH_MODELS](slug: string): Outcome;
+  [IPC_CHANNELS.SETUP_LLM_CONNECTION](setup: LlmConnectionSetup): Outcome;
+  [IPC_CHANNELS.SETTINGS_TEST_API_CONNECTION](
+    apiKey: string,
+    baseUrl?: string,
+    models?: string[],
+  ): Outcome<{ modelCount?: number }>;
+  [IPC_CHANNELS.SETTINGS_TEST_OPENAI_CONNECTION](apiKey: string, baseUrl?: string, models?: string[]): Outcome;
+
+  /** Answers once the whole sign-in in the browser has ended. */
+  [IPC_CHANNELS.CHATGPT_START_OAUTH](connectionSlug: string): Outcome;
+  [IPC_CHANNELS.CHATGPT_CANCEL_OAUTH](): Outcome;
+  [IPC_CHANNELS.CHATGPT_GET_AUTH_STATUS](connectionSlug: string): {
+    authenticated: boolean;
+    expiresAt?: number;
+    hasRefreshToken?: boolean;
+  };
+  [IPC_CHANNELS.CHATGPT_LOGOUT](connectionSlug: string): Outcome;
+  /** Answers once the sign-in has ended. The code to show comes before that, as an event. */
+  [IPC_CHANNELS.COPILOT_START_OAUTH](connectionSlug: string): Outcome;
+  [IPC_CHANNELS.COPILOT_CANCEL_OAUTH](): Outcome;
+  [IPC_CHANNELS.COPILOT_GET_AUTH_STATUS](connectionSlug: string): { authenticated: boolean };
+  [IPC_CHANNELS.COPILOT_LOGOUT](connectionSlug: string): Outcome;
+
+  [IPC_CHANNELS.PREFERENCES_READ](): { content: string; exists: boolean; path: string };
+  [IPC_CHANNELS.PREFERENCES_WRITE](content: string): Outcome;
+  [IPC_CHANNELS.DRAFTS_GET](sessionId: string): string | null;
+  [IPC_CHANNELS.DRAFTS_SET](sessionId: string, text: string): void;
+  [IPC_CHANNELS.DRAFTS_DELETE](sessionId: string): void;
+  /** By session id. */
+  [IPC_CHANNELS.DRAFTS_GET_ALL](): Record<string, string>;
+
+  [IPC_CHANNELS.SOURCES_GET](workspaceId: string): LoadedSource[];
+  [IPC_CHANNELS.SOURCES_CREATE](workspaceId: string, config: Partial<FolderSourceConfig>): FolderSourceConfig;
+  [IPC_CHANNELS.SOURCES_DELETE](workspaceId: string, sourceSlug: string): void;
+  [IPC_CHANNELS.SOURCES_START_OAUTH](workspaceId: string, sourceSlug: string): Outcome;
+  [IPC_CHANNELS.SOURCES_SAVE_CREDENTIALS](workspaceId: string, sourceSlug: string, credential: string): void;
+  [IPC_CHANNELS.SOURCES_GET_PERMISSIONS](workspaceId: string, sourceSlug: string): PermissionsConfigFile | null;
+  [IPC_CHANNELS.SOURCES_GET_MCP_TOOLS](workspaceId: string, sourceSlug: string): McpToolsResult;
+  [IPC_CHANNELS.WORKSPACE_GET_PERMISSIONS](workspaceId: string): PermissionsConfigFile | null;
+  [IPC_CHANNELS.DEFAULT_PERMISSIONS_GET](): { config: PermissionsConfigFile | null; path: string };
+
+  /** The text of an SVG image, a data URL for any other, null for a missing file. */
+  [IPC_CHANNELS.WORKSPACE_READ_IMAGE](workspaceId: string, relativePath: string): string | null;
+  [IPC_CHANNELS.WORKSPACE_WRITE_IMAGE](
+    workspaceId: string,
+    relativePath: string,
+    base64: string,
+    mimeType: string,
+  ): void;
+
+  // Agents and goals are those of the calling window's workspace.
+  [IPC_CHANNELS.AGENTS_LIST](workspaceId: string): AgentSummary[];
+  [IPC_CHANNELS.AGENTS_GET](slug: string): AgentDefinition | null;
+  [IPC_CHANNELS.AGENTS_CREATE](options: CreateAgentOptions): AgentDefinition;
+  [IPC_CHANNELS.AGENTS_UPDATE](slug: string, updates: UpdateAgentOptions): AgentDefinition | null;
+  [IPC_CHANNELS.AGENTS_DELETE](slug: string): boolean;
+  [IPC_CHANNELS.GOALS_LIST](agentSlug: string): Objective[];
+  [IPC_CHANNELS.GOALS_CREATE](agentSlug: string, options: NewObjective): Objective;
+  [IPC_CHANNELS.GOALS_UPDATE_STATUS](agentSlug: string, objectiveId: string, status: ObjectiveStatus): Objective | null;
+  [IPC_CHANNELS.GOALS_DELETE](agentSlug: string, objectiveId: string): boolean;
+  [IPC_CHANNELS.GOALS_ADD_KR](agentSlug: string, objectiveId: string, options: NewKeyResult): KeyResult | null;
+  [IPC_CHANNELS.GOALS_CHECK_IN](
+    agentSlug: string,
+    objectiveId: string,
+    keyResultId: string,
+    value: number,
+    note?: string,
+  ): CheckIn | null;
+
+  [IPC_CHANNELS.SKILLS_GET](workspaceId: string, workingDirectory?: string): LoadedSkill[];
+  [IPC_CHANNELS.SKILLS_GET_FILES](workspaceId: string, skillSlug: string): SkillFile[];
+  [IPC_CHANNELS.SKILLS_DELETE](workspaceId: string, skillSlug: string): void;
+  [IPC_CHANNELS.SKILLS_OPEN_EDITOR](workspaceId: string, skillSlug: string): void;
+  [IPC_CHANNELS.SKILLS_OPEN_FINDER](workspaceId: string, skillSlug: string): void;
+
+  [IPC_CHANNELS.STATUSES_LIST](workspaceId: string): StatusConfig[];
+  [IPC_CHANNELS.STATUSES_REORDER](workspaceId: string, orderedIds: string[]): void;
+  [IPC_CHANNELS.LABELS_LIST](workspaceId: string): LabelConfig[];
+  [IPC_CHANNELS.LABELS_CREATE](workspaceId: string, input: CreateLabelInput): LabelConfig;
+  /** `stripped`: how many sessions lost the label. */
+  [IPC_CHANNELS.LABELS_DELETE](workspaceId: string, labelId: string): { stripped: number };
+  [IPC_CHANNELS.VIEWS_LIST](workspaceId: string): ViewConfig[];
+  [IPC_CHANNELS.VIEWS_SAVE](workspaceId: string, views: ViewConfig[]): void;
+
+  [IPC_CHANNELS.WORKSPACE_SETTINGS_GET](workspaceId: string): WorkspaceSettings | null;
+  /** An absent value clears the setting. */
+  [IPC_CHANNELS.WORKSPACE_SETTINGS_UPDATE](
+    workspaceId: string,
+    key: keyof WorkspaceSettings,
+    value: WorkspaceSettings[keyof WorkspaceSettings],
+  ): void;
+
+  [IPC_CHANNELS.TOOL_ICONS_GET_MAPPINGS](): ToolIconMapping[];
+  [IPC_CHANNELS.LOGO_GET_URL](serviceUrl: string, provider?: string): string | null;
+
+  [IPC_CHANNELS.NOTIFICATION_SHOW](title: string, body: string, workspaceId: string, sessionId: string): void;
+  [IPC_CHANNELS.NOTIFICATION_GET_ENABLED](): boolean;
+  [IPC_CHANNELS.NOTIFICATION_SET_ENABLED](enabled: boolean): void;
+  [IPC_CHANNELS.BADGE_UPDATE](count: number): void;
+  [IPC_CHANNELS.BADGE_CLEAR](): void;
+  /** The application icon with the badge drawn on it. */
+  [IPC_CHANNELS.BADGE_SET_ICON](dataUrl: string): void;
+
+  [IPC_CHANNELS.AUTO_LAUNCH_GET](): boolean;
+  [IPC_CHANNELS.AUTO_LAUNCH_SET](enabled: boolean): void;
+  [IPC_CHANNELS.INPUT_GET_AUTO_CAPITALISATION](): boolean;
+  [IPC_CHANNELS.INPUT_SET_AUTO_CAPITALISATION](enabled: boolean): void;
+  [IPC_CHANNELS.INPUT_GET_SEND_MESSAGE_KEY](): SendMessageKey;
+  [IPC_CHANNELS.INPUT_SET_SEND_MESSAGE_KEY](key: SendMessageKey): void;
+  [IPC_CHANNELS.INPUT_GET_SPELL_CHECK](): boolean;
+  [IPC_CHANNELS.INPUT_SET_SPELL_CHECK](enabled: boolean): void;
+  [IPC_CHANNELS.POWER_GET_KEEP_AWAKE](): boolean;
+  [IPC_CHANNELS.POWER_SET_KEEP_AWAKE](enabled: boolean): void;
+  [IPC_CHANNELS.APPEARANCE_GET_RICH_TOOL_DESCRIPTIONS](): boolean;
+  [IPC_CHANNELS.APPEARANCE_SET_RICH_TOOL_DESCRIPTIONS](enabled: boolean): void;
+
+  [IPC_CHANNELS.GET_GIT_BRANCH](dirPath: string): string | null;
+  [IPC_CHANNELS.GITBASH_CHECK](): GitBashStatus;
+  [IPC_CHANNELS.GITBASH_BROWSE](): string | null;
+  [IPC_CHANNELS.GITBASH_SET_PATH](path: string): Outcome;
+}
+
+export type RequestChannel = keyof Requests;

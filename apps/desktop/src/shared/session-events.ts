@@ -1,0 +1,119 @@
+import type {
+  AuthRequest,
+  BasePermissionRequest,
+  ContextUsage,
+  Message,
+  PermissionMode,
+  TokenUsage,
+  ToolDisplayMeta,
+  TypedError,
+} from '@zorva-agent/core';
+import type { SessionStatus } from './session.ts';
+
+/** What happens to a session, told to every window of its workspace. */
+export type SessionEvent =
+  | ({ sessionId: string } & (TurnContent | TurnEnd | TurnProgress | UserRequest | SessionChange | SessionListChange))
+  | { type: 'sessions_reordered' };
+
+/** Where in a turn a piece belongs. */
+interface Place {
+  /** Groups all events of one assistant turn. */
+  turnId?: string;
+  /** The enclosing tool call, for the text and the tools of a sub-agent. */
+  parentToolUseId?: string;
+  /** Time of the stored message. Pages take it over, so that the order stays the same after a reload. */
+  timestamp?: number;
+}
+
+type TurnContent =
+  | { type: 'text_delta'; delta: string; turnId?: string }
+  /** `isIntermediate`: text between tool calls, not the turn's answer. */
+  | ({ type: 'text_complete'; text: string; isIntermediate?: boolean } & Place)
+  /** Comes a second time for a call whose input was not known at first. */
+  | ({
+      type: 'tool_start';
+      toolUseId: string;
+      toolName: string;
+      toolInput: Record<string, unknown>;
+      toolIntent?: string;
+      toolDisplayName?: string;
+      toolDisplayMeta?: ToolDisplayMeta;
+    } & Place)
+  | ({ type: 'tool_result'; toolUseId: string; toolName: string; result: string; isError?: boolean } & Place)
+  | { type: 'task_backgrounded'; toolUseId: string; taskId: string; intent?: string; turnId?: string }
+  | {
+      type: 'shell_backgrounded';
+      toolUseId: string;
+      shellId: string;
+      intent?: string;
+      command?: string;
+      turnId?: string;
+    }
+  | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number; turnId?: string }
+  | { type: 'shell_killed'; shellId: string };
+
+type TurnEnd =
+  /** An absent `hasUnread` leaves the mark as it is. */
+  | { type: 'complete'; tokenUsage?: TokenUsage; hasUnread?: boolean }
+  /** Without a message, the stop leaves no trace in the conversation. */
+  | { type: 'interrupted'; message?: Message }
+  | { type: 'error'; error: string; timestamp?: number }
+  | { type: 'typed_error'; error: TypedError; timestamp?: number };
+
+type TurnProgress =
+  | { type: 'status'; message: string; statusType?: 'compacting' }
+  | {
+      type: 'info';
+      message: string;
+      statusType?: 'compaction_complete';
+      level?: Message['infoLevel'];
+      timestamp?: number;
+    }
+  | { type: 'usage_update'; tokenUsage: ContextUsage }
+  /** The page sends `originalMessage` again, now that the source can be used. */
+  | { type: 'source_activated'; sourceSlug: string; originalMessage: string };
+
+type UserRequest =
+  | { type: 'permission_request'; request: PermissionRequest }
+  | { type: 'plan_submitted'; message: Message }
+  | { type: 'auth_request'; message: Message; request: AuthRequest }
+  | { type: 'auth_completed'; requestId: string; success: boolean; cancelled?: boolean; error?: string };
+
+type SessionChange =
+  | {
+      type: 'user_message';
+      message: Message;
+      status: 'accepted' | 'queued' | 'processing';
+      /** The id that the page gave the message before it was accepted. */
+      optimisticMessageId?: string;
+    }
+  | { type: 'title_generated'; title: string }
+  | { type: 'title_regenerating'; isRegenerating: boolean }
+  | { type: 'async_operation'; isOngoing: boolean }
+  /** The name was changed in the session's file, not by the application. */
+  | { type: 'name_changed'; name?: string }
+  | { type: 'working_directory_changed'; workingDirectory: string }
+  /** Null: the workspace's or the connection's default. */
+  | { type: 'session_model_changed'; model: string | null }
+  | { type: 'connection_changed'; connectionSlug: string }
+  | { type: 'permission_mode_changed'; permissionMode: PermissionMode }
+  | { type: 'sources_changed'; enabledSourceSlugs: string[] }
+  | { type: 'labels_changed'; labels: string[] }
+  | { type: 'session_status_changed'; sessionStatus: SessionStatus }
+  | { type: 'session_flagged' }
+  | { type: 'session_unflagged' }
+  | { type: 'session_archived' }
+  | { type: 'session_unarchived' }
+  | { type: 'session_shared'; sharedUrl: string }
+  | { type: 'session_unshared' };
+
+type SessionListChange =
+  | { type: 'session_created'; parentSessionId?: string }
+  | { type: 'session_deleted' }
+  /** `count` includes the session itself. */
+  | { type: 'session_archived_cascade'; count: number }
+  | { type: 'session_deleted_cascade'; count: number };
+
+export interface PermissionRequest extends BasePermissionRequest {
+  sessionId: string;
+}
