@@ -1,0 +1,34 @@
+import react from '@vitejs/plugin-react';
+import tailwind from '@tailwindcss/vite';
+import { resolve } from 'node:path';
+import { defineConfig } from 'vite';
+import { atoms } from './page-build/atoms.ts';
+import { documentPolicy, inspector } from './page-build/documents.ts';
+
+const folder = (path: string) => resolve(import.meta.dirname, path);
+
+export default defineConfig({
+  root: folder('src/renderer'),
+  // References relative to the page: it works wherever its folder is served from.
+  base: './',
+  plugins: [react(), tailwind(), atoms(), documentPolicy(), inspector()],
+  resolve: {
+    alias: { '@': folder('src/renderer'), '@config': folder('../../packages/shared/src/config') },
+    dedupe: ['react', 'react-dom'],
+  },
+  // Only installed packages are prepared ahead. Our own are linked, so a change in them reaches the page at once.
+  optimizeDeps: { rolldownOptions: { transform: { target: 'esnext' } } },
+  server: { port: 5173, strictPort: true },
+  build: {
+    outDir: folder('dist/renderer'),
+    emptyOutDir: true,
+    sourcemap: true,
+    // A small font written into the stylesheet as a data URL would be refused by the policy.
+    assetsInlineLimit: 0,
+    rolldownOptions: {
+      input: { main: folder('src/renderer/index.html'), playground: folder('src/renderer/playground.html') },
+      // What both pages need at their start is one chunk with one stylesheet.
+      output: { codeSplitting: { groups: [{ name: 'index', tags: ['$initial'], minShareCount: 2 }] } },
+    },
+  },
+});
