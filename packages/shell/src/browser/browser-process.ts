@@ -1,0 +1,128 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { DevToolsPipe } from './devtools-pipe.ts';
+
+export interface BrowserProcessOptions {
+  program: string;
+  /** Folder of the browser's own data. */
+  profile: string;
+  /** A Linux desktop finds the windows' launcher by it. */
+  windowClass: string;
+  /** `host:port address:port`: where the host leads in this browser. */
+  route: string;
+  isHeadless: boolean;
+  hasDebuggingPort: boolean;
+}
+
+/** Starts the browser without a window. It stays when its last window closes. */
+export async function startBrowserProcess(options: BrowserProcessOptions): Promise<BrowserProcess> {
+  createProfile(options.profile);
+  const deadline = Date.now() + 10_000;
+  for (;;) {
+    const browser = new BrowserProcess(options);
+    const answer = browser.pipe.browser.send('Browser.getVersion').catch(() => null);
+    if (await answer) return browser;
+    const end = await browser.ended;
+    // The browser of a killed main process needs a moment to end, and has the profile until then.
+    if (!end.wasProfileBusy || Date.now() > deadline) throw new Error(`The browser did not start. ${end.reason}`);
+    await sleep(200);
+  }
+}
+
+interface End {
+  reason: string;
+  wasProfileBusy: boolean;
+}
+
+export class BrowserProcess {
+  readonly pipe: DevToolsPipe;
+  readonly ended: Promise<End>;
+  readonly #child: ChildProcess;
+
+  constructor(options: BrowserProcessOptions) {
+    this.#child = spawn(options.program, flags(options), {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // A group of its own: Ctrl+C in the terminal ends the main process, and that one ends the browser.
+      detached: process.platform !== 'win32',
+    });
+    const [, , errors, toBrowser, fromBrowser] = this.#child.stdio;
+    if (!(toBrowser instanceof Writable && fromBrowser instanceof Readable)) throw new Error('The browser has no pipe');
+    let errorText = '';
+    errors?.on('data', (chunk: Buffer) => (errorText = (errorText + chunk.toString()).slice(-5000)));
+
+    this.ended = new Promise((resolve) => {
+      this.#child.on('error', (error) => resolve({ reason: error.message, wasProfileBusy: false }));
+      this.#child.on('exit', async (status, signal) => {
+        // The last lines may be on their way.
+        await Promise.race([once(this.#child, 'close'), sleep(500, undefined, { ref: false })]);
+        const lastLines = errorText.trim().split('\n').slice(-4).join('\n');
+        resolve({
+          reason: `It ended with ${signal ?? `status ${status}`}, and its last lines were:\n${lastLines}`,
+          wasProfileBusy: status === 21 || status === 0, // 0: it handed us over to the browser that has the profile
+        });
+      });
+    });
+    this.pipe = new DevToolsPipe(toBrowser, fromBrowser);
+    // A browser that only dropped the pipe would live on.
+    this.pipe.on('closed', () => void this.#killAfter(2000));
+  }
+
+  async end(): Promise<void> {
+    this.pipe.browser.tell('Browser.close');
+    await this.#killAfter(3000);
+    await this.ended;
+  }
+
+  async #killAfter(milliseconds: number): Promise<void> {
+    await Promise.race([this.ended, sleep(milliseconds, undefined, { ref: false })]);
+    const { pid, exitCode, signalCode } = this.#child;
+    if (pid === undefined || exitCode !== null || signalCode !== null) return;
+    if (process.platform === 'win32') this.#child.kill();
+    else process.kill(-pid, 'SIGKILL'); // the whole group: a script may have started the browser
+  }
+}
+
+function createProfile(folder: string): void {
+  const settings = join(folder, 'Default', 'Preferences');
+  if (existsSync(settings)) return;
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
+  const contents = {
+    autofill: { credit_card_enabled: false, profile_enabled: false },
+    browser: { has_seen_welcome_page: true },
+    credentials_enable_service: false,
+    profile: { password_manager_enabled: false },
+    translate: { enabled: false },
+  };
+  writeFileSync(settings, JSON.stringify(contents));
+}
+
+function flags(options: BrowserProcessOptions): string[] {
+  return [
+    `--user-data-dir=${options.profile}`,
+    `--host-resolver-rules=MAP ${options.route}`,
+    '--remote-debugging-pipe',
+    '--enable-unsafe-extension-debugging',
+    '--no-startup-window',
+    '--test-type', // no warning bar about the other flags
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--no-pings',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,OptimizationHints',
+    '--disable-search-engine-choice-screen',
+    '--disable-sync',
+    '--hide-crash-restore-bubble',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    ...(process.platform === 'linux' ? [`--class=${options.windowClass}`] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(options.isHeadless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+    ...(options.hasDebuggingPort ? ['--remote-debugging-port=0'] : []),
+  ];
+}

@@ -1,0 +1,122 @@
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Emitter } from '../emitter.ts';
+import type { WindowState } from '../types.ts';
+import type { DevToolsSession } from './devtools-pipe.ts';
+
+/** What the shell uses of the browser's interface for extensions. */
+interface ExtensionCalls {
+  'notifications.clear'(id: string): void;
+  'notifications.create'(
+    id: string,
+    options: { type: 'basic'; title: string; message: string; iconUrl: string },
+  ): string;
+  'power.releaseKeepAwake'(): void;
+  'power.requestKeepAwake'(level: 'display'): void;
+  'tabs.setZoom'(tab: number, factor: number): void;
+  'tabs.setZoomSettings'(tab: number, settings: { scope: 'per-tab' }): void;
+  'windows.create'(options: { type: 'popup'; url: string; focused: boolean } & Partial<Place>): WindowReport;
+  'windows.get'(window: number): WindowReport;
+  'windows.update'(window: number, change: WindowChange): WindowReport;
+}
+
+interface Place {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export type WindowChange = Partial<Place> & { focused?: boolean; state?: WindowState };
+
+export interface WindowReport extends Place {
+  id: number;
+  state: WindowState;
+  focused: boolean;
+  /** Only in the answer to `windows.create`. */
+  tabs?: { id: number }[];
+}
+
+interface Reports {
+  /** The worker has begun: from now on it can be called. */
+  ready: [];
+  /** Somebody moved, resized, minimised or maximised a window. */
+  window: [window: WindowReport];
+  'notification-clicked': [id: string];
+  'notification-closed': [id: string];
+}
+
+const worker = `
+const report = (...values) => reportToShell(JSON.stringify(values));
+chrome.windows.onBoundsChanged.addListener((window) => report('window', window));
+chrome.notifications.onClicked.addListener((id) => report('notification-clicked', id));
+chrome.notifications.onClosed.addListener((id) => report('notification-closed', id));
+report('ready');
+`;
+const workerFile = 'worker.js';
+const iconFile = 'icon.png';
+
+/** A clear pixel: a notification must have an icon. */
+const noIcon = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+/** Writes the extension into its folder. It does nothing by itself: the shell speaks through its worker. */
+export function writeHelperExtension(
+  folder: string,
+  { name, icon, pageOrigin }: { name: string; icon?: string; pageOrigin: string },
+): void {
+  const manifest = {
+    manifest_version: 3,
+    name,
+    version: '1',
+    permissions: ['notifications', 'power'],
+    host_permissions: [`http://${new URL(pageOrigin).hostname}/*`], // for their zoom
+    icons: { 128: iconFile },
+    background: { service_worker: workerFile },
+  };
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  writeFileSync(join(folder, workerFile), worker);
+  if (icon) copyFileSync(icon, join(folder, iconFile));
+  else writeFileSync(join(folder, iconFile), noIcon);
+}
+
+/** Lends the shell what the DevTools protocol lacks. Its worker does not fall asleep while the shell is attached to it. */
+export class HelperExtension extends Emitter<Reports> {
+  readonly #worker: DevToolsSession;
+
+  constructor(worker: DevToolsSession) {
+    super();
+    this.#worker = worker;
+    worker.on('Runtime.bindingCalled', ({ payload }) => {
+      const [name, value] = JSON.parse(payload);
+      this.emit(name, value);
+    });
+  }
+
+  /** To be called while the worker still waits for its beginning. */
+  async start(): Promise<void> {
+    const isReady = new Promise<void>((resolve) => this.on('ready', resolve));
+    await Promise.all([
+      this.#worker.send('Runtime.enable'),
+      this.#worker.send('Runtime.addBinding', { name: 'reportToShell' }),
+      this.#worker.send('Runtime.runIfWaitingForDebugger'),
+      isReady,
+    ]);
+  }
+
+  async call<Name extends keyof ExtensionCalls>(
+    name: Name,
+    ...args: Parameters<ExtensionCalls[Name]>
+  ): Promise<Awaited<ReturnType<ExtensionCalls[Name]>>> {
+    const { result, exceptionDetails } = await this.#worker.send('Runtime.evaluate', {
+      expression: `chrome.${name}(...${JSON.stringify(args)})`,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(`${name}: ${exceptionDetails.exception?.description}`);
+    return result.value as Awaited<ReturnType<ExtensionCalls[Name]>>; // its documented answer
+  }
+}

@@ -1,0 +1,19 @@
+import { connectSessionBus, type SessionBus } from './session-bus.ts';
+
+let connected: Promise<SessionBus | null> | undefined;
+
+/**
+ * Shows a number at the application's icon in the docks and task bars of Linux that can do so; 0 shows none. They find
+ * the icon through the file that `claimUrlScheme` writes.
+ */
+export async function setLauncherBadge(id: string, count: number): Promise<void> {
+  if (process.platform !== 'linux') return;
+  // Stays open: docks forget the number when its sender leaves the bus.
+  const bus = await (connected ??= connectSessionBus());
+  if (!bus) return;
+  const { Message, Variant } = bus.library;
+  const state = { count: new Variant('x', BigInt(count)), 'count-visible': new Variant('b', count > 0) };
+  const body = [`application://${id}.desktop`, state];
+  const launcherEntry = 'com.canonical.Unity.LauncherEntry';
+  bus.connection.send(Message.newSignal('/com/canonical/unity/launcherentry', launcherEntry, 'Update', 'sa{sv}', body));
+}

@@ -1,0 +1,89 @@
+import { spawn, type SpawnOptions } from 'node:child_process';
+import { access } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { connectSessionBus } from './session-bus.ts';
+
+// Tested on Linux only.
+
+/** Opens a file or a folder with its usual application. Answers an empty text, or what went wrong. */
+export function openPath(path: string): Promise<string> {
+  return withExisting(path, open);
+}
+
+/** Shows a file or a folder in the file manager, selected. Answers like `openPath`. */
+export function revealPath(path: string): Promise<string> {
+  return withExisting(path, async (target) => {
+    if (process.platform === 'darwin') return run('open', ['-R', target]);
+    if (process.platform === 'win32') {
+      // Explorer wants the quotes right there, and ends with a failure even when all went well.
+      await run('explorer.exe', [`/select,"${target}"`], { windowsVerbatimArguments: true });
+      return '';
+    }
+    return (await revealWithFileManager(target)) ? '' : open(dirname(target));
+  });
+}
+
+/** Opens an address in the user's browser or mail program. */
+export async function openUrl(url: string): Promise<void> {
+  const { protocol, href } = new URL(url);
+  if (!['http:', 'https:', 'mailto:'].includes(protocol)) throw new Error(`Addresses of ${protocol} are not opened`);
+  const problem = await open(href);
+  if (problem) throw new Error(problem);
+}
+
+/** The whole path goes on: a name that begins with a hyphen would be taken for an option. */
+async function withExisting(path: string, use: (target: string) => Promise<string>): Promise<string> {
+  const target = resolve(path);
+  try {
+    await access(target);
+  } catch (error) {
+    return error instanceof Error ? error.message : String(error);
+  }
+  return use(target);
+}
+
+async function revealWithFileManager(target: string): Promise<boolean> {
+  const bus = await connectSessionBus();
+  try {
+    await bus?.call({
+      destination: 'org.freedesktop.FileManager1',
+      path: '/org/freedesktop/FileManager1',
+      interface: 'org.freedesktop.FileManager1',
+      member: 'ShowItems',
+      signature: 'ass',
+      body: [[pathToFileURL(target).href], ''],
+    });
+    return bus !== null;
+  } catch {
+    return false; // no file manager offers this
+  } finally {
+    bus?.disconnect();
+  }
+}
+
+function open(target: string): Promise<string> {
+  if (process.platform === 'darwin') return run('open', [target]);
+  if (process.platform === 'win32') {
+    const script = '[Diagnostics.Process]::Start($env:OPEN_TARGET)';
+    const env = { ...process.env, OPEN_TARGET: target };
+    return run('powershell.exe', ['-NoProfile', '-Command', script], { env, windowsHide: true });
+  }
+  return run('xdg-open', [target]);
+}
+
+/** Answers like `openPath`. What it says never names the target: an address may hold a secret. */
+async function run(program: string, args: string[], options: SpawnOptions = {}): Promise<string> {
+  // On its own, because the application that opens may be its child and has to outlive us.
+  const child = spawn(program, args, { stdio: 'ignore', detached: process.platform !== 'win32', ...options });
+  child.unref();
+  const end = new Promise<string>((settle) => {
+    child.on('error', () =>
+      settle(`The program ${program}, which opens files and addresses, does not start. Is it installed?`),
+    );
+    child.on('exit', (status) => settle(status === 0 ? '' : `No application opened it (${program}: status ${status})`));
+  });
+  // On a bare desktop xdg-open stays until the application ends: then it has found one.
+  return Promise.race([end, setTimeout(5_000, '', { ref: false })]);
+}

@@ -1,0 +1,112 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { buildSync } from 'esbuild';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+
+// Every start is a process of its own. It claims each folder that it reads, and reports what comes of it.
+const program = `
+import { createInterface } from 'node:readline';
+import { claimInstance } from './single-instance.ts';
+const name = process.argv[2];
+const report = (dir, event) => console.log(JSON.stringify({ name, dir, event }));
+createInterface({ input: process.stdin }).on('line', async (dir) => {
+  const commandLine = { argv: [name, '漢字 "\\n'], cwd: '/' };
+  const instance = await claimInstance(dir, commandLine, (other) => report(dir, other));
+  report(dir, instance ? 'runs' : 'handed over');
+});
+`;
+
+const root = mkdtempSync(join(tmpdir(), 'single-instance-'));
+const children: ChildProcess[] = [];
+const reports: { name: string; dir: string; event: unknown }[] = [];
+
+vi.setConfig({ testTimeout: 60_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
+
+beforeAll(() => {
+  buildSync({
+    stdin: { contents: program, resolveDir: import.meta.dirname },
+    outfile: join(root, 'start.mjs'),
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
+});
+afterEach(async () => {
+  await Promise.all(children.splice(0).map(kill));
+  reports.length = 0;
+});
+afterAll(() => rmSync(root, { recursive: true }));
+
+function start(name: string) {
+  const child = spawn(process.execPath, [join(root, 'start.mjs'), name], { stdio: ['pipe', 'pipe', 'inherit'] });
+  children.push(child);
+  createInterface({ input: child.stdout }).on('line', (line) => reports.push(JSON.parse(line)));
+  return { child, claim: (...dirs: string[]) => child.stdin.write(dirs.map((dir) => `${dir}\n`).join('')) };
+}
+
+async function kill(child: ChildProcess) {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  child.kill('SIGKILL');
+  await once(child, 'exit');
+}
+
+test.each([
+  ['a short path', join(root, 'short')],
+  ['a path too long for a socket', join(root, 'long-'.repeat(40))],
+])(
+  'a later start hands over its command line, or takes the place of a killed one: %s',
+  async (_, dir) => {
+    const [first, second, third] = [start('first'), start('second'), start('third')];
+    first.claim(dir);
+    await eventually(() => reports).toEqual([{ name: 'first', dir, event: 'runs' }]);
+    second.claim(dir);
+    await eventually(() => reports).toHaveLength(3);
+    expect(reports).toContainEqual({ name: 'second', dir, event: 'handed over' });
+    expect(reports).toContainEqual({ name: 'first', dir, event: { argv: ['second', '漢字 "\n'], cwd: '/' } });
+
+    await kill(first.child);
+    second.claim(dir);
+    await eventually(() => reports).toContainEqual({ name: 'second', dir, event: 'runs' });
+    third.claim(dir);
+    await eventually(() => reports).toContainEqual({ name: 'third', dir, event: 'handed over' });
+  },
+  60_000,
+);
+
+test('of starts at the same moment one wins and gets the other command lines, also after a killed one', async () => {
+  const dirs = Array.from({ length: 40 }, (_, index) => join(root, `race-${index}`));
+  const stale = dirs.slice(10);
+  const killed = start('killed');
+  killed.claim(...stale);
+  await eventually(() => reports).toHaveLength(stale.length);
+  await kill(killed.child);
+  reports.length = 0;
+
+  for (const { claim } of ['a', 'b', 'c', 'd'].map(start)) claim(...dirs);
+  const outcomes = () => reports.filter(({ event }) => typeof event === 'string');
+  await eventually(outcomes).toHaveLength(4 * dirs.length);
+  const winners = outcomes().filter(({ event }) => event === 'runs');
+  expect(winners.map(({ dir }) => dir).toSorted()).toEqual(dirs.toSorted());
+  await eventually(() => reports).toHaveLength(7 * dirs.length);
+});
+
+test('what is no command line reaches nobody', async () => {
+  const dir = join(root, 'checked');
+  start('first').claim(dir);
+  await eventually(() => reports).toHaveLength(1);
+  const [socket = ''] = readdirSync(join(dir, 'instance'));
+  for (const text of ['', '{"argv":["x"]', 'null', '{"argv":["x",1],"cwd":"/"}', '{"argv":"x","cwd":"/"}']) {
+    const connection = connect(join(dir, 'instance', socket), () => connection.end(text));
+    let answer = '';
+    connection.on('data', (data) => (answer += data));
+    await once(connection, 'close');
+    expect(answer).toBe('');
+  }
+  expect(reports).toHaveLength(1);
+});

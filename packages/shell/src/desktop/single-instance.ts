@@ -1,0 +1,161 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { link, mkdir, mkdtemp, readdir, rm, symlink } from 'node:fs/promises';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+export interface CommandLine {
+  argv: string[];
+  cwd: string;
+}
+
+export interface Instance {
+  /** Lets a later start become the running instance. */
+  release(): void;
+}
+
+/** Where the running instance listens, and how to take its place once nobody answers there. */
+interface Place {
+  address: string;
+  /** False when another start was quicker. */
+  take(server: Server): Promise<boolean>;
+}
+
+/** An instance that is busy for so long hangs. */
+const answerLimit = 30_000;
+
+/**
+ * Makes this process the only instance that uses `dir`; `onOther` then gets the command line of every later start.
+ * Null: another instance runs and has received this command line.
+ */
+export async function claimInstance(
+  dir: string,
+  commandLine: CommandLine,
+  onOther: (other: CommandLine) => void,
+): Promise<Instance | null> {
+  const folder = resolve(dir, 'instance');
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const shortFolder = await shortenPath(folder);
+  try {
+    // Another round is needed when the other instance ends while it is asked, or another start takes the place first.
+    for (let round = 0; round < 100; round++) {
+      const place = process.platform === 'win32' ? pipePlace(folder) : await socketPlace(folder, shortFolder);
+      const answer = await handOver(place.address, commandLine);
+      if (answer === 'received') return null;
+      if (answer === 'nobody') {
+        const server = createServer({ allowHalfOpen: true }, (socket) => receive(socket, onOther));
+        if (await place.take(server)) return { release: () => server.close() };
+        server.close();
+      }
+      await sleep(10);
+    }
+  } finally {
+    if (shortFolder !== folder) await rm(dirname(shortFolder), { recursive: true });
+  }
+  throw new Error(`Another instance uses ${dir} but takes no command line`);
+}
+
+/**
+ * A killed process leaves its socket's file behind, and two starts that both replace it would both win. So the sockets
+ * are numbered and the highest counts: who finds it dead adds the next number, which only one can. A number is deleted
+ * only when there is a higher one.
+ */
+async function socketPlace(folder: string, shortFolder: string): Promise<Place> {
+  const last = await lastNumber(folder);
+  const next = String(last + 1);
+  return {
+    address: join(shortFolder, String(last)),
+    async take(server) {
+      // It gets its number when it listens: before that it would look dead.
+      const unnumbered = `new-${randomBytes(6).toString('hex')}`;
+      await listen(server, join(shortFolder, unnumbered));
+      if (!(await succeeds(link(join(folder, unnumbered), join(folder, next)), 'EEXIST', 'ENOENT'))) return false;
+      // A slow start may have added a number that was used and deleted long ago.
+      if ((await lastNumber(folder)) !== last + 1) return false;
+      // What else is there is dead, or belongs to a start that is too late.
+      const others = (await readdir(folder)).filter((name) => name !== next);
+      for (const name of others) await rm(join(folder, name), { force: true });
+      return true;
+    },
+  };
+}
+
+async function lastNumber(folder: string): Promise<number> {
+  return Math.max(0, ...(await readdir(folder)).filter((name) => /^\d+$/.test(name)).map(Number));
+}
+
+/** Windows frees the name of a pipe when its owner ends. Not tested on Windows. */
+function pipePlace(folder: string): Place {
+  const address = `\\\\.\\pipe\\${createHash('sha256').update(folder.toLowerCase()).digest('hex')}`;
+  return { address, take: (server) => succeeds(listen(server, address), 'EADDRINUSE') };
+}
+
+/** The address of a socket holds some 100 bytes: a longer folder is reached through a link with a short name. */
+async function shortenPath(folder: string): Promise<string> {
+  if (process.platform === 'win32' || Buffer.byteLength(folder) < 85) return folder;
+  const short = join(await mkdtemp(join(tmpdir(), 'instance-')), 'd');
+  await symlink(folder, short);
+  return short;
+}
+
+function handOver(address: string, commandLine: CommandLine): Promise<'received' | 'nobody' | 'lost'> {
+  return new Promise((settle, reject) => {
+    const socket = connect(address, () => socket.end(JSON.stringify(commandLine)));
+    let answer = '';
+    socket.setEncoding('utf8').on('data', (text) => (answer += text));
+    socket.on('close', () => settle(answer === 'received' ? 'received' : 'lost'));
+    socket.on('error', (error) => settle(hasCode(error, 'ECONNREFUSED', 'ENOENT') ? 'nobody' : 'lost'));
+    socket.setTimeout(answerLimit, () => {
+      reject(new Error('Another instance runs but does not answer'));
+      socket.destroy();
+    });
+  });
+}
+
+function receive(socket: Socket, onOther: (other: CommandLine) => void): void {
+  let text = '';
+  socket.setEncoding('utf8').on('data', (chunk) => (text += chunk));
+  // The other start has ended early: what it has sent is incomplete, and nobody waits for the answer.
+  socket.on('error', () => undefined);
+  socket.on('end', () => {
+    const other = parseCommandLine(text);
+    socket.end(other ? 'received' : '');
+    if (other) onOther(other);
+  });
+}
+
+function parseCommandLine(text: string): CommandLine | null {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  if (typeof value !== 'object' || value === null || !('argv' in value) || !('cwd' in value)) return null;
+  const { argv, cwd } = value;
+  const isValid = Array.isArray(argv) && argv.every((item) => typeof item === 'string') && typeof cwd === 'string';
+  return isValid ? { argv, cwd } : null;
+}
+
+function listen(server: Server, address: string): Promise<void> {
+  return new Promise((settle, reject) => {
+    server.once('error', reject);
+    server.listen(address, settle).unref();
+  });
+}
+
+/** False when it fails with one of the expected codes. */
+async function succeeds(operation: Promise<void>, ...expected: string[]): Promise<boolean> {
+  try {
+    await operation;
+    return true;
+  } catch (error) {
+    if (hasCode(error, ...expected)) return false;
+    throw error;
+  }
+}
+
+function hasCode(error: unknown, ...codes: string[]): boolean {
+  return error instanceof Error && 'code' in error && codes.some((code) => code === error.code);
+}

@@ -1,0 +1,200 @@
+import type { Variant } from '@jellybrick/dbus-next';
+import { readPng, shrink } from './png.ts';
+import { connectSessionBus, type SessionBus } from './session-bus.ts';
+import type { TrayItem, TrayOptions } from './tray-options.ts';
+
+// The icon is an object on the session bus, and its menu is another. Panels learn of them from the watcher, the service
+// where icons and panels register.
+
+const itemPath = '/StatusNotifierItem';
+const itemInterface = 'org.kde.StatusNotifierItem';
+const menuPath = '/MenuBar';
+const menuInterface = 'com.canonical.dbusmenu';
+const watcher = 'org.kde.StatusNotifierWatcher';
+
+export class LinuxTray {
+  isShown = false;
+  readonly #bus: Promise<SessionBus | null>;
+
+  constructor(options: TrayOptions, click: (index: number) => void) {
+    const icon = options.icon === undefined ? [] : [iconPixels(options.icon)];
+    this.#bus = connectSessionBus();
+    const start = async () => {
+      const bus = await this.#bus;
+      if (!bus) return;
+      serveItem(bus, options, icon);
+      serveMenu(bus, options.menu, click);
+      await this.#followPanels(bus);
+    };
+    // It fails when the connection ends meanwhile, and the icon with it.
+    start().catch(() => (this.isShown = false));
+  }
+
+  remove(): void {
+    void this.#bus.then((bus) => bus?.disconnect());
+  }
+
+  async #followPanels(bus: SessionBus): Promise<void> {
+    const ask = (service: string, member: string, ...body: string[]) =>
+      bus.call({
+        destination: watcher,
+        path: '/StatusNotifierWatcher',
+        interface: service,
+        member,
+        signature: 's'.repeat(body.length),
+        body,
+      });
+    const update = async (isNewWatcher: boolean) => {
+      try {
+        if (isNewWatcher) await ask(watcher, 'RegisterStatusNotifierItem', itemPath);
+        const [hasPanel] = await ask(
+          'org.freedesktop.DBus.Properties',
+          'Get',
+          watcher,
+          'IsStatusNotifierHostRegistered',
+        );
+        this.isShown = hasPanel instanceof bus.library.Variant && hasPanel.value === true;
+      } catch {
+        this.isShown = false; // no watcher runs
+      }
+    };
+    bus.connection.on('message', (message) => {
+      // A watcher that has just started knows no icon; one that runs tells when a panel comes or goes.
+      if (message.member === 'NameOwnerChanged' && message.body[0] === watcher) void update(true);
+      if (message.interface === watcher) void update(false);
+    });
+    await bus.hear(`type='signal',member='NameOwnerChanged',arg0='${watcher}'`);
+    await bus.hear(`type='signal',interface='${watcher}'`);
+    await update(true);
+  }
+}
+
+function serveItem(bus: SessionBus, options: TrayOptions, icon: Pixels[]): void {
+  const { Variant } = bus.library;
+  const properties = {
+    Category: new Variant('s', 'ApplicationStatus'),
+    Id: new Variant('s', options.id),
+    Title: new Variant('s', options.title),
+    Status: new Variant('s', 'Active'),
+    IconName: new Variant('s', ''),
+    IconPixmap: new Variant('a(iiay)', icon),
+    ToolTip: new Variant('(sa(iiay)ss)', ['', [], options.tooltip, '']),
+    ItemIsMenu: new Variant('b', false),
+    Menu: new Variant('o', menuPath),
+  };
+  serve(bus, itemPath, itemInterface, properties, {
+    Activate: { inSignature: 'ii', run: () => afterReply(options.onActivate) },
+  });
+}
+
+/** Number 0 is the menu itself, its items follow from 1 on. */
+function serveMenu(bus: SessionBus, items: TrayItem[], click: (index: number) => void): void {
+  const { Message, Variant } = bus.library;
+
+  function describe(id: number): Record<string, Variant> {
+    const item = items[id - 1];
+    if (!item) return { 'children-display': new Variant('s', 'submenu') };
+    if (item.kind === 'separator') return { type: new Variant('s', 'separator') };
+    // A single underscore would make a shortcut of the letter behind it.
+    const label = new Variant('s', item.label.replaceAll('_', '__'));
+    if (item.kind === 'action') return { label };
+    const state = new Variant('i', item.isChecked ? 1 : 0);
+    return { label, 'toggle-type': new Variant('s', 'checkmark'), 'toggle-state': state };
+  }
+  function layout(id: number): unknown[] {
+    const children = id === 0 ? items.map((_, index) => new Variant('(ia{sv}av)', layout(index + 1))) : [];
+    return [id, describe(id), children];
+  }
+  function handleEvent(id: number, event: string): void {
+    if (event !== 'clicked') return;
+    afterReply(() => {
+      click(id - 1);
+      if (items[id - 1]?.kind !== 'check') return;
+      const change = [[[id, describe(id)]], []];
+      const signature = 'a(ia{sv})a(ias)';
+      bus.connection.send(Message.newSignal(menuPath, menuInterface, 'ItemsPropertiesUpdated', signature, change));
+    });
+  }
+
+  const properties = {
+    Version: new Variant('u', 3),
+    Status: new Variant('s', 'normal'),
+    TextDirection: new Variant('s', 'ltr'),
+    IconThemePath: new Variant('as', []),
+  };
+  serve(bus, menuPath, menuInterface, properties, {
+    GetLayout: { inSignature: 'iias', outSignature: 'u(ia{sv}av)', run: (id: number) => [1, layout(id)] },
+    GetGroupProperties: {
+      inSignature: 'aias',
+      outSignature: 'a(ia{sv})',
+      run: (ids: number[]) =>
+        (ids.length > 0 ? ids : items.map((_, index) => index + 1)).map((id) => [id, describe(id)]),
+    },
+    GetProperty: { inSignature: 'is', outSignature: 'v', run: (id: number, name: string) => describe(id)[name] },
+    Event: { inSignature: 'isvu', run: handleEvent },
+    EventGroup: {
+      inSignature: 'a(isvu)',
+      outSignature: 'ai',
+      run(events: [number, string][]) {
+        for (const [id, event] of events) handleEvent(id, event);
+        return [];
+      },
+    },
+    AboutToShow: { inSignature: 'i', outSignature: 'b', run: () => false },
+    AboutToShowGroup: { inSignature: 'ai', outSignature: 'aiai', run: () => [[], []] },
+  });
+}
+
+/** Inside the call the library would catch what the application throws, and tell only the panel. */
+function afterReply(run: () => void): void {
+  setImmediate(run);
+}
+
+interface Method {
+  inSignature: string;
+  outSignature?: string;
+  run: (...values: never[]) => unknown;
+}
+
+/** Puts an object on the bus whose properties never change. */
+function serve(
+  { connection, library }: SessionBus,
+  path: string,
+  name: string,
+  properties: Record<string, Variant>,
+  methods: Record<string, Method>,
+): void {
+  const { Interface } = library.interface;
+  class Served extends Interface {
+    constructor() {
+      super(name);
+      // The library hides what configureMembers has set behind empty fields of the same names.
+      delete this.$properties;
+      delete this.$methods;
+      delete this.$signals;
+      for (const [member, { value }] of Object.entries(properties)) Object.defineProperty(this, member, { value });
+    }
+  }
+  for (const [member, { run }] of Object.entries(methods)) {
+    Object.defineProperty(Served.prototype, member, { value: run });
+  }
+  Served.configureMembers({
+    properties: Object.fromEntries(
+      Object.entries(properties).map(([member, { signature }]) => [member, { signature, access: 'read' }]),
+    ),
+    methods,
+  });
+  connection.export(path, new Served());
+}
+
+type Pixels = [width: number, height: number, argb: Buffer];
+
+/** Panels draw icons at a few dozen pixels: a larger picture would only be slow to send. */
+function iconPixels(file: string): Pixels {
+  const { width, height, pixels } = shrink(readPng(file), 48);
+  for (let at = 0; at < pixels.length; at += 4) {
+    const rgba = pixels.readUInt32BE(at);
+    pixels.writeUInt32BE(((rgba << 24) | (rgba >>> 8)) >>> 0, at);
+  }
+  return [width, height, pixels];
+}

@@ -1,0 +1,29 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+// Windows keeps in its registry what starts at login and what opens a link. Not tested on Windows.
+
+const run = promisify(execFile);
+
+/** What `reg.exe` prints of a value; null when there is none. No name: the key's own value. */
+export async function readRegistry(key: string, name?: string): Promise<string | null> {
+  const answer = await run('reg.exe', ['query', key, ...valueName(name)]).catch(() => null);
+  return answer && answer.stdout;
+}
+
+export async function writeRegistry(key: string, name: string | undefined, value: string): Promise<void> {
+  await run('reg.exe', ['add', key, ...valueName(name), '/t', 'REG_SZ', '/d', value, '/f']);
+}
+
+export async function deleteRegistry(key: string, name: string): Promise<void> {
+  if ((await readRegistry(key, name)) !== null) await run('reg.exe', ['delete', key, ...valueName(name), '/f']);
+}
+
+function valueName(name?: string): string[] {
+  return name === undefined ? ['/ve'] : ['/v', name];
+}
+
+/** One text for a program and its arguments, which Windows takes apart again. */
+export function windowsCommandLine(command: string[]): string {
+  return command.map((item) => `"${item.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`).join(' ');
+}

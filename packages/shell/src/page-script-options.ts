@@ -1,0 +1,37 @@
+import type { PageLink } from './types.ts';
+
+/**
+ * esbuild's options for the files of `ShellOptions.pageScripts`: `page/index.ts` of this package, and the application's
+ * own script, which finds the page's link there (`declare const link: PageLink`). The shell puts them into one function,
+ * so that neither the link nor the ticket that opens it is ever global:
+ *
+ *     ((shellPage) => {
+ *       (() => { … shellPage.link = … })();
+ *       const { link } = shellPage;
+ *       (() => { … link.call(…) … })();
+ *     })({ ticket: '…', … });
+ */
+export const pageScriptOptions = { bundle: true, format: 'iife', platform: 'browser', target: 'chrome120' } as const;
+
+/** What the shell tells its own script, and gets from it. */
+export interface PageSetup {
+  /** Of the pages that may have a link. */
+  origin: string;
+  /** Comes before them, and needs none. */
+  blankPage: string;
+  linkAddress: string;
+  ticket: string;
+  isDevelopment: boolean;
+  versions: PageLink['versions'];
+  link?: PageLink;
+}
+
+export function joinPageScripts([shellScript, ...others]: string[], setup: PageSetup): string {
+  return `((shellPage) => {
+'use strict';
+if (window !== window.top || location.origin !== shellPage.origin || location.href === shellPage.blankPage) return;
+${shellScript}
+const { link } = shellPage;
+${others.join('\n')}
+})(${JSON.stringify(setup)});`;
+}

@@ -1,0 +1,155 @@
+// The shell's own dialogs, drawn in the page that the window shows. They stand outside its body, in a shadow root and
+// in the top layer: neither side's styles, keys and clicks reach the other.
+
+export interface Dialog {
+  role: 'dialog' | 'alertdialog';
+  heading: string;
+  content: HTMLElement[];
+  buttons: HTMLButtonElement[];
+  /** Rules for the content. */
+  css?: string;
+  /** Has the focus at first, and again after a click beside all controls. */
+  start?: HTMLElement;
+  /** Escape was pressed. */
+  onDismiss(): void;
+  /** Any other key was pressed. */
+  onKey(event: KeyboardEvent): void;
+}
+
+/** The last one lies on top and has the keys. */
+const openDialogs: Dialog[] = [];
+
+/** Shows a dialog above everything else, until `answer` is called. */
+export function openDialog<Answer>(build: (answer: (value: Answer) => void) => Dialog): Promise<Answer> {
+  return new Promise((resolve) => {
+    const frame = element('dialog');
+    const host = document.createElement('shell-dialog');
+    const dialog = build((value) => {
+      if (!frame.open) return;
+      frame.close(); // gives the focus back to where it was
+      host.remove();
+      openDialogs.splice(openDialogs.indexOf(dialog), 1);
+      resolve(value);
+    });
+
+    frame.role = dialog.role;
+    frame.append(
+      element('h1', { id: 'heading', textContent: dialog.heading }),
+      element('div', { id: 'content' }, dialog.content),
+      element('footer', {}, dialog.buttons),
+    );
+    frame.setAttribute('aria-labelledby', 'heading');
+    if (dialog.role === 'alertdialog') frame.setAttribute('aria-describedby', 'content');
+    // The page's own choice of light or dark counts; without one, the system's.
+    const { colorScheme } = getComputedStyle(document.documentElement);
+    frame.style.colorScheme = colorScheme === 'normal' ? 'light dark' : colorScheme;
+
+    const root = host.attachShadow({ mode: 'open' });
+    const style = new CSSStyleSheet();
+    style.replaceSync(css + (dialog.css ?? ''));
+    root.adoptedStyleSheets = [style];
+    root.append(frame);
+    frame.onclick = () => {
+      if (!frame.querySelector(':focus')) dialog.start?.focus();
+    };
+    for (const type of ownEvents) host.addEventListener(type, (event) => event.stopPropagation());
+
+    giveKeysToDialogs();
+    openDialogs.push(dialog);
+    document.documentElement.append(host);
+    frame.showModal();
+    dialog.start?.focus();
+  });
+}
+
+/**
+ * From now on an open dialog gets the keys, and the page does not see them. Listeners of the window run in the order in
+ * which they came: call this before the page's scripts run, or a page that listens there comes first.
+ */
+export function giveKeysToDialogs(): void {
+  window.addEventListener('keydown', onKeyDown, { capture: true });
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  const dialog = openDialogs.at(-1);
+  if (!dialog) return;
+  event.stopImmediatePropagation();
+  // Left to itself, the browser would close the page's dialogs below, or several of ours at once.
+  if (event.key === 'Escape') event.preventDefault();
+  if (event.isComposing) return; // Enter and Escape belong to the input method
+  if (event.key === 'Escape') dialog.onDismiss();
+  else if (event.key === 'Enter' && event.repeat) event.preventDefault(); // still held from before: no answer
+  else dialog.onKey(event);
+}
+
+/** What a page may act on when it comes from outside its own dialogs and menus. Keys are stopped earlier. */
+const ownEvents = [
+  'pointerdown',
+  'mousedown',
+  'click',
+  'focusin',
+  'focusout',
+  'wheel',
+  'touchmove',
+  'copy',
+  'cut',
+  'paste',
+];
+
+export function element<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  properties: Partial<HTMLElementTagNameMap[Tag]> = {},
+  children: Node[] = [],
+): HTMLElementTagNameMap[Tag] {
+  const made = Object.assign(document.createElement(tag), properties);
+  made.append(...children);
+  return made;
+}
+
+const css = `
+:host { all: initial !important; }
+dialog {
+  --text: light-dark(#1d1f23, #f1f2f4);
+  --quiet: light-dark(#5d636e, #a6abb5);
+  --surface: light-dark(#ffffff, #292b2f);
+  --field: light-dark(#ffffff, #1e2023);
+  --line: light-dark(#d5d8dd, #484b52);
+  --button: light-dark(#f1f2f4, #3b3e44);
+  --button-pointed: light-dark(#e6e8eb, #474a51);
+  --accent: light-dark(#1f66d6, #2b6fdd);
+  --accent-pointed: light-dark(#1a58ba, #3a7ce8);
+
+  box-sizing: border-box;
+  width: min(440px, 100vw - 32px);
+  max-height: calc(100vh - 32px);
+  padding: 22px 24px 20px;
+  border: 1px solid light-dark(#0000001f, #ffffff24);
+  border-radius: 12px;
+  background: var(--surface);
+  color: var(--text);
+  box-shadow: 0 16px 48px #0000004d, 0 2px 8px #00000026;
+  font: 14px/1.55 system-ui, sans-serif;
+  overflow-wrap: anywhere;
+}
+dialog[open] { display: flex; flex-direction: column; }
+dialog::backdrop { background: light-dark(#00000040, #00000080); }
+h1 { margin: 0; font-size: 16px; line-height: 1.4; font-weight: 600; white-space: pre-wrap; }
+#content { min-height: 0; overflow: auto; }
+p { margin: 8px 0 0; white-space: pre-wrap; }
+.detail { color: var(--quiet); font-size: 13px; }
+footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 20px; }
+button {
+  min-width: 88px;
+  min-height: 32px;
+  padding: 5px 16px;
+  border: 1px solid var(--line);
+  border-radius: 7px;
+  background: var(--button);
+  color: inherit;
+  font: inherit;
+}
+button:hover { background: var(--button-pointed); }
+button.default { border-color: transparent; background: var(--accent); color: #ffffff; font-weight: 500; }
+button.default:hover { background: var(--accent-pointed); }
+:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
+`;

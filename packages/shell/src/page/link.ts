@@ -1,0 +1,117 @@
+import { Emitter } from '../emitter.ts';
+import type { FolderListing, PageLink } from '../types.ts';
+import { largestFrame, MessageReader, writeMessage, type Frame, type FromPage, type ToPage } from '../wire.ts';
+import { showFolderPicker } from './folder-picker.ts';
+import { showMessageBox } from './message-box.ts';
+
+export interface OpenLink extends Omit<PageLink, 'versions'> {
+  /** To the shell itself. */
+  report(message: FromPage): void;
+}
+
+/** Opens the page's link to the main process. What is sent before it is open waits. */
+export function openLink(address: string, ticket: string): OpenLink {
+  const socket = new WebSocket(address, ['shell', ticket]);
+  socket.binaryType = 'arraybuffer';
+  const sendFrame = socket.send.bind(socket); // now: a page could put its own function there later
+  const waiting: Frame[] = [];
+  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const events = new Emitter<Record<string, unknown[]>>();
+  let lastCall = 0;
+
+  function send(message: FromPage, values: unknown[] = []): void {
+    const frames = writeMessage(message, values);
+    if (frames.some(isTooLarge)) throw new RangeError('This is too much to be sent at once');
+    if (socket.readyState === WebSocket.CONNECTING) waiting.push(...frames);
+    else for (const frame of frames) sendFrame(frame);
+  }
+
+  /** `describe` puts the call's number into its message. */
+  function request(describe: (id: number) => FromPage, args: unknown[] = []): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const id = ++lastCall;
+      send(describe(id), args);
+      calls.set(id, { resolve, reject });
+    });
+  }
+
+  function listFolder(path: string): Promise<FolderListing> {
+    return request((id) => ({ kind: 'list-folder', id, path })) as Promise<FolderListing>; // so the shell answers
+  }
+
+  async function receive(message: ToPage, values: unknown[]): Promise<void> {
+    switch (message.kind) {
+      case 'event':
+        return events.emit(message.channel, ...values);
+      case 'result':
+        calls.get(message.id)?.resolve(values[0]);
+        calls.delete(message.id);
+        return;
+      case 'failure':
+        calls.get(message.id)?.reject(new Error(message.message));
+        calls.delete(message.id);
+        return;
+      case 'message-box':
+        await hasContent();
+        return send({ kind: 'answer', id: message.id }, [await showMessageBox(message.box)]);
+      case 'pick-folder':
+        await hasContent();
+        return send({ kind: 'answer', id: message.id }, [
+          await showFolderPicker(message.title, message.start, listFolder),
+        ]);
+    }
+  }
+
+  const reader = new MessageReader<ToPage>((message, values) => void receive(message, values));
+  socket.onmessage = ({ data }) => reader.read(typeof data === 'string' ? data : new Uint8Array(data));
+  socket.onopen = () => {
+    for (const frame of waiting.splice(0)) sendFrame(frame);
+  };
+  socket.onclose = () => {
+    for (const { reject } of calls.values()) reject(new Error('The main process is gone'));
+    calls.clear();
+  };
+
+  return {
+    async call(channel, ...args) {
+      assertCopyable(args);
+      return request((id) => ({ kind: 'call', id, channel }), args);
+    },
+    tell(channel, ...args) {
+      assertCopyable(args);
+      send({ kind: 'tell', channel }, args);
+    },
+    hear: (channel, listener) => events.on(channel, listener),
+    report: send,
+  };
+}
+
+function isTooLarge(frame: Frame): boolean {
+  // A character takes up to three bytes.
+  return (typeof frame === 'string' ? frame.length * 3 : frame.byteLength) > largestFrame;
+}
+
+/** JSON would leave out or change what is not plain data, without a word. */
+function assertCopyable(args: unknown[]): void {
+  for (const value of args) if (!(value instanceof Uint8Array)) assertPlain(value);
+}
+
+function assertPlain(value: unknown): void {
+  if (value === null || ['string', 'number', 'boolean', 'undefined'].includes(typeof value)) return;
+  if (typeof value !== 'object' || !isPlain(value)) {
+    throw new TypeError('Only plain data can be sent to the main process');
+  }
+  for (const item of Object.values(value)) assertPlain(item);
+}
+
+/** A list, or a record without a class: its prototype has none itself, whichever frame it comes from. */
+function isPlain(value: object): boolean {
+  const prototype = Object.getPrototypeOf(value);
+  return Array.isArray(value) || prototype === null || Object.getPrototypeOf(prototype) === null;
+}
+
+/** A page that is just beginning has nothing yet that a dialog could stand in. */
+async function hasContent(): Promise<void> {
+  if (document.readyState !== 'loading') return;
+  await new Promise((resolve) => document.addEventListener('DOMContentLoaded', resolve, { once: true }));
+}

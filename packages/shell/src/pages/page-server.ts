@@ -1,0 +1,146 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { extname, join, resolve, sep } from 'node:path';
+import type { Duplex } from 'node:stream';
+import { WebSocketServer, type WebSocket } from 'ws';
+import { largestFrame } from '../wire.ts';
+
+const blankPath = '/~blank';
+const linkPath = '/~link';
+const linkProtocol = 'shell';
+
+const contentTypes: Record<string, string> = {
+  '.css': 'text/css',
+  '.gif': 'image/gif',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript',
+  '.json': 'application/json',
+  '.mjs': 'text/javascript',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.wasm': 'application/wasm',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+
+export interface PageServerOptions {
+  /** `http://<host>`: this server, as the browser sees it. */
+  origin: string;
+  /** Where the pages come from: this server, or in development another one. */
+  pageOrigin: string;
+  pagesDir: string;
+  icon?: string;
+  name: string;
+  background?: string;
+}
+
+interface Reply {
+  status: number;
+  type?: string;
+  body?: string | Buffer;
+}
+
+/** A page that may have a link. */
+interface LinkedPage {
+  connect(socket: WebSocket): void;
+}
+
+/**
+ * Serves the pages and their links on loopback, where every local process can ask, and every site that is open in any
+ * browser. So a request counts only with the right host (other names can be made to lead here) and the cookie that the
+ * shell gave its own browser; a link needs the pages' origin and its page's ticket besides.
+ */
+export class PageServer {
+  readonly cookie = { name: 'key', value: randomBytes(24).toString('base64url') };
+  readonly blankPage: string;
+  readonly linkAddress: string;
+  readonly #options: PageServerOptions;
+  readonly #findPage: (ticket: string) => LinkedPage | undefined;
+  readonly #http = createServer((request, response) => void this.#answer(request, response));
+  readonly #links = new WebSocketServer({
+    noServer: true,
+    maxPayload: largestFrame,
+    perMessageDeflate: false,
+    handleProtocols: () => linkProtocol,
+  });
+
+  constructor(options: PageServerOptions, findPage: (ticket: string) => LinkedPage | undefined) {
+    this.#options = options;
+    this.#findPage = findPage;
+    this.blankPage = options.origin + blankPath;
+    this.linkAddress = options.origin.replace('http', 'ws') + linkPath;
+    this.#http.on('upgrade', (request, socket, head) => this.#openLink(request, socket, head));
+  }
+
+  /** Answers the port. */
+  async start(): Promise<number> {
+    this.#http.listen(0, '127.0.0.1');
+    await once(this.#http, 'listening');
+    const address = this.#http.address();
+    if (address === null || typeof address === 'string') throw new Error('The page server has no port');
+    return address.port;
+  }
+
+  dispose(): void {
+    this.#http.close();
+    this.#http.closeAllConnections();
+    for (const socket of this.#links.clients) socket.terminate();
+  }
+
+  #openLink(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    socket.on('error', () => {}); // the caller hung up: without a listener this would end the process
+    const { origin, pageOrigin } = this.#options;
+    const ticket = request.headers['sec-websocket-protocol']?.split(/, */)[1] ?? '';
+    // The browser does not send the cookie along from another site, as a development server is one.
+    const isKnown = pageOrigin === origin ? this.#isFromOurBrowser(request) : this.#isForUs(request);
+    const page = this.#findPage(ticket);
+    if (!isKnown || request.url !== linkPath || request.headers.origin !== pageOrigin || !page) {
+      socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+      return;
+    }
+    this.#links.handleUpgrade(request, socket, head, (link) => page.connect(link));
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    // What fails is the reading of a file that is not there.
+    const { status, type, body } = await this.#reply(request).catch((): Reply => ({ status: 404 }));
+    response.writeHead(status, {
+      ...(type && { 'content-type': type }),
+      'cache-control': 'no-cache',
+      'cross-origin-resource-policy': 'same-origin',
+      'referrer-policy': 'no-referrer',
+      'x-content-type-options': 'nosniff',
+    });
+    response.end(body);
+  }
+
+  async #reply(request: IncomingMessage): Promise<Reply> {
+    const { icon, name, background, origin } = this.#options;
+    const pagesDir = resolve(this.#options.pagesDir);
+    if (!this.#isFromOurBrowser(request)) return { status: 403 };
+    if (request.method !== 'GET') return { status: 405 };
+
+    const { pathname } = new URL(request.url ?? '/', origin);
+    if (pathname === blankPath) {
+      const style = `:root { color-scheme: light dark; background: ${background ?? 'Canvas'} }`;
+      return { status: 200, type: contentTypes['.html'], body: `<title>${name}</title><style>${style}</style>` };
+    }
+    // The browser gives a window the icon of its page.
+    const file = pathname === '/favicon.ico' && icon ? icon : join(pagesDir, decodeURIComponent(pathname));
+    if (file !== icon && !file.startsWith(pagesDir + sep)) return { status: 404 };
+    return { status: 200, type: contentTypes[extname(file)] ?? 'application/octet-stream', body: await readFile(file) };
+  }
+
+  #isFromOurBrowser(request: IncomingMessage): boolean {
+    const { name, value } = this.cookie;
+    return this.#isForUs(request) && (request.headers.cookie ?? '').split(/; */).includes(`${name}=${value}`);
+  }
+
+  #isForUs(request: IncomingMessage): boolean {
+    return request.headers.host === new URL(this.#options.origin).host;
+  }
+}

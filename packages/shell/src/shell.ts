@@ -1,0 +1,279 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import packageInfo from '../package.json' with { type: 'json' };
+import { startBrowser, type Browser } from './browser/browser.ts';
+import { BrowserMissingError, findBrowser } from './browser/find-browser.ts';
+import { chooseFolderWithSystem } from './desktop/folder-dialog.ts';
+import { Emitter } from './emitter.ts';
+import { joinPageScripts } from './page-script-options.ts';
+import { listFolder } from './pages/list-folder.ts';
+import { PageServer } from './pages/page-server.ts';
+import type { FileChoice, MessageBox, ShellOptions, WindowOptions } from './types.ts';
+import { Focus } from './windows/focus.ts';
+import type { Received } from './windows/link-end.ts';
+import type { ShellPage } from './windows/shell-page.ts';
+import { ShellWindow } from './windows/shell-window.ts';
+
+interface ShellEvents {
+  /** macOS: the application's icon was clicked. */
+  activated: [];
+  'no-windows-left': [];
+  /** The system's appearance has changed. */
+  dark: [isDark: boolean];
+  /** The browser ended and could not be brought back. */
+  'browser-lost': [reason: string];
+}
+
+type Handler = (from: ShellPage, ...args: unknown[]) => unknown;
+
+/** A browser that ends again within this time is not started once more. */
+const shortLife = 60_000;
+
+/**
+ * The application's windows: pages in an installed browser that shows nothing else. Tried on Linux; what differs on macOS
+ * and Windows is written after their documentation.
+ */
+export class Shell extends Emitter<ShellEvents> {
+  readonly #options: ShellOptions;
+  readonly #origin: string;
+  readonly #pageBase: string;
+  readonly #server: PageServer;
+  readonly #windows = new Set<ShellWindow>();
+  readonly #focus = new Focus<ShellWindow>();
+  readonly #handlers = new Map<string, Handler>();
+  readonly #notifications = new Map<string, () => void>();
+  #port = 0;
+  #pageScripts: string[] = [];
+  #browser: Promise<Browser> | null = null;
+  #lastLoss = Number.NEGATIVE_INFINITY;
+  #lastPageId = 0;
+  #isDark = false;
+  #isKeptAwake = false;
+  #isDisposed = false;
+
+  constructor(options: ShellOptions) {
+    super();
+    this.#options = options;
+    this.#origin = `http://${options.id}.localhost`;
+    this.#pageBase = options.devServer ?? `${this.#origin}/`;
+    const pageOrigin = new URL(this.#pageBase).origin;
+    this.#server = new PageServer({ ...options, origin: this.#origin, pageOrigin }, (ticket) =>
+      this.windows.map(({ page }) => page.link).find((link) => link.ticket === ticket),
+    );
+  }
+
+  /** Fails with a `BrowserMissingError` when there is no browser. */
+  async start(): Promise<void> {
+    this.#pageScripts = await Promise.all(this.#options.pageScripts.map((file) => readFile(file, 'utf8')));
+    this.#port = await this.#server.start();
+    try {
+      await this.#running();
+    } catch (error) {
+      this.#server.dispose();
+      throw error;
+    }
+  }
+
+  /** Closes the windows without asking and ends the browser. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    for (const window of this.windows) window.end();
+    const browser = await this.#browser?.catch(() => null); // one that did not start needs no end
+    await browser?.end();
+    this.#server.dispose();
+  }
+
+  /** The open ones, in the order in which they were created. */
+  get windows(): readonly ShellWindow[] {
+    return [...this.#windows];
+  }
+
+  get focused(): ShellWindow | null {
+    return this.#focus.holder;
+  }
+
+  get isDark(): boolean {
+    return this.#isDark;
+  }
+
+  open(options: WindowOptions): ShellWindow {
+    const window = new ShellWindow(++this.#lastPageId, options, {
+      focus: this.#focus,
+      pageBase: this.#pageBase,
+      receive: (from, message, values) => this.#receive(from, message, values),
+    });
+    this.#windows.add(window);
+    window.on('closed', () => {
+      this.#windows.delete(window);
+      // When everybody has heard of it, and has had the chance to open another one.
+      queueMicrotask(() => {
+        if (this.#windows.size === 0 && !this.#isDisposed) this.emit('no-windows-left');
+      });
+    });
+    void this.#show(window);
+    return window;
+  }
+
+  /** Calls on this channel get the handler's answer, or fail with the text of its error. */
+  answer(channel: string, handler: Handler): void {
+    this.#handlers.set(channel, handler);
+  }
+
+  /** Shows the box in the window, without one in the focused or first one. Answers the button's position. */
+  async ask(window: ShellWindow | null, box: MessageBox): Promise<number> {
+    const answer = await this.#bringForward(window)?.page.link.ask({ kind: 'message-box', box });
+    return typeof answer === 'number' ? answer : (box.cancelButton ?? 0);
+  }
+
+  /** Empty when nothing was chosen. */
+  async chooseFiles(window: ShellWindow | null, choice: FileChoice = {}): Promise<string[]> {
+    return (await this.#bringForward(window)?.chooseFiles(choice)) ?? [];
+  }
+
+  async chooseFolder(window: ShellWindow | null, title: string): Promise<string | null> {
+    const answer = this.#options.headless ? null : await chooseFolderWithSystem(title);
+    if (answer?.kind === 'chosen') return answer.path;
+    if (answer?.kind === 'cancelled') return null;
+    const path = await this.#bringForward(window)?.page.link.ask({ kind: 'pick-folder', title, start: homedir() });
+    return typeof path === 'string' ? path : null;
+  }
+
+  async notify({ title, body }: { title: string; body: string }, onClick: () => void): Promise<void> {
+    const { helper } = await this.#running();
+    const id = randomUUID(); // a desktop may still show some of an earlier run
+    this.#notifications.set(id, onClick);
+    await helper.call('notifications.create', id, { type: 'basic', title, message: body, iconUrl: 'icon.png' });
+  }
+
+  /** Keeps the display on. */
+  async keepAwake(isOn: boolean): Promise<void> {
+    this.#isKeptAwake = isOn;
+    if (!isOn && !this.#browser) return;
+    const { helper } = await this.#running();
+    await (isOn ? helper.call('power.requestKeepAwake', 'display') : helper.call('power.releaseKeepAwake'));
+  }
+
+  /** A question that nobody sees would never be answered. */
+  #bringForward(wanted: ShellWindow | null): ShellWindow | undefined {
+    const window = wanted ?? this.focused ?? this.windows[0];
+    if (!window?.page.isReachable) return undefined;
+    if (!window.hasFocus) window.focus();
+    return window;
+  }
+
+  async #receive(window: ShellWindow, message: Received, values: unknown[]): Promise<unknown> {
+    switch (message.kind) {
+      case 'call':
+      case 'tell': {
+        const handler = this.#handlers.get(message.channel);
+        if (!handler) throw new Error(`Nothing answers on ${message.channel}`);
+        return handler(window.page, ...values);
+      }
+      case 'list-folder':
+        if (!window.page.link.isAsking) throw new Error('No folder is being chosen');
+        return listFolder(message.path);
+      case 'loaded':
+        if (!this.#focus.set(window, message.hasFocus)) window.emit('focus', message.hasFocus);
+        return;
+      case 'focus':
+        this.#focus.set(window, message.hasFocus);
+        return;
+      case 'dark':
+        if (this.#isDark !== message.isDark) this.emit('dark', (this.#isDark = message.isDark));
+        return;
+      case 'close':
+        return window.close();
+      case 'leaving':
+      case 'new-window':
+        return window.emit(message.kind, message.url);
+    }
+  }
+
+  /** The browser, started if there is none. */
+  #running(): Promise<Browser> {
+    if (this.#isDisposed) return Promise.reject(new Error('The shell has ended'));
+    return (this.#browser ??= this.#startBrowser().catch((error: unknown) => {
+      this.#browser = null;
+      throw error;
+    }));
+  }
+
+  async #startBrowser(): Promise<Browser> {
+    const { id, name, icon, dataDir, headless = false, debuggingPort = false } = this.#options;
+    const program = findBrowser(this.#options.browser);
+    if (!program) throw new BrowserMissingError(this.#options.browser);
+    const browser = await startBrowser({
+      program,
+      dataDir,
+      id,
+      name,
+      icon,
+      isHeadless: headless,
+      hasDebuggingPort: debuggingPort,
+      pageOrigin: new URL(this.#pageBase).origin,
+      server: { origin: this.#origin, port: this.#port, cookie: this.#server.cookie },
+    });
+    void browser.ended.then(({ reason }) => this.#onBrowserEnded(reason));
+    browser.on('stray', ({ openerId }) => {
+      if (openerId === undefined) this.emit('activated'); // a click on the icon opens a new tab
+    });
+    browser.helper.on('notification-clicked', (clicked) => {
+      this.#notifications.get(clicked)?.();
+      void browser.helper.call('notifications.clear', clicked);
+    });
+    browser.helper.on('notification-closed', (closed) => this.#notifications.delete(closed));
+    if (this.#isKeptAwake) await browser.helper.call('power.requestKeepAwake', 'display');
+    return browser;
+  }
+
+  async #show(window: ShellWindow): Promise<void> {
+    let browser: Browser | undefined;
+    try {
+      browser = await this.#running();
+      const blankPage = `${this.#server.blankPage}?${window.page.id}`;
+      const pageOrigin = new URL(this.#pageBase).origin;
+      await window.appear(browser, {
+        blankPage,
+        pageOrigin,
+        schemes: this.#options.schemes ?? {},
+        script: joinPageScripts(this.#pageScripts, {
+          origin: pageOrigin,
+          blankPage,
+          linkAddress: this.#server.linkAddress,
+          ticket: window.page.link.ticket,
+          isDevelopment: this.#options.devServer !== undefined,
+          versions: { runtime: process.versions.node, engine: browser.version, shell: packageInfo.version },
+        }),
+      });
+    } catch (error) {
+      // A browser that has died comes back, and this window with it.
+      if (!browser?.isGone && !this.#isDisposed) this.#giveUp(`The browser opens no window. ${String(error)}`);
+    }
+  }
+
+  #giveUp(reason: string): void {
+    for (const { page } of this.windows) page.depart();
+    this.emit('browser-lost', reason);
+  }
+
+  async #onBrowserEnded(reason: string): Promise<void> {
+    this.#browser = null;
+    const windows = this.windows;
+    // Without a window, a person or the system has ended it: the next window starts another one.
+    if (this.#isDisposed || windows.length === 0) return;
+
+    const { focused } = this;
+    for (const window of windows) window.loseBrowser();
+    const hasJustDied = performance.now() - this.#lastLoss < shortLife;
+    this.#lastLoss = performance.now();
+    if (hasJustDied) return this.#giveUp(`The browser ended twice within a minute. ${reason}`);
+    try {
+      await this.#running();
+    } catch (error) {
+      return this.#giveUp(`The browser ended and does not start again. ${String(error)}`);
+    }
+    await Promise.all(windows.map((window) => this.#show(window)));
+    focused?.focus();
+  }
+}

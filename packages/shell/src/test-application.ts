@@ -1,0 +1,98 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { vi } from 'vitest';
+import { debuggingAddress } from './browser/browser.ts';
+import { pageScriptOptions } from './page-script-options.ts';
+import { Shell } from './shell.ts';
+import type { ShellOptions } from './types.ts';
+import type { ShellWindow } from './windows/shell-window.ts';
+
+/** Tells the main process of each new page, and keeps what it hears on `early` from the very beginning. */
+const bridgeScript = `
+  Object.defineProperty(window, 'bridge', { value: link });
+  window.heardEarly = [];
+  link.hear('early', (...args) => window.heardEarly.push(...args));
+  link.tell('new-page');
+`;
+
+const page = `<!doctype html>
+  <title>Test</title>
+  <a id="link" href="https://example.org/">Elsewhere</a>
+  <a id="window-link" href="https://example.org/" target="_blank">Elsewhere, in a new window</a>
+  <iframe
+    sandbox="allow-same-origin allow-top-navigation-by-user-activation"
+    srcdoc='<a href="https://example.org/" target="_top">Elsewhere, from a frame</a>'
+  ></iframe>`;
+
+/** A small application for the shell's tests. In its pages, `bridge` is their link. */
+export class TestApplication {
+  readonly shell: Shell;
+  readonly folder: string;
+  /** The ids of the pages that have begun, in order. */
+  readonly newPages: number[] = [];
+
+  static async start(options: Partial<ShellOptions> = {}): Promise<TestApplication> {
+    const folder = mkdtempSync(join(tmpdir(), 'shell-test-'));
+    const file = (name: string) => join(folder, name);
+    await build({
+      ...pageScriptOptions,
+      entryPoints: [join(import.meta.dirname, 'page', 'index.ts')],
+      outfile: file('shell.js'),
+    });
+    writeFileSync(file('bridge.js'), bridgeScript);
+    writeFileSync(file('index.html'), page);
+    const application = new TestApplication(folder, {
+      id: 'shell-test',
+      name: 'Shell test',
+      dataDir: file('data'),
+      pagesDir: folder,
+      pageScripts: [file('shell.js'), file('bridge.js')],
+      headless: true,
+      debuggingPort: true,
+      ...options,
+    });
+    application.shell.answer('new-page', ({ id }) => application.newPages.push(id));
+    await application.shell.start().catch(async (error: unknown) => {
+      await application.end();
+      throw error;
+    });
+    return application;
+  }
+
+  private constructor(folder: string, options: ShellOptions) {
+    this.folder = folder;
+    this.shell = new Shell(options);
+  }
+
+  /** The browser as a person has it before them. */
+  browser(): Promise<Browser> {
+    const connect = async () => chromium.connectOverCDP(await debuggingAddress(join(this.folder, 'data')));
+    return eventually(connect); // it may be starting
+  }
+
+  async end(): Promise<void> {
+    await this.shell.dispose();
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10 }); // a killed browser's processes end after it
+  }
+}
+
+/** A window's page, once it has loaded. */
+export async function pageOf(browser: Browser, window: ShellWindow): Promise<Page> {
+  const pages = () => browser.contexts().flatMap((context) => context.pages());
+  const page = await eventually(() => {
+    const found = pages().find((candidate) => candidate.url() === window.page.url);
+    if (!found) throw new Error(`${window.page.url} does not open`);
+    return found;
+  });
+  page.on('dialog', () => {}); // or the test's side answers the browser's questions before the shell does
+  await page.waitForLoadState();
+  return page;
+}
+
+/** Tries until it works. A busy machine can need long for a browser. */
+export function eventually<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
+  return vi.waitFor(attempt, { timeout: 25_000 });
+}

@@ -1,0 +1,83 @@
+import { randomBytes } from 'node:crypto';
+import type { WebSocket } from 'ws';
+import { MessageReader, writeMessage, type Frame, type FromPage, type ToPage } from '../wire.ts';
+
+type Question = Extract<ToPage, { kind: 'message-box' | 'pick-folder' }>;
+/** A question as it is asked: the number is given here. */
+type WithoutId<Message> = Message extends unknown ? Omit<Message, 'id'> : never;
+
+/** What the page sends, but the answers to questions. A call's answer is what is returned. */
+export type Received = Exclude<FromPage, { kind: 'answer' }>;
+
+/** The main process's end of a page's link. It stays when the page reloads: what is sent meanwhile waits for the new page. */
+export class LinkEnd {
+  /** Shows that a link comes from the page that the shell gave it to. */
+  readonly ticket = randomBytes(24).toString('base64url');
+  readonly #receive: (message: Received, values: unknown[]) => unknown;
+  readonly #questions = new Map<number, (answer: unknown) => void>();
+  #lastQuestion = 0;
+  #socket: WebSocket | null = null;
+  #waiting: Frame[] = [];
+
+  constructor(receive: (message: Received, values: unknown[]) => unknown) {
+    this.#receive = receive;
+  }
+
+  connect(socket: WebSocket): void {
+    if (this.#socket) this.drop();
+    this.#socket = socket;
+    const reader = new MessageReader<FromPage>((message, values) => void this.#read(message, values, socket));
+    socket.on('message', (data: Buffer, isBinary) => reader.read(isBinary ? data : data.toString()));
+    socket.on('error', () => {}); // `close` follows
+    socket.on('close', () => {
+      if (this.#socket === socket) this.drop();
+    });
+    for (const frame of this.#waiting.splice(0)) socket.send(frame);
+  }
+
+  send(message: ToPage, values: unknown[] = []): void {
+    const frames = writeMessage(message, values);
+    if (this.#socket) for (const frame of frames) this.#socket.send(frame);
+    else this.#waiting.push(...frames);
+  }
+
+  /** Answers `undefined` when the page goes away over it. */
+  ask(question: WithoutId<Question>): Promise<unknown> {
+    const id = ++this.#lastQuestion;
+    this.send({ ...question, id });
+    return new Promise((resolve) => this.#questions.set(id, resolve));
+  }
+
+  get isAsking(): boolean {
+    return this.#questions.size > 0;
+  }
+
+  /** The page is gone, and with it what it was asked and had still to be told. */
+  drop(): void {
+    this.#socket?.terminate();
+    this.#socket = null;
+    this.#waiting = [];
+    for (const settle of this.#questions.values()) settle(undefined);
+    this.#questions.clear();
+  }
+
+  async #read(message: FromPage, values: unknown[], socket: WebSocket): Promise<void> {
+    if (message.kind === 'answer') {
+      this.#questions.get(message.id)?.(values[0]);
+      this.#questions.delete(message.id);
+    } else if ('id' in message) {
+      const frames = await this.#answer(message, values);
+      for (const frame of frames) socket.send(frame); // to the page that asked: another one may have the link by now
+    } else await this.#receive(message, values);
+  }
+
+  async #answer(call: Extract<Received, { id: number }>, values: unknown[]): Promise<Frame[]> {
+    const { id } = call;
+    try {
+      return writeMessage<ToPage>({ kind: 'result', id }, [await this.#receive(call, values)]);
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      return writeMessage<ToPage>({ kind: 'failure', id, message }, []);
+    }
+  }
+}

@@ -1,0 +1,87 @@
+import type { WindowChange, WindowReport } from '../browser/helper-extension.ts';
+import type { Bounds, Size, WindowOptions, WindowState } from '../types.ts';
+import type { AskWindow, BrowserWindow } from './browser-window.ts';
+
+const sizeWithoutWish: Size = { width: 1200, height: 800 };
+/** A window that has not been moved or resized for so many milliseconds is at rest. */
+const restAfter = 150;
+
+/** Where a window is, known without asking the browser: it reports what changes. */
+export class Placement {
+  readonly #ask: AskWindow;
+  readonly #minimumSize: Size;
+  #bounds: Partial<Bounds> & Size;
+  #normalBounds: Partial<Bounds> & Size;
+  #state: WindowState = 'normal';
+  #stateBeforeMinimizing: Exclude<WindowState, 'minimized'> = 'normal';
+  #tooSmall: Size | null = null;
+  #restTimer: NodeJS.Timeout | undefined;
+
+  constructor({ bounds = sizeWithoutWish, minimumSize = { width: 0, height: 0 } }: WindowOptions, ask: AskWindow) {
+    this.#ask = ask;
+    this.#minimumSize = minimumSize;
+    this.#bounds = { ...bounds, ...atLeast(minimumSize, bounds) };
+    this.#normalBounds = this.#bounds;
+  }
+
+  get bounds(): Bounds {
+    return { x: 0, y: 0, ...this.#bounds };
+  }
+
+  /** Where it is when it is neither minimised nor maximised. The browser chooses what is not known yet. */
+  get normalBounds(): Partial<Bounds> & Size {
+    return this.#normalBounds;
+  }
+
+  get state(): WindowState {
+    return this.#state;
+  }
+
+  get stateBeforeMinimizing(): Exclude<WindowState, 'minimized'> {
+    return this.#stateBeforeMinimizing;
+  }
+
+  change(change: WindowChange): void {
+    this.#ask(async (window) => this.note(await window.change(change)));
+  }
+
+  /** Reports come while the window is still on its way, and can overtake each other: the last word has `#onRest`. */
+  note(report: WindowReport): void {
+    this.#setFrom(report);
+    clearTimeout(this.#restTimer);
+    this.#restTimer = setTimeout(() => this.#ask((window) => this.#onRest(window)), restAfter);
+  }
+
+  /** Nothing more is looked up or corrected. */
+  stop(): void {
+    clearTimeout(this.#restTimer);
+  }
+
+  #setFrom({ left, top, width, height, state }: WindowReport): void {
+    this.#bounds = { x: left, y: top, width, height };
+    this.#state = state;
+  }
+
+  async #onRest(window: BrowserWindow): Promise<void> {
+    const report = await window.look();
+    this.#setFrom(report);
+    if (report.state !== 'minimized') this.#stateBeforeMinimizing = report.state;
+    if (report.state !== 'normal') return;
+    this.#normalBounds = this.#bounds;
+
+    // The browser knows no minimum size: a window that was made too small is made larger again, but not forever against
+    // a desktop that does not let it.
+    const wasTried = isSameSize(this.#tooSmall, this.#bounds);
+    const allowed = atLeast(this.#minimumSize, this.#bounds);
+    this.#tooSmall = isSameSize(allowed, this.#bounds) ? null : this.#bounds;
+    if (this.#tooSmall && !wasTried) this.change(allowed);
+  }
+}
+
+function isSameSize(a: Size | null, b: Size): boolean {
+  return a?.width === b.width && a.height === b.height;
+}
+
+function atLeast(minimum: Size, { width, height }: Size): Size {
+  return { width: Math.max(minimum.width, width), height: Math.max(minimum.height, height) };
+}

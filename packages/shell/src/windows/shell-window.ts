@@ -1,0 +1,164 @@
+import type { Browser } from '../browser/browser.ts';
+import { Emitter } from '../emitter.ts';
+import type { Bounds, FileChoice, WindowOptions, WindowState } from '../types.ts';
+import { BrowserWindow, type BrowserWindowOptions } from './browser-window.ts';
+import type { Focus } from './focus.ts';
+import { LinkEnd, type Received } from './link-end.ts';
+import { Placement } from './placement.ts';
+import { ShellPage } from './shell-page.ts';
+
+interface WindowEvents {
+  /** A person, the page or the application wants to close the window. It closes unless a listener cancels. */
+  'close-asked': [close: { cancel(): void }];
+  /** Its first page has begun to show. */
+  painted: [];
+  closed: [];
+  /** At each change, and when a page has loaded. */
+  focus: [hasFocus: boolean];
+  /** The page's process ended: `page.reload` brings it back. */
+  crashed: [];
+  'load-failed': [reason: string];
+  /** The page wanted to go to an address outside the application. It stays. */
+  leaving: [url: string];
+  /** The page wanted a new window. It gets none. */
+  'new-window': [url: string];
+}
+
+export interface WindowSurroundings {
+  focus: Focus<ShellWindow>;
+  /** Addresses of pages are relative to it. */
+  pageBase: string;
+  receive(window: ShellWindow, message: Received, values: unknown[]): unknown;
+}
+
+/** A window of the application: the same object, also when the browser dies and another one shows it. */
+export class ShellWindow extends Emitter<WindowEvents> {
+  readonly page: ShellPage;
+  readonly #placement: Placement;
+  readonly #focus: Focus<ShellWindow>;
+  #isClosed = false;
+  #hasPainted = false;
+  /** Null until the browser has the window, and again when the browser has died. */
+  #inBrowser: BrowserWindow | null = null;
+  #waiting: ((window: BrowserWindow) => unknown)[] = [];
+
+  constructor(id: number, options: WindowOptions, { focus, pageBase, receive }: WindowSurroundings) {
+    super();
+    const ask = (act: (window: BrowserWindow) => unknown) => this.#ask(act);
+    const link = new LinkEnd((message, values) => receive(this, message, values));
+    this.#focus = focus;
+    this.#placement = new Placement(options, ask);
+    this.page = new ShellPage(id, link, pageBase, ask);
+    this.page.load(options.page, options.query);
+  }
+
+  get bounds(): Bounds {
+    return this.#placement.bounds;
+  }
+
+  get state(): WindowState {
+    return this.#placement.state;
+  }
+
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
+  get hasFocus(): boolean {
+    return this.#focus.holder === this;
+  }
+
+  /** Also brings it back when it is minimised. */
+  focus(): void {
+    const { state, stateBeforeMinimizing } = this.#placement;
+    const change = { focused: true, ...(state === 'minimized' && { state: stateBeforeMinimizing }) };
+    this.#ask(async (window) => {
+      const report = await window.change(change);
+      this.#placement.note(report);
+      if (report.focused) this.#focus.set(this, true); // headless, the page does not notice
+    });
+  }
+
+  restore(): void {
+    if (this.state === 'minimized') this.focus();
+  }
+
+  minimize(): void {
+    this.#placement.change({ state: 'minimized' });
+  }
+
+  toggleMaximize(): void {
+    this.#placement.change({ state: this.state === 'maximized' ? 'normal' : 'maximized' });
+  }
+
+  /** Asks first. A page that is not there any more cannot hold its window open. */
+  close(): void {
+    let isCancelled = false;
+    if (this.page.isReachable) this.emit('close-asked', { cancel: () => (isCancelled = true) });
+    if (!isCancelled) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.#inBrowser) this.#inBrowser.close();
+    else this.end();
+  }
+
+  /** For the shell. */
+  async chooseFiles(choice: FileChoice): Promise<string[]> {
+    // The page can go away while the dialog is open.
+    return (await this.#inBrowser?.chooseFiles(choice).catch(() => [])) ?? [];
+  }
+
+  /** For the shell: opens it in this run of the browser. */
+  async appear(browser: Browser, options: Omit<BrowserWindowOptions, 'bounds'>): Promise<void> {
+    const window = await BrowserWindow.open(browser, { ...options, bounds: this.#placement.normalBounds });
+    if (this.#isClosed) return window.close();
+    window.on('report', (report) => this.#placement.note(report));
+    window.on('arrived', (url) => this.page.arrive(url));
+    window.on('painted', () => {
+      if (!this.#hasPainted) this.emit('painted');
+      this.#hasPainted = true;
+    });
+    window.on('load-failed', (reason) => {
+      this.page.depart();
+      this.emit('load-failed', reason);
+    });
+    window.on('crashed', () => {
+      this.page.depart();
+      this.emit('crashed');
+    });
+    window.on('close-asked', (close) => this.emit('close-asked', close));
+    window.on('leaving', (url) => this.emit('leaving', url));
+    void window.closed.then(() => this.end());
+
+    this.#inBrowser = window;
+    this.#placement.change({}); // to learn where it is
+    for (const act of this.#waiting.splice(0)) this.#ask(act);
+  }
+
+  /** For the shell: the browser is gone. The next one is to show the window as it was. */
+  loseBrowser(): void {
+    const { state } = this;
+    this.#inBrowser = null;
+    this.#placement.stop();
+    this.page.restore();
+    if (state !== 'normal') this.#placement.change({ state });
+  }
+
+  /** For the shell: the window is closed. */
+  end(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#placement.stop();
+    this.page.depart();
+    this.#focus.set(this, false);
+    this.emit('closed');
+  }
+
+  #ask(act: (window: BrowserWindow) => unknown): void {
+    const window = this.#inBrowser;
+    if (!window) this.#waiting.push(act);
+    // What is asked of a window fails when it closes meanwhile, and need not be done.
+    else (async () => act(window))().catch(() => {});
+  }
+}

@@ -1,0 +1,76 @@
+import type { MessageBox } from './types.ts';
+
+// One message over a page's WebSocket is a text frame, followed by one binary frame for each byte array among its values.
+
+export type FromPage =
+  | { kind: 'call'; id: number; channel: string }
+  | { kind: 'tell'; channel: string }
+  /** Ends the question that the shell asked with this id. */
+  | { kind: 'answer'; id: number }
+  | { kind: 'loaded'; hasFocus: boolean }
+  | { kind: 'focus'; hasFocus: boolean }
+  | { kind: 'dark'; isDark: boolean }
+  | { kind: 'close' }
+  | { kind: 'new-window'; url: string }
+  | { kind: 'leaving'; url: string }
+  /** The folder picker looks into a folder: a call like the others, but to the shell itself. */
+  | { kind: 'list-folder'; id: number; path: string };
+
+export type ToPage =
+  | { kind: 'event'; channel: string }
+  | { kind: 'result'; id: number }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'message-box'; id: number; box: MessageBox }
+  | { kind: 'pick-folder'; id: number; title: string; start: string };
+
+/** The main process ends a link that brings a larger frame, in bytes: it could not hold one as text. */
+export const largestFrame = 500_000_000;
+
+export type Frame = string | Uint8Array<ArrayBuffer>;
+
+interface Head<Message> {
+  message: Message;
+  values: unknown[];
+  /** Positions that JSON cannot hold: `undefined`, and byte arrays, which follow as frames of their own. */
+  absent?: number[];
+  bytes?: number[];
+}
+
+export function writeMessage<Message>(message: Message, values: unknown[]): Frame[] {
+  const head: Head<Message> = { message, values };
+  const bytes: Uint8Array<ArrayBuffer>[] = [];
+  values.forEach((value, at) => {
+    if (value === undefined) (head.absent ??= []).push(at);
+    else if (value instanceof Uint8Array) {
+      (head.bytes ??= []).push(at);
+      bytes.push(new Uint8Array(value)); // a copy, like the rest: the sender may go on with its own
+    }
+  });
+  if (head.bytes) head.values = values.map((value) => (value instanceof Uint8Array ? null : value));
+  return [JSON.stringify(head), ...bytes];
+}
+
+/** Puts the frames of one socket together again. Frames of a trusted peer only: the text is not checked here. */
+export class MessageReader<Message> {
+  #open: { head: Head<Message>; missing: number[] } | null = null;
+  readonly #onMessage: (message: Message, values: unknown[]) => void;
+
+  constructor(onMessage: (message: Message, values: unknown[]) => void) {
+    this.#onMessage = onMessage;
+  }
+
+  read(frame: string | Uint8Array): void {
+    if (typeof frame === 'string') {
+      const head: Head<Message> = JSON.parse(frame);
+      for (const at of head.absent ?? []) head.values[at] = undefined;
+      this.#open = { head, missing: [...(head.bytes ?? [])] };
+    } else {
+      const at = this.#open?.missing.shift();
+      if (this.#open && at !== undefined) this.#open.head.values[at] = frame;
+    }
+    if (!this.#open || this.#open.missing.length > 0) return;
+    const { message, values } = this.#open.head;
+    this.#open = null;
+    this.#onMessage(message, values);
+  }
+}
