@@ -14,7 +14,7 @@ process.chdir(fileURLToPath(new URL('..', import.meta.url)));
 installPackages();
 
 const name = process.argv[2] ?? '';
-const { bundleForNode } = await import('./bundle.mjs');
+const { bundleForNode } = await import('../apps/desktop/scripts/bundle.mjs');
 const script = `node_modules/.cache/scripts/${name}.mjs`;
 await bundleForNode(`scripts/${name}.ts`, script);
 process.setSourceMapsEnabled(true);

@@ -1,0 +1,106 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { debuggingAddress } from '@zorva-agent/shell/debugging-address';
+
+const program = join(process.cwd(), 'apps/desktop/dist/main.js');
+const startLimit = 30_000;
+
+/** The built application itself, started headless with a home folder of its own, and driven from outside. */
+export class RunningApplication {
+  readonly home: string;
+  readonly process: ChildProcess;
+  #browser: Browser;
+
+  static async start(home = mkdtempSync(join(tmpdir(), 'tolvan-'))): Promise<RunningApplication> {
+    // Of a killed application, whose browser may still be there for a moment.
+    rmSync(join(configDir(home), 'shell/browser/DevToolsActivePort'), { force: true });
+    const application = startProcess(home);
+    const ended = once(application, 'exit').then(() => {
+      throw new Error('The application ended before its window opened');
+    });
+    try {
+      return new RunningApplication(home, application, await Promise.race([ended, connect(home)]));
+    } catch (error) {
+      application.kill();
+      throw error;
+    }
+  }
+
+  private constructor(home: string, application: ChildProcess, browser: Browser) {
+    this.home = home;
+    this.process = application;
+    this.#browser = browser;
+  }
+
+  /** The application's pages; the browser has none besides, but a window that has just opened is still blank. */
+  pages(): Page[] {
+    return this.#browser
+      .contexts()
+      .flatMap((context) => context.pages().filter((page) => page.url().includes('.html')));
+  }
+
+  /** The pages, once there are so many. */
+  async waitForPages(count: number): Promise<Page[]> {
+    const deadline = Date.now() + startLimit;
+    while (this.pages().length !== count) {
+      if (Date.now() > deadline) throw new Error(`Waited for ${count} pages, there are ${this.pages().length}`);
+      await sleep(20);
+    }
+    // Otherwise the driver would answer the browser's questions before the application does.
+    for (const page of this.pages()) page.on('dialog', () => {});
+    return this.pages();
+  }
+
+  /** The driver takes a crashed page for lost: this lets it see the pages anew. */
+  async lookAgain(): Promise<void> {
+    this.#browser = await connect(this.home);
+  }
+
+  /** Starts the application a second time, beside this one; answers its exit code. */
+  async startAgain(...args: string[]): Promise<number | null> {
+    const [exitCode] = await once(startProcess(this.home, ...args), 'exit');
+    return exitCode;
+  }
+
+  /** Ends the application as the system does at log-out. */
+  async stop(): Promise<void> {
+    if (this.process.exitCode === null && this.process.signalCode === null) {
+      this.process.kill();
+      await once(this.process, 'exit');
+    }
+    rmSync(this.home, { recursive: true, force: true });
+  }
+}
+
+function startProcess(home: string, ...args: string[]): ChildProcess {
+  return spawn(process.execPath, [program, ...args], {
+    stdio: ['ignore', 'inherit', 'inherit'],
+    env: {
+      ...process.env,
+      HOME: home,
+      TOLVAN_CONFIG_DIR: configDir(home),
+      TOLVAN_HEADLESS: '1',
+      TOLVAN_DEBUGGING_PORT: '1',
+      DBUS_SESSION_BUS_ADDRESS: 'disabled:', // no tray icon on the desktop of whoever runs the tests
+    },
+  });
+}
+
+const configDir = (home: string) => join(home, '.tolvan-rudozivori');
+
+async function connect(home: string): Promise<Browser> {
+  const deadline = Date.now() + startLimit;
+  for (;;) {
+    try {
+      return await chromium.connectOverCDP(await debuggingAddress(join(configDir(home), 'shell')));
+    } catch (error) {
+      if (Date.now() > deadline) throw error;
+      await sleep(50); // the browser has not said yet where it listens
+    }
+  }
+}

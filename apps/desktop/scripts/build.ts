@@ -1,0 +1,90 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build as bundle } from 'esbuild';
+import { pageScriptOptions } from '@zorva-agent/shell/page-script-options';
+import { bundleForNode } from './bundle.mjs';
+import { copyAssets } from './copy-assets.ts';
+
+export const appFolder = 'apps/desktop';
+
+interface Step {
+  name: string;
+  /** Files and folders that the result depends on. */
+  sources: string[];
+  run(): Promise<void>;
+}
+
+const packages = ['packages', 'package-lock.json', 'tsconfig.base.json', `${appFolder}/src/shared`];
+
+const mainProcess: Step = {
+  name: 'main process',
+  sources: [...packages, `${appFolder}/src/main`, `${appFolder}/scripts/bundle.mjs`],
+  run: () => bundleForNode(`${appFolder}/src/main/index.ts`, `${appFolder}/dist/main.js`),
+};
+
+const bridge: Step = {
+  name: 'bridge',
+  sources: [...packages, `${appFolder}/src/bridge`],
+  async run() {
+    await bundle({
+      ...pageScriptOptions,
+      entryPoints: ['packages/shell/src/page/index.ts'],
+      outfile: `${appFolder}/dist/page-link.js`,
+    });
+    await bundle({
+      ...pageScriptOptions,
+      entryPoints: [`${appFolder}/src/bridge/index.ts`],
+      outfile: `${appFolder}/dist/bridge.js`,
+    });
+  },
+};
+
+const pages: Step = {
+  name: 'pages',
+  sources: [...packages, `${appFolder}/src/renderer`, `${appFolder}/vite.config.ts`, `${appFolder}/page-build`],
+  async run() {
+    const { build } = await import('vite');
+    await build({ configFile: `${appFolder}/vite.config.ts`, logLevel: 'warn' });
+  },
+};
+
+const assets: Step = {
+  name: 'assets',
+  sources: [`${appFolder}/resources`, 'packages/shared/src/agent'],
+  run: async () => copyAssets(appFolder),
+};
+
+/** Builds what changed since the last time. In development the pages come from the development server instead. */
+export async function buildApplication({ withPages = true } = {}): Promise<void> {
+  for (const step of withPages ? [mainProcess, bridge, pages, assets] : [mainProcess, bridge, assets]) {
+    const mark = `${appFolder}/dist/.built/${step.name}`;
+    const state = stateOf(step.sources);
+    if (readMark(mark) === state) continue;
+    const start = Date.now();
+    await step.run();
+    mkdirSync(`${appFolder}/dist/.built`, { recursive: true });
+    writeFileSync(mark, state);
+    console.log(`Built ${step.name} in ${((Date.now() - start) / 1000).toFixed(1)} s`);
+  }
+}
+
+function readMark(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return null; // never built
+  }
+}
+
+/** Changes with every file that is added, removed or written. */
+function stateOf(sources: string[]): string {
+  const hash = createHash('sha256');
+  const add = (path: string): void => {
+    const file = statSync(path, { throwIfNoEntry: false });
+    if (!file?.isDirectory()) return void hash.update(`${path} ${file?.size} ${file?.mtimeMs}\n`);
+    for (const name of readdirSync(path).sort()) if (name !== 'node_modules') add(join(path, name));
+  };
+  sources.forEach(add);
+  return hash.digest('hex');
+}

@@ -1,0 +1,18 @@
+import { copyFileSync, cpSync } from 'node:fs';
+import { join } from 'node:path';
+
+/** Puts the application's built-in resources where the built main process looks for them. */
+export function copyAssets(appFolder: string): void {
+  const target = join(appFolder, 'dist', 'resources');
+  cpSync(join(appFolder, 'resources'), target, { recursive: true });
+  console.log('✓ Copied resources/ → dist/resources/');
+
+  const parser = 'powershell-parser.ps1';
+  try {
+    copyFileSync(join(appFolder, '../../packages/shared/src/agent', parser), join(target, parser));
+    console.log(`✓ Copied ${parser} → dist/resources/`);
+  } catch {
+    // Only the judgement of PowerShell commands needs it.
+    console.log(`⚠ ${parser} copy skipped (not critical on non-Windows)`);
+  }
+}
