@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { appFolder } from '../apps/desktop/scripts/build.ts';
 
-/** Fails early where no window can open, before anything is installed or built. */
+/** Ends the command where no window can open. */
 export function requireDisplay(): void {
   if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
   console.error('There is no display to open a window on; `npm run look` writes a picture of the window instead.');

@@ -29,8 +29,8 @@ const shell = new Shell({
 });
 
 async function quit(exitCode = 0): Promise<never> {
+  instance?.release(); // first: a start from now on is to open a window of its own
   await shell.dispose();
-  instance?.release();
   process.exit(exitCode);
 }
 

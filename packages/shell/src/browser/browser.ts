@@ -108,10 +108,13 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     await session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     // With a date: cookies without one are forgotten when the last window closes.
     const cookie = { ...server.cookie, url: server.origin, httpOnly: true, expires: Date.now() / 1000 + 400 * 86_400 };
-    await session.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] });
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
-    await session.send('Browser.grantPermissions', { origin: options.pageOrigin, permissions });
-    return new Browser(process, await loadHelper(process, options), product);
+    const [helper] = await Promise.all([
+      loadHelper(process, options),
+      session.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
+      session.send('Browser.grantPermissions', { origin: options.pageOrigin, permissions }),
+    ]);
+    return new Browser(process, helper, product);
   } catch (error) {
     await process.end();
     throw error;

@@ -1,0 +1,27 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+const endings: (() => unknown)[] = [];
+
+/** For everything that a benchmark opens: `end` is called when the benchmark is over, has failed or was interrupted. */
+export function atEnd(end: () => unknown): void {
+  endings.push(end);
+}
+
+/** What was opened last ends first. */
+export async function endAll(): Promise<void> {
+  const end = endings.pop();
+  if (!end) return;
+  try {
+    await end();
+  } finally {
+    await endAll();
+  }
+}
+
+export function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tolvan-bench-'));
+  atEnd(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}

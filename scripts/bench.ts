@@ -1,0 +1,42 @@
+import { buildApplication } from '../apps/desktop/scripts/build.ts';
+import { measureBridge } from '../bench/bridge.ts';
+import { endAll } from '../bench/endings.ts';
+import type { Figure } from '../bench/figures.ts';
+import { measureMemory } from '../bench/memory.ts';
+import { measureStart } from '../bench/start.ts';
+import { installBrowserIfMissing } from './browser.ts';
+
+// npm run bench -- [word]: runs the benchmarks whose name contains the word.
+const benchmarks: Record<string, () => Promise<Figure[]>> = {
+  start: measureStart,
+  bridge: measureBridge,
+  memory: measureMemory,
+};
+const [word = ''] = process.argv.slice(2);
+
+const interrupted = new Promise<never>((_, reject) => {
+  for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => reject(new Error(`Ended by ${signal}`)));
+});
+
+installBrowserIfMissing();
+await buildApplication();
+printRow('', 'ours', 'bare browser', 'ratio', '');
+for (const [name, measure] of Object.entries(benchmarks)) {
+  if (!name.includes(word)) continue;
+  try {
+    for (const figure of await Promise.race([measure(), interrupted])) print(figure);
+  } finally {
+    await endAll();
+  }
+}
+process.exit();
+
+function print({ name, unit, ours, bare, basis }: Figure): void {
+  const format = (value: number) =>
+    `${value.toLocaleString('en', { minimumSignificantDigits: 3, maximumSignificantDigits: 3 })} ${unit}`;
+  printRow(name, format(ours), bare ? format(bare) : '', bare ? (ours / bare).toFixed(2) : '', basis);
+}
+
+function printRow(name: string, ours: string, bare: string, ratio: string, basis: string): void {
+  console.log(name.padEnd(30) + ours.padStart(10) + bare.padStart(15) + ratio.padStart(8), ` ${basis}`);
+}
