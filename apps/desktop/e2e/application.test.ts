@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -83,4 +84,10 @@ test('a killed application starts again at once', async () => {
   const [again] = await next.waitForPages(1);
   await again?.getByText(killed.home).waitFor();
   await next.stop();
+});
+
+test('without a browser it says in one sentence what is missing', () => {
+  const env = { ...process.env, TOLVAN_CONFIG_DIR: application.home, TOLVAN_BROWSER: '/nowhere/browser' };
+  const result = spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env, encoding: 'utf8' });
+  expect(result).toMatchObject({ status: 1, stderr: 'There is no browser at /nowhere/browser.\n' });
 });

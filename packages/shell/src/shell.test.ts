@@ -88,8 +88,10 @@ describe('the link', () => {
       throw new Error('as asked');
     });
     application.shell.answer('receive', (_, value) => received.push(value));
+    const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
     const results = await page.evaluate(() => {
       const reason = (error: Error) => error.message;
+      bridge.tell('fail'); // nobody hears of it in the page
       return Promise.all([
         bridge.call('fail').catch(reason),
         bridge.call('unknown').catch(reason),
@@ -101,6 +103,8 @@ describe('the link', () => {
     const notPlain = 'Only plain data can be sent to the main process';
     expect(results).toEqual(['as asked', 'Nothing answers on unknown', notPlain, notPlain, 1]);
     expect(received).toEqual([{ good: [null] }]);
+    expect(complaint).toHaveBeenCalledOnce();
+    complaint.mockRestore();
   });
 
   test('brings events to each listener of one page, until it has enough', async () => {

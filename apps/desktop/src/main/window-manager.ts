@@ -26,8 +26,8 @@ export class WindowManager {
     });
     window.on('focus', (hasFocus) => this.#bridge.send(window.page, IPC_CHANNELS.WINDOW_FOCUS_STATE, hasFocus));
     window.on('load-failed', (reason) => console.error('Failed to load renderer:', reason));
-    window.on('new-window', (url) => void openUrl(url));
-    window.on('leaving', (url) => void openUrl(url));
+    window.on('new-window', openOutside);
+    window.on('leaving', openOutside);
     window.on('close-asked', (close) => {
       close.cancel();
       this.#askPageToClose(window);
@@ -79,4 +79,9 @@ function reloadAfterCrash(window: ShellWindow): void {
     if (performance.now() - lastCrash > CRASH_LOOP_MS) window.page.reload();
     lastCrash = performance.now();
   });
+}
+
+/** Web and mail addresses go to the user's own programs, all others nowhere. */
+function openOutside(url: string): void {
+  openUrl(url).catch((error: unknown) => console.error('A link was not opened:', error));
 }

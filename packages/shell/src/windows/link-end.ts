@@ -68,7 +68,14 @@ export class LinkEnd {
     } else if ('id' in message) {
       const frames = await this.#answer(message, values);
       for (const frame of frames) socket.send(frame); // to the page that asked: another one may have the link by now
-    } else await this.#receive(message, values);
+    } else {
+      try {
+        await this.#receive(message, values);
+      } catch (error) {
+        // Nobody waits for an answer, and what a page sends must not end this process.
+        console.error(`What a page told (${message.kind}) failed:`, error);
+      }
+    }
   }
 
   async #answer(call: Extract<Received, { id: number }>, values: unknown[]): Promise<Frame[]> {
