@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { debuggingAddress } from '@zorva-agent/shell/debugging-address';
+import { debuggingAddress, debuggingFile } from '@zorva-agent/shell/debugging-address';
 
 const program = join(process.cwd(), 'apps/desktop/dist/main.js');
 const startLimit = 30_000;
@@ -18,7 +18,7 @@ export class RunningApplication {
 
   static async start(home = mkdtempSync(join(tmpdir(), 'tolvan-'))): Promise<RunningApplication> {
     // Of a killed application, whose browser may still be there for a moment.
-    rmSync(join(configDir(home), 'shell/browser/DevToolsActivePort'), { force: true });
+    rmSync(debuggingFile(shellFolder(home)), { force: true });
     const application = startProcess(home);
     const ended = once(application, 'exit').then(() => {
       throw new Error('The application ended before its window opened');
@@ -92,12 +92,13 @@ function startProcess(home: string, ...args: string[]): ChildProcess {
 }
 
 const configDir = (home: string) => join(home, '.tolvan-rudozivori');
+const shellFolder = (home: string) => join(configDir(home), 'shell');
 
 async function connect(home: string): Promise<Browser> {
   const deadline = Date.now() + startLimit;
   for (;;) {
     try {
-      return await chromium.connectOverCDP(await debuggingAddress(join(configDir(home), 'shell')));
+      return await chromium.connectOverCDP(await debuggingAddress(shellFolder(home)));
     } catch (error) {
       if (Date.now() > deadline) throw error;
       await sleep(50); // the browser has not said yet where it listens

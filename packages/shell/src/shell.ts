@@ -38,6 +38,7 @@ export class Shell extends Emitter<ShellEvents> {
   readonly #options: ShellOptions;
   readonly #origin: string;
   readonly #pageBase: string;
+  readonly #pageOrigin: string;
   readonly #server: PageServer;
   readonly #windows = new Set<ShellWindow>();
   readonly #focus = new Focus<ShellWindow>();
@@ -57,8 +58,9 @@ export class Shell extends Emitter<ShellEvents> {
     this.#options = options;
     this.#origin = `http://${options.id}.localhost`;
     this.#pageBase = options.devServer ?? `${this.#origin}/`;
-    const pageOrigin = new URL(this.#pageBase).origin;
-    this.#server = new PageServer({ ...options, origin: this.#origin, pageOrigin }, (ticket) =>
+    this.#pageOrigin = new URL(this.#pageBase).origin;
+    const serverOptions = { ...options, origin: this.#origin, pageOrigin: this.#pageOrigin };
+    this.#server = new PageServer(serverOptions, (ticket) =>
       this.windows.map(({ page }) => page.link).find((link) => link.ticket === ticket),
     );
   }
@@ -211,7 +213,7 @@ export class Shell extends Emitter<ShellEvents> {
       icon,
       isHeadless: headless,
       hasDebuggingPort: debuggingPort,
-      pageOrigin: new URL(this.#pageBase).origin,
+      pageOrigin: this.#pageOrigin,
       server: { origin: this.#origin, port: this.#port, cookie: this.#server.cookie },
     });
     void browser.ended.then(({ reason }) => this.#onBrowserEnded(reason));
@@ -232,13 +234,12 @@ export class Shell extends Emitter<ShellEvents> {
     try {
       browser = await this.#running();
       const blankPage = `${this.#server.blankPage}?${window.page.id}`;
-      const pageOrigin = new URL(this.#pageBase).origin;
       await window.appear(browser, {
         blankPage,
-        pageOrigin,
+        pageOrigin: this.#pageOrigin,
         schemes: this.#options.schemes ?? {},
         script: joinPageScripts(this.#pageScripts, {
-          origin: pageOrigin,
+          origin: this.#pageOrigin,
           blankPage,
           linkAddress: this.#server.linkAddress,
           ticket: window.page.link.ticket,

@@ -18,15 +18,17 @@ export interface BrowserProcessOptions {
   hasDebuggingPort: boolean;
 }
 
-/** Starts the browser without a window. It stays when its last window closes. */
-export async function startBrowserProcess(options: BrowserProcessOptions): Promise<BrowserProcess> {
+/** Starts the browser without a window. It stays when its last window closes. `version` is such as `Chrome/120.0.0.0`. */
+export async function startBrowserProcess(
+  options: BrowserProcessOptions,
+): Promise<{ process: BrowserProcess; version: string }> {
   createProfile(options.profile);
   const deadline = Date.now() + 10_000;
   for (;;) {
-    const browser = new BrowserProcess(options);
-    const answer = browser.pipe.browser.send('Browser.getVersion').catch(() => null);
-    if (await answer) return browser;
-    const end = await browser.ended;
+    const process = new BrowserProcess(options);
+    const answer = await process.pipe.browser.send('Browser.getVersion').catch(() => null);
+    if (answer) return { process, version: answer.product };
+    const end = await process.ended;
     // The browser of a killed main process needs a moment to end, and has the profile until then.
     if (!end.wasProfileBusy || Date.now() > deadline) throw new Error(`The browser did not start. ${end.reason}`);
     await sleep(200);

@@ -94,7 +94,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const { server } = options;
-  const process = await startBrowserProcess({
+  const { process, version } = await startBrowserProcess({
     program: options.program,
     profile: profileOf(options.dataDir),
     windowClass: options.id,
@@ -104,7 +104,6 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   });
   try {
     const session = process.pipe.browser;
-    const { product } = await session.send('Browser.getVersion');
     await session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     // With a date: cookies without one are forgotten when the last window closes.
     const cookie = { ...server.cookie, url: server.origin, httpOnly: true, expires: Date.now() / 1000 + 400 * 86_400 };
@@ -114,7 +113,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       session.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
       session.send('Browser.grantPermissions', { origin: options.pageOrigin, permissions }),
     ]);
-    return new Browser(process, helper, product);
+    return new Browser(process, helper, version);
   } catch (error) {
     await process.end();
     throw error;
@@ -123,8 +122,13 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 
 /** Where an end-to-end test can join in, when the shell's data are in `dataDir` and its `debuggingPort` is on. */
 export async function debuggingAddress(dataDir: string): Promise<string> {
-  const [port, path] = (await readFile(join(profileOf(dataDir), 'DevToolsActivePort'), 'utf8')).split('\n');
+  const [port, path] = (await readFile(debuggingFile(dataDir), 'utf8')).split('\n');
   return `ws://127.0.0.1:${port}${path}`;
+}
+
+/** In it the browser says where it listens. One that was killed leaves it behind. */
+export function debuggingFile(dataDir: string): string {
+  return join(profileOf(dataDir), 'DevToolsActivePort');
 }
 
 function profileOf(dataDir: string): string {

@@ -14,6 +14,8 @@ export interface BrowserWindowOptions {
   /** Runs in each page before its own scripts. */
   script: string;
   schemes: Record<string, SchemeHandler>;
+  /** Asked when a person or the page wants to close the window. */
+  mayClose(): boolean;
 }
 
 interface WindowEvents {
@@ -24,7 +26,6 @@ interface WindowEvents {
   painted: [];
   'load-failed': [reason: string];
   crashed: [];
-  'close-asked': [close: { cancel(): void }];
   /** The page wanted to go elsewhere, and stays. */
   leaving: [url: string];
 }
@@ -207,9 +208,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       this.#navigation = 'allowed';
       return true;
     }
-    let isCancelled = false;
-    this.emit('close-asked', { cancel: () => (isCancelled = true) });
-    this.#isClosing = !isCancelled;
+    this.#isClosing = this.#options.mayClose();
     return this.#isClosing;
   }
 

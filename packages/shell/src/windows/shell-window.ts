@@ -79,10 +79,6 @@ export class ShellWindow extends Emitter<WindowEvents> {
     });
   }
 
-  restore(): void {
-    if (this.state === 'minimized') this.focus();
-  }
-
   minimize(): void {
     this.#placement.change({ state: 'minimized' });
   }
@@ -93,9 +89,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
 
   /** Asks first. A page that is not there any more cannot hold its window open. */
   close(): void {
-    let isCancelled = false;
-    if (this.page.isReachable) this.emit('close-asked', { cancel: () => (isCancelled = true) });
-    if (!isCancelled) this.destroy();
+    if (!this.page.isReachable || this.#mayClose()) this.destroy();
   }
 
   destroy(): void {
@@ -110,8 +104,12 @@ export class ShellWindow extends Emitter<WindowEvents> {
   }
 
   /** For the shell: opens it in this run of the browser. */
-  async appear(browser: Browser, options: Omit<BrowserWindowOptions, 'bounds'>): Promise<void> {
-    const window = await BrowserWindow.open(browser, { ...options, bounds: this.#placement.normalBounds });
+  async appear(browser: Browser, options: Omit<BrowserWindowOptions, 'bounds' | 'mayClose'>): Promise<void> {
+    const window = await BrowserWindow.open(browser, {
+      ...options,
+      bounds: this.#placement.normalBounds,
+      mayClose: () => this.#mayClose(),
+    });
     if (this.#isClosed) return window.close();
     window.on('report', (report) => this.#placement.note(report));
     window.on('arrived', (url) => this.page.arrive(url));
@@ -127,7 +125,6 @@ export class ShellWindow extends Emitter<WindowEvents> {
       this.page.depart();
       this.emit('crashed');
     });
-    window.on('close-asked', (close) => this.emit('close-asked', close));
     window.on('leaving', (url) => this.emit('leaving', url));
     void window.closed.then(() => this.end());
 
@@ -153,6 +150,12 @@ export class ShellWindow extends Emitter<WindowEvents> {
     this.page.depart();
     this.#focus.set(this, false);
     this.emit('closed');
+  }
+
+  #mayClose(): boolean {
+    let isCancelled = false;
+    this.emit('close-asked', { cancel: () => (isCancelled = true) });
+    return !isCancelled;
   }
 
   #ask(act: (window: BrowserWindow) => unknown): void {
