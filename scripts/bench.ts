@@ -1,10 +1,9 @@
-import { buildApplication } from '../apps/desktop/scripts/build.ts';
 import { measureBridge } from '../bench/bridge.ts';
 import { endAll } from '../bench/endings.ts';
 import type { Figure } from '../bench/figures.ts';
 import { measureMemory } from '../bench/memory.ts';
 import { measureStart } from '../bench/start.ts';
-import { installBrowserIfMissing } from './browser.ts';
+import { prepareApplication } from './prepare.ts';
 
 // npm run bench -- [word]: runs the benchmarks whose name contains the word.
 const benchmarks: Record<string, () => Promise<Figure[]>> = {
@@ -18,8 +17,7 @@ const interrupted = new Promise<never>((_, reject) => {
   for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => reject(new Error(`Ended by ${signal}`)));
 });
 
-installBrowserIfMissing();
-await buildApplication();
+await prepareApplication();
 printRow('', 'ours', 'bare browser', 'ratio', '');
 for (const [name, measure] of Object.entries(benchmarks)) {
   if (!name.includes(word)) continue;

@@ -1,12 +1,10 @@
 import { RunningApplication } from '../apps/desktop/e2e/running-application.ts';
-import { buildApplication } from '../apps/desktop/scripts/build.ts';
-import { installBrowserIfMissing } from './browser.ts';
+import { prepareApplication } from './prepare.ts';
 
 // npm run look -- [route] [file]: opens the route in the application, headless, and writes a picture of the window.
 const [route, file = 'look.png'] = process.argv.slice(2);
 
-installBrowserIfMissing();
-await buildApplication();
+await prepareApplication();
 const application = await RunningApplication.start();
 try {
   const [page] = await application.waitForPages(1);

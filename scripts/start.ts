@@ -1,8 +1,6 @@
-import { buildApplication } from '../apps/desktop/scripts/build.ts';
-import { installBrowserIfMissing } from './browser.ts';
+import { prepareApplication } from './prepare.ts';
 import { requireDisplay, runApplication } from './run-application.ts';
 
 requireDisplay();
-installBrowserIfMissing();
-await buildApplication();
+await prepareApplication();
 process.exit(await runApplication());

@@ -1,13 +1,11 @@
 import { spawnSync } from 'node:child_process';
-import { buildApplication } from '../apps/desktop/scripts/build.ts';
-import { installBrowserIfMissing } from './browser.ts';
+import { prepareApplication } from './prepare.ts';
 import { checkSources } from './check-sources.ts';
 
 // `npm test` checks and tests everything; `npm test -- labels` only runs the test files whose path contains "labels".
 const filters = process.argv.slice(2);
 
-installBrowserIfMissing();
 const isClean = filters.length > 0 || (await checkSources());
-await buildApplication();
+await prepareApplication();
 const vitest = spawnSync(process.execPath, ['node_modules/vitest/vitest.mjs', 'run', ...filters], { stdio: 'inherit' });
 process.exit(isClean && vitest.status === 0 ? 0 : 1);

@@ -29,13 +29,8 @@ const bridge: Step = {
   async run() {
     await bundle({
       ...pageScriptOptions,
-      entryPoints: ['packages/shell/src/page/index.ts'],
-      outfile: `${appFolder}/dist/page-link.js`,
-    });
-    await bundle({
-      ...pageScriptOptions,
-      entryPoints: [`${appFolder}/src/bridge/index.ts`],
-      outfile: `${appFolder}/dist/bridge.js`,
+      entryPoints: { 'page-link': 'packages/shell/src/page/index.ts', bridge: `${appFolder}/src/bridge/index.ts` },
+      outdir: `${appFolder}/dist`,
     });
   },
 };
