@@ -13,6 +13,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
+          setupFiles: ['scripts/own-home.ts'],
           include: ['{apps,packages,scripts}/**/*.test.ts'],
           exclude: ['**/node_modules/**', ...pageTests, ...applicationTests],
         },

@@ -1,1 +1,1 @@
-export { CONFIG_DIR } from './paths.ts';
+export { CONFIG_DIR } from '../directories/index.ts';

@@ -1,0 +1,55 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import * as z from 'zod';
+import { CONFIG_DIR, getBundledAssetsDir } from '../directories/index.ts';
+import { atomicWriteFileSync, debug, readJsonFileSync } from '../utils/index.ts';
+
+const permissionMode = z.enum(['safe', 'ask', 'allow-all']);
+
+const schema = z.object({
+  defaults: z.object({
+    notificationsEnabled: z.boolean(),
+    colorTheme: z.string(),
+    autoCapitalisation: z.boolean(),
+    sendMessageKey: z.enum(['enter', 'cmd-enter']),
+    spellCheck: z.boolean(),
+    keepAwakeWhileRunning: z.boolean(),
+    richToolDescriptions: z.boolean(),
+  }),
+  /** Of a new workspace, and of a new session in a workspace that has none of its own. */
+  workspaceDefaults: z.object({
+    thinkingLevel: z.enum(['off', 'think', 'max']),
+    permissionMode,
+    cyclablePermissionModes: z.array(permissionMode),
+    localMcpServers: z.object({ enabled: z.boolean() }),
+  }),
+});
+
+/** The built-in values of settings that the user has not chosen. */
+export type ConfigDefaults = z.infer<typeof schema>;
+
+const FILE_NAME = 'config-defaults.json';
+let isSynced = false;
+
+export function loadConfigDefaults(): ConfigDefaults {
+  const file = join(CONFIG_DIR, FILE_NAME);
+  if (!existsSync(file)) {
+    throw new Error(`config-defaults.json not found at ${file}. Ensure ensureConfigDir() was called at startup.`);
+  }
+  return schema.parse(readJsonFileSync(file));
+}
+
+/** Puts the application's current defaults in the configuration folder, once in the life of the process. */
+export function syncConfigDefaults(): void {
+  if (isSynced) return;
+  isSynced = true;
+  const assets = getBundledAssetsDir('.');
+  if (!assets) return debug('[config] No bundled assets dir found - config-defaults will not be synced');
+  const bundled = join(assets, FILE_NAME);
+  if (!existsSync(bundled)) return debug(`[config] Bundled config-defaults.json not found at: ${bundled}`);
+  mkdirSync(CONFIG_DIR, { recursive: true });
+  atomicWriteFileSync(join(CONFIG_DIR, FILE_NAME), readFileSync(bundled));
+  debug('[config] Synced config-defaults.json from bundled assets');
+}
+
+export const ensureConfigDefaults = syncConfigDefaults;

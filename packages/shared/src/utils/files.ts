@@ -1,0 +1,139 @@
+import { randomBytes } from 'node:crypto';
+import * as fs from 'node:fs';
+import * as fsAsync from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+
+// Every file of ours is written here, and read whole: a reader finds the old content or the new one, never a part.
+
+export interface WriteOptions {
+  /** Of a new file; an existing one keeps its own. */
+  mode?: number;
+  /** On the disk before it takes the old file's place: for what nobody could type in again. */
+  flush?: boolean;
+  /** The temporary file's name, where others know it. By default each write has its own. */
+  temporaryName?: string;
+}
+
+/** Replaces the file through a temporary one beside it. The folder must exist. */
+export function atomicWriteFileSync(file: string, content: string | Uint8Array, options: WriteOptions = {}): void {
+  const { target, temporary, mode } = planWrite(file, options);
+  try {
+    fs.rmSync(temporary, { force: true });
+    fs.writeFileSync(temporary, content, { flag: 'wx', mode, flush: options.flush });
+    // The process's umask has narrowed the mode of the new file.
+    if (mode !== undefined) fs.chmodSync(temporary, mode);
+    retrySync(() => fs.renameSync(temporary, target));
+  } catch (error) {
+    fs.rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** The same without holding up the event loop. */
+export async function atomicWriteFile(
+  file: string,
+  content: string | Uint8Array,
+  options: WriteOptions = {},
+): Promise<void> {
+  const { target, temporary, mode } = planWrite(file, options);
+  try {
+    await fsAsync.rm(temporary, { force: true });
+    await fsAsync.writeFile(temporary, content, { flag: 'wx', mode, flush: options.flush });
+    if (mode !== undefined) await fsAsync.chmod(temporary, mode);
+    await retry(() => fsAsync.rename(temporary, target));
+  } catch (error) {
+    await fsAsync.rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Writes a configuration file, and makes its folder. A damaged file in its place is kept beside it. */
+export function writeJsonFileSync(file: string, value: unknown, options: WriteOptions = {}): void {
+  fs.mkdirSync(dirname(file), { recursive: true });
+  keepDamagedFile(file, readJsonFileSync);
+  atomicWriteFileSync(file, JSON.stringify(value, null, 2), { flush: true, ...options });
+}
+
+/** Fails when the file is missing, unreadable or malformed. */
+export function readJsonFileSync(file: string): unknown {
+  return safeJsonParse(fs.readFileSync(file, 'utf8'));
+}
+
+/** Parses JSON that an editor may have begun with a byte-order mark. */
+export function safeJsonParse(text: string): unknown {
+  return JSON.parse(stripBom(text));
+}
+
+export function stripBom(text: string): string {
+  return text.startsWith('\uFEFF') ? text.slice(1) : text;
+}
+
+/**
+ * Before something replaces a file that cannot be read, moves it to `<name>.broken-<time>`: it may hold work that a
+ * person can save. Answers where it is now, or null when the file is missing or in order.
+ */
+export function keepDamagedFile(file: string, read: (file: string) => unknown): string | null {
+  if (!fs.existsSync(file)) return null;
+  try {
+    read(file);
+    return null;
+  } catch {
+    const target = followLinks(file);
+    const kept = `${target}.broken-${Date.now()}`;
+    fs.renameSync(target, kept);
+    console.error(`[files] ${file} cannot be read and is about to be replaced. Kept as ${kept}`);
+    return kept;
+  }
+}
+
+/** The file that a link names, also when it does not exist yet: writing must not replace the link itself. */
+function followLinks(file: string): string {
+  let target = file;
+  for (let links = 0; links < 40; links++) {
+    if (!fs.lstatSync(target, { throwIfNoEntry: false })?.isSymbolicLink()) return target;
+    target = resolve(dirname(target), fs.readlinkSync(target));
+  }
+  throw new Error(`Too many links: ${file}`);
+}
+
+function planWrite(file: string, options: WriteOptions): { target: string; temporary: string; mode?: number } {
+  const target = followLinks(file);
+  const temporaryName = options.temporaryName ?? `${basename(target)}.${randomBytes(6).toString('hex')}.tmp`;
+  const oldFile = fs.statSync(target, { throwIfNoEntry: false });
+  return {
+    target,
+    temporary: join(dirname(target), temporaryName),
+    mode: oldFile ? oldFile.mode & 0o777 : options.mode,
+  };
+}
+
+/** On Windows, a virus scanner or an indexer that looks at the file makes a rename fail for a moment. */
+const RENAME_DELAYS_MS = [20, 100, 400];
+
+function isHeldFor(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && (error.code === 'EPERM' || error.code === 'EBUSY');
+}
+
+function retrySync(operation: () => void): void {
+  for (const delay of RENAME_DELAYS_MS) {
+    try {
+      return operation();
+    } catch (error) {
+      if (!isHeldFor(error)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delay);
+    }
+  }
+  operation();
+}
+
+async function retry(operation: () => Promise<void>): Promise<void> {
+  for (const delay of RENAME_DELAYS_MS) {
+    try {
+      return await operation();
+    } catch (error) {
+      if (!isHeldFor(error)) throw error;
+      await new Promise((resolve) => setTimeout(resolve, delay));
+    }
+  }
+  await operation();
+}

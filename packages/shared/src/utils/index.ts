@@ -1,0 +1,14 @@
+export { expandPath, isEntryName, normalizePath, toPortablePath } from './paths.ts';
+export {
+  atomicWriteFile,
+  atomicWriteFileSync,
+  keepDamagedFile,
+  readJsonFileSync,
+  safeJsonParse,
+  stripBom,
+  writeJsonFileSync,
+  type WriteOptions,
+} from './files.ts';
+export { createLogger, debug, enableDebug, forwardDebugLines, isDebugEnabled, type ScopedLogger } from './debug.ts';
+export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';
+export { firstFreeName, toSlug } from './slugs.ts';

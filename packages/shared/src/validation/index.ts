@@ -1,0 +1,9 @@
+export {
+  formatValidationResult,
+  issuesOf,
+  joinResults,
+  toResult,
+  type ValidationIssue,
+  type ValidationResult,
+} from './results.ts';
+export { reasonOf, schemaErrorToIssues, validateFile, validateFolders, validateJson, validateValue } from './steps.ts';

@@ -1,0 +1,71 @@
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type * as z from 'zod';
+import { safeJsonParse } from '../utils/index.ts';
+import { issuesOf, joinResults, toResult, type ValidationIssue, type ValidationResult } from './results.ts';
+
+// The steps that every validator of a configuration file takes. None fails because of what a file holds.
+
+/** Checks a text that is to be a configuration file. `findIssues` runs on what the schema accepts. */
+export function validateJson<Value>(
+  text: string,
+  file: string,
+  schema: z.ZodType<Value>,
+  findIssues?: (value: Value) => ValidationIssue[],
+): ValidationResult {
+  let value: unknown;
+  try {
+    value = safeJsonParse(text);
+  } catch (error) {
+    return toResult([issuesOf(file).error('', `Invalid JSON: ${reasonOf(error)}`)]);
+  }
+  return validateValue(value, file, schema, findIssues);
+}
+
+export function validateValue<Value>(
+  value: unknown,
+  file: string,
+  schema: z.ZodType<Value>,
+  findIssues: (value: Value) => ValidationIssue[] = () => [],
+): ValidationResult {
+  const parsed = schema.safeParse(value);
+  return toResult(parsed.success ? findIssues(parsed.data) : schemaErrorToIssues(parsed.error, file));
+}
+
+export function schemaErrorToIssues(error: z.ZodError, file: string): ValidationIssue[] {
+  return error.issues.map(({ path, message }) => issuesOf(file).error(path.join('.') || 'root', message));
+}
+
+/** Reads a file for its validator. `whenMissing` is the one finding about a file that is not there. */
+export function validateFile(
+  path: string,
+  file: string,
+  whenMissing: ValidationIssue,
+  validate: (text: string) => ValidationResult,
+  unreadable = 'Cannot read file',
+): ValidationResult {
+  if (!existsSync(path)) return toResult([whenMissing]);
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch (error) {
+    return toResult([issuesOf(file).error('', `${unreadable}: ${reasonOf(error)}`)]);
+  }
+  return validate(text);
+}
+
+/** Validates each folder in a folder. Fails when that one cannot be listed. */
+export function validateFolders(
+  folder: string,
+  whenMissing: ValidationIssue,
+  whenEmpty: ValidationIssue,
+  validate: (name: string) => ValidationResult,
+): ValidationResult {
+  if (!existsSync(folder)) return toResult([whenMissing]);
+  const names = readdirSync(folder).filter((name) => statSync(join(folder, name)).isDirectory());
+  return names.length > 0 ? joinResults(names.map(validate)) : toResult([whenEmpty]);
+}
+
+export function reasonOf(error: unknown): string {
+  return (error instanceof Error && error.message) || 'Unknown error';
+}
