@@ -1,6 +1,10 @@
 // Used in pages too, where there is no environment and the log stays off.
-const host: { process?: { env: Record<string, string | undefined>; stderr: { write(text: string): unknown } } } =
-  globalThis;
+interface Host {
+  process?: { env: Record<string, string | undefined>; stderr: { write(text: string): unknown } };
+  console: unknown;
+}
+
+const host: Host = globalThis;
 
 let isOn = host.process?.env.ZORVA_DEBUG === '1';
 let forward: ((line: string) => void) | undefined;

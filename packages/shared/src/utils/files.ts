@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
 import * as fsAsync from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { ensureFolder } from './folders.ts';
 
 // Every file of ours is written here, and read whole: a reader finds the old content or the new one, never a part.
 
@@ -47,9 +48,9 @@ export async function atomicWriteFile(
   }
 }
 
-/** Writes a configuration file, and makes its folder. A damaged file in its place is kept beside it. */
+/** Writes a configuration file, in a folder that is made when only it is missing. A damaged file in its place is kept beside it. */
 export function writeJsonFileSync(file: string, value: unknown, options: WriteOptions = {}): void {
-  fs.mkdirSync(dirname(file), { recursive: true });
+  ensureFolder(dirname(file));
   keepDamagedFile(file, readJsonFileSync);
   atomicWriteFileSync(file, JSON.stringify(value, null, 2), { flush: true, ...options });
 }

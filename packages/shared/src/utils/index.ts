@@ -11,4 +11,7 @@ export {
 } from './files.ts';
 export { createLogger, debug, enableDebug, forwardDebugLines, isDebugEnabled, type ScopedLogger } from './debug.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';
+export { readBody } from './read-body.ts';
 export { firstFreeName, toSlug } from './slugs.ts';
+export { ensureFolder, isFolder, listFolders } from './folders.ts';
+export { watchFolders } from './watch-folders.ts';

@@ -1,0 +1,72 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { truncateSync, writeFileSync } from 'node:fs';
+import { describe, expect, test } from 'vitest';
+import {
+  formatPathsToRelative,
+  formatToolInputPaths,
+  getFileType,
+  getMimeType,
+  MAX_FILE_SIZE,
+  readFileAttachment,
+  validateImageForClaudeAPI,
+} from './index.ts';
+
+test.each([
+  ['photo.JPG', 'image', 'image/jpeg'],
+  ['a.pdf', 'pdf', 'application/pdf'],
+  ['a.xlsx', 'office', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
+  ['settings.env', 'text', 'text/plain'],
+  ['.env', 'text', 'application/octet-stream'],
+  ['notes', 'text', 'application/octet-stream'],
+])('%s is of type %s, %s', (name, type, mimeType) =>
+  expect([getFileType(name), getMimeType(name)]).toEqual([type, mimeType]),
+);
+
+describe('reading a file to attach', () => {
+  const file = (name: string, content: string) => {
+    writeFileSync(join(homedir(), name), content);
+    return `~/${name}`;
+  };
+
+  test('keeps text as text and the rest as base64', () => {
+    expect(readFileAttachment(file('a.txt', 'こんにちは'))).toMatchObject({
+      name: 'a.txt',
+      text: 'こんにちは',
+      size: 15,
+    });
+    expect(readFileAttachment(file('a.png', 'png'))).toMatchObject({ type: 'image', base64: 'cG5n' });
+    expect(readFileAttachment('~/missing')).toBeNull();
+    expect(readFileAttachment('~/')).toBeNull();
+  });
+
+  test('cuts a long text between two characters and says so', () => {
+    const attachment = readFileAttachment(file('long.txt', 'あ'.repeat(51_200)));
+    expect(attachment?.text).toBe(`${'あ'.repeat(34_133)}\n\n[File truncated - showing first 100KB of 150KB]`);
+  });
+
+  test('refuses what is too large', () => {
+    const path = file('large.zip', '');
+    truncateSync(join(homedir(), 'large.zip'), MAX_FILE_SIZE + 1);
+    expect(() => readFileAttachment(path)).toThrow('File too large: large.zip (20MB > 20MB limit)');
+  });
+});
+
+test.each([
+  [5_242_881, 10, 10, { valid: false, errorCode: 'size_exceeded' }],
+  [1_048_576, 9000, 100, { valid: false, errorCode: 'dimension_exceeded' }],
+  [1_048_576, 3136, 1000, { valid: true, needsResize: true, suggestedSize: { width: 1568, height: 500 } }],
+  [1_048_576, 1568, 1000, { valid: true }],
+])('an image of %i bytes, %i×%i', (size, width, height, check) =>
+  expect(validateImageForClaudeAPI(size, width, height)).toMatchObject(check),
+);
+
+test('paths in a tool call are shown relative to the working folder', () => {
+  const base = '/home/a/project';
+  expect(formatPathsToRelative(`cat "${base}/src/x" ${base}2/y, ${base} (/mnt${base}/z)`, base)).toBe(
+    `cat "./src/x" ../project2/y, ${base} (/mnt${base}/z)`,
+  );
+  expect(
+    formatToolInputPaths({ command: `ls ${base}/src`, path: `${base}/my file`, count: 1, folder: 'src' }, base),
+  ).toEqual({ command: 'ls ./src', path: './my file', count: 1, folder: 'src' });
+});

@@ -1,0 +1,56 @@
+import { extname } from 'node:path';
+import type { AttachmentType } from '@zorva-agent/core';
+
+export const IMAGE_EXTENSIONS: Readonly<Record<string, string>> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.bmp': 'image/bmp',
+  '.tiff': 'image/tiff',
+  '.tif': 'image/tiff',
+  '.ico': 'image/x-icon',
+  '.icns': 'image/x-icns',
+  '.heic': 'image/heic',
+  '.heif': 'image/heif',
+  '.svg': 'image/svg+xml',
+};
+
+export const OFFICE_EXTENSIONS: Readonly<Record<string, string>> = {
+  '.docx': 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  '.xlsx': 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  '.pptx': 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+  '.doc': 'application/msword',
+  '.xls': 'application/vnd.ms-excel',
+  '.ppt': 'application/vnd.ms-powerpoint',
+};
+
+export const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
+  (
+    '.txt .md .json .js .ts .tsx .jsx .py .rb .go .rs .java .c .cpp .h .css .scss .html .xml .yaml .yml .toml ' +
+    '.sh .bash .zsh .fish .sql .graphql .env .gitignore .dockerfile .makefile .csv .log .conf .ini .cfg'
+  ).split(' '),
+);
+
+/** A file of no known kind counts as text. */
+export function getFileType(path: string): Exclude<AttachmentType, 'unknown'> {
+  const extension = extensionOf(path);
+  if (extension in IMAGE_EXTENSIONS) return 'image';
+  if (extension === '.pdf') return 'pdf';
+  return extension in OFFICE_EXTENSIONS ? 'office' : 'text';
+}
+
+export function getMimeType(path: string): string {
+  const extension = extensionOf(path);
+  if (extension === '.pdf') return 'application/pdf';
+  return (
+    IMAGE_EXTENSIONS[extension] ??
+    OFFICE_EXTENSIONS[extension] ??
+    (TEXT_EXTENSIONS.has(extension) ? 'text/plain' : 'application/octet-stream')
+  );
+}
+
+function extensionOf(path: string): string {
+  return extname(path).toLowerCase();
+}

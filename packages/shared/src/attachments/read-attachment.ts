@@ -1,0 +1,53 @@
+import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
+import type { FileAttachment } from '@zorva-agent/core';
+import { debug } from '../utils/index.ts';
+import { getFileType, getMimeType } from './file-types.ts';
+
+const KIB = 1024;
+const MIB = KIB * KIB;
+
+export const MAX_FILE_SIZE = 20 * MIB;
+/** A longer text is cut: the model is told so, and reads the rest with its tools. */
+export const MAX_TEXT_SIZE = 100 * KIB;
+
+/** The file as the composer holds it, or null when it cannot be attached. Fails when it is too large. */
+export function readFileAttachment(path: string): FileAttachment | null {
+  const absolutePath = resolveHome(path);
+  const name = basename(absolutePath);
+  const file = statSync(absolutePath, { throwIfNoEntry: false });
+  if (!file?.isFile()) return null;
+  if (file.size > MAX_FILE_SIZE) {
+    throw new Error(`File too large: ${name} (${Math.round(file.size / MIB)}MB > ${MAX_FILE_SIZE / MIB}MB limit)`);
+  }
+  const type = getFileType(absolutePath);
+  const attachment = { type, path: absolutePath, name, mimeType: getMimeType(absolutePath), size: file.size };
+  try {
+    return type === 'text'
+      ? { ...attachment, text: readText(absolutePath, file.size) }
+      : { ...attachment, base64: readFileSync(absolutePath, 'base64') };
+  } catch (error) {
+    debug('[attachments] Cannot read file:', absolutePath, error);
+    return null;
+  }
+}
+
+function resolveHome(path: string): string {
+  if (!path.startsWith('~/')) return resolve(path);
+  return resolve(join(process.env.HOME ?? process.env.USERPROFILE ?? '', path.slice(2)));
+}
+
+function readText(path: string, size: number): string {
+  if (size <= MAX_TEXT_SIZE) return readFileSync(path, 'utf8');
+  const start = Buffer.alloc(MAX_TEXT_SIZE);
+  const descriptor = openSync(path, 'r');
+  try {
+    readSync(descriptor, start);
+  } finally {
+    closeSync(descriptor);
+  }
+  // A character that the cut has halved is left out.
+  const text = new TextDecoder().decode(start, { stream: true });
+  const notice = `[File truncated - showing first ${MAX_TEXT_SIZE / KIB}KB of ${Math.round(size / KIB)}KB]`;
+  return `${text}\n\n${notice}`;
+}

@@ -1,0 +1,46 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { atomicWriteFileSync } from '../utils/index.ts';
+import { getBundledAssetsDir } from './index.ts';
+
+/** The text files of a folder of the built-in assets, by name. */
+export function readBundledTexts(subfolder: string): Map<string, string> {
+  const folder = bundledTextsDir(subfolder);
+  const texts = new Map<string, string>();
+  if (!existsSync(folder)) return texts;
+  let names: string[] = [];
+  try {
+    names = readdirSync(folder);
+  } catch {
+    console.warn(`[${subfolder}] Could not read assets dir: ${folder}`);
+  }
+  for (const name of names) {
+    try {
+      texts.set(name, readFileSync(join(folder, name), 'utf8'));
+    } catch (error) {
+      console.error(`[${subfolder}] Failed to load ${name}:`, error);
+    }
+  }
+  return texts;
+}
+
+export function bundledTextsDir(subfolder: string): string {
+  return getBundledAssetsDir(subfolder) ?? join(process.cwd(), 'resources', subfolder);
+}
+
+/** Puts built-in texts where people and agents read them, over older ones. Other files there stay. */
+export function copyBundledTexts(texts: Map<string, string>, target: string): void {
+  mkdirSync(target, { recursive: true });
+  for (const [name, text] of texts) atomicWriteFileSync(join(target, name), text);
+}
+
+/** Adds the files of a folder of the built-in assets that are missing. What is there stays: it may be the user's own. */
+export function addMissingAssets(subfolder: string, target: string): void {
+  mkdirSync(target, { recursive: true });
+  const folder = getBundledAssetsDir(subfolder);
+  if (!folder) return;
+  for (const name of readdirSync(folder)) {
+    const file = join(target, name);
+    if (!existsSync(file)) atomicWriteFileSync(file, readFileSync(join(folder, name)));
+  }
+}

@@ -1,0 +1,43 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { validateThemeContent } from '../config/theme-files.ts';
+import { getAppThemesDir } from '../config/themes.ts';
+import { detectAppConfigFileType, detectConfigFileType, validateConfigFileContent } from '../config/validate-all.ts';
+import { loadProviderDomainsCache } from '../icons/index.ts';
+import { parseGuideMarkdown } from '../sources/index.ts';
+import { expandPath } from '../utils/index.ts';
+
+// Agents copy what the guides show: whole files, each behind a line that has nothing but its path.
+
+const shownFile = /^`([^`\n]+)`:\n\n(`{3,})\w+\n([^]*?)^\2$/gm;
+
+const guides = ['sources', 'skills', 'permissions', 'statuses', 'labels', 'hooks', 'themes', 'tool-icons'];
+
+test.each(guides)('the files that the guide to %s shows can be used as they are', (name) => {
+  const guide = readFileSync(new URL(`../../../../apps/desktop/resources/docs/${name}.md`, import.meta.url), 'utf8');
+  expect(guide.replace(shownFile, ''), 'a block without the path of its file').not.toContain('```');
+  for (const [, path = '', , content = ''] of guide.matchAll(shownFile)) {
+    expect(findFaults(path, content), path).toEqual([]);
+  }
+});
+
+function findFaults(path: string, content: string): unknown[] {
+  const workspaceRoot = '/workspace';
+  const file = path.startsWith('~') ? expandPath(path) : join(workspaceRoot, path);
+  const configFile = detectConfigFileType(file, workspaceRoot) ?? detectAppConfigFileType(file);
+  if (configFile) {
+    const { errors, warnings } = validateConfigFileContent(configFile, content);
+    // The one doubt that an example is there to explain.
+    return [...errors, ...warnings.filter(({ message }) => !message.startsWith('permissionMode "allow-all"'))];
+  }
+  if (dirname(file) === getAppThemesDir()) return validateThemeContent(content).errors;
+  if (file.endsWith('/guide.md')) {
+    const { scope, guidelines, context, apiNotes, cache } = parseGuideMarkdown(content);
+    return [scope, guidelines, context, apiNotes, cache].filter((section) => !section);
+  }
+  if (path !== '~/.zorva-agent/provider-domains.json') return ['no file of ours'];
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+  return Object.keys(loadProviderDomainsCache()).length > 0 ? [] : ['no provider domains'];
+}

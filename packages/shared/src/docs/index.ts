@@ -1,0 +1,57 @@
+import { join } from 'node:path';
+import { bundledTextsDir, copyBundledTexts, readBundledTexts } from '../directories/bundled-files.ts';
+import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
+import { debug } from '../utils/index.ts';
+
+// The guides that agents read to edit the system's own files, with their ordinary file tools.
+
+export const DOCS_DIR = join(LEGACY_CONFIG_DIR, 'docs');
+
+/** How prompts name the folder: the agent's file tools expand the "~". */
+export const APP_ROOT = '~/.zorva-agent';
+
+const doc = (name: string) => `${APP_ROOT}/docs/${name}.md`;
+
+export const DOC_REFS = {
+  appRoot: APP_ROOT,
+  sources: doc('sources'),
+  permissions: doc('permissions'),
+  skills: doc('skills'),
+  themes: doc('themes'),
+  statuses: doc('statuses'),
+  labels: doc('labels'),
+  toolIcons: doc('tool-icons'),
+  hooks: doc('hooks'),
+  mermaid: doc('mermaid'),
+  dataTables: doc('data-tables'),
+  htmlPreview: doc('html-preview'),
+  pdfPreview: doc('pdf-preview'),
+  llmTool: doc('llm-tool'),
+  docsDir: `${APP_ROOT}/docs/`,
+} as const;
+
+let isInitialized = false;
+let bundledDocs: Map<string, string> | undefined;
+
+/** Writes the guides of this version over those of the last start, once in the life of the process. */
+export function initializeDocs(): void {
+  if (isInitialized) return;
+  isInitialized = true;
+  ensureLegacyConfigDir();
+  copyBundledTexts(getBundledDocs(), DOCS_DIR);
+  debug(`[docs] Synced ${getBundledDocs().size} docs`);
+}
+
+/** The built-in guides by file name. */
+export function getBundledDocs(): Map<string, string> {
+  bundledDocs ??= loadBundledDocs();
+  return bundledDocs;
+}
+
+export function loadBundledDocs(): Map<string, string> {
+  return readBundledTexts('docs');
+}
+
+export function getAssetsDir(): string {
+  return bundledTextsDir('docs');
+}

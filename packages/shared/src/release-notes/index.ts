@@ -1,0 +1,58 @@
+import { join } from 'node:path';
+import { copyBundledTexts, readBundledTexts } from '../directories/bundled-files.ts';
+import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
+import { debug } from '../utils/index.ts';
+
+export interface ReleaseNote {
+  version: string;
+  content: string;
+}
+
+/** More than these nobody scrolls through. */
+export const MAX_DISPLAY_NOTES = 10;
+
+let isInitialized = false;
+let bundledNotes: Map<string, string> | undefined;
+
+/** Copies the notes beside the docs, where an agent finds them, once in the life of the process. */
+export function initializeReleaseNotes(): void {
+  if (isInitialized) return;
+  isInitialized = true;
+  ensureLegacyConfigDir();
+  copyBundledTexts(getBundledNotes(), join(LEGACY_CONFIG_DIR, 'release-notes'));
+  debug(`[release-notes] Synced ${getBundledNotes().size} release notes`);
+}
+
+/** The newest notes, newest first. */
+export function getReleaseNotesList(): ReleaseNote[] {
+  return [...getBundledNotes()]
+    .map(([name, content]) => ({ version: name.slice(0, -'.md'.length), content }))
+    .sort((a, b) => compareVersions(b.version, a.version))
+    .slice(0, MAX_DISPLAY_NOTES);
+}
+
+export function getLatestReleaseVersion(): string | undefined {
+  return getReleaseNotesList()[0]?.version;
+}
+
+/** One text for the release notes view. */
+export function getCombinedReleaseNotes(): string {
+  return getReleaseNotesList()
+    .map(({ content }) => content)
+    .join('\n\n---\n\n');
+}
+
+function getBundledNotes(): Map<string, string> {
+  bundledNotes ??= new Map([...readBundledTexts('release-notes')].filter(([name]) => name.endsWith('.md')));
+  return bundledNotes;
+}
+
+/** Above zero when `a` is newer. Only the first three numbers count. */
+function compareVersions(a: string, b: string): number {
+  const [left, right] = [a, b].map((version) => version.split('.').map(Number));
+  for (const place of [0, 1, 2]) {
+    const difference = (left?.[place] ?? 0) - (right?.[place] ?? 0);
+    if (difference !== 0) return difference || 0;
+  }
+  return 0;
+}

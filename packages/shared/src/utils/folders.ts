@@ -1,0 +1,40 @@
+import { mkdirSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+
+/**
+ * Makes a folder when it is missing, but none of those around it: without them, the drive it belongs on may not be
+ * there, and nothing must take its place.
+ */
+export function ensureFolder(path: string): string {
+  try {
+    mkdirSync(path);
+  } catch (error) {
+    if (!isFolder(path)) throw error;
+  }
+  return path;
+}
+
+/** The names of the folders in a folder, links to folders included; none when there is no such folder. */
+export function listFolders(folder: string): string[] {
+  return readEntries(folder)
+    .filter((entry) => entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name))))
+    .map(({ name }) => name);
+}
+
+/** False also for a link that leads nowhere, and for what has just gone. */
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+function readEntries(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return [];
+    throw error;
+  }
+}

@@ -1,0 +1,29 @@
+import { homedir } from 'node:os';
+import { expect, test } from 'vitest';
+import { expandPath, isEntryName, toPortablePath } from './paths.ts';
+
+const home = homedir();
+
+test.each([
+  ['~', home],
+  ['~/notes', `${home}/notes`],
+  ['$HOME/notes', `${home}/notes`],
+  ['${HOME}/notes/../a//b', `${home}/a/b`],
+  ['$HOMES/notes', '/base/$HOMES/notes'],
+  ['~ann/notes', '/base/~ann/notes'],
+  ['notes', '/base/notes'],
+  ['/etc/./hosts', '/etc/hosts'],
+  ['', ''],
+])('%s expands to %s', (path, expanded) => expect(expandPath(path, '/base')).toBe(expanded));
+
+test.each([
+  [home, '~'],
+  [`${home}/a b/c`, '~/a b/c'],
+  [`${home}2/a`, `${home}2/a`],
+  ['/srv/x/../y', '/srv/y'],
+  ['~/already', '~/already'],
+])('%s is stored as %s', (path, portable) => expect(toPortablePath(path)).toBe(portable));
+
+test.each(['', '.', '..', 'a/b', '..\\a', 'a\0', undefined])('%j names no entry of a folder', (name) =>
+  expect(isEntryName(name)).toBe(false),
+);

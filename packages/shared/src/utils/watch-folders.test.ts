@@ -1,0 +1,49 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { watchFolders } from './watch-folders.ts';
+
+test('tells of files that come, change, are replaced and go, also in folders made later', async () => {
+  const root = mkdtempSync(join(homedir(), 'watched-'));
+  const make = (path: string) => mkdirSync(join(root, path), { recursive: true });
+  const write = (path: string) => writeFileSync(join(root, path), String(Math.random()));
+  make('sources/old');
+  make('sources/old/deep');
+  const seen = new Set<string>();
+  onTestFinished(
+    watchFolders(
+      root,
+      (folder) => folder.split('/').length < 3,
+      (path) => void seen.add(path),
+    ),
+  );
+  const tells = async (act: () => void, ...paths: string[]) => {
+    seen.clear();
+    act();
+    await vi.waitFor(() => expect([...seen]).toEqual(expect.arrayContaining(paths)));
+  };
+
+  await tells(() => write('sources/old/config.json'), 'sources/old/config.json');
+  for (let round = 0; round < 3; round++) {
+    const replace = () => {
+      write('sources/old/new');
+      renameSync(join(root, 'sources/old/new'), join(root, 'sources/old/config.json'));
+    };
+    await tells(replace, 'sources/old/config.json');
+  }
+  const createAtOnce = () => {
+    make('skills/tidy');
+    write('skills/tidy/SKILL.md');
+  };
+  await tells(createAtOnce, 'skills', 'skills/tidy', 'skills/tidy/SKILL.md');
+  await tells(() => rmSync(join(root, 'skills'), { recursive: true }), 'skills', 'skills/tidy');
+  await tells(createAtOnce, 'skills/tidy/SKILL.md');
+  await tells(() => write('skills/tidy/SKILL.md'), 'skills/tidy/SKILL.md');
+
+  seen.clear();
+  write('sources/old/deep/file');
+  write('last');
+  await vi.waitFor(() => expect(seen).toContain('last'));
+  expect(seen).not.toContain('sources/old/deep/file');
+});
