@@ -1,0 +1,110 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { FolderSourceConfig } from '@zorva-agent/core';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { LEGACY_CONFIG_DIR } from '../directories/index.ts';
+import {
+  _resetProviderDomainCache,
+  deriveServiceUrl,
+  extractRootDomain,
+  getHighQualityLogoUrl,
+  getLogoUrl,
+} from './logos.ts';
+
+/** The web: an address gives an image, a page's head, or an error. */
+const web = new Map<string, 'image' | { head: string }>();
+
+beforeEach(() => {
+  web.clear();
+  vi.stubGlobal('fetch', async (url: string, { method = 'GET' }: RequestInit = {}) => {
+    const found = web.get(url);
+    if (!found) return new Response('Not found', { status: 404, headers: { 'content-type': 'image/png' } });
+    if (found === 'image') return new Response(null, { headers: { 'content-type': 'image/png' } });
+    if (method === 'HEAD') return new Response(null, { headers: { 'content-type': 'text/html' } });
+    return new Response(`<!doctype html><HTML><Head lang="en">${found.head}</Head><body></body></HTML>`);
+  });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const shownSite = (logoUrl: string | null) => logoUrl && new URL(logoUrl).searchParams.get('url');
+
+test.each([
+  ['http://localhost:3000/mcp', null],
+  ['http://printer.local', null],
+  ['http://192.168.1.5:80/', null],
+  ['http://[::1]/', null],
+  ['localhost:3000', null],
+  ['no address', null],
+  ['https://mcp.example.co.uk/sse', 'https://example.co.uk'],
+  ['https://api.v2.example.com', 'https://example.com'],
+])('the quick logo of %s', (url, site) => expect(shownSite(getLogoUrl(url))).toBe(site));
+
+test('a host without a registered part stays whole', () => {
+  expect(['intranet', 'co.uk', 'example.com'].map(extractRootDomain)).toEqual(['intranet', 'co.uk', 'example.com']);
+});
+
+test('a known provider has a logo whatever its address', () => {
+  mkdirSync(LEGACY_CONFIG_DIR, { recursive: true });
+  const domains = { acme: 'acme.example', gmail: 'other.example' };
+  writeFileSync(join(LEGACY_CONFIG_DIR, 'provider-domains.json'), JSON.stringify({ version: 1, domains }));
+  _resetProviderDomainCache();
+  expect(shownSite(getLogoUrl('http://localhost', 'GitHub'))).toBe('https://github.com');
+  expect(shownSite(getLogoUrl('http://localhost', 'acme'))).toBe('https://acme.example');
+  expect(shownSite(getLogoUrl('http://localhost', 'gmail'))).toBe('https://mail.google.com');
+  expect(getLogoUrl('http://localhost', 'teams')).toMatch(/teams.*\.svg$/);
+});
+
+test('the address of a source', () => {
+  const common = { id: 'x', name: 'X', slug: 'x', enabled: true, provider: 'acme' };
+  const local: FolderSourceConfig = { ...common, type: 'mcp', mcp: { transport: 'stdio', command: 'x' } };
+  const remote: FolderSourceConfig = { ...common, type: 'mcp', mcp: { url: 'https://mcp.acme.dev', authType: 'none' } };
+  expect([local, remote].map(deriveServiceUrl)).toEqual(['https://acme.com', 'https://mcp.acme.dev']);
+});
+
+describe('the thorough lookup', () => {
+  const find = () => getHighQualityLogoUrl('https://api.example.com/v1');
+
+  test('prefers the whole host to its domain, and usual places in their order', async () => {
+    web.set('https://example.com/favicon.svg', 'image');
+    expect(await find()).toBe('https://example.com/favicon.svg');
+    web.set('https://api.example.com/icon.svg', 'image');
+    web.set('https://api.example.com/favicon.png', 'image');
+    expect(await find()).toBe('https://api.example.com/favicon.png');
+  });
+
+  const small = '<link rel="icon" sizes="32x32" href="/32.png">';
+  const mask = '<link rel="mask-icon" href="/mask.svg">';
+  const large = "<LINK sizes='180x180' rel='Apple-Touch-Icon' href='img/180.png'>";
+  test.each([
+    ['the largest', small + mask + large, 'https://example.com/img/180.png'],
+    [
+      'the first when all are small',
+      `${small}<link rel="icon" sizes="48x48" href="/48.png">`,
+      'https://example.com/32.png',
+    ],
+    ['a drawing', `${small}${large}<link rel="shortcut icon" href="//cdn.example/a.svg">`, 'https://cdn.example/a.svg'],
+    [
+      'nothing inside the page itself',
+      `<link rel="icon" href="data:image/png;base64,AA=="> ${small}`,
+      'https://example.com/32.png',
+    ],
+  ])('takes of the icons that the start page names %s', async (_, head, icon) => {
+    web.set('https://example.com', { head });
+    web.set(icon, 'image');
+    expect(await find()).toBe(icon);
+  });
+
+  test('ends at the favicon service', async () => {
+    web.set('https://example.com', { head: small });
+    expect(shownSite(await find())).toBe('https://api.example.com');
+    expect(await getHighQualityLogoUrl('http://localhost')).toBeNull();
+  });
+
+  test('gives up a fixed icon that is gone, and keeps one that is there', async () => {
+    const [teams, sheets] = [getLogoUrl('', 'teams'), getLogoUrl('', 'sheets')];
+    web.set(sheets ?? '', 'image');
+    expect(await getHighQualityLogoUrl('', 'sheets')).toBe(sheets);
+    expect(shownSite(await getHighQualityLogoUrl('', 'teams'))).toBe('https://teams.microsoft.com');
+    expect(getLogoUrl('', 'teams')).not.toBe(teams);
+  });
+});

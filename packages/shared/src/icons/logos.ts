@@ -1,0 +1,138 @@
+import { join } from 'node:path';
+import * as z from 'zod';
+import { LEGACY_CONFIG_DIR } from '../directories/index.ts';
+import { debug, readJsonFileSync } from '../utils/index.ts';
+import { findSiteIcon, urlExists } from './site-icons.ts';
+
+// The logo of the service that a source reaches. `getLogoUrl` works it out, `getHighQualityLogoUrl` looks for it.
+
+const GOOGLE_FAVICON_URL = 'https://t1.gstatic.com/faviconV2';
+
+const MICROSOFT_ICONS = 'https://static2.sharepointonline.com/files/fabric/assets/brand-icons/product/svg';
+
+/** For services whose web sites show only their maker's logo. One that stops answering is taken out. */
+const PROVIDER_ICON_URLS = new Map([
+  ['docs', 'https://ssl.gstatic.com/docs/documents/images/kix-favicon7.ico'],
+  ['sheets', 'https://ssl.gstatic.com/docs/spreadsheets/favicon3.ico'],
+  ['outlook', `${MICROSOFT_ICONS}/outlook_48x1.svg`],
+  ['microsoft-calendar', `${MICROSOFT_ICONS}/outlook_48x1.svg`],
+  ['teams', `${MICROSOFT_ICONS}/teams_48x1.svg`],
+  ['sharepoint', `${MICROSOFT_ICONS}/sharepoint_48x1.svg`],
+]);
+
+/** For services that are reached at another domain than people know them by. */
+const STATIC_PROVIDER_DOMAINS = {
+  gmail: 'mail.google.com',
+  'google-calendar': 'calendar.google.com',
+  calendar: 'calendar.google.com',
+  'google-drive': 'drive.google.com',
+  drive: 'drive.google.com',
+  'google-docs': 'docs.google.com',
+  'google-sheets': 'sheets.google.com',
+  outlook: 'outlook.live.com',
+  'microsoft-calendar': 'outlook.live.com',
+  onedrive: 'onedrive.live.com',
+  teams: 'teams.microsoft.com',
+  sharepoint: 'sharepoint.com',
+  github: 'github.com',
+  linear: 'linear.app',
+  slack: 'slack.com',
+  notion: 'notion.so',
+};
+
+/** More domains, which people and agents write. */
+const PROVIDER_DOMAINS_CACHE_PATH = join(LEGACY_CONFIG_DIR, 'provider-domains.json');
+
+const TWO_PART_SUFFIXES = ['co.uk', 'com.au', 'co.nz', 'co.jp', 'com.br', 'co.in'];
+
+interface ServiceAddresses {
+  provider?: string;
+  api?: { baseUrl?: string };
+  /** One that is started here has a transport, but no address. */
+  mcp?: { transport?: string; url?: string };
+}
+
+/** Where a source's service is on the web, as far as its configuration tells. */
+export function deriveServiceUrl({ api, mcp, provider }: ServiceAddresses): string | null {
+  return api?.baseUrl || mcp?.url || (provider ? `https://${provider}.com` : null);
+}
+
+/** The address of a logo, without asking the network. Null for what is no public service. */
+export function getLogoUrl(serviceUrl: string, provider?: string): string | null {
+  const direct = provider && PROVIDER_ICON_URLS.get(provider.toLowerCase());
+  if (direct) return direct;
+  const domain = provider && getProviderDomain(provider);
+  if (domain) return faviconServiceUrl(domain);
+  const host = publicHost(serviceUrl);
+  return host && faviconServiceUrl(extractRootDomain(host));
+}
+
+/** The best logo that the service's own web site has. Takes up to some seconds, and never fails. */
+export async function getHighQualityLogoUrl(serviceUrl: string, provider?: string): Promise<string | null> {
+  if (provider) {
+    const key = provider.toLowerCase();
+    const direct = PROVIDER_ICON_URLS.get(key);
+    if (direct) {
+      if (await urlExists(direct)) return direct;
+      PROVIDER_ICON_URLS.delete(key);
+      debug(`[logo] Direct icon URL broken for "${provider}", falling back to favicon API`);
+    }
+    const domain = getProviderDomain(provider);
+    if (domain) return getHighQualityLogoUrl(`https://${domain}`);
+  }
+  const host = publicHost(serviceUrl);
+  if (!host) return null;
+  for (const domain of new Set([host, extractRootDomain(host)])) {
+    const icon = await findSiteIcon(domain);
+    if (icon) return icon;
+  }
+  return faviconServiceUrl(host);
+}
+
+let providerDomains: Map<string, string> | undefined;
+
+/** The domain by which people know a provider. */
+export function getProviderDomain(provider: string): string | undefined {
+  providerDomains ??= new Map(Object.entries({ ...loadProviderDomainsCache(), ...STATIC_PROVIDER_DOMAINS }));
+  return providerDomains.get(provider.toLowerCase());
+}
+
+export function loadProviderDomainsCache(): Record<string, string> {
+  let content: unknown;
+  try {
+    content = readJsonFileSync(PROVIDER_DOMAINS_CACHE_PATH);
+  } catch {
+    // Most people have no such file, and a damaged one only costs a logo.
+    return {};
+  }
+  const { data } = z.object({ domains: z.record(z.string(), z.string()) }).safeParse(content);
+  if (!data) return {};
+  debug(`[logo] Loaded ${Object.keys(data.domains).length} cached provider domains`);
+  return data.domains;
+}
+
+/** Lets the next lookup read the file of provider domains again. */
+export function _resetProviderDomainCache(): void {
+  providerDomains = undefined;
+}
+
+export function extractDomain(url: string): string | null {
+  return URL.canParse(url) ? new URL(url).hostname || null : null;
+}
+
+/** The part of a host name that its owner registered. */
+export function extractRootDomain(host: string): string {
+  const labels = host.split('.');
+  return labels.slice(TWO_PART_SUFFIXES.includes(labels.slice(-2).join('.')) ? -3 : -2).join('.');
+}
+
+/** Nothing for a machine of the user's own network. */
+function publicHost(url: string): string | null {
+  const host = extractDomain(url);
+  const isPrivate = host === 'localhost' || host?.endsWith('.local') || /^[\d.]+$|^\[/.test(host ?? '');
+  return isPrivate ? null : host;
+}
+
+function faviconServiceUrl(domain: string): string {
+  return `${GOOGLE_FAVICON_URL}?client=SOCIAL&type=FAVICON&fallback_opts=TYPE,SIZE,URL&size=128&url=https://${domain}`;
+}

@@ -1,0 +1,47 @@
+import { debug } from '../utils/debug.ts';
+
+// What a configuration file may name as an icon: an emoji, or the web address of an image. Nothing here needs Node, so
+// that pages can tell an emoji by the same rule.
+
+export type ResolvedIcon = { type: 'emoji' | 'url' | 'file'; value: string } | { type: 'none' };
+
+const EMOJI_REGEX =
+  /^(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)(?:\u200D(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F))*$/u;
+
+/** One emoji, which may be joined of several. */
+export function isEmoji(text: string): boolean {
+  return text.length <= 20 && EMOJI_REGEX.test(text);
+}
+
+export function isIconUrl(text: string): boolean {
+  return /^https?:\/\//.test(text);
+}
+
+/** Markup or a path. */
+export function isInvalidIconValue(text: string): boolean {
+  return /^[<./]/.test(text);
+}
+
+/** The value as it may be stored; nothing for one that is no icon. */
+export function validateIconValue(icon: unknown, context = 'Icon'): string | undefined {
+  const text = typeof icon === 'string' ? icon.trim() : '';
+  if (!text) return undefined;
+  if (isInvalidIconValue(text)) {
+    debug(`[${context}] Invalid icon value (inline SVG or relative path not supported):`, text.slice(0, 50));
+    return undefined;
+  }
+  if (isEmoji(text) || isIconUrl(text)) return text;
+  debug(`[${context}] Unknown icon format, must be emoji or URL:`, text);
+  return undefined;
+}
+
+export function needsIconDownload(icon: string | undefined, localPath: string | undefined): boolean {
+  return icon !== undefined && isIconUrl(icon) && !localPath;
+}
+
+/** What to show of an entity that may have both an icon value and an icon file. */
+export function resolveIcon(icon: string | undefined, localPath: string | undefined): ResolvedIcon {
+  if (icon && isEmoji(icon)) return { type: 'emoji', value: icon };
+  if (icon && isIconUrl(icon)) return { type: 'url', value: icon };
+  return localPath ? { type: 'file', value: localPath } : { type: 'none' };
+}

@@ -1,0 +1,34 @@
+import type { AutoLabelRule } from '@zorva-agent/core';
+import { reasonOf } from '../../validation/index.ts';
+
+export interface AutoLabelRuleCheck {
+  valid: boolean;
+  errors: string[];
+  warnings: string[];
+}
+
+/** A group that repeats, of something that repeats: on an unlucky text, matching would take years. */
+const nestedRepetition = /\([^)+*]*[+*][^)]*\)[+*{]/;
+
+export function validateAutoLabelRule(pattern: string, flags?: string): AutoLabelRuleCheck {
+  try {
+    compileAutoLabelRule({ pattern, flags });
+  } catch (error) {
+    return { valid: false, errors: [`Invalid regex pattern: ${reasonOf(error)}`], warnings: [] };
+  }
+  const isSafe = !nestedRepetition.test(pattern);
+  const hasCaptureGroup = pattern.replace(/\(\?[:<!=]/g, '').includes('(');
+  return { valid: isSafe, errors: isSafe ? [] : [NESTED_REPETITION], warnings: hasCaptureGroup ? [] : [NO_GROUP] };
+}
+
+/** Finds all matches, whatever the rule's flags. Fails when the pattern or the flags are wrong. */
+export function compileAutoLabelRule({ pattern, flags }: AutoLabelRule): RegExp {
+  if (!flags) return new RegExp(pattern, 'gi');
+  return new RegExp(pattern, flags.includes('g') ? flags : `${flags}g`);
+}
+
+const NESTED_REPETITION =
+  'Pattern contains nested quantifiers which can cause catastrophic backtracking (ReDoS). Simplify the pattern to avoid nested repetition like (a+)+.';
+
+const NO_GROUP =
+  'Pattern has no capture groups. The entire match will be used as the label value. Add capture groups (parentheses) to extract specific parts.';

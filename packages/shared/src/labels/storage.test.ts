@@ -1,0 +1,115 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { getDefaultLabelConfig, LABEL_CONFIG_FILE } from './index.ts';
+import {
+  isValidLabelId,
+  listLabels,
+  listLabelsFlat,
+  loadLabelConfig,
+  saveLabelConfig,
+  validateLabels,
+  validateLabelsContent,
+} from './storage.ts';
+
+let root: string;
+let file: string;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'labels-'));
+  file = join(root, LABEL_CONFIG_FILE);
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+function write(text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
+
+test('a workspace without a file gets the built-in labels', () => {
+  expect(validateLabels(root)).toMatchObject({ valid: true, warnings: [{ path: '' }] });
+  expect(listLabelsFlat(root)).toHaveLength(10);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual(getDefaultLabelConfig());
+  expect(validateLabels(root)).toEqual({ valid: true, errors: [], warnings: [] });
+  expect([isValidLabelId(root, 'bug'), isValidLabelId(root, 'feature')]).toEqual([true, false]);
+});
+
+test.each([
+  ['no JSON', '{ "labels": ['],
+  ['no list', '{ "labels": { "bug": {} } }'],
+  [
+    'a child that is no label',
+    '{ "labels": [{ "id": "a", "name": "A", "children": [{ "id": "b", "name": "B" }, "c"] }] }',
+  ],
+  ['rules that are no list', '{ "labels": [{ "id": "a", "name": "A", "autoRules": "x" }] }'],
+])('%s gives the built-in labels, which never take the place of the file', (_, text) => {
+  write(text);
+  const config = loadLabelConfig(root);
+  expect(config).toEqual(getDefaultLabelConfig());
+  expect(() => saveLabelConfig(root, config)).toThrow('labels/config.json is damaged');
+  expect(readFileSync(file, 'utf8')).toBe(text);
+  expect(readdirSync(dirname(file))).toEqual(['config.json']);
+});
+
+test('an old colour is replaced in the file, and all else stays', () => {
+  const rest = { version: 1, smartLabels: [{ id: 'smart-urgent' }] };
+  write(`\uFEFF${JSON.stringify({ ...rest, labels: [{ id: 'A b', name: '', color: 'text-accent', note: 1 }] })}`);
+  const labels = [{ id: 'A b', name: '', color: 'accent', note: 1 }];
+  expect(listLabels(root)).toEqual(labels);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ ...rest, labels });
+});
+
+describe('validation', () => {
+  const check = (labels: unknown) => {
+    const { errors, warnings } = validateLabelsContent(JSON.stringify({ version: 1, labels }));
+    return [...errors, ...warnings].map(({ severity, path, message }) => `${severity} ${path}: ${message}`);
+  };
+  const label = (id: string, more: object = {}) => ({ id, name: id, ...more });
+  const branch = (depth: number): object => label(`l${depth}`, { children: depth > 1 ? [branch(depth - 1)] : [] });
+
+  test('an id stands once in the whole tree', () => {
+    expect(check([label('a', { children: [label('b')] }), label('b')])).toEqual([
+      "error labels[1].id: Duplicate label ID 'b' — IDs must be globally unique across the tree",
+    ]);
+  });
+
+  test('the tree has five levels at most', () => {
+    expect(check([branch(5)])).toEqual([]);
+    expect(check([branch(7)])).toEqual([
+      `error labels${'[0].children'.repeat(5)}: Label tree exceeds maximum depth of 5 levels`,
+    ]);
+  });
+
+  test('what breaks the form is told alone, at any depth', () => {
+    const wrong = { id: 'a_b', name: '', color: 'red', valueType: 'time', autoRules: [{ pattern: '' }] };
+    expect(check([label('a', { children: [label('a'), wrong] })])).toEqual([
+      expect.stringContaining('error labels.0.children.1.id: Label ID must be a simple slug'),
+      'error labels.0.children.1.name: Label name is required',
+      expect.stringContaining('error labels.0.children.1.color: Invalid color "red"'),
+      expect.stringContaining('error labels.0.children.1.valueType:'),
+      'error labels.0.children.1.autoRules.0.pattern: Auto-label rule pattern is required',
+    ]);
+  });
+
+  const nested = 'error labels[0].autoRules[0].pattern: Pattern contains nested quantifiers';
+  const noGroup = 'warning labels[0].autoRules[0].pattern: Pattern has no capture groups';
+  const invalid = 'error labels[0].autoRules[0].pattern: Invalid regex pattern';
+  test.each([
+    ['(a+)+', undefined, [nested]],
+    ['(\\w*)*', undefined, [nested]],
+    ['(?:x+)+', undefined, [nested, noGroup]],
+    ['(a+){2,5}', undefined, [nested]],
+    ['(\\d+)(?:\\.\\d+)*', undefined, [nested]],
+    ['(a|b)+', undefined, []],
+    ['(a+)?', undefined, []],
+    ['abc', 'i', [noGroup]],
+    ['(?<name>x)', undefined, [noGroup]],
+    ['(abc', undefined, [invalid]],
+    ['(abc)', 'gg', [invalid]],
+  ])('the rule %s with the flags %s', (pattern, flags, issues) => {
+    expect(check([label('a', { autoRules: [{ pattern, flags }] })])).toEqual(
+      issues.map((issue) => expect.stringContaining(issue)),
+    );
+  });
+});

@@ -1,0 +1,49 @@
+import type { LabelConfig } from '@zorva-agent/core';
+
+/** A label as the sidebar lists it. */
+export interface LabelTreeNode {
+  fullId: string;
+  segment: string;
+  label: LabelConfig;
+  children: LabelTreeNode[];
+}
+
+export function isValidLabelIdFormat(id: string | undefined): boolean {
+  return id !== undefined && /^[a-z0-9]([a-z0-9-]*[a-z0-9])?$/.test(id);
+}
+
+/** Every label of the tree, each before those below it. */
+export function flattenLabels(labels: LabelConfig[]): LabelConfig[] {
+  return labels.flatMap((label) => [label, ...flattenLabels(label.children ?? [])]);
+}
+
+export function findLabelById(labels: LabelConfig[], id: string): LabelConfig | undefined {
+  return flattenLabels(labels).find((label) => label.id === id);
+}
+
+export function collectAllIds(labels: LabelConfig[]): Set<string> {
+  return new Set(flattenLabels(labels).map(({ id }) => id));
+}
+
+/** The ids below a label, without its own. */
+export function getDescendantIds(labels: LabelConfig[], id: string): string[] {
+  return flattenLabels(findLabelById(labels, id)?.children ?? []).map((label) => label.id);
+}
+
+export function buildLabelTree(labels: LabelConfig[]): LabelTreeNode[] {
+  return labels.map((label) => ({
+    fullId: label.id,
+    segment: label.id,
+    label,
+    children: buildLabelTree(label.children ?? []),
+  }));
+}
+
+/** For an id that the tree no longer has, a name made of it. */
+export function getLabelDisplayName(labels: LabelConfig[], id: string): string {
+  return findLabelById(labels, id)?.name ?? id.split('-').map(capitalize).join(' ');
+}
+
+function capitalize(word: string): string {
+  return word.charAt(0).toUpperCase() + word.slice(1);
+}

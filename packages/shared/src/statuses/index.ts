@@ -1,0 +1,21 @@
+export {
+  downloadStatusIcon,
+  ensureDefaultIconFiles,
+  findStatusIcon,
+  STATUS_ICONS_DIR,
+  statusNeedsIconDownload,
+} from './icons.ts';
+export {
+  getDefaultStatusConfig,
+  getStatus,
+  getStatusCategory,
+  isValidStatusId,
+  listStatuses,
+  loadStatusConfig,
+  saveStatusConfig,
+  STATUS_CONFIG_FILE,
+  validateSessionStatus,
+  validateStatusConfig,
+  type WorkspaceStatusConfig,
+} from './storage.ts';
+export { validateStatuses, validateStatusesContent } from './validate.ts';

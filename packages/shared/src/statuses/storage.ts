@@ -1,0 +1,135 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { StatusConfig } from '@zorva-agent/core';
+import * as z from 'zod';
+import { migrateStatusColors } from '../colors/index.ts';
+import { debug, keepDamagedFile, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { ensureDefaultIconFiles } from './icons.ts';
+
+/** In a workspace's folder. */
+export const STATUS_CONFIG_FILE = 'statuses/config.json';
+
+export interface WorkspaceStatusConfig {
+  version: number;
+  statuses: StatusConfig[];
+  defaultStatusId: string;
+}
+
+/** The statuses that sessions fall back to and end in. */
+export const REQUIRED_FIXED_STATUS_IDS = ['todo', 'done', 'cancelled'];
+
+export function getDefaultStatusConfig(): WorkspaceStatusConfig {
+  return {
+    version: 1,
+    statuses: [
+      { id: 'backlog', label: 'あとでやる', category: 'open', isFixed: false, isDefault: true, order: 0 },
+      { id: 'todo', label: 'やること', category: 'open', isFixed: true, isDefault: false, order: 1 },
+      { id: 'needs-review', label: 'チェック待ち', category: 'open', isFixed: false, isDefault: true, order: 2 },
+      { id: 'done', label: '完了！', category: 'closed', isFixed: true, isDefault: false, order: 3 },
+      { id: 'cancelled', label: 'キャンセル', category: 'closed', isFixed: true, isDefault: false, order: 4 },
+    ],
+    defaultStatusId: 'todo',
+  };
+}
+
+/** A workspace's statuses, read anew at each call. A damaged file gives the built-in ones, and stays as it is. */
+export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
+  ensureDefaultIconFiles(workspaceRoot);
+  const file = join(workspaceRoot, STATUS_CONFIG_FILE);
+  if (!existsSync(file)) return getDefaultStatusConfig();
+  let config: WorkspaceStatusConfig;
+  try {
+    config = readStatusFile(file);
+  } catch (error) {
+    console.error('[loadStatusConfig] Failed to parse config:', error);
+    return getDefaultStatusConfig();
+  }
+  if (!validateStatusConfig(config)) {
+    console.warn('[loadStatusConfig] Invalid config: missing required fixed statuses, returning defaults');
+    return getDefaultStatusConfig();
+  }
+  if (migrateStatusColors(config)) {
+    debug('[loadStatusConfig] Migrated old color format, writing back');
+    try {
+      saveStatusConfig(workspaceRoot, config);
+    } catch {
+      // Reported there. The statuses can be used all the same, and the next load tries again.
+    }
+  }
+  return config;
+}
+
+/** Replaces the workspace's statuses. A file that loading had to pass over is kept beside the new one. */
+export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusConfig): void {
+  const file = join(workspaceRoot, STATUS_CONFIG_FILE);
+  try {
+    keepDamagedFile(file, readUsableStatusFile);
+    writeJsonFileSync(file, config);
+  } catch (error) {
+    console.error('[saveStatusConfig] Failed to save config:', error);
+    throw error;
+  }
+}
+
+/** Whether the required statuses are there and fixed. */
+export function validateStatusConfig({ statuses }: WorkspaceStatusConfig): boolean {
+  return REQUIRED_FIXED_STATUS_IDS.every((id) => statuses.some((status) => status.id === id && status.isFixed));
+}
+
+/** In the order in which they are shown. */
+export function listStatuses(workspaceRoot: string): StatusConfig[] {
+  return loadStatusConfig(workspaceRoot).statuses.toSorted((a, b) => a.order - b.order);
+}
+
+// Whoever asks about many sessions loads the configuration once and gives it along.
+
+export function getStatus(
+  workspaceRoot: string,
+  statusId: string,
+  config = loadStatusConfig(workspaceRoot),
+): StatusConfig | null {
+  return config.statuses.find(({ id }) => id === statusId) ?? null;
+}
+
+export function isValidStatusId(workspaceRoot: string, statusId: string, config?: WorkspaceStatusConfig): boolean {
+  return getStatus(workspaceRoot, statusId, config) !== null;
+}
+
+export function getStatusCategory(
+  workspaceRoot: string,
+  statusId: string,
+  config?: WorkspaceStatusConfig,
+): StatusConfig['category'] | null {
+  return getStatus(workspaceRoot, statusId, config)?.category ?? null;
+}
+
+/** The status that a session is shown with: its own, or "todo" when it has none or the workspace no longer has it. */
+export function validateSessionStatus(
+  workspaceRoot: string,
+  statusId: string | undefined,
+  config?: WorkspaceStatusConfig,
+): string {
+  if (!statusId) return 'todo';
+  if (isValidStatusId(workspaceRoot, statusId, config)) return statusId;
+  console.warn(
+    `[validateSessionStatus] Invalid status '${statusId}' for workspace, falling back to 'todo'. The status may have been deleted.`,
+  );
+  return 'todo';
+}
+
+/** As much as this module relies on. Whether the statuses make sense is for the validator to say. */
+const statusFile = z.object({ statuses: z.array(z.object({ id: z.string(), label: z.string() })) });
+
+function readStatusFile(file: string): WorkspaceStatusConfig {
+  const content = readJsonFileSync(file);
+  if (!isStatusConfig(content)) throw new Error(`No list of statuses: ${file}`);
+  return content;
+}
+
+function isStatusConfig(content: unknown): content is WorkspaceStatusConfig {
+  return statusFile.safeParse(content).success;
+}
+
+function readUsableStatusFile(file: string): void {
+  if (!validateStatusConfig(readStatusFile(file))) throw new Error(`Missing required fixed statuses: ${file}`);
+}
