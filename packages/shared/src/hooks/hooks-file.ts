@@ -1,0 +1,109 @@
+import * as z from 'zod';
+
+// A workspace's hooks.json says, for each event, what runs when it happens.
+
+/** Raised by the application. */
+const APP_EVENTS = [
+  'LabelAdd',
+  'LabelRemove',
+  'LabelConfigChange',
+  'PermissionModeChange',
+  'FlagChange',
+  'SessionStatusChange',
+  'SchedulerTick',
+] as const;
+
+/** Raised by the Claude runtime during a turn. */
+export const AGENT_EVENTS = [
+  'PreToolUse',
+  'PostToolUse',
+  'PostToolUseFailure',
+  'Notification',
+  'UserPromptSubmit',
+  'SessionStart',
+  'SessionEnd',
+  'Stop',
+  'SubagentStart',
+  'SubagentStop',
+  'PreCompact',
+  'PermissionRequest',
+  'Setup',
+] as const;
+
+export type HookEvent = (typeof APP_EVENTS)[number] | (typeof AGENT_EVENTS)[number];
+
+/** Names that files may still use. */
+export const DEPRECATED_EVENT_ALIASES: ReadonlyMap<string, HookEvent> = new Map([
+  ['TodoStateChange', 'SessionStatusChange'],
+]);
+
+const HookDefinitionSchema = z.discriminatedUnion('type', [
+  z.object({
+    type: z.literal('command'),
+    command: z.string().min(1, 'Command cannot be empty'),
+    /** In milliseconds. */
+    timeout: z.number().positive().optional(),
+  }),
+  /** Begins a session. */
+  z.object({ type: z.literal('prompt'), prompt: z.string().min(1, 'Prompt cannot be empty') }),
+]);
+
+const HookMatcherSchema = z.object({
+  /** A regular expression. Without one, every event of that name matches. */
+  matcher: z.string().optional(),
+  cron: z.string().optional(),
+  timezone: z.string().optional(),
+  permissionMode: z.enum(['safe', 'ask', 'allow-all']).optional(),
+  /** Of the sessions that prompts begin. */
+  labels: z.array(z.string()).optional(),
+  enabled: z.boolean().optional(),
+  hooks: z.array(HookDefinitionSchema).min(1, 'At least one hook required'),
+});
+
+export const HooksConfigSchema = z.object({
+  version: z.number().optional(),
+  hooks: z.record(z.string(), z.array(HookMatcherSchema)).default({}),
+});
+
+export type HookDefinition = z.infer<typeof HookDefinitionSchema>;
+export type HookMatcher = z.infer<typeof HookMatcherSchema>;
+/** The file as a person writes it, with any event names. */
+export type HooksFile = z.infer<typeof HooksConfigSchema>;
+
+export interface HooksConfig {
+  version?: number;
+  hooks: Partial<Record<HookEvent, HookMatcher[]>>;
+}
+
+/** Checks the content of the file only as far as is needed to run it. */
+export function validateHooksConfig(
+  content: unknown,
+): { valid: true; errors: []; config: HooksConfig } | { valid: false; errors: string[]; config: null } {
+  const parsed = HooksConfigSchema.safeParse(content);
+  if (parsed.success) return { valid: true, errors: [], config: normalizeHooks(parsed.data) };
+  const errors = parsed.error.issues.map(({ path, message }) =>
+    path.length > 0 ? `${path.join('.')}: ${message}` : message,
+  );
+  return { valid: false, errors, config: null };
+}
+
+/** Puts the matchers under today's event names, and drops those under names that mean nothing. */
+export function normalizeHooks({ version, hooks }: HooksFile): HooksConfig {
+  const config: HooksConfig = { version, hooks: {} };
+  const unknownNames: string[] = [];
+  for (const [name, matchers] of Object.entries(hooks)) {
+    const event = findEvent(name);
+    if (!event) {
+      unknownNames.push(name);
+      continue;
+    }
+    if (event !== name) console.warn(`[hooks] Deprecated event name "${name}" — use "${event}" instead`);
+    config.hooks[event] = [...(config.hooks[event] ?? []), ...matchers];
+  }
+  if (unknownNames.length > 0) console.warn(`[hooks] Unknown event types ignored: ${unknownNames.join(', ')}`);
+  return config;
+}
+
+function findEvent(name: string): HookEvent | undefined {
+  return DEPRECATED_EVENT_ALIASES.get(name) ?? [...APP_EVENTS, ...AGENT_EVENTS].find((event) => event === name);
+}

@@ -1,0 +1,9 @@
+export {
+  AGENT_EVENTS,
+  validateHooksConfig,
+  type HookDefinition,
+  type HookEvent,
+  type HookMatcher,
+  type HooksConfig,
+} from './hooks-file.ts';
+export { validateHooks, validateHooksContent } from './validation.ts';

@@ -1,0 +1,62 @@
+import { isEntryName } from '../utils/index.ts';
+import { mergeRules, type MergedPermissionsConfig } from './merged-rules.ts';
+import {
+  getDefaultPermissionsPath,
+  getSourcePermissionsPath,
+  getWorkspacePermissionsPath,
+  loadPermissionsFile,
+} from './rules-file.ts';
+
+/** Says which rules files hold. */
+export interface PermissionsContext {
+  workspaceRootPath: string;
+  activeSourceSlugs?: string[];
+}
+
+interface CachedRules {
+  workspaceRootPath: string;
+  sourceSlugs: string[];
+  rules: MergedPermissionsConfig;
+}
+
+/** The merged rules of each context, until somebody says that one of their files has changed. */
+class PermissionsConfigCache {
+  readonly #merged = new Map<string, CachedRules>();
+
+  getMergedConfig({ workspaceRootPath, activeSourceSlugs }: PermissionsContext): MergedPermissionsConfig {
+    const sourceSlugs = [...new Set(activeSourceSlugs)].filter(isEntryName).toSorted();
+    const key = JSON.stringify([workspaceRootPath, sourceSlugs]);
+    const cached = this.#merged.get(key);
+    if (cached) return cached.rules;
+
+    const rules = mergeRules(workspaceRootPath, [
+      { file: loadPermissionsFile(getDefaultPermissionsPath()) },
+      { file: loadPermissionsFile(getWorkspacePermissionsPath(workspaceRootPath)) },
+      ...sourceSlugs.map((sourceSlug) => ({
+        file: loadPermissionsFile(getSourcePermissionsPath(workspaceRootPath, sourceSlug)),
+        sourceSlug,
+      })),
+    ]);
+    this.#merged.set(key, { workspaceRootPath, sourceSlugs, rules });
+    return rules;
+  }
+
+  invalidateDefaults(): void {
+    this.#merged.clear();
+  }
+
+  invalidateWorkspace(rootPath: string): void {
+    this.#forget(({ workspaceRootPath }) => workspaceRootPath === rootPath);
+  }
+
+  invalidateSource(rootPath: string, slug: string): void {
+    this.#forget(({ workspaceRootPath, sourceSlugs }) => workspaceRootPath === rootPath && sourceSlugs.includes(slug));
+  }
+
+  #forget(isConcerned: (cached: CachedRules) => boolean): void {
+    for (const [key, cached] of this.#merged) if (isConcerned(cached)) this.#merged.delete(key);
+  }
+}
+
+/** The one of the process: the configuration watcher keeps it up to date. */
+export const permissionsConfigCache = new PermissionsConfigCache();

@@ -1,0 +1,18 @@
+export { permissionsConfigCache, type PermissionsContext } from './cache.ts';
+export { ensureDefaultPermissions } from './installation.ts';
+export { isApiEndpointAllowed, SAFE_MODE_CONFIG, type MergedPermissionsConfig } from './merged-rules.ts';
+export {
+  getAppPermissionsDir,
+  getDefaultPermissionsPath,
+  getSourcePermissionsPath,
+  getWorkspacePermissionsPath,
+} from './rules-file.ts';
+export {
+  isValidPermissionsFile,
+  validateAllPermissions,
+  validateDefaultPermissions,
+  validatePermissionsContent,
+  validatePermissionsFile,
+  validateSourcePermissions,
+  validateWorkspacePermissions,
+} from './validation.ts';

@@ -1,0 +1,78 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { PermissionPattern, PermissionsConfigFile } from '@zorva-agent/core';
+import { getBundledAssetsDir } from '../directories/index.ts';
+import { atomicWriteFileSync, debug, keepDamagedFile, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { getAppPermissionsDir, getDefaultPermissionsPath, patternOf, PermissionsConfigSchema } from './rules-file.ts';
+import { isValidPermissionsFile } from './validation.ts';
+
+let isEnsured = false;
+
+/**
+ * Puts the built-in rules in the configuration folder, once in the life of the process. A file that is there already
+ * gets what is new since its version.
+ */
+export function ensureDefaultPermissions(): void {
+  if (isEnsured) return;
+  isEnsured = true;
+  mkdirSync(getAppPermissionsDir(), { recursive: true });
+  const assets = getBundledAssetsDir('permissions');
+  if (!assets) return;
+  try {
+    installRules(join(assets, 'default.json'), getDefaultPermissionsPath());
+  } catch (error) {
+    debug('[Permissions] Migration error:', error);
+  }
+}
+
+function installRules(bundledFile: string, file: string): void {
+  const bundledText = readFileSync(bundledFile);
+  keepDamagedFile(file, () => {
+    if (!isValidPermissionsFile(file)) throw new Error('Some of its rules cannot be used');
+  });
+  if (!existsSync(file)) {
+    atomicWriteFileSync(file, bundledText, { flush: true });
+    return debug('[Permissions] Installed default.json');
+  }
+  const installed = readRulesFile(file);
+  const bundled = readRulesFile(bundledFile);
+  if (versionOf(bundled) <= versionOf(installed)) {
+    return debug(`[Permissions] Already up to date: ${versionOf(installed)}`);
+  }
+  writeJsonFileSync(file, migratePermissions(installed, bundled));
+  debug(`[Permissions] Migrated from ${versionOf(installed)} to ${versionOf(bundled)}`);
+}
+
+/** The installed rules, followed by the built-in ones that they lack. All else that the file holds stays. */
+function migratePermissions(installed: PermissionsConfigFile, bundled: PermissionsConfigFile): PermissionsConfigFile {
+  const newBash = findNewEntries(installed.allowedBashPatterns, bundled.allowedBashPatterns);
+  const newMcp = findNewEntries(installed.allowedMcpPatterns, bundled.allowedMcpPatterns);
+  debug(`[Permissions] Adding ${newBash.length} new bash patterns, ${newMcp.length} new MCP patterns`);
+  return {
+    ...installed,
+    version: bundled.version,
+    allowedBashPatterns: [...(installed.allowedBashPatterns ?? []), ...newBash],
+    allowedMcpPatterns: [...(installed.allowedMcpPatterns ?? []), ...newMcp],
+  };
+}
+
+function findNewEntries(installed: PermissionPattern[] = [], bundled: PermissionPattern[] = []): PermissionPattern[] {
+  const known = new Set(installed.map(patternOf));
+  return bundled.filter((entry) => !known.has(patternOf(entry)));
+}
+
+/** Versions are ISO dates: they sort as texts. */
+function versionOf({ version }: PermissionsConfigFile): string {
+  return version || '2000-01-01';
+}
+
+/** As it stands, with the keys that the schema does not know. */
+function readRulesFile(file: string): PermissionsConfigFile {
+  const content = readJsonFileSync(file);
+  if (!isRulesFile(content)) throw new Error(`Not a file of permission rules: ${file}`);
+  return content;
+}
+
+function isRulesFile(content: unknown): content is PermissionsConfigFile {
+  return PermissionsConfigSchema.safeParse(content).success;
+}

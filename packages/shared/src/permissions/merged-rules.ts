@@ -1,0 +1,98 @@
+import { join } from 'node:path';
+import type { ApiEndpointRule, PermissionsConfigFile } from '@zorva-agent/core';
+import { DOCS_DIR } from '../docs/index.ts';
+import { debug } from '../utils/index.ts';
+import { getDefaultPermissionsPath, getWorkspacePermissionsPath, patternOf, validateRegex } from './rules-file.ts';
+
+/** What Explore mode lets through. One record serves many callers, who only read it. */
+export interface MergedPermissionsConfig {
+  readonly blockedTools: ReadonlySet<string>;
+  readonly readOnlyBashPatterns: readonly { regex: RegExp; source: string; comment?: string }[];
+  readonly readOnlyMcpPatterns: readonly RegExp[];
+  readonly allowedApiEndpoints: readonly { method: ApiEndpointRule['method']; pathPattern: RegExp }[];
+  readonly allowedWritePaths: readonly string[];
+  /** The mode's name and key in the texts that refuse a call. */
+  readonly displayName: string;
+  readonly shortcutHint: string;
+  /** Where a person adds a rule, and reads how. */
+  readonly permissionPaths?: { workspacePath: string; appDefaultPath: string; docsPath: string };
+}
+
+/** Explore mode without any rules file. */
+export const SAFE_MODE_CONFIG: MergedPermissionsConfig = {
+  blockedTools: new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit']),
+  readOnlyBashPatterns: [],
+  readOnlyMcpPatterns: [],
+  allowedApiEndpoints: [],
+  allowedWritePaths: [],
+  displayName: 'Safe Mode',
+  shortcutHint: 'SHIFT+TAB',
+};
+
+interface RulesFile {
+  file: PermissionsConfigFile | null;
+  /** Of a source's file. */
+  sourceSlug?: string;
+}
+
+/** Every file adds to those before it; none takes anything back. */
+export function mergeRules(workspaceRootPath: string, files: RulesFile[]): MergedPermissionsConfig {
+  const all = files.map(({ file, sourceSlug }) => compileRules(file ?? {}, sourceSlug));
+  return {
+    ...SAFE_MODE_CONFIG,
+    blockedTools: new Set([...SAFE_MODE_CONFIG.blockedTools, ...all.flatMap((rules) => rules.blockedTools)]),
+    readOnlyBashPatterns: all.flatMap((rules) => rules.readOnlyBashPatterns),
+    readOnlyMcpPatterns: all.flatMap((rules) => rules.readOnlyMcpPatterns),
+    allowedApiEndpoints: all.flatMap((rules) => rules.allowedApiEndpoints),
+    allowedWritePaths: all.flatMap((rules) => rules.allowedWritePaths),
+    permissionPaths: {
+      workspacePath: getWorkspacePermissionsPath(workspaceRootPath),
+      appDefaultPath: getDefaultPermissionsPath(),
+      docsPath: join(DOCS_DIR, 'permissions.md'),
+    },
+  };
+}
+
+/** Whether an API call may pass. Reading always may. */
+export function isApiEndpointAllowed(method: string, path: string, rules: MergedPermissionsConfig): boolean {
+  const upperMethod = method.toUpperCase();
+  return (
+    upperMethod === 'GET' ||
+    rules.allowedApiEndpoints.some((rule) => rule.method === upperMethod && rule.pathPattern.test(path))
+  );
+}
+
+function compileRules(file: PermissionsConfigFile, sourceSlug?: string) {
+  return {
+    blockedTools: (file.blockedTools ?? []).map(patternOf),
+    readOnlyBashPatterns: (file.allowedBashPatterns ?? []).flatMap((entry) =>
+      compile('bash pattern', patternOf(entry)).map((regex) => ({
+        regex,
+        source: patternOf(entry),
+        comment: typeof entry === 'string' ? undefined : entry.comment,
+      })),
+    ),
+    readOnlyMcpPatterns: (file.allowedMcpPatterns ?? [])
+      .flatMap((entry) => compile('MCP pattern', patternOf(entry)))
+      .map((regex) => (sourceSlug === undefined ? regex : scopeToSource(regex, sourceSlug))),
+    allowedApiEndpoints: (file.allowedApiEndpoints ?? []).flatMap(({ method, path }) =>
+      compile('API endpoint path pattern', path).map((pathPattern) => ({ method, pathPattern })),
+    ),
+    allowedWritePaths: (file.allowedWritePaths ?? []).map(patternOf),
+  };
+}
+
+/** The expression, or none: a pattern that cannot be used costs only itself. */
+function compile(kind: string, pattern: string): RegExp[] {
+  // An empty expression is found in everything, and would allow it all.
+  const regex = pattern.trim() === '' ? null : validateRegex(pattern);
+  if (regex) return [regex];
+  debug(`[Permissions] Invalid ${kind}, skipping: ${pattern}`);
+  return [];
+}
+
+/** A source's "list|get" allows tools of that source only. */
+function scopeToSource(pattern: RegExp, slug: string): RegExp {
+  const literalSlug = slug.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&');
+  return new RegExp(`^mcp__${literalSlug}__.*(?:${pattern.source})`);
+}

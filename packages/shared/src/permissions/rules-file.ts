@@ -1,0 +1,67 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { PermissionPattern, PermissionsConfigFile } from '@zorva-agent/core';
+import * as z from 'zod';
+import { CONFIG_DIR } from '../directories/index.ts';
+import { debug, isEntryName, readJsonFileSync } from '../utils/index.ts';
+
+// What Explore mode lets through stands in files: one of the application, one of each workspace, one of each source.
+
+export function getAppPermissionsDir(): string {
+  return join(CONFIG_DIR, 'permissions');
+}
+
+export function getDefaultPermissionsPath(): string {
+  return join(getAppPermissionsDir(), 'default.json');
+}
+
+export function getWorkspacePermissionsPath(workspaceRootPath: string): string {
+  return join(workspaceRootPath, 'permissions.json');
+}
+
+/** Fails for a slug that leads out of the folder of sources. */
+export function getSourcePermissionsPath(workspaceRootPath: string, sourceSlug: string): string {
+  if (!isEntryName(sourceSlug)) throw new Error(`Not the name of a source: ${sourceSlug}`);
+  return join(workspaceRootPath, 'sources', sourceSlug, 'permissions.json');
+}
+
+const PatternSchema = z.union([z.string(), z.object({ pattern: z.string(), comment: z.string().optional() })]);
+
+const ApiEndpointRuleSchema = z.object({
+  method: z.enum(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']),
+  path: z.string(),
+  comment: z.string().optional(),
+});
+
+export const PermissionsConfigSchema: z.ZodType<PermissionsConfigFile> = z.object({
+  version: z.string().optional(),
+  allowedBashPatterns: z.array(PatternSchema).optional(),
+  allowedMcpPatterns: z.array(PatternSchema).optional(),
+  allowedApiEndpoints: z.array(ApiEndpointRuleSchema).optional(),
+  allowedWritePaths: z.array(PatternSchema).optional(),
+  blockedTools: z.array(PatternSchema).optional(),
+});
+
+/** The rules of a file that holds some. One that is damaged counts as missing, and the log says why. */
+export function loadPermissionsFile(path: string): PermissionsConfigFile | null {
+  if (!existsSync(path)) return null;
+  try {
+    return PermissionsConfigSchema.parse(readJsonFileSync(path));
+  } catch (error) {
+    debug(`[Permissions] ${path} cannot be used:`, error);
+    return null;
+  }
+}
+
+export function patternOf(entry: PermissionPattern): string {
+  return typeof entry === 'string' ? entry : entry.pattern;
+}
+
+/** The compiled expression, or null. */
+export function validateRegex(pattern: string): RegExp | null {
+  try {
+    return new RegExp(pattern);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,2 @@
+export { ensureToolIcons, getToolIconsDir } from './folder.ts';
+export { validateToolIcons, validateToolIconsContent } from './validation.ts';
