@@ -1,0 +1,57 @@
+import type { SkillMetadata } from '@zorva-agent/core';
+import * as z from 'zod';
+import { validateIconValue } from '../icons/index.ts';
+import { debug } from '../utils/index.ts';
+import { splitFrontMatter } from './front-matter.ts';
+
+const texts = z.array(z.string()).optional();
+
+/** The front matter of a skill's file. Fields that are not listed may hold anything. */
+export const SkillMetadataSchema = z.looseObject({
+  name: z.string().min(1, "Add a 'name' field with a human-readable title (e.g., 'Git Commit Helper')"),
+  description: z
+    .string()
+    .min(1, "Add a 'description' field explaining what this skill does and when to use it (1-2 sentences)"),
+  globs: texts,
+  alwaysAllow: texts,
+});
+
+/** A list that is none must not hide the skill. */
+const loadedSchema = SkillMetadataSchema.extend({ globs: texts.catch(undefined), alwaysAllow: texts.catch(undefined) });
+
+/** Null for a text without a name and a description in its front matter. */
+export function parseSkillFile(text: string): { metadata: SkillMetadata; body: string } | null {
+  try {
+    const { data, body } = splitFrontMatter(text);
+    const { name, description, globs, alwaysAllow, icon, requiredSources } = loadedSchema.parse(data);
+    const metadata = {
+      name,
+      description,
+      globs,
+      alwaysAllow,
+      icon: validateIconValue(icon, 'Skills'),
+      requiredSources: normalizeRequiredSources(requiredSources),
+    };
+    return { metadata, body };
+  } catch (error) {
+    debug('[skills] Not a skill file:', error);
+    return null;
+  }
+}
+
+export function formatSkillFile(
+  metadata: Pick<SkillMetadata, 'name' | 'description' | 'icon'>,
+  content: string,
+): string {
+  const { name, description, icon } = metadata;
+  // A JSON text is YAML too, and takes any character.
+  const fields = Object.entries({ name, description, ...(icon && { icon }) });
+  return ['---', ...fields.map(([key, value]) => `${key}: ${JSON.stringify(value)}`), '---', '', content].join('\n');
+}
+
+/** The slugs in what a person wrote: a list, or a single one. */
+export function normalizeRequiredSources(value: unknown): string[] | undefined {
+  const entries: unknown[] = Array.isArray(value) ? value : [value];
+  const slugs = entries.flatMap((entry) => (typeof entry === 'string' && entry.trim()) || []);
+  return slugs.length > 0 ? [...new Set(slugs)] : undefined;
+}

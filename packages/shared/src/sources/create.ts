@@ -1,0 +1,75 @@
+import { randomUUID } from 'node:crypto';
+import type { ApiSourceConfig, FolderSourceConfig, LocalSourceConfig, McpSourceConfig } from '@zorva-agent/core';
+import { deriveServiceUrl, downloadIcon, getHighQualityLogoUrl, isIconUrl, validateIconValue } from '../icons/index.ts';
+import { firstFreeName, isFolder, toSlug } from '../utils/index.ts';
+import { saveSourceGuide } from './guide.ts';
+import { downloadSourceIcon } from './icon.ts';
+import { getSourcePath } from './layout.ts';
+import { assertSourceConfig, loadSourceConfig, saveSourceConfig } from './storage.ts';
+
+export interface CreateSourceInput {
+  name: string;
+  provider: string;
+  type: FolderSourceConfig['type'];
+  enabled?: boolean;
+  mcp?: McpSourceConfig;
+  api?: ApiSourceConfig;
+  local?: LocalSourceConfig;
+  icon?: string;
+}
+
+/** Fails when the block of the source's type is missing or not valid. An icon that cannot be had is no failure. */
+export async function createSource(workspaceRoot: string, input: CreateSourceInput): Promise<FolderSourceConfig> {
+  const { name, provider, type, enabled = true } = input;
+  const slug = generateSourceSlug(workspaceRoot, name);
+  const icon = validateIconValue(input.icon, 'Sources');
+  const now = Date.now();
+  const config: unknown = {
+    id: `${slug}_${randomUUID().slice(0, 8)}`,
+    name,
+    slug,
+    enabled,
+    provider,
+    type,
+    createdAt: now,
+    updatedAt: now,
+    [type]: input[type],
+    ...(icon && { icon }),
+  };
+  assertSourceConfig(config);
+  saveSourceConfig(workspaceRoot, config);
+  // Before the icon is fetched: meanwhile an agent may write its own guide, or somebody delete the source.
+  saveSourceGuide(workspaceRoot, slug, { raw: guideTemplate(name) });
+  await fetchIcon(workspaceRoot, config);
+  return loadSourceConfig(workspaceRoot, slug) ?? config;
+}
+
+/** A folder name for a new source. */
+export function generateSourceSlug(workspaceRoot: string, name: string): string {
+  return firstFreeName(toSlug(name, 50) || 'source', (slug) => isFolder(getSourcePath(workspaceRoot, slug)));
+}
+
+/** Downloads the source's icon, or without one its service's logo. */
+async function fetchIcon(workspaceRoot: string, config: FolderSourceConfig): Promise<void> {
+  const { id, slug, icon, provider } = config;
+  if (icon) {
+    if (isIconUrl(icon)) await downloadSourceIcon(workspaceRoot, slug, icon);
+    return;
+  }
+  const serviceUrl = deriveServiceUrl(config);
+  const logo = serviceUrl && (await getHighQualityLogoUrl(serviceUrl, provider));
+  if (!logo || !(await downloadIcon(getSourcePath(workspaceRoot, slug), logo, `createSource:${slug}`))) return;
+  const current = loadSourceConfig(workspaceRoot, slug);
+  if (current?.id === id && !current.icon) saveSourceConfig(workspaceRoot, { ...current, icon: logo });
+}
+
+const guideTemplate = (name: string) => `# ${name}
+
+## Guidelines
+
+(Add usage guidelines here)
+
+## Context
+
+(Add context about this source)
+`;

@@ -1,0 +1,17 @@
+import { downloadIcon, findIconFile, needsIconDownload } from '../icons/index.ts';
+import { isEntryName } from '../utils/index.ts';
+import { getSourcePath } from './layout.ts';
+
+export function findSourceIcon(workspaceRoot: string, slug: string): string | undefined {
+  return isEntryName(slug) ? findIconFile(getSourcePath(workspaceRoot, slug)) : undefined;
+}
+
+/** Answers the file, or null when that failed. */
+export function downloadSourceIcon(workspaceRoot: string, slug: string, url: string): Promise<string | null> {
+  return downloadIcon(getSourcePath(workspaceRoot, slug), url, 'Sources');
+}
+
+/** Whether the configuration names an image that is not in the source's folder yet. */
+export function sourceNeedsIconDownload(workspaceRoot: string, slug: string, { icon }: { icon?: string }): boolean {
+  return needsIconDownload(icon, findSourceIcon(workspaceRoot, slug));
+}

@@ -1,0 +1,25 @@
+export { createSource, generateSourceSlug, type CreateSourceInput } from './create.ts';
+export { loadSourceGuide, parseGuideMarkdown, saveSourceGuide } from './guide.ts';
+export { downloadSourceIcon, findSourceIcon, sourceNeedsIconDownload } from './icon.ts';
+export { ensureSourcesDir, getSourcePath } from './layout.ts';
+export {
+  ApiSourceConfigSchema,
+  FolderSourceConfigSchema,
+  LocalSourceConfigSchema,
+  McpSourceConfigSchema,
+  SourceCardDefinitionSchema,
+} from './schema.ts';
+export {
+  deleteSource,
+  getEnabledSources,
+  getSourcesBySlugs,
+  isSourceUsable,
+  loadAllSources,
+  loadSource,
+  loadSourceConfig,
+  loadWorkspaceSources,
+  markSourceAuthenticated,
+  saveSourceConfig,
+  sourceExists,
+} from './storage.ts';
+export { validateAllSources, validateSource, validateSourceConfig, validateSourceConfigContent } from './validators.ts';

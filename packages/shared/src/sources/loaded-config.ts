@@ -1,0 +1,42 @@
+import type { FolderSourceConfig } from '@zorva-agent/core';
+import type * as z from 'zod';
+import { ApiSignInSchema, LoadedSourceConfigSchema } from './schema.ts';
+
+type Fields = Record<string, unknown>;
+
+/**
+ * What a person may have written by hand, as a source that can be used; null when it does not say what to connect to.
+ * A fault in anything else must not hide the source: that field is left out, or has a default.
+ */
+export function toSourceConfig(written: unknown, folderName: string): FolderSourceConfig | null {
+  if (!isRecord(written)) return null;
+  const { mcp, api } = written;
+  const config = {
+    id: folderName,
+    name: folderName,
+    // With another slug, the next save and the search for credentials would end at another source.
+    slug: folderName,
+    enabled: false,
+    provider: 'custom',
+    ...withoutFaults(LoadedSourceConfigSchema, {
+      ...written,
+      slug: folderName,
+      ...(isRecord(mcp) && mcp.transport !== 'stdio' && { mcp: { authType: 'none', ...mcp } }),
+      ...(isRecord(api) && { api: { authType: 'none', ...withoutFaults(ApiSignInSchema, api) } }),
+    }),
+  };
+  return isSourceConfig(config) ? config : null;
+}
+
+function isSourceConfig(value: unknown): value is FolderSourceConfig {
+  return LoadedSourceConfigSchema.safeParse(value).success;
+}
+
+function withoutFaults(schema: z.ZodType, fields: Fields): Fields {
+  const faults = new Set(schema.safeParse(fields).error?.issues.map(({ path }) => path[0]));
+  return Object.fromEntries(Object.entries(fields).filter(([name]) => !faults.has(name)));
+}
+
+function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null;
+}

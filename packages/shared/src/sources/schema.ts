@@ -1,0 +1,111 @@
+import type { ApiSourceConfig, LocalSourceConfig, SourceCardDefinition } from '@zorva-agent/core';
+import * as z from 'zod';
+import { EntityColorSchema } from '../colors/schema.ts';
+
+// A source's configuration file. Fields that are not listed may hold anything, and stay.
+
+const text = z.string().min(1);
+const texts = z.array(z.string());
+const textMap = z.record(z.string(), z.string());
+const time = z.int().min(0);
+const webAddress = z.url({ protocol: /^https?$/ });
+
+export const McpSourceConfigSchema = z
+  .looseObject({
+    transport: z.enum(['http', 'sse', 'stdio']).optional(),
+    url: webAddress.optional(),
+    authType: z.enum(['oauth', 'bearer', 'none']).optional(),
+    clientId: z.string().optional(),
+    command: z.string().optional(),
+    args: texts.optional(),
+    env: textMap.optional(),
+  })
+  .refine(
+    ({ transport, url, authType, command }) => (transport === 'stdio' ? command : url && authType),
+    'MCP config requires either (url + authType) for HTTP/SSE or (command) for stdio transport',
+  );
+
+/** What of an API matters only for signing in and for testing the connection. */
+export const ApiSignInSchema = z.looseObject({
+  testEndpoint: z
+    .looseObject({
+      method: z.enum(['GET', 'POST']),
+      path: z.string(),
+      body: z.record(z.string(), z.unknown()).optional(),
+      headers: textMap.optional(),
+    })
+    .optional(),
+  googleService: z.enum(['gmail', 'calendar', 'drive', 'docs', 'sheets']).optional(),
+  googleScopes: texts.optional(),
+  googleOAuthClientId: z.string().optional(),
+  googleOAuthClientSecret: z.string().optional(),
+  slackService: z.enum(['messaging', 'channels', 'users', 'files', 'full']).optional(),
+  slackUserScopes: texts.optional(),
+  microsoftService: z.enum(['outlook', 'microsoft-calendar', 'onedrive', 'teams', 'sharepoint']).optional(),
+  microsoftScopes: texts.optional(),
+});
+
+export const ApiSourceConfigSchema: z.ZodType<ApiSourceConfig> = ApiSignInSchema.extend({
+  baseUrl: webAddress,
+  authType: z.enum(['bearer', 'header', 'query', 'basic', 'none']),
+  headerName: z.string().optional(),
+  headerNames: texts.optional(),
+  queryParam: z.string().optional(),
+  authScheme: z.string().optional(),
+  defaultHeaders: textMap.optional(),
+});
+
+export const LocalSourceConfigSchema: z.ZodType<LocalSourceConfig> = z.looseObject({
+  path: text,
+  format: z.string().optional(),
+});
+
+export const SourceCardDefinitionSchema: z.ZodType<SourceCardDefinition> = z.looseObject({
+  type: text,
+  label: text,
+  icon: text,
+  actions: z.array(
+    z.looseObject({
+      label: text,
+      variant: z.enum(['primary', 'secondary']),
+      handler: z.discriminatedUnion('type', [
+        z.looseObject({ type: z.literal('api'), method: z.string(), path: z.string() }),
+        z.looseObject({ type: z.literal('mcp'), tool: z.string() }),
+        z.looseObject({ type: z.literal('copy') }),
+        z.looseObject({ type: z.literal('open'), urlTemplate: z.string() }),
+      ]),
+    }),
+  ),
+});
+
+/** Loading takes any folder's name as the slug; only what is written has to keep the rule. */
+const sourceConfigSchema = (slug: z.ZodString) =>
+  z
+    .looseObject({
+      id: text,
+      name: text,
+      slug,
+      enabled: z.boolean(),
+      provider: text,
+      type: z.enum(['mcp', 'api', 'local']),
+      mcp: McpSourceConfigSchema.optional(),
+      api: ApiSourceConfigSchema.optional(),
+      local: LocalSourceConfigSchema.optional(),
+      icon: z.string().optional(),
+      tagline: z.string().optional(),
+      brand: z.looseObject({ color: EntityColorSchema.optional() }).optional(),
+      cards: z.array(SourceCardDefinitionSchema).optional(),
+      isAuthenticated: z.boolean().optional(),
+      connectionStatus: z.enum(['connected', 'needs_auth', 'failed', 'untested', 'local_disabled']).optional(),
+      connectionError: z.string().optional(),
+      lastTestedAt: time.optional(),
+      createdAt: time.optional(),
+      updatedAt: time.optional(),
+    })
+    .refine((config) => config[config.type], 'Config must include type-specific configuration (mcp, api, or local)');
+
+export const LoadedSourceConfigSchema = sourceConfigSchema(z.string());
+
+export const FolderSourceConfigSchema = sourceConfigSchema(
+  z.string().regex(/^[a-z0-9-]+$/, 'Slug must be lowercase alphanumeric with hyphens'),
+);

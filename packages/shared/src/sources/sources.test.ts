@@ -1,0 +1,263 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { FolderSourceConfig } from '@zorva-agent/core';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  createSource,
+  deleteSource,
+  generateSourceSlug,
+  isSourceUsable,
+  loadSource,
+  loadSourceConfig,
+  loadWorkspaceSources,
+  markSourceAuthenticated,
+  parseGuideMarkdown,
+  saveSourceConfig,
+  validateAllSources,
+  validateSource,
+  validateSourceConfig,
+} from './index.ts';
+
+let workspace: string;
+
+beforeEach(() => {
+  workspace = mkdtempSync(join(homedir(), 'workspace-'));
+});
+
+afterEach(() => vi.restoreAllMocks());
+
+const fileOf = (slug: string) => join(workspace, 'sources', slug, 'config.json');
+
+function write(slug: string, config: unknown): void {
+  mkdirSync(dirname(fileOf(slug)), { recursive: true });
+  writeFileSync(fileOf(slug), JSON.stringify(config));
+}
+
+const read = (slug: string): unknown => JSON.parse(readFileSync(fileOf(slug), 'utf8'));
+
+const linear: FolderSourceConfig = {
+  id: 'linear_1',
+  name: 'Linear',
+  slug: 'linear',
+  enabled: true,
+  provider: 'linear',
+  type: 'mcp',
+  mcp: { url: 'https://mcp.linear.app', authType: 'oauth' },
+};
+
+describe('loading what a person has written', () => {
+  const mine = { ...linear, slug: 'mine' };
+  const api = { baseUrl: 'https://api.example.com', authType: 'bearer' };
+
+  test.each([
+    [
+      'no more than where it is',
+      { type: 'mcp', mcp: { url: 'http://localhost:3000' } },
+      {
+        id: 'mine',
+        name: 'mine',
+        slug: 'mine',
+        enabled: false,
+        provider: 'custom',
+        type: 'mcp',
+        mcp: { url: 'http://localhost:3000', authType: 'none' },
+      },
+    ],
+    ['faults in what it works without', { ...mine, name: '', cards: 'none', api: {} }, { ...mine, name: 'mine' }],
+    [
+      'faults in what only signing in needs',
+      { ...mine, type: 'api', api: { ...api, slackService: 'all', testEndpoint: '/me' } },
+      { ...mine, type: 'api', api },
+    ],
+    ["another source's slug", linear, mine],
+    ['fields of others', { ...mine, note: { by: 'me' } }, { ...mine, note: { by: 'me' } }],
+  ])('%s', (_, written, expected) => {
+    write('mine', written);
+    expect(loadSource(workspace, 'mine')?.config).toEqual(expected);
+  });
+
+  test.each([
+    ['no block of its type', { ...mine, type: 'api' }],
+    ['no program to start', { ...mine, mcp: { transport: 'stdio', args: ['x'] } }],
+    ['an environment that cannot be given', { ...mine, mcp: { transport: 'stdio', command: 'x', env: { A: {} } } }],
+    ['no record', 'linear'],
+  ])('%s: no source', (_, written) => {
+    write('mine', written);
+    expect(loadSource(workspace, 'mine')).toBeNull();
+    expect(loadWorkspaceSources(workspace)).toEqual([]);
+  });
+});
+
+describe('saving', () => {
+  test('changes only the fields that are meant, in the folder that was loaded', () => {
+    write('linear', linear);
+    write('copy', { ...linear, note: 1, connectionError: 'Expired', mcp: { ...linear.mcp, note: 2 } });
+    expect(markSourceAuthenticated(workspace, 'copy')).toBe(true);
+    expect(read('linear')).toEqual(linear);
+    expect(read('copy')).toEqual({
+      ...linear,
+      slug: 'copy',
+      note: 1,
+      mcp: { ...linear.mcp, note: 2 },
+      isAuthenticated: true,
+      connectionStatus: 'connected',
+      updatedAt: expect.any(Number),
+    });
+    expect(markSourceAuthenticated(workspace, 'missing')).toBe(false);
+  });
+
+  test('keeps a faulty file whose faults loading has left out', () => {
+    const written = { ...linear, cards: [{ label: 'Long work, one slip' }] };
+    write('linear', written);
+    markSourceAuthenticated(workspace, 'linear');
+    expect(validateSourceConfig(read('linear')).valid).toBe(true);
+    const kept = readdirSync(dirname(fileOf('linear'))).find((name) => name.startsWith('config.json.broken-'));
+    expect(JSON.parse(readFileSync(join(dirname(fileOf('linear')), kept ?? ''), 'utf8'))).toEqual(written);
+  });
+
+  test('writes nothing when the configuration is not valid', () => {
+    const invalid = { ...linear, slug: '../linear' };
+    expect(() => saveSourceConfig(workspace, invalid)).toThrow('Invalid source config: slug: Slug must be');
+    expect(readdirSync(workspace)).toEqual([]);
+  });
+
+  test('a path under the home folder moves with it', () => {
+    const path = join(homedir(), 'notes');
+    const { mcp: _, ...rest } = { ...linear, slug: 'notes' };
+    saveSourceConfig(workspace, { ...rest, type: 'local', local: { path } });
+    expect(read('notes')).toMatchObject({ local: { path: '~/notes' } });
+    expect(loadSourceConfig(workspace, 'notes')).toMatchObject({ local: { path } });
+    expect(statSync(fileOf('notes')).mode & 0o777).toBe(0o600);
+  });
+});
+
+test('a name that leads elsewhere is no source, and deletes nothing', () => {
+  write('linear', linear);
+  writeFileSync(join(workspace, 'config.json'), JSON.stringify(linear));
+  for (const slug of ['', '.', '..', 'linear/..', 'linear/../..']) {
+    expect(loadSource(workspace, slug), slug).toBeNull();
+    expect(validateSource(workspace, slug).errors[0]?.message).toBe(`Source folder '${slug}' does not exist`);
+    deleteSource(workspace, slug);
+  }
+  expect(existsSync(fileOf('linear'))).toBe(true);
+  deleteSource(workspace, 'linear');
+  expect(readdirSync(join(workspace, 'sources'))).toEqual([]);
+});
+
+test.each([
+  ['signed in', { isAuthenticated: true }, true],
+  ['not signed in', {}, false],
+  ['disabled', { isAuthenticated: true, enabled: false }, false],
+  ['without sign-in', { mcp: { url: 'https://mcp.linear.app', authType: 'none' } }, true],
+  ['a program', { mcp: { transport: 'stdio', command: 'x' } }, true],
+  ['a folder', { type: 'local', local: { path: '/' } }, true],
+  ['an API with a key', { type: 'api', api: { baseUrl: 'https://api.example.com', authType: 'header' } }, false],
+])('whether a source can be used: %s', (_, fields, expected) => {
+  write('linear', { ...linear, ...fields });
+  expect(loadWorkspaceSources(workspace).map(isSourceUsable)).toEqual([expected]);
+});
+
+test('a new slug is free', () => {
+  write('linear', linear);
+  write('linear-2', linear);
+  writeFileSync(join(workspace, 'sources', 'notion'), '');
+  const slugs = ['Linear', 'Notion', 'Google Calendar (Work)', '社内資料', 'a'.repeat(60)];
+  expect(slugs.map((name) => generateSourceSlug(workspace, name))).toEqual([
+    'linear-3',
+    'notion',
+    'google-calendar-work',
+    'source',
+    'a'.repeat(50),
+  ]);
+});
+
+describe('a new source', () => {
+  const input = { name: 'Linear', provider: 'custom', type: 'mcp', mcp: linear.mcp } as const;
+
+  /** Stands in for the web: every address is an image. `meanwhile` runs before it comes. */
+  function answerImages(meanwhile: () => void): void {
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, request) => {
+      if (request?.method !== 'HEAD') meanwhile();
+      return new Response('<svg/>', { headers: { 'content-type': 'image/svg+xml' } });
+    });
+  }
+
+  test('gets its logo, and keeps what others write while it comes', async () => {
+    answerImages(() => {
+      write('linear', { ...loadSourceConfig(workspace, 'linear'), tagline: 'Issues' });
+      writeFileSync(join(workspace, 'sources', 'linear', 'guide.md'), 'Ask first.');
+    });
+    const config = await createSource(workspace, { ...input, icon: './icon.svg' });
+    expect(config).toMatchObject({ slug: 'linear', tagline: 'Issues', icon: expect.stringMatching('^https://') });
+    expect(read('linear')).toEqual(config);
+    expect(loadSource(workspace, 'linear')).toMatchObject({
+      guide: { raw: 'Ask first.' },
+      iconPath: join(workspace, 'sources', 'linear', 'icon.svg'),
+    });
+  });
+
+  test('stays deleted when it was deleted meanwhile', async () => {
+    answerImages(() => deleteSource(workspace, 'linear'));
+    await createSource(workspace, input);
+    await createSource(workspace, { ...input, icon: 'https://example.com/icon.svg' });
+    expect(readdirSync(join(workspace, 'sources'))).toEqual([]);
+  });
+
+  test('without what to connect to fails, and leaves nothing', async () => {
+    const message = 'Invalid source config: root: Config must include type-specific configuration';
+    await expect(createSource(workspace, { ...input, type: 'api' })).rejects.toThrow(message);
+    expect(readdirSync(workspace)).toEqual([]);
+  });
+});
+
+test('the sections of a guide', () => {
+  const raw = `# Linear
+## Scope
+Issues
+
+### Not here
+Billing
+## api notes
+Old
+## Elsewhere
+x
+## Cache
+\`\`\`json
+{ "teams": [1] }
+\`\`\`
+## API Notes
+New`;
+  const cache = { teams: [1] };
+  expect(parseGuideMarkdown(raw)).toEqual({ raw, scope: 'Issues\n\n### Not here\nBilling', apiNotes: 'New', cache });
+  expect(parseGuideMarkdown('## Cache\n```json\n{\n```').cache).toBeUndefined();
+});
+
+describe('validation', () => {
+  const places = (config: unknown) => validateSourceConfig(config).errors.map(({ path }) => path);
+
+  test.each([
+    ['a good one', linear, []],
+    ['no block of its type', { ...linear, type: 'api' }, ['root']],
+    ['no program', { ...linear, mcp: { transport: 'stdio' } }, ['mcp']],
+    ['no web address', { ...linear, mcp: { url: 'localhost:3000', authType: 'none' } }, ['mcp.url']],
+    ['a wrong colour', { ...linear, brand: { color: 'pink' } }, ['brand.color']],
+  ])('%s', (_, config, expected) => expect(places(config)).toEqual(expected));
+
+  test('a folder is checked with its guide, and all folders together', () => {
+    expect(validateAllSources(workspace)).toMatchObject({ valid: true, warnings: [{ file: 'sources/' }] });
+    write('linear', { ...linear, name: '' });
+    mkdirSync(dirname(fileOf('empty')));
+    mkdirSync(dirname(fileOf('broken')));
+    writeFileSync(fileOf('broken'), '{');
+    expect(validateSource(workspace, 'linear')).toMatchObject({
+      errors: [{ file: 'config.json', path: 'name' }],
+      warnings: [{ file: 'sources/linear/guide.md' }],
+    });
+    expect(validateSource(workspace, 'broken')).toMatchObject({
+      errors: [{ file: 'sources/broken/config.json', message: expect.stringMatching('^Invalid JSON: ') }],
+      warnings: [],
+    });
+    expect(validateAllSources(workspace).errors).toHaveLength(3);
+  });
+});

@@ -1,0 +1,127 @@
+import { existsSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
+import {
+  debug,
+  expandPath,
+  isEntryName,
+  keepDamagedFile,
+  listFolders,
+  readJsonFileSync,
+  toPortablePath,
+  writeJsonFileSync,
+} from '../utils/index.ts';
+import { getWorkspaceSourcesPath } from '../workspaces/index.ts';
+import { loadSourceGuide } from './guide.ts';
+import { findSourceIcon } from './icon.ts';
+import { ensureSourcesDir, getSourcePath } from './layout.ts';
+import { toSourceConfig } from './loaded-config.ts';
+import { FolderSourceConfigSchema } from './schema.ts';
+import { validateSourceConfig } from './validators.ts';
+
+// A source is a folder with a configuration file. People and agents edit it: each call reads it again.
+
+const configFile = (workspaceRoot: string, slug: string) => join(getSourcePath(workspaceRoot, slug), 'config.json');
+
+/** Every source of the workspace that can be used once it is enabled and signed in. */
+export function loadWorkspaceSources(workspaceRoot: string): LoadedSource[] {
+  return getSourcesBySlugs(workspaceRoot, listFolders(getWorkspaceSourcesPath(workspaceRoot)));
+}
+
+export function getEnabledSources(workspaceRoot: string): LoadedSource[] {
+  return loadWorkspaceSources(workspaceRoot).filter(({ config }) => config.enabled);
+}
+
+/** With the built-in sources, of which there are none. */
+export const loadAllSources = loadWorkspaceSources;
+
+/** In the order of the slugs. Those that name no source are skipped. */
+export function getSourcesBySlugs(workspaceRoot: string, slugs: string[]): LoadedSource[] {
+  return slugs.flatMap((slug) => loadSource(workspaceRoot, slug) ?? []);
+}
+
+export function loadSource(workspaceRoot: string, slug: string): LoadedSource | null {
+  const config = loadSourceConfig(workspaceRoot, slug);
+  return (
+    config && {
+      config,
+      guide: loadSourceGuide(workspaceRoot, slug),
+      folderPath: getSourcePath(workspaceRoot, slug),
+      workspaceRootPath: workspaceRoot,
+      workspaceId: basename(workspaceRoot),
+      iconPath: findSourceIcon(workspaceRoot, slug),
+    }
+  );
+}
+
+/** Enabled, and signed in where that is needed. */
+export function isSourceUsable({ config }: LoadedSource): boolean {
+  return config.enabled && (signInKind(config) === 'none' || config.isAuthenticated === true);
+}
+
+export function sourceExists(workspaceRoot: string, slug: string): boolean {
+  return isEntryName(slug) && existsSync(configFile(workspaceRoot, slug));
+}
+
+/** Null when there is no file that says what to connect to. */
+export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSourceConfig | null {
+  if (!sourceExists(workspaceRoot, slug)) return null;
+  try {
+    const config = toSourceConfig(readJsonFileSync(configFile(workspaceRoot, slug)), slug);
+    if (!config) debug(`[sources] The configuration of ${slug} does not say what to connect to`);
+    return config && withLocalPath(config, expandPath);
+  } catch {
+    // Without the parser's message: it quotes the text, which may hold keys.
+    debug(`[sources] Cannot read the configuration of ${slug}`);
+    return null;
+  }
+}
+
+/** Writes into the folder that the slug names. Fails, and writes nothing, when the configuration is not valid. */
+export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConfig): void {
+  assertSourceConfig(config);
+  const file = configFile(workspaceRoot, config.slug);
+  ensureSourcesDir(workspaceRoot);
+  // What loading left out of a faulty file is not in the configuration any more.
+  keepDamagedFile(file, (path) => FolderSourceConfigSchema.parse(readJsonFileSync(path)));
+  // An MCP server's environment and an OAuth client hold secrets.
+  writeJsonFileSync(file, { ...withLocalPath(config, toPortablePath), updatedAt: Date.now() }, { mode: 0o600 });
+}
+
+/** Answers whether there is such a source. */
+export function markSourceAuthenticated(workspaceRoot: string, slug: string): boolean {
+  const config = loadSourceConfig(workspaceRoot, slug);
+  if (!config) {
+    debug(`[markSourceAuthenticated] Source ${slug} not found`);
+    return false;
+  }
+  saveSourceConfig(workspaceRoot, {
+    ...config,
+    isAuthenticated: true,
+    connectionStatus: 'connected',
+    connectionError: undefined,
+  });
+  return true;
+}
+
+/** Removes the folder with everything in it. The credential stays in the credential store. */
+export function deleteSource(workspaceRoot: string, slug: string): void {
+  if (isEntryName(slug)) rmSync(getSourcePath(workspaceRoot, slug), { recursive: true, force: true });
+}
+
+export function assertSourceConfig(config: unknown): asserts config is FolderSourceConfig {
+  const { valid, errors } = validateSourceConfig(config);
+  if (valid) return;
+  debug('[saveSourceConfig] Validation failed:', errors);
+  throw new Error(`Invalid source config: ${errors.map(({ path, message }) => `${path}: ${message}`).join(', ')}`);
+}
+
+function signInKind(config: FolderSourceConfig): string {
+  if (config.type === 'mcp') return config.mcp.authType ?? 'none';
+  return config.type === 'api' ? config.api.authType : 'none';
+}
+
+/** In memory, a local source's path is absolute; its file has the portable form. */
+function withLocalPath(config: FolderSourceConfig, convert: (path: string) => string): FolderSourceConfig {
+  return config.type === 'local' ? { ...config, local: { ...config.local, path: convert(config.local.path) } } : config;
+}

@@ -1,0 +1,79 @@
+import type { WorkspaceConfig } from '@zorva-agent/core';
+import * as z from 'zod';
+import { expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
+import { getWorkspaceConfigPath } from './layout.ts';
+
+const optional = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
+const permissionMode = z.enum(['safe', 'ask', 'allow-all']);
+
+/** People edit the file: a value that means nothing counts as absent, and fields of other versions stay. */
+const schema = z.looseObject({
+  id: z.string().catch(''),
+  name: z.string().catch(''),
+  slug: z.string().catch(''),
+  defaults: z
+    .looseObject({
+      model: optional(z.string()),
+      thinkingLevel: optional(z.enum(['off', 'think', 'max'])),
+      defaultLlmConnection: optional(z.string()),
+      permissionMode: optional(permissionMode),
+      cyclablePermissionModes: optional(z.array(permissionMode)),
+      enabledSourceSlugs: optional(z.array(z.string())),
+      workingDirectory: optional(z.string()),
+      colorTheme: optional(z.string()),
+    })
+    .catch({}),
+  localMcpServers: optional(z.looseObject({ enabled: z.boolean() })),
+  createdAt: z.number().catch(0),
+  updatedAt: z.number().catch(0),
+});
+
+/** The configuration in a workspace's folder; null when it is missing or damaged. */
+export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
+  try {
+    const config = schema.parse(readJsonFileSync(getWorkspaceConfigPath(rootPath)));
+    return withWorkingDirectory(config, expandPath);
+  } catch {
+    return null;
+  }
+}
+
+export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): void {
+  const saved = { ...withWorkingDirectory(config, toPortablePath), updatedAt: Date.now() };
+  writeJsonFileSync(getWorkspaceConfigPath(rootPath), saved);
+}
+
+/** Changes the name that is shown. The folder keeps its own. */
+export function renameWorkspaceFolder(rootPath: string, newName: string): boolean {
+  const config = loadWorkspaceConfig(rootPath);
+  if (!config) return false;
+  saveWorkspaceConfig(rootPath, { ...config, name: newName.trim() });
+  return true;
+}
+
+export function getWorkspaceColorTheme(rootPath: string): string | undefined {
+  return loadWorkspaceConfig(rootPath)?.defaults.colorTheme;
+}
+
+/** Without a theme, the workspace has the application's. */
+export function setWorkspaceColorTheme(rootPath: string, themeId?: string): void {
+  const config = loadWorkspaceConfig(rootPath);
+  if (!config) return;
+  if (themeId && !/^[\w-]{1,64}$/.test(themeId)) {
+    console.warn(`[workspace-storage] Invalid theme ID rejected: ${themeId}`);
+    return;
+  }
+  saveWorkspaceConfig(rootPath, { ...config, defaults: { ...config.defaults, colorTheme: themeId || undefined } });
+}
+
+/** Whether the workspace's sources may start MCP servers on this machine. */
+export function isLocalMcpEnabled(rootPath: string): boolean {
+  const override = process.env.ZORVA_LOCAL_MCP_ENABLED;
+  if (override !== undefined) return override.toLowerCase() === 'true';
+  return loadWorkspaceConfig(rootPath)?.localMcpServers?.enabled ?? true;
+}
+
+function withWorkingDirectory(config: WorkspaceConfig, convert: (path?: string) => string | undefined) {
+  const { defaults } = config;
+  return { ...config, defaults: { ...defaults, workingDirectory: convert(defaults.workingDirectory) } };
+}
