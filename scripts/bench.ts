@@ -2,6 +2,7 @@ import { measureBridge } from '../bench/bridge.ts';
 import { endAll } from '../bench/endings.ts';
 import type { Figure } from '../bench/figures.ts';
 import { measureMemory } from '../bench/memory.ts';
+import { measureSessions } from '../bench/sessions.ts';
 import { measureStart } from '../bench/start.ts';
 import { prepareApplication } from './prepare.ts';
 
@@ -10,6 +11,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   start: measureStart,
   bridge: measureBridge,
   memory: measureMemory,
+  sessions: measureSessions,
 };
 const [word = ''] = process.argv.slice(2);
 
@@ -18,7 +20,7 @@ const interrupted = new Promise<never>((_, reject) => {
 });
 
 await prepareApplication();
-printRow('', 'ours', 'bare browser', 'ratio', '');
+printRow('', 'ours', 'bare', 'ratio', '');
 for (const [name, measure] of Object.entries(benchmarks)) {
   if (!name.includes(word)) continue;
   try {

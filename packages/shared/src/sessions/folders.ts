@@ -1,0 +1,64 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { ensureFolder } from '../utils/index.ts';
+import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
+import { sanitizeSessionId } from './ids.ts';
+
+// Any text is taken for an id here, and an empty one or ".." means a folder above the session's. Whoever writes or
+// deletes by an id from outside asks `validateSessionId` first.
+
+export const SESSION_FILE = 'session.jsonl';
+
+/** The session file while it is being written. */
+export const TEMPORARY_SESSION_FILE = 'session.jsonl.tmp';
+
+export function getSessionPath(workspaceRoot: string, sessionId: string): string {
+  return join(getWorkspaceSessionsPath(workspaceRoot), sanitizeSessionId(sessionId));
+}
+
+export function getSessionFilePath(workspaceRoot: string, sessionId: string): string {
+  return join(getSessionPath(workspaceRoot, sessionId), SESSION_FILE);
+}
+
+export function getSessionAttachmentsPath(workspaceRoot: string, sessionId: string): string {
+  return join(getSessionPath(workspaceRoot, sessionId), 'attachments');
+}
+
+export function getSessionPlansPath(workspaceRoot: string, sessionId: string): string {
+  return join(getSessionPath(workspaceRoot, sessionId), 'plans');
+}
+
+export function getSessionDataPath(workspaceRoot: string, sessionId: string): string {
+  return join(getSessionPath(workspaceRoot, sessionId), 'data');
+}
+
+export function getSessionDownloadsPath(workspaceRoot: string, sessionId: string): string {
+  return join(getSessionPath(workspaceRoot, sessionId), 'downloads');
+}
+
+export function ensureSessionsDir(workspaceRoot: string): string {
+  return ensureFolder(getWorkspaceSessionsPath(workspaceRoot));
+}
+
+/** The session's folder, with the folders that belong in it. */
+export function ensureSessionDir(workspaceRoot: string, sessionId: string): string {
+  ensureSessionsDir(workspaceRoot);
+  const folder = ensureFolder(getSessionPath(workspaceRoot, sessionId));
+  for (const name of ['plans', 'attachments', 'long_responses', 'data', 'downloads']) ensureFolder(join(folder, name));
+  return folder;
+}
+
+/** Removes the session's folder and all that is in it. */
+export function removeSessionDir(workspaceRoot: string, sessionId: string): void {
+  const remove = () => rmSync(getSessionPath(workspaceRoot, sessionId), { recursive: true, force: true });
+  try {
+    remove();
+  } catch {
+    // A write that was under way has just put its file there. It cannot do so twice: its next step waits for this call.
+    remove();
+  }
+}
+
+export function ensureAttachmentsDir(workspaceRoot: string, sessionId: string): string {
+  return ensureFolder(getSessionAttachmentsPath(workspaceRoot, sessionId));
+}

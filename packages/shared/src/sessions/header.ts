@@ -1,0 +1,171 @@
+import type { SessionHeader, SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
+import { toPortablePath } from '../utils/index.ts';
+
+// The first line of a session file. What the session list shows is worked out when the file is written, so that the
+// list never reads a conversation.
+
+/** A header as a file has it: its paths begin with "~", and an old file has the status under another key. */
+export interface StoredHeader extends SessionHeader {
+  todoState?: string;
+}
+
+type Check = (value: unknown) => boolean;
+
+const isText: Check = (value) => typeof value === 'string';
+const isNumber: Check = (value) => typeof value === 'number';
+const isFlag: Check = (value) => typeof value === 'boolean';
+const areTexts: Check = (value) => Array.isArray(value) && value.every(isText);
+const isOneOf =
+  (...values: unknown[]): Check =>
+  (value) =>
+    values.includes(value);
+const isRecordWith =
+  (checks: Record<string, Check>): Check =>
+  (value) =>
+    isRecord(value) && Object.entries(checks).every(([key, isSound]) => isSound(value[key]));
+
+// Checks of our own: every start reads thousands of headers, and a schema would take as long as reading them.
+
+/** In the order in which the header has them. */
+const PERSISTENT_FIELDS: Record<keyof SessionPersistentFields, Check> = {
+  id: isText,
+  workspaceRootPath: isText,
+  sdkSessionId: isText,
+  sdkCwd: isText,
+  createdAt: isNumber,
+  lastUsedAt: isNumber,
+  lastMessageAt: isNumber,
+  name: isText,
+  isFlagged: isFlag,
+  sessionStatus: isText,
+  labels: areTexts,
+  hidden: isFlag,
+  lastReadMessageId: isText,
+  hasUnread: isFlag,
+  enabledSourceSlugs: areTexts,
+  permissionMode: isOneOf('safe', 'ask', 'allow-all'),
+  workingDirectory: isText,
+  model: isText,
+  llmConnection: isText,
+  connectionLocked: isFlag,
+  thinkingLevel: isOneOf('off', 'think', 'max'),
+  sharedUrl: isText,
+  sharedId: isText,
+  pendingPlanExecution: isRecordWith({ planPath: isText, awaitingCompaction: isFlag }),
+  isArchived: isFlag,
+  archivedAt: isNumber,
+  parentSessionId: isText,
+  siblingOrder: isNumber,
+};
+
+export const SESSION_PERSISTENT_FIELDS: readonly (keyof SessionPersistentFields)[] = Object.keys(
+  PERSISTENT_FIELDS,
+).filter((key): key is keyof SessionPersistentFields => key in PERSISTENT_FIELDS);
+
+const lastMessageRoles = ['user', 'assistant', 'plan', 'tool', 'error'] as const;
+
+const HEADER_FIELDS: Record<keyof StoredHeader, Check> = {
+  ...PERSISTENT_FIELDS,
+  messageCount: isNumber,
+  lastMessageRole: isOneOf(...lastMessageRoles),
+  preview: isText,
+  tokenUsage: isRecordWith({
+    inputTokens: isNumber,
+    outputTokens: isNumber,
+    totalTokens: isNumber,
+    contextTokens: isNumber,
+    costUsd: isNumber,
+  }),
+  lastFinalMessageId: isText,
+  todoState: isText,
+};
+
+const headerChecks = Object.entries(HEADER_FIELDS);
+
+/**
+ * A parsed first line as a header, the same object. A session with a damaged field is still its user's session: the
+ * field is left out, or has nothing in it. Only the id must be there.
+ */
+export function toStoredHeader(value: unknown): StoredHeader {
+  if (!isHeader(value)) throw new Error('Not a session header');
+  return value;
+}
+
+function isHeader(value: unknown): value is StoredHeader {
+  if (!isRecord(value) || !isText(value.id)) return false;
+  for (const [key, isSound] of headerChecks) {
+    if (value[key] !== undefined && !isSound(value[key])) value[key] = undefined;
+  }
+  value.workspaceRootPath ??= '';
+  value.createdAt ??= 0;
+  value.lastUsedAt ??= 0;
+  value.messageCount ??= 0;
+  return true;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}
+
+/** The persistent fields that the record holds with a value, in the order of the header. */
+export function pickSessionFields(session: SessionPersistentFields): SessionPersistentFields;
+export function pickSessionFields(session: SessionPersistentFields): Partial<SessionPersistentFields> {
+  const fields: Partial<SessionPersistentFields> = {};
+  for (const key of SESSION_PERSISTENT_FIELDS) copyField(session, fields, key);
+  return fields;
+}
+
+export function createSessionHeader(session: StoredSession): SessionHeader {
+  const { messages, tokenUsage } = session;
+  const lastUsedAt = Date.now();
+  return {
+    ...pickSessionFields({
+      ...session,
+      workspaceRootPath: toPortablePath(session.workspaceRootPath),
+      workingDirectory: toPortablePath(session.workingDirectory) || undefined,
+      sdkCwd: toPortablePath(session.sdkCwd) || undefined,
+      lastUsedAt,
+    }),
+    lastUsedAt,
+    messageCount: messages.length,
+    lastMessageRole: lastMessageRoles.find((role) => role === messages.at(-1)?.type),
+    preview: extractPreview(messages),
+    tokenUsage,
+    lastFinalMessageId: messages.findLast(({ type, isIntermediate }) => type === 'assistant' && !isIntermediate)?.id,
+  };
+}
+
+const PREVIEW_LENGTH = 150;
+
+/** What the user wrote first, without tags and mentions. */
+export function extractPreview(messages: readonly StoredMessage[]): string | undefined {
+  const content = messages.find(({ type }) => type === 'user')?.content ?? '';
+  const preview = content
+    .replace(/<edit_request>[^]*?(<\/edit_request>|$)/g, dropClosed)
+    .replace(/<[^>]+(>|$)/g, dropClosed)
+    .replace(/\[skill:[\w-]+(:[\w-]+)?\]/g, '')
+    .replace(/\[source:[\w-]+\]/g, '')
+    .replace(/\[file:[^\]]+\]/g, '')
+    .replace(/\[folder:[^\]]+\]/g, '')
+    .trim()
+    // No more words than can be seen: the text may be a pasted log.
+    .split(/\s+/, PREVIEW_LENGTH)
+    .join(' ')
+    .slice(0, PREVIEW_LENGTH)
+    // The cut may have halved a character.
+    .replace(/[\uD800-\uDBFF]$/, '');
+  return preview || undefined;
+}
+
+/** Matching to the end where nothing closes keeps a long text with many "<" from being searched over and over. */
+function dropClosed(match: string, end: string): string {
+  return end ? '' : match;
+}
+
+function copyField<Key extends keyof SessionPersistentFields>(
+  from: SessionPersistentFields,
+  to: Partial<SessionPersistentFields>,
+  key: Key,
+): void {
+  if (from[key] !== undefined) to[key] = from[key];
+}

@@ -1,0 +1,235 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { StoredMessage, StoredSession } from '@zorva-agent/core';
+import { buildSync } from 'esbuild';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getSessionFilePath, getSessionPath, removeSessionDir, TEMPORARY_SESSION_FILE } from './folders.ts';
+import {
+  saveSession,
+  SessionPersistenceQueue,
+  sessionPersistenceQueue,
+  updateStoredSession,
+} from './persistence-queue.ts';
+import { loadSession } from './session-file.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'persistence-queue-'));
+const id = '261221-brave-otter';
+let workspace = '';
+
+beforeEach(() => {
+  workspace = mkdtempSync(join(root, 'workspace-'));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+afterAll(() => rmSync(root, { recursive: true }));
+
+function sessionOf(name: string, fields: Partial<StoredSession> = {}): StoredSession {
+  return { id, workspaceRootPath: workspace, createdAt: 1, name, messages: [], ...fields };
+}
+
+const nameOnDisk = () => loadSession(workspace, id)?.name;
+
+test('A burst of hand-overs makes one write, of the last copy, once it has been quiet for half a second', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const queue = new SessionPersistenceQueue();
+  queue.enqueue(sessionOf('first'));
+  vi.advanceTimersByTime(499);
+  queue.enqueue(sessionOf('second'));
+  vi.advanceTimersByTime(499);
+  expect([queue.isWriting(id), queue.pendingCount()]).toEqual([false, 1]);
+  vi.advanceTimersByTime(1);
+  expect([queue.isWriting(id), queue.pendingCount()]).toEqual([true, 0]);
+  await queue.flush(id);
+  expect(nameOnDisk()).toBe('second');
+
+  queue.enqueue(sessionOf('third'));
+  queue.cancel(id);
+  vi.advanceTimersByTime(1000);
+  expect(queue.isWriting(id)).toBe(false);
+});
+
+test('A copy handed over during a write follows it', async () => {
+  const queue = new SessionPersistenceQueue();
+  const flushes = Array.from({ length: 30 }, (_, number) => {
+    queue.enqueue(sessionOf(`copy ${number}`));
+    return queue.flush(id);
+  });
+  expect(queue.isWriting(id)).toBe(true);
+  queue.enqueue(sessionOf('last'));
+  await Promise.all(flushes);
+  expect(nameOnDisk()).toBe('last');
+  expect(queue.unsavedCopy(id)).toBeUndefined();
+});
+
+test('Writing everything includes what is handed over meanwhile', async () => {
+  const queue = new SessionPersistenceQueue();
+  queue.enqueue(sessionOf('one'));
+  queue.enqueue(sessionOf('other', { id: 'other' }));
+  const flushed = queue.flushAll();
+  queue.enqueue(sessionOf('late'));
+  queue.enqueue(sessionOf('new', { id: 'new' }));
+  await flushed;
+  const names = [id, 'other', 'new'].map((each) => loadSession(workspace, each)?.name);
+  expect(names).toEqual(['late', 'other', 'new']);
+});
+
+test('Changes made at the same time do not lose each other', async () => {
+  const stored = sessionOf('stored', { labels: ['running'] });
+  await saveSession(stored);
+  sessionPersistenceQueue.enqueue({ ...stored, name: 'newer' });
+  const changes = Array.from({ length: 20 }, (_, number) =>
+    updateStoredSession(workspace, id, (session) => session.labels?.push(`label ${number}`)),
+  );
+  expect(await Promise.all(changes)).not.toContain(false);
+  expect(loadSession(workspace, id)).toMatchObject({ name: 'newer', labels: { length: 21 } });
+  expect(stored.labels).toEqual(['running']);
+  expect(await updateStoredSession(workspace, 'missing', () => {})).toBe(false);
+});
+
+test('What a full disk refuses is written as soon as there is room', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  await saveSession(sessionOf('old'));
+  const makeRoom = fillDisk();
+  try {
+    const content = 'x'.repeat(100_000);
+    await saveSession(sessionOf('new', { messages: [{ id: 'm1', type: 'user', content }] }));
+    expect(await updateStoredSession(workspace, id, (session) => (session.isFlagged = true))).toBe(true);
+    expect(logged.mock.calls[0]).toEqual([`[PersistenceQueue] Failed to write session ${id}:`, expect.any(Error)]);
+    expect(nameOnDisk()).toBe('old');
+    makeRoom();
+    vi.advanceTimersByTime(5000);
+    expect(sessionPersistenceQueue.isWriting(id)).toBe(true);
+    await sessionPersistenceQueue.flush(id);
+    expect(loadSession(workspace, id)).toMatchObject({ name: 'new', isFlagged: true, messages: [{ content }] });
+  } finally {
+    spawnSync('umount', [workspace]);
+  }
+});
+
+test('A session that is deleted during a write stays deleted', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const queue = new SessionPersistenceQueue();
+  for (let moment = 0; moment < 40; moment++) {
+    queue.enqueue(sessionOf('deleted', { messages: messagesOf(100) }));
+    const flushed = queue.flush(id);
+    await sleep(moment / 10);
+    queue.cancel(id);
+    removeSessionDir(workspace, id);
+    await flushed;
+    expect([existsSync(getSessionPath(workspace, id)), queue.hasPending(id)]).toEqual([false, false]);
+  }
+});
+
+test('An id that is no folder name is refused', async () => {
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  for (const badId of ['', '..', '../outside', 'a/b']) await saveSession(sessionOf('bad', { id: badId }));
+  expect(logged).toHaveBeenCalledTimes(4);
+  expect(readdirSync(workspace)).toEqual([]);
+});
+
+// A process that writes three sessions all the time, until it ends at any moment. A session's name counts its copies;
+// the process tells which one must be found.
+const program = `
+import { pbkdf2 } from 'node:crypto';
+import { writeSync } from 'node:fs';
+import { saveSession, sessionPersistenceQueue } from './persistence-queue.ts';
+const [workspaceRootPath, ending] = process.argv.slice(2);
+const messages = ${JSON.stringify(messagesOf(200))};
+const copies = { a: 0, b: 0, c: 0 };
+const nextCopy = (id) => ({ id, workspaceRootPath, createdAt: 1, name: String(++copies[id]), messages });
+const tell = (id) => writeSync(1, JSON.stringify([id, copies[id]]) + '\\n');
+for (const id in copies) void write(id);
+if (ending === 'exits') {
+  keepThreadBusy();
+  setTimeout(exit, 100 + Math.random() * 300);
+}
+
+async function write(id) {
+  while (true) {
+    await saveSession(nextCopy(id));
+    if (ending === 'is killed') tell(id);
+  }
+}
+
+// Then a step of a write may still come when the exit handler has run.
+function keepThreadBusy() {
+  pbkdf2('a', 'b', 100_000, 32, 'sha256', keepThreadBusy);
+}
+
+function exit() {
+  process.on('exit', () => {
+    sessionPersistenceQueue.flushAllSync();
+    for (const id in copies) tell(id);
+  });
+  for (const id in copies) sessionPersistenceQueue.enqueue(nextCopy(id));
+  process.exit();
+}
+`;
+
+test.each(['is killed', 'exits'])(
+  'A process that %s during a write leaves whole files',
+  { timeout: 60_000 },
+  async (ending) => {
+    const script = join(root, 'write.mjs');
+    buildSync({
+      stdin: { contents: program, resolveDir: import.meta.dirname },
+      outfile: script,
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+    });
+    const runs = Array.from({ length: 12 }, async () => {
+      const folder = mkdtempSync(join(root, 'run-'));
+      const child = spawn(process.execPath, [script, folder, ending], {
+        env: { ...process.env, UV_THREADPOOL_SIZE: '1' },
+        stdio: ['ignore', 'pipe', 'inherit'],
+      });
+      let output = '';
+      child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text));
+      if (ending === 'is killed') {
+        await once(child.stdout, 'data');
+        await sleep(Math.random() * 100);
+        child.kill('SIGKILL');
+      }
+      await once(child, 'close');
+      const told = output
+        .trim()
+        .split('\n')
+        .map((line): [string, number] => JSON.parse(line));
+      for (const [sessionId, copy] of new Map(told)) {
+        const session = loadSession(folder, sessionId);
+        expect(session?.messages).toHaveLength(200);
+        expect(Number(session?.name)).toBeGreaterThanOrEqual(copy);
+      }
+      return told.length;
+    });
+    expect(Math.min(...(await Promise.all(runs)))).toBeGreaterThan(0);
+  },
+);
+
+function messagesOf(count: number): StoredMessage[] {
+  return Array.from({ length: count }, (_, number) => ({
+    id: `m${number}`,
+    type: 'user',
+    content: 'text '.repeat(200),
+  }));
+}
+
+/** Fills a small disk of the workspace's own, or blocks the temporary file where none may be mounted. */
+function fillDisk(): () => void {
+  const session = readFileSync(getSessionFilePath(workspace, id));
+  const isMounted = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', workspace]).status === 0;
+  mkdirSync(getSessionPath(workspace, id), { recursive: true });
+  writeFileSync(getSessionFilePath(workspace, id), session);
+  const obstacle = isMounted ? join(workspace, 'filling') : join(getSessionPath(workspace, id), TEMPORARY_SESSION_FILE);
+  if (isMounted) expect(() => writeFileSync(obstacle, Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
+  else mkdirSync(obstacle);
+  return () => rmSync(obstacle, { recursive: true });
+}

@@ -1,0 +1,208 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { atomicWriteFileSync, firstFreeName, isEntryName } from '../utils/index.ts';
+import { getSessionPlansPath } from './folders.ts';
+import { SESSION_ID_PATTERN } from './ids.ts';
+
+// A session's plans are Markdown files. Agents write there too, in a form of their choosing.
+
+export interface PlanRecord {
+  id: string;
+  title: string;
+  state: PlanState;
+  /** The summary. */
+  context: string;
+  steps: PlanStep[];
+  refinementHistory?: { round: number; feedback: string; questions?: string[] }[];
+  refinementRound: number;
+  createdAt: number;
+  updatedAt: number;
+}
+
+const planStates = ['creating', 'refining', 'ready', 'executing', 'completed', 'cancelled'] as const;
+export type PlanState = (typeof planStates)[number];
+
+export interface PlanStep {
+  id: string;
+  description: string;
+  status: 'pending' | 'in_progress' | 'completed';
+  /** The tools it uses. */
+  details?: string;
+}
+
+export interface PlanFileInfo {
+  /** Without ".md", as everywhere below. */
+  name: string;
+  path: string;
+  /** 0 when the file has just gone. */
+  modifiedAt: number;
+}
+
+/** The last changed first. */
+export function listPlanFiles(workspaceRoot: string, sessionId: string): PlanFileInfo[] {
+  const folder = getSessionPlansPath(workspaceRoot, sessionId);
+  return readPlanFileNames(folder)
+    .map((fileName) => {
+      const path = join(folder, fileName);
+      const modifiedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+      return { name: withoutEnding(fileName), path, modifiedAt };
+    })
+    .toSorted((a, b) => b.modifiedAt - a.modifiedAt);
+}
+
+export function countPlanFiles(workspaceRoot: string, sessionId: string): number {
+  return readPlanFileNames(getSessionPlansPath(workspaceRoot, sessionId)).length;
+}
+
+export function getMostRecentPlanFile(workspaceRoot: string, sessionId: string): PlanFileInfo | null {
+  return listPlanFiles(workspaceRoot, sessionId)[0] ?? null;
+}
+
+/** Without a name, the file gets one of today's date and the title. Answers its path. */
+export function savePlanToFile(workspaceRoot: string, sessionId: string, plan: PlanRecord, name?: string): string {
+  const folder = getSessionPlansPath(workspaceRoot, sessionId);
+  const path = planFile(workspaceRoot, sessionId, name ?? generatePlanFileName(plan, folder));
+  if (!path) throw new Error(`No place for a plan: "${name}" of session "${sessionId}"`);
+  mkdirSync(folder, { recursive: true });
+  atomicWriteFileSync(path, formatPlanAsMarkdown(plan));
+  return path;
+}
+
+export function loadPlanFromFile(workspaceRoot: string, sessionId: string, name: string): PlanRecord | null {
+  const path = planFile(workspaceRoot, sessionId, name);
+  return path === null ? null : loadPlanFromPath(path);
+}
+
+export function loadPlanFromPath(path: string): PlanRecord | null {
+  let text;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch {
+    return null;
+  }
+  return parsePlanFromMarkdown(text, withoutEnding(basename(path)) || 'unknown');
+}
+
+/** Answers whether there was such a file. */
+export function deletePlanFile(workspaceRoot: string, sessionId: string, name: string): boolean {
+  const path = planFile(workspaceRoot, sessionId, name);
+  if (!path || !existsSync(path)) return false;
+  rmSync(path);
+  return true;
+}
+
+export function generatePlanFileName(plan: PlanRecord, plansFolder: string): string {
+  const today = new Date().toISOString().slice(0, 10);
+  const subject = plan.title || firstCharacters(plan.context, 50) || 'untitled';
+  return firstFreeName(`${today}-${toFileNamePart(subject)}`, (name) => existsSync(join(plansFolder, `${name}.md`)));
+}
+
+export function formatPlanAsMarkdown(plan: PlanRecord): string {
+  const { title, state, context, steps, refinementHistory = [], createdAt, updatedAt } = plan;
+  return [
+    `# ${title}`,
+    '',
+    `**Status:** ${state}`,
+    `**Created:** ${new Date(createdAt).toISOString()}`,
+    ...(updatedAt === createdAt ? [] : [`**Updated:** ${new Date(updatedAt).toISOString()}`]),
+    '',
+    ...(context ? ['## Summary', '', context, ''] : []),
+    '## Steps',
+    '',
+    ...steps.flatMap(formatStep),
+    '',
+    ...(refinementHistory.length > 0 ? ['## Refinement History', ''] : []),
+    ...refinementHistory.flatMap(({ round, feedback, questions = [] }) => [
+      `### Round ${round}`,
+      `**Feedback:** ${feedback}`,
+      ...(questions.length > 0 ? [`**Questions:** ${questions.join(', ')}`] : []),
+      '',
+    ]),
+  ].join('\n');
+}
+
+/** Takes any text; what it lacks gets a default. The times, the tools and the refinement history are not read back. */
+export function parsePlanFromMarkdown(text: string, id: string): PlanRecord {
+  const lines = text.split(/\r?\n/);
+  const afterFirst = (start: string) =>
+    lines
+      .find((line) => line.startsWith(start))
+      ?.slice(start.length)
+      .trim();
+  const summaryAt = lines.indexOf('## Summary');
+  const stepsAt = lines.indexOf('## Steps');
+  const state = afterFirst('**Status:**');
+  const now = Date.now();
+  return {
+    id,
+    title: afterFirst('# ') ?? 'Untitled Plan',
+    state: planStates.find((known) => known === state) ?? 'ready',
+    context:
+      summaryAt >= 0 && stepsAt >= 0
+        ? lines
+            .slice(summaryAt + 2, stepsAt)
+            .join('\n')
+            .trim()
+        : '',
+    steps: stepsAt >= 0 ? parseSteps(lines.slice(stepsAt + 2)) : [],
+    refinementRound: 0,
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+const inProgressMark = ' *(in progress)*';
+
+function formatStep({ description, status, details }: PlanStep): string[] {
+  const box = status === 'completed' ? '[x]' : '[ ]';
+  const line = `- ${box} ${description}${status === 'in_progress' ? inProgressMark : ''}`;
+  return details ? [line, `  - Tools: ${details}`] : [line];
+}
+
+function parseSteps(lines: string[]): PlanStep[] {
+  const end = lines.findIndex((line) => line === '' || line.startsWith('##'));
+  return lines
+    .slice(0, end < 0 ? undefined : end)
+    .filter((line) => line.startsWith('- ['))
+    .map((line, index) => ({
+      id: `step-${index + 1}`,
+      description: line
+        .replace(/^- \[[ x]\] /, '')
+        .replace(inProgressMark, '')
+        .trim(),
+      status: line.startsWith('- [x]') ? 'completed' : line.includes(inProgressMark.trim()) ? 'in_progress' : 'pending',
+    }));
+}
+
+/** Null when the id or the name would lead out of the session's folder. */
+function planFile(workspaceRoot: string, sessionId: string, name: string): string | null {
+  if (!SESSION_ID_PATTERN.test(sessionId) || !isEntryName(name)) return null;
+  return join(getSessionPlansPath(workspaceRoot, sessionId), `${name}.md`);
+}
+
+function readPlanFileNames(folder: string): string[] {
+  try {
+    return readdirSync(folder).filter((name) => name.endsWith('.md'));
+  } catch {
+    return []; // no folder, no plans
+  }
+}
+
+function withoutEnding(fileName: string): string {
+  return fileName.replace(/\.md$/, '');
+}
+
+/** Keeps the letters of every script, and leaves out what a file system may refuse. */
+function toFileNamePart(text: string): string {
+  const name = text
+    .toLowerCase()
+    .replace(/[/\\:*?"<>|\p{Cc}]/gu, '')
+    .replace(/[\s-]+/g, '-')
+    .replace(/^-|-$/g, '');
+  return firstCharacters(name, 40).replace(/-$/, '');
+}
+
+/** Never half of one that UTF-16 writes as two. */
+function firstCharacters(text: string, count: number): string {
+  return [...text].slice(0, count).join('');
+}

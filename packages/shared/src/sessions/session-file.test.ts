@@ -1,0 +1,99 @@
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { StoredSession } from '@zorva-agent/core';
+import { afterAll, expect, test } from 'vitest';
+import { getSessionFilePath, getSessionPath } from './folders.ts';
+import {
+  formatSessionFile,
+  loadSession,
+  readLongSessionHeader,
+  readSessionHeader,
+  readSessionJsonl,
+} from './session-file.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'session-file-'));
+afterAll(() => rmSync(root, { recursive: true }));
+
+const id = '261221-brave-otter';
+
+/** Writes the session's file as it is, or what `change` makes of its text. */
+function store(session: StoredSession, change = (text: string) => text): string {
+  const file = getSessionFilePath(session.workspaceRootPath, session.id);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, change(formatSessionFile(session, dirname(file)).toString()));
+  return file;
+}
+
+const sessionIn = (workspaceRootPath: string, fields: Partial<StoredSession> = {}): StoredSession => ({
+  id,
+  workspaceRootPath,
+  createdAt: 1,
+  messages: [],
+  ...fields,
+});
+
+test('The text is what the session search expects, and finds its folder again after a move', () => {
+  const workspace = join(homedir(), 'My "best" $& work');
+  const plan = (from: string) => join(getSessionPath(from, id), 'plans', '計画.md');
+  const session = sessionIn(workspace, {
+    workingDirectory: '',
+    sdkCwd: join(homedir(), 'project'),
+    messages: [
+      { id: 'm1', type: 'user', content: `Read\n${plan(workspace)}` },
+      { id: 'm2', type: 'assistant', content: 'Reading', isIntermediate: true },
+      { id: 'm3', type: 'plan', content: '', planPath: plan(workspace) },
+    ],
+  });
+  const file = store(session);
+  const lines = readFileSync(file, 'utf8').split('\n');
+  expect(lines).toEqual([
+    expect.stringMatching(
+      /^\{"id":"261221-brave-otter","workspaceRootPath":"~\/My [^]*","sdkCwd":"~\/project","createdAt":1,"lastUsedAt":\d+,"messageCount":3,"lastMessageRole":"plan",/,
+    ),
+    '{"id":"m1","type":"user","content":"Read\\n{{SESSION_PATH}}/plans/計画.md"}',
+    '{"id":"m3","type":"plan","content":"","planPath":"{{SESSION_PATH}}/plans/計画.md"}',
+    '',
+  ]);
+
+  const moved = join(root, 'moved "here" $&');
+  cpSync(workspace, moved, { recursive: true });
+  expect(loadSession(moved, id)).toEqual({
+    ...session,
+    workspaceRootPath: moved,
+    workingDirectory: undefined,
+    lastUsedAt: expect.any(Number),
+    messages: [
+      { id: 'm1', type: 'user', content: `Read\n${plan(moved)}` },
+      { id: 'm3', type: 'plan', content: '', planPath: plan(moved) },
+    ],
+  });
+});
+
+test('Damage costs only what it touches', () => {
+  const messages = ['one', 'two', 'three'].map((content) => ({ id: content, type: 'user' as const, content }));
+  const file = store(sessionIn(join(root, 'damaged'), { messages, isFlagged: true }), (text) =>
+    `\uFEFF${text}`
+      .replace('"isFlagged":true', '"isFlagged":true,"labels":"urgent","thinkingLevel":"?"')
+      .replace('{"id":"two"', 'null\r\n{"id":"two"')
+      .slice(0, -10),
+  );
+  expect(readSessionJsonl(file)).toMatchObject({ isFlagged: true, messages: messages.slice(0, 2) });
+  expect(readSessionHeader(file)).toMatchObject({ isFlagged: true, labels: undefined, thinkingLevel: undefined });
+  for (const text of ['', '\n', '{"id":', '[]', 'null']) {
+    writeFileSync(file, text);
+    expect([readSessionJsonl(file), readSessionHeader(file), readLongSessionHeader(file)]).toEqual([null, null, null]);
+  }
+});
+
+test.each([8192, 8193, 100_000])('A header of %i bytes is found', (length) => {
+  const session = sessionIn(join(root, `header-${length}`), {
+    name: '',
+    messages: [{ id: 'm', type: 'user', content: 'x' }],
+  });
+  const headerLength = formatSessionFile(session, '').indexOf('\n');
+  const file = store({ ...session, name: 'n'.repeat(length - headerLength) });
+  expect(readFileSync(file).indexOf('\n')).toBe(length);
+  expect(readSessionHeader(file)?.id).toBe(length > 8192 ? undefined : id);
+  expect(readLongSessionHeader(file)?.id).toBe(id);
+});

@@ -1,0 +1,146 @@
+import type { StoredMessage, StoredSession } from '@zorva-agent/core';
+import { closeSync, existsSync, openSync, readFileSync, readSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { debug, expandPath, normalizePath, safeJsonParse } from '../utils/index.ts';
+import { getSessionFilePath } from './folders.ts';
+import { createSessionHeader, pickSessionFields, toStoredHeader, type StoredHeader } from './header.ts';
+
+// A session file has the header on its first line and then one message a line, as compact JSON: the session search
+// looks for messages with a pattern over raw lines.
+
+/** Stands in the file for the session's own folder, which may move. */
+export const SESSION_PATH_TOKEN = '{{SESSION_PATH}}';
+
+const LINE_FEED = 10;
+
+/** Used for every header: the session list reads thousands in a row. */
+const fileStart = Buffer.alloc(8192);
+
+/** The session as its file has it, or null when there is none to be read. */
+export function loadSession(workspaceRoot: string, sessionId: string): StoredSession | null {
+  const file = getSessionFilePath(workspaceRoot, sessionId);
+  const session = existsSync(file) ? readSessionJsonl(file) : null;
+  // A moved or copied folder still names the old place in its files, and a session is saved where it says it belongs.
+  return session && { ...session, id: sessionId, workspaceRootPath: workspaceRoot };
+}
+
+/** Reads no more than the start of the file, where nearly every header ends. Null when this one does not. */
+export function readSessionHeader(file: string): StoredHeader | null {
+  return readHeader(file, fileStart.length);
+}
+
+/** Reads the whole first line, for a header that `readSessionHeader` could not read. */
+export function readLongSessionHeader(file: string): StoredHeader | null {
+  return readHeader(file, Infinity);
+}
+
+export function readSessionJsonl(file: string): StoredSession | null {
+  try {
+    const folder = dirname(file);
+    const [headerLine, ...messageLines] = splitLines(readFileSync(file));
+    if (headerLine === undefined) return null;
+    const header = parseHeader(headerLine, folder);
+    const workingDirectory = expandPath(header.workingDirectory) || undefined;
+    return {
+      ...pickSessionFields(header),
+      workspaceRootPath: expandPath(header.workspaceRootPath),
+      workingDirectory,
+      sdkCwd: expandPath(header.sdkCwd) || workingDirectory,
+      messages: messageLines.flatMap((line) => parseMessage(line, folder) ?? []),
+      tokenUsage: header.tokenUsage,
+    };
+  } catch (error) {
+    debug('[jsonl] Failed to read session:', file, error);
+    return null;
+  }
+}
+
+/**
+ * What a session's file is to hold, as bytes. Each line is encoded by itself, and read so: one text of a whole
+ * conversation takes several times as long to build and to split.
+ */
+export function formatSessionFile(session: StoredSession, sessionFolder: string): Buffer {
+  const messages = session.messages.filter(({ isIntermediate }) => !isIntermediate);
+  const lines = [createSessionHeader(session), ...messages].map((record) =>
+    Buffer.from(`${makeSessionPathPortable(JSON.stringify(record), sessionFolder)}\n`),
+  );
+  return Buffer.concat(lines);
+}
+
+export function makeSessionPathPortable(line: string, sessionFolder: string): string {
+  if (!sessionFolder) return line;
+  const portable = line.replaceAll(inJson(normalizePath(sessionFolder)), SESSION_PATH_TOKEN);
+  return sessionFolder.includes('\\') ? portable.replaceAll(inJson(sessionFolder), SESSION_PATH_TOKEN) : portable;
+}
+
+export function expandSessionPath(line: string, sessionFolder: string): string {
+  return line.replaceAll(SESSION_PATH_TOKEN, () => inJson(normalizePath(sessionFolder)));
+}
+
+/** The lines that are not empty. */
+function splitLines(bytes: Buffer): string[] {
+  const lines: string[] = [];
+  for (let start = 0, end; start < bytes.length; start = end + 1) {
+    end = bytes.indexOf(LINE_FEED, start);
+    if (end < 0) end = bytes.length;
+    if (end > start) lines.push(bytes.toString('utf8', start, end));
+  }
+  return lines;
+}
+
+function readHeader(file: string, maxBytes: number): StoredHeader | null {
+  try {
+    return parseHeader(readFirstLine(file, maxBytes), dirname(file));
+  } catch (error) {
+    debug('[jsonl] Failed to read session header:', file, error);
+    return null;
+  }
+}
+
+function readFirstLine(file: string, maxBytes: number): string {
+  const descriptor = openSync(file, 'r');
+  try {
+    for (let buffer = fileStart; ; buffer = Buffer.allocUnsafe(buffer.length * 8)) {
+      const length = readSync(descriptor, buffer, 0, buffer.length, 0);
+      const end = buffer.indexOf(LINE_FEED);
+      if (end > 0 && end < length) return buffer.toString('utf8', 0, end);
+      if (length < buffer.length || length >= maxBytes) return buffer.toString('utf8', 0, length);
+    }
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+function parseHeader(line: string, folder: string): StoredHeader {
+  return toStoredHeader(safeJsonParse(expandSessionPath(line, folder)));
+}
+
+function parseMessage(line: string, folder: string): StoredMessage | null {
+  try {
+    const message: unknown = JSON.parse(expandSessionPath(line, folder));
+    if (isStoredMessage(message)) return message;
+  } catch {
+    // Reported below, like a line that is JSON but no message.
+  }
+  debug('[jsonl] Skipping corrupted message line (truncated?):', line.slice(0, 100));
+  return null;
+}
+
+/** Looks at what every message has. What else a message may hold is written by us alone. */
+function isStoredMessage(value: unknown): value is StoredMessage {
+  return (
+    typeof value === 'object' &&
+    value !== null &&
+    'id' in value &&
+    typeof value.id === 'string' &&
+    'type' in value &&
+    typeof value.type === 'string' &&
+    'content' in value &&
+    typeof value.content === 'string'
+  );
+}
+
+/** As a text stands between the quotes of a JSON string. */
+function inJson(text: string): string {
+  return JSON.stringify(text).slice(1, -1);
+}

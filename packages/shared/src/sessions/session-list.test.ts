@@ -1,0 +1,89 @@
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import type { StoredMessage } from '@zorva-agent/core';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getSessionFilePath, getSessionPath, getSessionPlansPath, TEMPORARY_SESSION_FILE } from './folders.ts';
+import { saveSession, sessionPersistenceQueue } from './persistence-queue.ts';
+import { deleteOldArchivedSessions, listCompletedSessions, listInboxSessions, listSessions } from './session-list.ts';
+
+let workspace: string;
+beforeEach(() => {
+  workspace = mkdtempSync(join(homedir(), 'workspace-'));
+});
+
+function writeHeader(id: string, header: Record<string, unknown>): void {
+  const file = getSessionFilePath(workspace, id);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, `${JSON.stringify({ id, createdAt: 1, lastUsedAt: 1, ...header })}\n`);
+}
+
+const listedIds = () => listSessions(workspace).map(({ id }) => id);
+
+test('Lists what was written last first, also behind a header of any length, and passes over what is damaged', () => {
+  writeHeader('old', { lastUsedAt: 1 });
+  writeHeader('long', { lastUsedAt: 2, labels: ['長い'.repeat(5000)] });
+  writeHeader('new', { lastUsedAt: 3 });
+  writeHeader('old backup', {});
+  mkdirSync(getSessionPath(workspace, 'empty'));
+  mkdirSync(getSessionPath(workspace, 'damaged'));
+  writeFileSync(getSessionFilePath(workspace, 'damaged'), '{"id": "dam');
+  expect(listedIds()).toEqual(['new', 'long', 'old']);
+});
+
+test('Listing a workspace that is not there makes nothing', () => {
+  const missing = join(workspace, 'not mounted');
+  expect(listSessions(missing)).toEqual([]);
+  expect(existsSync(missing)).toBe(false);
+});
+
+test('A session shows a status that the workspace has, also from an old file', () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  writeHeader('gone', { sessionStatus: 'blocked' });
+  writeHeader('old', { todoState: 'done' });
+  writeHeader('none', {});
+  writeHeader('archived', { sessionStatus: 'done', isArchived: true });
+  const statuses = Object.fromEntries(listSessions(workspace).map(({ id, sessionStatus }) => [id, sessionStatus]));
+  expect(statuses).toEqual({ gone: 'todo', old: 'done', none: 'todo', archived: 'done' });
+  expect(listCompletedSessions(workspace).map(({ id }) => id)).toEqual(['old']);
+  expect(
+    listInboxSessions(workspace)
+      .map(({ id }) => id)
+      .toSorted(),
+  ).toEqual(['gone', 'none']);
+});
+
+test('Removes what an interrupted write left behind, and nothing of a write that goes on', async () => {
+  const leftover = join(getSessionPath(workspace, 'interrupted'), TEMPORARY_SESSION_FILE);
+  mkdirSync(dirname(leftover), { recursive: true });
+  writeFileSync(leftover, '{');
+  const messages: StoredMessage[] = [{ id: 'message-1', type: 'user', content: 'x'.repeat(2_000_000) }];
+  const saved = saveSession({ id: 'running', workspaceRootPath: workspace, createdAt: 1, messages });
+  while (sessionPersistenceQueue.isWriting('running')) {
+    listSessions(workspace);
+    await setImmediate();
+  }
+  await saved;
+  await vi.waitFor(() => expect(existsSync(leftover)).toBe(false));
+  expect(listedIds()).toEqual(['running']);
+});
+
+test('An entry that is sent to a page says how many plans there are', () => {
+  writeHeader('planned', {});
+  const plans = getSessionPlansPath(workspace, 'planned');
+  mkdirSync(plans);
+  expect(JSON.stringify(listSessions(workspace))).not.toContain('planCount');
+  for (const name of ['a.md', 'b.md', 'notes.txt']) writeFileSync(join(plans, name), '');
+  expect(JSON.stringify(listSessions(workspace))).toContain('"planCount":2');
+});
+
+test('Old archived sessions are deleted, by the time of their archiving', () => {
+  const daysAgo = (days: number) => Date.now() - days * 86_400_000;
+  writeHeader('archived-31', { isArchived: true, archivedAt: daysAgo(31), lastUsedAt: daysAgo(1) });
+  writeHeader('archived-29', { isArchived: true, archivedAt: daysAgo(29), lastUsedAt: daysAgo(50) });
+  writeHeader('unknown-31', { isArchived: true, lastUsedAt: daysAgo(31) });
+  writeHeader('active', { lastUsedAt: daysAgo(99) });
+  expect(deleteOldArchivedSessions(workspace, 30)).toBe(2);
+  expect(listedIds()).toEqual(['archived-29', 'active']);
+});

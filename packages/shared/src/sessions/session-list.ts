@@ -1,0 +1,119 @@
+import { unlink } from 'node:fs/promises';
+import type { SessionMetadata, SessionPersistentFields, StatusConfig } from '@zorva-agent/core';
+import { getStatusCategory, loadStatusConfig, validateSessionStatus } from '../statuses/index.ts';
+import { expandPath, listFolders, perf } from '../utils/index.ts';
+import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
+import { SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
+import { pickSessionFields } from './header.ts';
+import { SESSION_ID_PATTERN } from './ids.ts';
+import { sessionPersistenceQueue } from './persistence-queue.ts';
+import { countPlanFiles } from './plans.ts';
+import { readLongSessionHeader, readSessionHeader } from './session-file.ts';
+import { createSession, deleteSession } from './storage.ts';
+
+// The sessions of a workspace, from the first lines of their files: there may be thousands, and every start lists them.
+
+/** Archived and hidden ones included. The last written comes first. */
+export function listSessions(workspaceRoot: string): SessionMetadata[] {
+  const span = perf.span('session.listSessions');
+  const folder = getWorkspaceSessionsPath(workspaceRoot);
+  // A folder whose name is no id, such as someone's backup, is no session: it could be neither saved nor deleted.
+  const ids = listFolders(folder).filter((name) => SESSION_ID_PATTERN.test(name));
+  span.mark('readdir');
+  const sessions = ids.length > 0 ? readSessions(workspaceRoot, ids) : [];
+  span.mark('parsed');
+  span.setMetadata('count', sessions.length);
+  sessions.sort((a, b) => b.lastUsedAt - a.lastUsedAt);
+  span.end();
+  void removeLeftovers(folder, ids);
+  return sessions;
+}
+
+export function listActiveSessions(workspaceRoot: string): SessionMetadata[] {
+  return listSessions(workspaceRoot).filter(({ isArchived }) => !isArchived);
+}
+
+export function listArchivedSessions(workspaceRoot: string): SessionMetadata[] {
+  return listSessions(workspaceRoot).filter(({ isArchived }) => isArchived);
+}
+
+export function listFlaggedSessions(workspaceRoot: string): SessionMetadata[] {
+  return listActiveSessions(workspaceRoot).filter(({ isFlagged }) => isFlagged);
+}
+
+export function listCompletedSessions(workspaceRoot: string): SessionMetadata[] {
+  return listActiveSessionsOf(workspaceRoot, 'closed');
+}
+
+export function listInboxSessions(workspaceRoot: string): SessionMetadata[] {
+  return listActiveSessionsOf(workspaceRoot, 'open');
+}
+
+/** Answers how many were deleted. */
+export function deleteOldArchivedSessions(workspaceRoot: string, retentionDays: number): number {
+  const oldestKept = Date.now() - retentionDays * 86_400_000;
+  return listArchivedSessions(workspaceRoot)
+    .filter(({ archivedAt, lastUsedAt }) => (archivedAt ?? lastUsedAt) < oldestKept)
+    .filter(({ id }) => deleteSession(workspaceRoot, id)).length;
+}
+
+/** The active session written last, or a new one. */
+export async function getOrCreateLatestSession(workspaceRoot: string): Promise<SessionPersistentFields> {
+  const [latest] = listActiveSessions(workspaceRoot);
+  return latest ? pickSessionFields(latest) : createSession(workspaceRoot);
+}
+
+function listActiveSessionsOf(workspaceRoot: string, category: StatusConfig['category']): SessionMetadata[] {
+  const statuses = loadStatusConfig(workspaceRoot);
+  return listActiveSessions(workspaceRoot).filter(
+    ({ sessionStatus }) => getStatusCategory(workspaceRoot, sessionStatus, statuses) === category,
+  );
+}
+
+function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
+  const folder = getWorkspaceSessionsPath(workspaceRoot);
+  const statuses = loadStatusConfig(workspaceRoot);
+  return ids.flatMap((id) => {
+    const file = `${folder}/${id}/${SESSION_FILE}`;
+    const header = readSessionHeader(file) ?? readLongSessionHeader(file);
+    if (!header) return [];
+    const workingDirectory = expandPath(header.workingDirectory) || undefined;
+    // The same object: copies of thousands would take as long as reading them.
+    const session: SessionMetadata = Object.assign(header, {
+      // Where the file is, not what it says: a copied folder still names the session that it was copied from.
+      id,
+      workspaceRootPath: workspaceRoot,
+      sessionStatus: validateSessionStatus(workspaceRoot, header.sessionStatus ?? header.todoState, statuses),
+      workingDirectory,
+      sdkCwd: expandPath(header.sdkCwd) || workingDirectory,
+      todoState: undefined,
+      enabledSourceSlugs: undefined,
+      pendingPlanExecution: undefined,
+    });
+    return Object.defineProperty(session, 'planCount', planCount);
+  });
+}
+
+/** Counted when it is asked for, which is rare: counting takes as long as reading the header. */
+const planCount = {
+  enumerable: true,
+  get(this: SessionMetadata) {
+    return countPlanFiles(this.workspaceRootPath, this.id) || undefined;
+  },
+};
+
+const cleanedFolders = new Set<string>();
+
+/**
+ * Removes what was being written when the application last ended: once in the life of the process, and after the list,
+ * because asking each session takes as long as reading them.
+ */
+async function removeLeftovers(folder: string, ids: string[]): Promise<void> {
+  if (cleanedFolders.has(folder)) return;
+  cleanedFolders.add(folder);
+  for (const id of ids) {
+    if (sessionPersistenceQueue.isWriting(id)) continue;
+    // Most have none. One that stays only takes room, and the session's next write replaces it.
+    await unlink(`${folder}/${id}/${TEMPORARY_SESSION_FILE}`).catch(() => {});
+  }
+}

@@ -1,0 +1,95 @@
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { StoredMessage } from '@zorva-agent/core';
+import { beforeEach, expect, test } from 'vitest';
+import { getSessionFilePath, getSessionPath } from './folders.ts';
+import { sessionPersistenceQueue } from './persistence-queue.ts';
+import { loadSession } from './session-file.ts';
+import { listSessions } from './session-list.ts';
+import {
+  createSession,
+  deleteSession,
+  flagSession,
+  getOrCreateSessionById,
+  getPendingPlanExecution,
+  markCompactionComplete,
+  setPendingPlanExecution,
+  setSessionLabels,
+  setSessionStatus,
+  updateSessionMetadata,
+} from './storage.ts';
+
+let workspace: string;
+beforeEach(() => {
+  workspace = mkdtempSync(join(homedir(), 'workspace-'));
+});
+
+const hello: StoredMessage = { id: 'message-1', type: 'user', content: 'Hello' };
+
+test('Changes that start together all land, on top of a conversation that is on its way to the disk', async () => {
+  const session = await createSession(workspace);
+  sessionPersistenceQueue.enqueue({ ...session, messages: [hello] });
+  await Promise.all([
+    flagSession(workspace, session.id),
+    setSessionStatus(workspace, session.id, 'done'),
+    setSessionLabels(workspace, session.id, ['bug']),
+  ]);
+  const changed = { isFlagged: true, sessionStatus: 'done', labels: ['bug'], messages: [hello] };
+  expect(loadSession(workspace, session.id)).toMatchObject(changed);
+});
+
+test('An update clears only what can be cleared', async () => {
+  const { id } = await createSession(workspace, { name: 'Login', model: 'large' });
+  await updateSessionMetadata(workspace, id, { hasUnread: true, sharedId: 'shared', archivedAt: 5 });
+  await updateSessionMetadata(workspace, id, { name: undefined, model: undefined, hasUnread: undefined });
+  const session = loadSession(workspace, id);
+  expect(session).toMatchObject({ name: 'Login', sharedId: 'shared', archivedAt: 5 });
+  expect([session?.model, session?.hasUnread]).toEqual([undefined, undefined]);
+});
+
+test('A pending plan waits for the compaction; without one, the end of a compaction changes nothing', async () => {
+  const { id } = await createSession(workspace);
+  const file = getSessionFilePath(workspace, id);
+  const before = readFileSync(file, 'utf8');
+  await markCompactionComplete(workspace, id);
+  expect(readFileSync(file, 'utf8')).toBe(before);
+  await setPendingPlanExecution(workspace, id, '/plan.md');
+  expect(getPendingPlanExecution(workspace, id)).toEqual({ planPath: '/plan.md', awaitingCompaction: true });
+  await markCompactionComplete(workspace, id);
+  expect(getPendingPlanExecution(workspace, id)).toEqual({ planPath: '/plan.md', awaitingCompaction: false });
+});
+
+test('A deleted session stays deleted, and what is no session id deletes nothing', async () => {
+  const [kept, deleted] = [await createSession(workspace), await createSession(workspace)];
+  sessionPersistenceQueue.enqueue({ ...deleted, messages: [hello] });
+  expect(deleteSession(workspace, deleted.id)).toBe(true);
+  await sessionPersistenceQueue.flushAll();
+  expect(existsSync(getSessionPath(workspace, deleted.id))).toBe(false);
+  for (const id of ['', '.', '..', `../${kept.id}`, `x/${kept.id}`]) expect(deleteSession(workspace, id)).toBe(false);
+  expect(readdirSync(join(workspace, 'sessions'))).toEqual([kept.id]);
+});
+
+test('A copied session folder is a session of its own, though its file names the one it was copied from', async () => {
+  const original = await createSession(workspace, { name: 'Original' });
+  cpSync(getSessionPath(workspace, original.id), getSessionPath(workspace, 'copy'), { recursive: true });
+  await updateSessionMetadata(workspace, 'copy', { name: 'Copy' });
+  expect(listSessions(workspace).map(({ id, name }) => [id, name])).toEqual([
+    ['copy', 'Copy'],
+    [original.id, 'Original'],
+  ]);
+  deleteSession(workspace, 'copy');
+  expect(loadSession(workspace, original.id)?.name).toBe('Original');
+});
+
+test('A session whose file is damaged starts anew under its id, and the damaged file is kept', async () => {
+  await expect(getOrCreateSessionById(workspace, '../outside')).rejects.toThrow('path traversal');
+  const file = getSessionFilePath(workspace, 'mine');
+  const created = await getOrCreateSessionById(workspace, 'mine');
+  expect(await getOrCreateSessionById(workspace, 'mine')).toMatchObject({ id: 'mine', createdAt: created.createdAt });
+  writeFileSync(file, '{"id": "mine", "na');
+  await getOrCreateSessionById(workspace, 'mine');
+  expect(loadSession(workspace, 'mine')?.messages).toEqual([]);
+  const broken = readdirSync(getSessionPath(workspace, 'mine')).find((name) => name.startsWith('session.jsonl.broken'));
+  expect(broken).toBeDefined();
+});

@@ -1,0 +1,193 @@
+import type { PendingPlanExecution, SessionPersistentFields, StoredSession, TokenUsage } from '@zorva-agent/core';
+import { debug, keepDamagedFile } from '../utils/index.ts';
+import { ensureSessionDir, getSessionFilePath, removeSessionDir } from './folders.ts';
+import { pickSessionFields } from './header.ts';
+import { generateSessionId, validateSessionId } from './ids.ts';
+import { saveSession, sessionPersistenceQueue, updateStoredSession } from './persistence-queue.ts';
+import { loadSession } from './session-file.ts';
+
+// One session of a workspace: made, changed, deleted. Changing a session that does not exist does nothing.
+
+export type NewSessionFields = Partial<
+  Pick<
+    SessionPersistentFields,
+    | 'name'
+    | 'workingDirectory'
+    | 'permissionMode'
+    | 'enabledSourceSlugs'
+    | 'model'
+    | 'hidden'
+    | 'sessionStatus'
+    | 'labels'
+    | 'isFlagged'
+    | 'parentSessionId'
+  >
+>;
+
+export async function createSession(
+  workspaceRoot: string,
+  fields: NewSessionFields = {},
+): Promise<SessionPersistentFields> {
+  return saveNewSession(workspaceRoot, generateSessionId(workspaceRoot), fields);
+}
+
+/** Fails for what is no session id. */
+export async function getOrCreateSessionById(
+  workspaceRoot: string,
+  sessionId: string,
+): Promise<SessionPersistentFields> {
+  validateSessionId(sessionId);
+  await sessionPersistenceQueue.flush(sessionId);
+  const session = loadSession(workspaceRoot, sessionId);
+  if (session) return pickSessionFields(session);
+  keepDamagedFile(getSessionFilePath(workspaceRoot, sessionId), () => {
+    throw new Error('It did not load');
+  });
+  return saveNewSession(workspaceRoot, sessionId, {});
+}
+
+/** Removes the session's folder and all that is in it. Answers false when that fails, and for what is no session id. */
+export function deleteSession(workspaceRoot: string, sessionId: string): boolean {
+  try {
+    validateSessionId(sessionId);
+    // A copy on its way to the disk would bring the folder back.
+    sessionPersistenceQueue.cancel(sessionId);
+    removeSessionDir(workspaceRoot, sessionId);
+    return true;
+  } catch (error) {
+    debug(`[sessions] Failed to delete session "${sessionId}" in ${workspaceRoot}:`, error);
+    return false;
+  }
+}
+
+const settableFields = [
+  'isFlagged',
+  'name',
+  'sessionStatus',
+  'labels',
+  'enabledSourceSlugs',
+  'workingDirectory',
+  'sdkCwd',
+  'permissionMode',
+  'llmConnection',
+  'isArchived',
+] as const;
+
+const clearableFields = ['lastReadMessageId', 'hasUnread', 'sharedUrl', 'sharedId', 'model', 'archivedAt'] as const;
+
+export type SessionMetadataUpdate = Partial<
+  Pick<SessionPersistentFields, (typeof settableFields)[number] | (typeof clearableFields)[number]>
+>;
+
+/** Sets the fields that the update names. One named without a value is cleared if it is clearable, else left alone. */
+export async function updateSessionMetadata(
+  workspaceRoot: string,
+  sessionId: string,
+  update: SessionMetadataUpdate,
+): Promise<void> {
+  const fields = [
+    ...settableFields.filter((field) => update[field] !== undefined),
+    ...clearableFields.filter((field) => field in update),
+  ];
+  const values = Object.fromEntries(fields.map((field) => [field, update[field]]));
+  await updateStoredSession(workspaceRoot, sessionId, (session) => void Object.assign(session, values));
+}
+
+export async function flagSession(workspaceRoot: string, sessionId: string): Promise<void> {
+  await updateSessionMetadata(workspaceRoot, sessionId, { isFlagged: true });
+}
+
+export async function unflagSession(workspaceRoot: string, sessionId: string): Promise<void> {
+  await updateSessionMetadata(workspaceRoot, sessionId, { isFlagged: false });
+}
+
+export async function setSessionStatus(workspaceRoot: string, sessionId: string, sessionStatus: string): Promise<void> {
+  await updateSessionMetadata(workspaceRoot, sessionId, { sessionStatus });
+}
+
+export async function setSessionLabels(workspaceRoot: string, sessionId: string, labels: string[]): Promise<void> {
+  await updateSessionMetadata(workspaceRoot, sessionId, { labels });
+}
+
+export async function archiveSession(workspaceRoot: string, sessionId: string): Promise<void> {
+  await updateSessionMetadata(workspaceRoot, sessionId, { isArchived: true, archivedAt: Date.now() });
+}
+
+export async function unarchiveSession(workspaceRoot: string, sessionId: string): Promise<void> {
+  await updateSessionMetadata(workspaceRoot, sessionId, { isArchived: false, archivedAt: undefined });
+}
+
+export async function updateSessionSdkId(
+  workspaceRoot: string,
+  sessionId: string,
+  sdkSessionId: string,
+): Promise<void> {
+  await updateStoredSession(workspaceRoot, sessionId, (session) => void Object.assign(session, { sdkSessionId }));
+}
+
+/** The next message begins a new conversation. */
+export async function clearSessionMessages(workspaceRoot: string, sessionId: string): Promise<void> {
+  await updateStoredSession(workspaceRoot, sessionId, (session) => {
+    session.messages = [];
+    session.sdkSessionId = undefined;
+    session.tokenUsage = noTokensUsed();
+  });
+}
+
+/** Until the conversation has begun: then the agent runtime keeps its transcript in that folder. */
+export function canUpdateSdkCwd(session: StoredSession): boolean {
+  return session.messages.length === 0 && !session.sdkSessionId;
+}
+
+/** Remembers an accepted plan that runs once the conversation has been compacted. */
+export async function setPendingPlanExecution(
+  workspaceRoot: string,
+  sessionId: string,
+  planPath: string,
+): Promise<void> {
+  await updateStoredSession(workspaceRoot, sessionId, (session) => {
+    session.pendingPlanExecution = { planPath, awaitingCompaction: true };
+  });
+}
+
+export async function markCompactionComplete(workspaceRoot: string, sessionId: string): Promise<void> {
+  await sessionPersistenceQueue.flush(sessionId);
+  if (!getPendingPlanExecution(workspaceRoot, sessionId)) return;
+  await updateStoredSession(workspaceRoot, sessionId, (session) => {
+    const plan = session.pendingPlanExecution;
+    if (plan) session.pendingPlanExecution = { ...plan, awaitingCompaction: false };
+  });
+}
+
+export async function clearPendingPlanExecution(workspaceRoot: string, sessionId: string): Promise<void> {
+  await updateStoredSession(workspaceRoot, sessionId, (session) => {
+    session.pendingPlanExecution = undefined;
+  });
+}
+
+export function getPendingPlanExecution(workspaceRoot: string, sessionId: string): PendingPlanExecution | null {
+  return loadSession(workspaceRoot, sessionId)?.pendingPlanExecution ?? null;
+}
+
+async function saveNewSession(
+  workspaceRoot: string,
+  id: string,
+  fields: NewSessionFields,
+): Promise<SessionPersistentFields> {
+  const folder = ensureSessionDir(workspaceRoot, id);
+  const now = Date.now();
+  const session = pickSessionFields({
+    ...fields,
+    id,
+    workspaceRootPath: workspaceRoot,
+    sdkCwd: fields.workingDirectory || folder,
+    createdAt: now,
+    lastUsedAt: now,
+  });
+  await saveSession({ ...session, messages: [], tokenUsage: noTokensUsed() });
+  return session;
+}
+
+function noTokensUsed(): TokenUsage {
+  return { inputTokens: 0, outputTokens: 0, totalTokens: 0, contextTokens: 0, costUsd: 0 };
+}
