@@ -1,0 +1,35 @@
+import type { CredentialId } from '@zorva-agent/core';
+import { expect, test } from 'vitest';
+import { accountToCredentialId, credentialIdToAccount } from './index.ts';
+
+const ids: [string, CredentialId][] = [
+  ['claude_oauth::global', { type: 'claude_oauth' }],
+  ['llm_oauth::claude-max', { type: 'llm_oauth', connectionSlug: 'claude-max' }],
+  ['workspace_oauth::ws_1', { type: 'workspace_oauth', workspaceId: 'ws_1' }],
+  ['source_oauth::work::github', { type: 'source_oauth', workspaceId: 'work', sourceId: 'github' }],
+  // A workspace is a folder that the user named.
+  ['source_oauth::a::b::c', { type: 'source_oauth', workspaceId: 'a::b', sourceId: 'c' }],
+  ['source_oauth::a:::b', { type: 'source_oauth', workspaceId: 'a:', sourceId: 'b' }],
+];
+
+test.each(ids)('the account key %s stands for one credential', (account, id) => {
+  expect(credentialIdToAccount(id)).toBe(account);
+  expect(accountToCredentialId(account)).toEqual(id);
+});
+
+test('a source cannot take the place of one in another workspace', () => {
+  const odd = { type: 'source_oauth', workspaceId: 'a', sourceId: 'b::c' } satisfies CredentialId;
+  expect(credentialIdToAccount(odd)).not.toBe('source_oauth::a::b::c');
+  expect(accountToCredentialId(credentialIdToAccount(odd))).toEqual(odd);
+});
+
+test('without its scope, a credential is the global one of its type', () => {
+  expect(credentialIdToAccount({ type: 'llm_api_key' })).toBe('llm_api_key::global');
+  expect(credentialIdToAccount({ type: 'source_basic', workspaceId: 'work' })).toBe('source_basic::global');
+  expect(accountToCredentialId('source_basic::global')).toEqual({ type: 'source_basic' });
+});
+
+test.each(['', '::global', 'password::global', 'claude_oauth', 'claude_oauth::work', 'source_oauth::work'])(
+  '"%s" is no account key',
+  (account) => expect(accountToCredentialId(account)).toBeNull(),
+);

@@ -1,0 +1,59 @@
+import type { CredentialId, CredentialType } from '@zorva-agent/core';
+
+// A credential is stored under its account key: the type and what it belongs to, joined by "::".
+
+const LLM_CREDENTIAL_TYPES: readonly CredentialType[] = ['llm_api_key', 'llm_oauth', 'llm_iam', 'llm_service_account'];
+
+const SOURCE_CREDENTIAL_TYPES: readonly CredentialType[] = [
+  'source_oauth',
+  'source_bearer',
+  'source_apikey',
+  'source_basic',
+];
+
+const VALID_CREDENTIAL_TYPES: readonly CredentialType[] = [
+  'anthropic_api_key',
+  'claude_oauth',
+  ...LLM_CREDENTIAL_TYPES,
+  'workspace_oauth',
+  ...SOURCE_CREDENTIAL_TYPES,
+];
+
+const CREDENTIAL_DELIMITER = '::';
+const NO_SCOPE = 'global';
+
+export function isValidCredentialType(text: string): text is CredentialType {
+  return VALID_CREDENTIAL_TYPES.some((type) => type === text);
+}
+
+export function isLlmCredential(type: CredentialType): boolean {
+  return LLM_CREDENTIAL_TYPES.includes(type);
+}
+
+export function isSourceCredential(type: CredentialType): boolean {
+  return SOURCE_CREDENTIAL_TYPES.includes(type);
+}
+
+export function credentialIdToAccount({ type, connectionSlug, workspaceId, sourceId }: CredentialId): string {
+  return [type, ...scopeOf()].join(CREDENTIAL_DELIMITER);
+
+  function scopeOf(): string[] {
+    if (isLlmCredential(type) && connectionSlug) return [connectionSlug];
+    if (type === 'workspace_oauth' && workspaceId) return [workspaceId];
+    // A workspace's folder may have "::" in its name. No source has here: the last delimiter stands before it.
+    if (isSourceCredential(type) && workspaceId && sourceId) return [workspaceId, sourceId.replaceAll(':', '%3A')];
+    return [NO_SCOPE];
+  }
+}
+
+/** Null for what is no account key. */
+export function accountToCredentialId(account: string): CredentialId | null {
+  const [, type = '', scope = ''] = /^(.*?)::(.+)$/s.exec(account) ?? [];
+  if (!isValidCredentialType(type)) return null;
+  if (isLlmCredential(type)) return { type, connectionSlug: scope };
+  if (type === 'workspace_oauth') return { type, workspaceId: scope };
+  const [, workspaceId, sourceId] = /^(.+)::([^:]+)$/s.exec(scope) ?? [];
+  if (isSourceCredential(type) && workspaceId && sourceId)
+    return { type, workspaceId, sourceId: sourceId.replaceAll('%3A', ':') };
+  return scope === NO_SCOPE ? { type } : null;
+}

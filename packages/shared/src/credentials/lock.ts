@@ -1,0 +1,28 @@
+import { rmSync, writeFileSync } from 'node:fs';
+
+/** Far longer than anyone holds a lock: one that is still there was left behind by a crash. */
+const ABANDONED_AFTER_MS = 5000;
+const RETRY_AFTER_MS = 10;
+
+/** Runs the operation while no other instance of the application runs one under the same lock file. */
+export async function whileLocked<Result>(lockFile: string, operation: () => Promise<Result>): Promise<Result> {
+  for (let waitedMs = 0; !takeLock(lockFile); waitedMs += RETRY_AFTER_MS) {
+    if (waitedMs >= ABANDONED_AFTER_MS) rmSync(lockFile, { force: true });
+    else await new Promise((resolve) => setTimeout(resolve, RETRY_AFTER_MS));
+  }
+  try {
+    return await operation();
+  } finally {
+    rmSync(lockFile, { force: true });
+  }
+}
+
+function takeLock(lockFile: string): boolean {
+  try {
+    writeFileSync(lockFile, '', { flag: 'wx' });
+    return true;
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'EEXIST') return false;
+    throw error;
+  }
+}

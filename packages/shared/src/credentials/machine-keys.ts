@@ -1,0 +1,82 @@
+import { execFile } from 'node:child_process';
+import { createHash, pbkdf2 } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { homedir, hostname, userInfo } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { debug } from '../utils/index.ts';
+
+// The credential file's key is stored nowhere. It is made of what tells this machine and account from others, so a copy
+// of the file stays closed elsewhere.
+
+// Never to change: each closes every file that was sealed with it.
+const LABEL = 'tolvan-rudozivori/credentials';
+const LEGACY_LABEL = 'zorva-agent/credentials';
+
+const PBKDF2_ITERATIONS = 100_000;
+const KEY_SIZE = 32;
+
+const runProgram = promisify(execFile);
+const derive = promisify(pbkdf2);
+
+export interface Passwords {
+  current: Buffer;
+  /** What an existing file may have been sealed with instead. */
+  older: Buffer[];
+  /** The machine's identifier could not be read this time: no file may lose a better key to the current one. */
+  isStandIn: boolean;
+}
+
+/** Without a machine id, login name and home folder stand in for it. */
+export function passwordsOf(machineId: string | null): Passwords {
+  const login = loginName();
+  const fallback = digest(login + homedir() + LABEL);
+  const legacy = digest(hostname() + login + homedir() + LEGACY_LABEL);
+  if (machineId === null) return { current: fallback, older: [legacy], isStandIn: true };
+  const account = process.getuid?.() ?? login;
+  return { current: digest(`${machineId}/${account}${LABEL}`), older: [fallback, legacy], isStandIn: false };
+}
+
+export function deriveKey(password: Buffer, salt: Buffer): Promise<Buffer> {
+  return derive(password, salt, PBKDF2_ITERATIONS, KEY_SIZE, 'sha256');
+}
+
+/** The identifier that the operating system keeps for the machine; null when it cannot be read this time. */
+export async function getStableMachineId(): Promise<string | null> {
+  try {
+    return (await lookUpMachineId()) ?? null;
+  } catch (error) {
+    debug('[CredentialManager] The machine has no readable identifier:', error);
+    return null;
+  }
+}
+
+async function lookUpMachineId(): Promise<string | undefined> {
+  if (process.platform === 'darwin') {
+    const device = await readOutput('/usr/sbin/ioreg', '-rd1', '-c', 'IOPlatformExpertDevice');
+    return /"IOPlatformUUID" = "([^"]+)"/.exec(device)?.[1];
+  }
+  if (process.platform === 'win32') {
+    const reg = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe');
+    const key = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography';
+    return /REG_SZ\s+(\S+)/.exec(await readOutput(reg, 'query', key, '/v', 'MachineGuid', '/reg:64'))?.[1];
+  }
+  // Before a system's first start is over, another text stands there.
+  return /^[0-9a-f]{32}$/m.exec(await readFile('/etc/machine-id', 'utf8'))?.[0];
+}
+
+async function readOutput(program: string, ...args: string[]): Promise<string> {
+  return (await runProgram(program, args, { timeout: 5000, windowsHide: true })).stdout;
+}
+
+function loginName(): string {
+  try {
+    return userInfo().username;
+  } catch {
+    return ''; // In a container, the account may have no name.
+  }
+}
+
+function digest(text: string): Buffer {
+  return createHash('sha256').update(text).digest();
+}

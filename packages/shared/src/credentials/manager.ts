@@ -1,0 +1,309 @@
+import type {
+  CredentialHealthIssue,
+  CredentialHealthStatus,
+  CredentialId,
+  LlmAuthType,
+  LlmConnection,
+  LlmProviderType,
+  StoredCredential,
+} from '@zorva-agent/core';
+import { debug } from '../utils/index.ts';
+import { SecureStorageBackend, type CredentialFilter, type UnusableFile } from './storage.ts';
+
+export interface LlmOAuthCredentials {
+  accessToken: string;
+  refreshToken?: string;
+  /** Milliseconds since the epoch, as everywhere here. */
+  expiresAt?: number;
+  idToken?: string;
+}
+
+export interface ClaudeOAuthCredentials {
+  accessToken: string;
+  refreshToken?: string;
+  expiresAt?: number;
+  source?: StoredCredential['source'];
+}
+
+export interface WorkspaceOAuthCredentials {
+  accessToken: string;
+  tokenType?: string;
+  clientId?: string;
+}
+
+export interface IamCredentials {
+  accessKeyId: string;
+  secretAccessKey: string;
+  region?: string;
+  sessionToken?: string;
+}
+
+export interface ServiceAccountCredentials {
+  serviceAccountJson: string;
+  projectId?: string;
+  region?: string;
+  email?: string;
+}
+
+/** An access token counts as expired so long before it is, so that a request made with it still arrives in time. */
+const EXPIRY_MARGIN_MS = 5 * 60_000;
+
+let manager: CredentialManager | undefined;
+
+/** The process's one manager. */
+export function getCredentialManager(): CredentialManager {
+  return (manager ??= new CredentialManager());
+}
+
+/**
+ * Everything the main process knows of secrets. Reading never fails: without a usable file there are no credentials,
+ * and `checkHealth` says why. A setter replaces the whole record; what the caller leaves out is gone.
+ */
+export class CredentialManager {
+  private readonly storage: SecureStorageBackend;
+
+  constructor(storage = new SecureStorageBackend()) {
+    this.storage = storage;
+  }
+
+  async get(id: CredentialId): Promise<StoredCredential | null> {
+    const credential = await this.storage.get(id);
+    if (credential) debug(`[CredentialManager] Found ${id.type} in ${this.storage.name}`);
+    return credential;
+  }
+
+  async set(id: CredentialId, credential: StoredCredential): Promise<void> {
+    await this.storage.set(id, credential);
+    debug(`[CredentialManager] Saved ${id.type} to ${this.storage.name}`);
+  }
+
+  /**
+   * Stores what a refresh has brought, unless another credential is there by now: the provider's answer takes a while, and
+   * the person may sign in anew or out meanwhile, or another instance of the application refresh. Answers whether it did.
+   */
+  async replace(id: CredentialId, sentRefreshToken: string, credential: StoredCredential): Promise<boolean> {
+    const isReplaced = await this.storage.replace(id, sentRefreshToken, credential);
+    if (isReplaced) debug(`[CredentialManager] Saved ${id.type} to ${this.storage.name}`);
+    return isReplaced;
+  }
+
+  /** Answers whether there was one. */
+  async delete(id: CredentialId): Promise<boolean> {
+    const isDeleted = await this.storage.delete(id);
+    if (isDeleted) debug(`[CredentialManager] Deleted ${id.type} from ${this.storage.name}`);
+    return isDeleted;
+  }
+
+  list(filter?: CredentialFilter): Promise<CredentialId[]> {
+    return this.storage.list(filter);
+  }
+
+  /** Deletes the connection's credentials of every type. */
+  async deleteLlmCredentials(connectionSlug: string): Promise<void> {
+    await this.storage.deleteAll({ connectionSlug });
+  }
+
+  /** Source credentials are kept under the name of the workspace's folder, not under `Workspace.id`. */
+  async deleteWorkspaceCredentials(workspaceId: string): Promise<void> {
+    await this.storage.deleteAll({ workspaceId });
+  }
+
+  async deleteSourceCredentials(workspaceId: string, sourceId: string): Promise<void> {
+    await this.storage.deleteAll({ workspaceId, sourceId });
+  }
+
+  /** Deletes the credential file, whatever is in it. */
+  clearAll(): Promise<void> {
+    return this.storage.clearAll();
+  }
+
+  async getApiKey(): Promise<string | null> {
+    return (await this.getUsable({ type: 'anthropic_api_key' }))?.value ?? null;
+  }
+
+  setApiKey(value: string): Promise<void> {
+    return this.set({ type: 'anthropic_api_key' }, { value });
+  }
+
+  async getClaudeOAuth(): Promise<string | null> {
+    return (await this.getUsable({ type: 'claude_oauth' }))?.value ?? null;
+  }
+
+  setClaudeOAuth(value: string): Promise<void> {
+    return this.set({ type: 'claude_oauth' }, { value });
+  }
+
+  async getClaudeOAuthCredentials(): Promise<ClaudeOAuthCredentials | null> {
+    const stored = await this.getUsable({ type: 'claude_oauth' });
+    if (!stored) return null;
+    const { value: accessToken, refreshToken, expiresAt, source } = stored;
+    return { accessToken, refreshToken, expiresAt, source };
+  }
+
+  setClaudeOAuthCredentials(credentials: ClaudeOAuthCredentials): Promise<void> {
+    const { accessToken: value, refreshToken, expiresAt, source } = credentials;
+    return this.set({ type: 'claude_oauth' }, { value, refreshToken, expiresAt, source });
+  }
+
+  async getWorkspaceOAuth(workspaceId: string): Promise<WorkspaceOAuthCredentials | null> {
+    const stored = await this.getUsable({ type: 'workspace_oauth', workspaceId });
+    return stored && { accessToken: stored.value, tokenType: stored.tokenType, clientId: stored.clientId };
+  }
+
+  setWorkspaceOAuth(workspaceId: string, credentials: WorkspaceOAuthCredentials): Promise<void> {
+    const { accessToken: value, tokenType, clientId } = credentials;
+    return this.set({ type: 'workspace_oauth', workspaceId }, { value, tokenType, clientId });
+  }
+
+  async getLlmApiKey(connectionSlug: string): Promise<string | null> {
+    return (await this.getUsable({ type: 'llm_api_key', connectionSlug }))?.value ?? null;
+  }
+
+  setLlmApiKey(connectionSlug: string, value: string): Promise<void> {
+    return this.set({ type: 'llm_api_key', connectionSlug }, { value });
+  }
+
+  async getLlmOAuth(connectionSlug: string): Promise<LlmOAuthCredentials | null> {
+    const stored = await this.getUsable({ type: 'llm_oauth', connectionSlug });
+    if (!stored) return null;
+    const { value: accessToken, refreshToken, expiresAt, idToken } = stored;
+    return { accessToken, refreshToken, expiresAt, idToken };
+  }
+
+  setLlmOAuth(connectionSlug: string, credentials: LlmOAuthCredentials): Promise<void> {
+    const { accessToken: value, refreshToken, expiresAt, idToken } = credentials;
+    return this.set({ type: 'llm_oauth', connectionSlug }, { value, refreshToken, expiresAt, idToken });
+  }
+
+  async getLlmIamCredentials(connectionSlug: string): Promise<IamCredentials | null> {
+    const stored = await this.getUsable({ type: 'llm_iam', connectionSlug });
+    if (!stored?.awsAccessKeyId) return null;
+    return {
+      accessKeyId: stored.awsAccessKeyId,
+      secretAccessKey: stored.value,
+      region: stored.awsRegion,
+      sessionToken: stored.awsSessionToken,
+    };
+  }
+
+  setLlmIamCredentials(connectionSlug: string, credentials: IamCredentials): Promise<void> {
+    return this.set(
+      { type: 'llm_iam', connectionSlug },
+      {
+        value: credentials.secretAccessKey,
+        awsAccessKeyId: credentials.accessKeyId,
+        awsRegion: credentials.region,
+        awsSessionToken: credentials.sessionToken,
+      },
+    );
+  }
+
+  async getLlmServiceAccount(connectionSlug: string): Promise<ServiceAccountCredentials | null> {
+    const stored = await this.getUsable({ type: 'llm_service_account', connectionSlug });
+    if (!stored) return null;
+    return {
+      serviceAccountJson: stored.value,
+      projectId: stored.gcpProjectId,
+      region: stored.gcpRegion,
+      email: stored.serviceAccountEmail,
+    };
+  }
+
+  setLlmServiceAccount(connectionSlug: string, credentials: ServiceAccountCredentials): Promise<void> {
+    return this.set(
+      { type: 'llm_service_account', connectionSlug },
+      {
+        value: credentials.serviceAccountJson,
+        gcpProjectId: credentials.projectId,
+        gcpRegion: credentials.region,
+        serviceAccountEmail: credentials.email,
+      },
+    );
+  }
+
+  /** Whether the connection has what it needs to sign in. */
+  async hasLlmCredentials(
+    connectionSlug: string,
+    authType: LlmAuthType,
+    providerType?: LlmProviderType,
+  ): Promise<boolean> {
+    switch (authType) {
+      case 'none':
+      case 'environment':
+        return true;
+      case 'api_key':
+      case 'api_key_with_endpoint':
+      case 'bearer_token':
+        return (await this.getLlmApiKey(connectionSlug)) !== null;
+      case 'oauth':
+        return this.hasLlmOAuthCredential(connectionSlug, providerType);
+      case 'iam_credentials':
+        return (await this.getLlmIamCredentials(connectionSlug)) !== null;
+      case 'service_account_file':
+        return (await this.getLlmServiceAccount(connectionSlug)) !== null;
+      default:
+        return false; // A configuration file may name what this version does not know.
+    }
+  }
+
+  /** Also when it expires in a moment. A token that can be refreshed and has no known end counts as expired. */
+  isExpired({ expiresAt, refreshToken }: Pick<StoredCredential, 'expiresAt' | 'refreshToken'>): boolean {
+    if (expiresAt) return Date.now() > expiresAt - EXPIRY_MARGIN_MS;
+    if (refreshToken) debug('[CredentialManager] OAuth token missing expiresAt - treating as expired');
+    return Boolean(refreshToken);
+  }
+
+  /** Why the user has to sign in again, if so. The configuration stands above this module: the caller looks into it. */
+  async checkHealth(findDefaultConnection: () => LlmConnection | null): Promise<CredentialHealthStatus> {
+    const problem = await this.storage.findProblem();
+    if (problem) return statusOf(fileIssue(problem));
+    const connection = readDefaultConnection(findDefaultConnection);
+    const { replacedFile } = this.storage;
+    if (connection && (await this.hasLlmCredentials(connection.slug, connection.authType, connection.providerType)))
+      return statusOf();
+    if (replacedFile) return statusOf(fileIssue(replacedFile));
+    if (!connection) return statusOf();
+    return statusOf({
+      type: 'no_default_credentials',
+      message: `No credentials found for default connection "${connection.name}".`,
+    });
+  }
+
+  private async hasLlmOAuthCredential(connectionSlug: string, providerType?: LlmProviderType): Promise<boolean> {
+    const credentials = await this.getLlmOAuth(connectionSlug);
+    if (!credentials || (providerType === 'openai' && !credentials.idToken)) return false;
+    return !credentials.expiresAt || !this.isExpired(credentials) || Boolean(credentials.refreshToken);
+  }
+
+  /** A record with an empty secret counts as none: the Claude sign-in leaves one when its tokens are refused. */
+  private async getUsable(id: CredentialId): Promise<StoredCredential | null> {
+    const credential = await this.get(id);
+    return credential?.value ? credential : null;
+  }
+}
+
+const FILE_ISSUES: Record<UnusableFile['state'], Pick<CredentialHealthIssue, 'type' | 'message'>> = {
+  undecryptable: {
+    type: 'decryption_failed',
+    message: 'Credentials from another machine detected. Please re-authenticate.',
+  },
+  corrupted: { type: 'file_corrupted', message: 'Credential file is corrupted. Please re-authenticate.' },
+  unreadable: { type: 'file_corrupted', message: 'Failed to read credentials. Please re-authenticate.' },
+};
+
+function fileIssue({ state, reason }: UnusableFile): CredentialHealthIssue {
+  return { ...FILE_ISSUES[state], error: reason };
+}
+
+function statusOf(...issues: CredentialHealthIssue[]): CredentialHealthStatus {
+  return { healthy: issues.length === 0, issues };
+}
+
+function readDefaultConnection(find: () => LlmConnection | null): LlmConnection | null {
+  try {
+    return find();
+  } catch (error) {
+    debug('[CredentialManager] Skipping default connection check - config not available', error);
+    return null;
+  }
+}
