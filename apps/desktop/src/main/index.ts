@@ -1,10 +1,13 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { CONFIG_DIR } from '@zorva-agent/shared/config';
-import { BrowserMissingError, claimInstance, Shell } from '@zorva-agent/shell';
+import { setUrlOpener } from '@zorva-agent/shared/auth';
+import { CONFIG_DIR } from '@zorva-agent/shared/directories';
+import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
+import { BrowserMissingError, claimInstance, openUrl, Shell, type MessageBox } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import { Bridge } from './bridge.ts';
+import { prepareFiles } from './prepare-files.ts';
 import { createSystemTray } from './tray.ts';
 import { WindowManager } from './window-manager.ts';
 
@@ -30,9 +33,11 @@ const shell = new Shell({
 
 async function quit(exitCode = 0): Promise<never> {
   instance?.release(); // first: a start from now on is to open a window of its own
-  await shell.dispose();
+  await Promise.all([sessionPersistenceQueue.flushAll(), shell.dispose()]);
   process.exit(exitCode);
 }
+// However the process ends, short of being killed.
+process.on('exit', () => sessionPersistenceQueue.flushAllSync());
 
 shell.on('browser-lost', (reason) => {
   console.error(reason);
@@ -41,8 +46,12 @@ shell.on('browser-lost', (reason) => {
 process.on('SIGINT', () => void quit());
 process.on('SIGTERM', () => void quit());
 
+setUrlOpener(openUrl);
+let notice: MessageBox | null = null;
 try {
-  await shell.start();
+  const started = shell.start();
+  notice = prepareFiles(programFolder); // while the browser starts
+  await started;
 } catch (error) {
   if (!(error instanceof BrowserMissingError)) throw error;
   console.error(error.message);
@@ -57,7 +66,8 @@ shell.on('activated', () => windows?.showWindow());
 shell.on('no-windows-left', () => {
   if (!tray.isShown && process.platform !== 'darwin') void quit();
 });
-windows.createWindow();
+const window = windows.createWindow();
+if (notice) void shell.ask(window, notice);
 
 function registerHandlers(bridge: Bridge, windows: WindowManager): void {
   bridge.handle(IPC_CHANNELS.GET_HOME_DIR, () => homedir());

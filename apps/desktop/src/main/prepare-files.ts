@@ -1,0 +1,34 @@
+import { ensureConfigDir, ensurePresetThemes, ensureUsableConfig } from '@zorva-agent/shared/config';
+import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
+import { initializeReleaseNotes } from '@zorva-agent/shared/release-notes';
+import type { MessageBox } from '@zorva-agent/shell';
+
+/**
+ * Puts the built-in files where the user and the agents find them, and makes sure that there is a configuration with a
+ * workspace. Answers what the user has to know of it.
+ */
+export function prepareFiles(programFolder: string): MessageBox | null {
+  setBundledAssetsRoot(programFolder);
+  try {
+    ensureConfigDir();
+    initializeReleaseNotes();
+    ensureDefaultPermissions();
+    ensurePresetThemes();
+    const keptFile = ensureUsableConfig();
+    return keptFile === null
+      ? null
+      : notice(
+          '設定ファイルが壊れていたため、新しく作り直しました。',
+          `元のファイルはここに残してあります。\n${keptFile}`,
+        );
+  } catch (error) {
+    console.error('Failed to prepare the configuration:', error);
+    const reason = error instanceof Error ? error.message : String(error);
+    return notice('設定ファイルを読み書きできません。', `原因を取り除いてから、もう一度起動してください。\n${reason}`);
+  }
+}
+
+function notice(message: string, detail: string): MessageBox {
+  return { message, detail, buttons: ['OK'] };
+}

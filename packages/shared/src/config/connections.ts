@@ -1,0 +1,131 @@
+import { existsSync } from 'node:fs';
+import type { ConnectionModel, LlmConnection, StoredConfig } from '@zorva-agent/core';
+import * as z from 'zod';
+import { getCredentialManager } from '../credentials/index.ts';
+import { loadStoredConfig, saveConfig } from './stored-config.ts';
+import { changeWorkspaceDefaults } from './workspace-defaults.ts';
+
+// The connections in the global configuration file. Their secrets are in the credential store.
+
+export function getLlmConnections(): LlmConnection[] {
+  const connections = loadStoredConfig()?.llmConnections ?? [];
+  return connections.map((connection) =>
+    connection.models ? { ...connection, models: getOfferedModels(connection) } : connection,
+  );
+}
+
+export function getLlmConnection(slug: string): LlmConnection | null {
+  return getLlmConnections().find((connection) => connection.slug === slug) ?? null;
+}
+
+/** The slug of the connection for whoever chose none. */
+export function getDefaultLlmConnection(): string | null {
+  const config = loadStoredConfig();
+  const first = config?.llmConnections?.[0];
+  return first ? config.defaultLlmConnection || first.slug : null;
+}
+
+/** False when the slug is taken, or when there is no configuration. */
+export function addLlmConnection(connection: LlmConnection): boolean {
+  const config = loadStoredConfig();
+  const connections = config?.llmConnections ?? [];
+  if (!config || connections.some(({ slug }) => slug === connection.slug)) return false;
+  config.llmConnections = [...connections, { ...connection, createdAt: connection.createdAt || Date.now() }];
+  ensureDefaultLlmConnection(config);
+  saveConfig(config);
+  return true;
+}
+
+/** Null takes an optional value back; what every connection has stays. */
+export function updateLlmConnection(slug: string, changes: Partial<LlmConnection>): boolean {
+  return changeConnection(slug, (stored, config) => {
+    const latest = <Field extends keyof LlmConnection>(field: Field) =>
+      changes[field] === undefined ? stored[field] : changes[field];
+    const updated: LlmConnection = {
+      slug,
+      name: changes.name ?? stored.name,
+      providerType: changes.providerType ?? stored.providerType,
+      type: changes.type ?? stored.type,
+      authType: changes.authType ?? stored.authType,
+      baseUrl: latest('baseUrl'),
+      models: latest('models'),
+      defaultModel: latest('defaultModel'),
+      codexPath: latest('codexPath'),
+      awsRegion: latest('awsRegion'),
+      gcpProjectId: latest('gcpProjectId'),
+      gcpRegion: latest('gcpRegion'),
+      createdAt: changes.createdAt ?? stored.createdAt,
+      lastUsedAt: latest('lastUsedAt'),
+    };
+    config.llmConnections = config.llmConnections?.map((connection) => (connection === stored ? updated : connection));
+  });
+}
+
+/** Deletes the connection with its secrets, and what names it as a default. */
+export function deleteLlmConnection(slug: string): boolean {
+  const isDeleted = changeConnection(slug, (stored, config) => {
+    config.llmConnections = config.llmConnections?.filter((connection) => connection !== stored);
+    if (config.defaultLlmConnection !== slug) return;
+    delete config.defaultLlmConnection;
+    ensureDefaultLlmConnection(config);
+  });
+  if (!isDeleted) return false;
+
+  changeWorkspaceDefaults(
+    (defaults) =>
+      defaults.defaultLlmConnection === slug ? { ...defaults, defaultLlmConnection: undefined } : defaults,
+    'Failed to clean up workspace references:',
+  );
+  getCredentialManager()
+    .deleteLlmCredentials(slug)
+    .catch((error: unknown) => {
+      console.error(`[storage] Failed to delete the credentials of connection '${slug}':`, error);
+    });
+  return true;
+}
+
+export function setDefaultLlmConnection(slug: string): boolean {
+  return changeConnection(slug, (_, config) => {
+    config.defaultLlmConnection = slug;
+  });
+}
+
+/** Notes that the connection has just worked. */
+export function touchLlmConnection(slug: string): void {
+  changeConnection(slug, (connection) => {
+    connection.lastUsedAt = Date.now();
+  });
+}
+
+/** Makes the first connection the default one when no existing one is. Answers whether it did; the caller saves. */
+export function ensureDefaultLlmConnection(config: StoredConfig): boolean {
+  const { llmConnections = [], defaultLlmConnection } = config;
+  const [first] = llmConnections;
+  if (!first || llmConnections.some(({ slug }) => slug === defaultLlmConnection)) return false;
+  config.defaultLlmConnection = first.slug;
+  return true;
+}
+
+const modelSchema = z.union([z.string(), z.looseObject({ id: z.string(), name: z.string().optional() })]);
+
+/** The connection's own list. People edit the file: what names no model is left out. */
+export function getOfferedModels({ models }: LlmConnection): ConnectionModel[] {
+  return Array.isArray(models) ? models.filter((model) => modelSchema.safeParse(model).success) : [];
+}
+
+/** Whether the program that the connection names for Codex exists. */
+export function validateCodexPath({ providerType, codexPath }: LlmConnection): { isValid: boolean; error?: string } {
+  if (providerType !== 'openai' || !codexPath || existsSync(codexPath)) return { isValid: true };
+  const error = `Codex binary not found at path: ${codexPath}. Please verify the path or remove it to use 'codex' from PATH.`;
+  return { isValid: false, error };
+}
+
+/** Changes a stored connection, or what the configuration says of it. False when there is none of that slug. */
+function changeConnection(slug: string, change: (connection: LlmConnection, config: StoredConfig) => void): boolean {
+  const config = loadStoredConfig();
+  const connection = config?.llmConnections?.find((entry) => entry.slug === slug);
+  if (!config || !connection) return false;
+  change(connection, config);
+  saveConfig(config);
+  return true;
+}

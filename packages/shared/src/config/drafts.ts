@@ -1,0 +1,52 @@
+import { join } from 'node:path';
+import * as z from 'zod';
+import { CONFIG_DIR } from '../directories/index.ts';
+import { readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { ensureConfigDir } from './config-dir.ts';
+
+// What stands unsent in the composers, by session id.
+
+type Drafts = Record<string, string>;
+
+const getDraftsPath = () => join(CONFIG_DIR, 'drafts.json');
+
+/** What is no text is no draft. */
+const schema = z.looseObject({
+  drafts: z
+    .record(z.string(), z.unknown())
+    .transform((drafts): Drafts => {
+      const texts = Object.entries(drafts).flatMap(([id, text]) => (typeof text === 'string' ? [[id, text]] : []));
+      return Object.fromEntries(texts);
+    })
+    .catch({}),
+});
+
+export function getAllSessionDrafts(): Drafts {
+  return readFile().drafts;
+}
+
+export function getSessionDraft(sessionId: string): string | null {
+  return getAllSessionDrafts()[sessionId] ?? null;
+}
+
+/** An empty text removes the draft. */
+export function setSessionDraft(sessionId: string, text: string): void {
+  const file = readFile();
+  const { [sessionId]: _, ...others } = file.drafts;
+  const drafts = text ? { ...others, [sessionId]: text } : others;
+  ensureConfigDir();
+  writeJsonFileSync(getDraftsPath(), { ...file, drafts, updatedAt: Date.now() });
+}
+
+export function deleteSessionDraft(sessionId: string): void {
+  setSessionDraft(sessionId, '');
+}
+
+function readFile(): z.infer<typeof schema> {
+  try {
+    return schema.parse(readJsonFileSync(getDraftsPath()));
+  } catch {
+    // Missing or damaged: the next change writes a new one.
+    return { drafts: {} };
+  }
+}

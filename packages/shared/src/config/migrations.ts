@@ -1,0 +1,217 @@
+import type { LlmConnection, StoredConfig } from '@zorva-agent/core';
+import * as z from 'zod';
+import { getCredentialManager } from '../credentials/index.ts';
+import { debug } from '../utils/index.ts';
+import {
+  getDefaultModelForConnection,
+  getDefaultModelsForConnection,
+  getModelId,
+  isOpenAIProvider,
+  isValidProviderAuthCombination,
+} from './connection-rules.ts';
+import { ensureDefaultLlmConnection, getLlmConnection, getOfferedModels } from './connections.ts';
+import { getModelProvider, isCodexModel } from './models.ts';
+import { loadStoredConfig, saveConfig } from './stored-config.ts';
+import { changeWorkspaceDefaults } from './workspace-defaults.ts';
+
+// Run at every start, in this order. They bring what older versions wrote to the present form; what has it stays.
+
+const text = z.string().catch('');
+
+/** What older versions kept of their one connection. */
+const olderSettingsSchema = z.object({
+  authType: text,
+  anthropicBaseUrl: text,
+  /** The model to ask for at that address. */
+  customModel: text,
+  model: text,
+  modelDefaults: z.object({ anthropic: text, openai: text }).catch({ anthropic: '', openai: '' }),
+});
+
+type OlderSettings = z.infer<typeof olderSettingsSchema>;
+
+export function migrateLegacyLlmConnectionsConfig(): void {
+  const config = loadStoredConfig();
+  if (!config) return;
+  const before = JSON.stringify(config);
+  const older = olderSettingsSchema.parse(config);
+  for (const key in olderSettingsSchema.shape) Reflect.deleteProperty(config, key);
+
+  const isFirstTime = !config.llmConnections;
+  const connections = (config.llmConnections ??= makeConnections(older));
+  ensureDefaultLlmConnection(config);
+  connections.forEach(fillInProviderType);
+  connections.forEach(fillInModels);
+  migrateModelDefaults(config, older);
+  // A connection made just now keeps the built-in list whole.
+  if (!isFirstTime) {
+    connections.forEach(migrateOpus45ToOpus46);
+    migrateWorkspaceOpus45ToOpus46();
+  }
+  if (JSON.stringify(config) !== before) saveConfig(config);
+}
+
+/** Defaults that name no connection any more give way to the first connection, or in a workspace to the global default. */
+export function migrateOrphanedDefaultConnections(): void {
+  const config = loadStoredConfig();
+  if (!config?.llmConnections?.length) return;
+  if (ensureDefaultLlmConnection(config)) saveConfig(config);
+  const slugs = new Set(config.llmConnections.map(({ slug }) => slug));
+  changeWorkspaceDefaults(
+    (defaults) =>
+      defaults.defaultLlmConnection === undefined || slugs.has(defaults.defaultLlmConnection)
+        ? defaults
+        : { ...defaults, defaultLlmConnection: undefined },
+    'Failed to clean up workspace default connection references:',
+  );
+}
+
+/** Hands the credentials of the one connection to the connection that has taken its place. */
+export async function migrateLegacyCredentials(): Promise<void> {
+  const credentials = getCredentialManager();
+
+  const claude = await credentials.getClaudeOAuthCredentials();
+  if (claude && getLlmConnection('claude-max') && !(await credentials.getLlmOAuth('claude-max'))) {
+    const { accessToken, refreshToken, expiresAt } = claude;
+    await credentials.setLlmOAuth('claude-max', { accessToken, refreshToken, expiresAt });
+    debug('[storage] Migrated legacy Claude OAuth to llm_oauth::claude-max');
+    await deleteGlobalCredential('claude_oauth');
+  }
+
+  const apiKey = await credentials.getApiKey();
+  if (apiKey && getLlmConnection('anthropic-api') && !(await credentials.getLlmApiKey('anthropic-api'))) {
+    await credentials.setLlmApiKey('anthropic-api', apiKey);
+    debug('[storage] Migrated legacy Anthropic API key to llm_api_key::anthropic-api');
+    await deleteGlobalCredential('anthropic_api_key');
+  }
+}
+
+async function deleteGlobalCredential(type: 'claude_oauth' | 'anthropic_api_key'): Promise<void> {
+  try {
+    await getCredentialManager().delete({ type });
+    debug(`[storage] Deleted legacy ${type}::global credential`);
+  } catch (error) {
+    debug(`[storage] Failed to delete legacy ${type}::global:`, error);
+  }
+}
+
+/** The connection that the older settings describe, if they describe one. */
+function makeConnections({ authType, anthropicBaseUrl, customModel }: OlderSettings): LlmConnection[] {
+  const kind = findConnectionKind(authType, anthropicBaseUrl !== '');
+  if (!kind) return [];
+  if (!isValidProviderAuthCombination(kind.providerType, kind.authType)) {
+    console.warn(
+      `[config] Legacy migration created invalid provider/auth combination: providerType=${kind.providerType}, ` +
+        `authType=${kind.authType} (slug: ${kind.slug}). Skipping migration for this connection.`,
+    );
+    return [];
+  }
+  const connection: LlmConnection = {
+    ...kind,
+    baseUrl: anthropicBaseUrl || undefined,
+    models: getDefaultModelsForConnection(kind.providerType),
+    defaultModel: customModel,
+    createdAt: Date.now(),
+  };
+  if (anthropicBaseUrl && customModel) chooseModel(connection, customModel);
+  return [connection];
+}
+
+function findConnectionKind(
+  authType: string,
+  hasEndpoint: boolean,
+): Pick<LlmConnection, 'slug' | 'name' | 'providerType' | 'authType'> | undefined {
+  switch (authType) {
+    case 'oauth_token':
+      return { slug: 'claude-max', name: 'Claude Max', providerType: 'anthropic', authType: 'oauth' };
+    case 'codex_oauth':
+      return { slug: 'codex', name: 'Codex (ChatGPT Plus)', providerType: 'openai', authType: 'oauth' };
+    case 'codex_api_key':
+      return {
+        slug: 'codex-api',
+        name: 'Codex (Custom Endpoint)',
+        providerType: 'openai_compat',
+        authType: hasEndpoint ? 'api_key_with_endpoint' : 'api_key',
+      };
+    case 'api_key':
+      return hasEndpoint
+        ? {
+            slug: 'anthropic-api',
+            name: 'Custom Anthropic-Compatible',
+            providerType: 'anthropic_compat',
+            authType: 'api_key_with_endpoint',
+          }
+        : { slug: 'anthropic-api', name: 'Anthropic (API Key)', providerType: 'anthropic', authType: 'api_key' };
+    default:
+      return undefined;
+  }
+}
+
+const PROVIDER_TYPES = { anthropic: 'anthropic', openai: 'openai', 'openai-compat': 'openai_compat' } as const;
+
+/** Of a connection from the time when `type` said where it leads. */
+function fillInProviderType(connection: LlmConnection): void {
+  const { providerType, type, authType, baseUrl } = connection;
+  if (providerType || !type) return;
+  connection.providerType = PROVIDER_TYPES[type];
+  if (isOpenAIProvider(connection.providerType) && authType === 'api_key' && baseUrl) {
+    connection.providerType = 'openai_compat';
+    connection.authType = 'api_key_with_endpoint';
+  }
+}
+
+/** Every connection has models, as far as they are known, and one of them is the default. */
+function fillInModels(connection: LlmConnection): void {
+  const { providerType, models, defaultModel } = connection;
+  if ((models ?? []).length === 0) connection.models = getDefaultModelsForConnection(providerType);
+  const ids = getOfferedModels(connection).map(getModelId);
+  const wanted = defaultModel || getDefaultModelForConnection(providerType);
+  connection.defaultModel = ids.includes(wanted) ? wanted : (ids[0] ?? wanted);
+}
+
+/** Hands the models that the user had chosen to the connections of their family. */
+function migrateModelDefaults({ llmConnections = [], defaultLlmConnection }: StoredConfig, older: OlderSettings): void {
+  const { anthropicBaseUrl, customModel, model } = older;
+  const chosen = { ...older.modelDefaults };
+  // At an address of the user's own, the model chosen for it counts.
+  if (model && !(anthropicBaseUrl && customModel)) {
+    const isOpenAI = getModelProvider(model) === 'openai' || isCodexModel(model);
+    chosen[isOpenAI ? 'openai' : 'anthropic'] = model;
+  }
+  for (const family of ['anthropic', 'openai'] as const) {
+    const candidates = llmConnections.filter(({ providerType }) => [family, `${family}_compat`].includes(providerType));
+    const connection = candidates.find(({ slug }) => slug === defaultLlmConnection) ?? candidates[0];
+    if (connection && chosen[family]) chooseModel(connection, chosen[family]);
+  }
+}
+
+/** Makes it the default, and offers it if the connection did not. */
+function chooseModel(connection: LlmConnection, id: string): void {
+  const models = getOfferedModels(connection);
+  if (!models.some((model) => getModelId(model) === id)) connection.models = [...models, id];
+  connection.defaultModel = id;
+}
+
+const OPUS_45 = 'claude-opus-4-5-20251101';
+const OPUS_46 = 'claude-opus-4-6';
+
+function migrateOpus45ToOpus46(connection: LlmConnection): void {
+  if (connection.providerType !== 'anthropic') return;
+  if (connection.defaultModel === OPUS_45) connection.defaultModel = OPUS_46;
+  const models = getOfferedModels(connection);
+  const ids = models.map(getModelId);
+  if (!ids.includes(OPUS_45)) return;
+  connection.models = ids.includes(OPUS_46)
+    ? models.filter((model) => getModelId(model) !== OPUS_45)
+    : models.map((model) => {
+        if (getModelId(model) !== OPUS_45) return model;
+        return typeof model === 'string' ? OPUS_46 : { ...model, id: OPUS_46, name: model.name?.replace('4.5', '4.6') };
+      });
+}
+
+function migrateWorkspaceOpus45ToOpus46(): void {
+  changeWorkspaceDefaults(
+    (defaults) => (defaults.model === OPUS_45 ? { ...defaults, model: OPUS_46 } : defaults),
+    'Failed to change the default model of a workspace:',
+  );
+}

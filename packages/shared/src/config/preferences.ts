@@ -1,0 +1,106 @@
+import { join } from 'node:path';
+import type { UserPreferences } from '@zorva-agent/core';
+import * as z from 'zod';
+import { CONFIG_DIR } from '../directories/index.ts';
+import { readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { ensureConfigDir } from './config-dir.ts';
+
+const text = z.string().optional().catch(undefined);
+
+/** People edit the file: a value that means nothing here counts as absent. */
+const schema: z.ZodType<UserPreferences> = z.looseObject({
+  name: text,
+  timezone: text,
+  location: z.looseObject({ city: text, region: text, country: text }).optional().catch(undefined),
+  language: text,
+  notes: text,
+  diffViewer: z
+    .looseObject({
+      diffStyle: z.enum(['unified', 'split']).optional().catch(undefined),
+      disableBackground: z.boolean().optional().catch(undefined),
+    })
+    .optional()
+    .catch(undefined),
+  updatedAt: z.number().optional().catch(undefined),
+});
+
+export function getPreferencesPath(): string {
+  return join(CONFIG_DIR, 'preferences.json');
+}
+
+/** What the user has said about themselves; nothing when the file is missing or damaged. */
+export function loadPreferences(): UserPreferences {
+  return schema.parse(readFile());
+}
+
+export function savePreferences(preferences: UserPreferences): void {
+  ensureConfigDir();
+  writeJsonFileSync(getPreferencesPath(), { ...preferences, updatedAt: Date.now() });
+}
+
+/** Replaces the given fields, of a location or the diff viewer only the given parts, and answers what is saved now. */
+export function updatePreferences(changes: UserPreferences): UserPreferences {
+  const stored = readFile();
+  const { location, diffViewer } = schema.parse(stored);
+  savePreferences({
+    ...stored,
+    ...changes,
+    ...(changes.location && { location: { ...location, ...changes.location } }),
+    ...(changes.diffViewer && { diffViewer: { ...diffViewer, ...changes.diffViewer } }),
+  });
+  return loadPreferences();
+}
+
+/** The part of the system prompt that is about the user. Empty when there is nothing to say. */
+export function formatPreferencesForPrompt(): string {
+  const { name, timezone, location, language, notes } = loadPreferences();
+  if (!name && !timezone && !location && !language && !notes) return '';
+  const place = formatLocation(location);
+  return [
+    '## User Preferences - User has explicitly set these preferences, so adhere to them',
+    '',
+    ...(name ? [`- Name: ${name}`] : []),
+    ...(timezone ? [`- Timezone: ${timezone}`] : []),
+    ...(place ? [`- Location: ${place}`] : []),
+    ...(language ? [`- Preferred language: ${language}`] : []),
+    ...(notes ? ['', '### Notes about this user', notes] : []),
+    '',
+  ].join('\n');
+}
+
+/** A summary for the user, in Markdown. */
+export function formatPreferencesDisplay(): string {
+  const { name, timezone, location, language, notes, updatedAt } = loadPreferences();
+  const place = formatLocation(location);
+  const profile = [
+    `- Name: ${name || '(not set)'}`,
+    `- Timezone: ${timezone || '(not set)'}`,
+    `- Location: ${place || '(not set)'}`,
+    `- Language: ${language || '(not set)'}`,
+    ...(notes ? ['', '**Notes**', notes] : []),
+    ...(updatedAt ? ['', `_Last updated: ${new Date(updatedAt).toLocaleString()}_`] : []),
+  ];
+  return [
+    '**Your Preferences**',
+    '',
+    'Your preferences help personalise your experience. The assistant uses these to provide more relevant responses (e.g., timezone for scheduling, language for communication).',
+    '',
+    ...(name || timezone || place || language || notes ? profile : ['**Status:** Nothing saved yet.']),
+    '',
+    '**How to update:** Just tell the assistant (e.g., "Call me Aki" or "I live in Osaka, so my timezone is Asia/Tokyo").',
+    `**Config file:** \`${getPreferencesPath()}\``,
+  ].join('\n');
+}
+
+function formatLocation({ city, region, country }: UserPreferences['location'] = {}): string {
+  return [city, region, country].filter(Boolean).join(', ');
+}
+
+/** With all that a person wrote into it, also what means nothing here, so that saving keeps it. */
+function readFile(): Record<string, unknown> {
+  try {
+    return z.record(z.string(), z.unknown()).parse(readJsonFileSync(getPreferencesPath()));
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,34 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { setBundledAssetsRoot } from '../directories/index.ts';
+import * as settings from './settings.ts';
+import { getConfigPath, saveConfig } from './stored-config.ts';
+
+beforeAll(() => setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname));
+
+test('a setting has its default until the user chooses', () => {
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+  expect(settings.getSendMessageKey()).toBe('enter');
+  expect(settings.getNotificationsEnabled()).toBe(true);
+  expect(settings.getRichToolDescriptions()).toBe(true);
+  expect(settings.getGitBashPath()).toBeUndefined();
+  expect(settings.getDismissedUpdateVersion()).toBeNull();
+
+  settings.setSendMessageKey('cmd-enter');
+  settings.setNotificationsEnabled(false);
+  expect(settings.setGitBashPath('C:\\Git\\bash.exe')).toBe(true);
+  expect(settings.getSendMessageKey()).toBe('cmd-enter');
+  expect(settings.getNotificationsEnabled()).toBe(false);
+  settings.clearGitBashPath();
+  expect(readFileSync(getConfigPath(), 'utf8')).not.toContain('gitBashPath');
+});
+
+test('without a configuration, a setter writes none', () => {
+  rmSync(getConfigPath());
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  settings.setSpellCheck(true);
+  settings.clearDismissedUpdateVersion();
+  expect(settings.setGitBashPath('/bash')).toBe(false);
+  expect(warn).toHaveBeenCalledWith('[storage] Failed to persist Git Bash path: config could not be loaded');
+  expect(settings.getSpellCheck()).toBe(false);
+});

@@ -1,0 +1,56 @@
+import type { StoredConfig } from '@zorva-agent/core';
+import { loadConfigDefaults, type ConfigDefaults } from '../defaults/index.ts';
+import { loadStoredConfig, saveConfig } from './stored-config.ts';
+
+// The application's settings. A getter answers the default as long as the user has chosen nothing; a setter does
+// nothing when there is no configuration.
+
+export const [getNotificationsEnabled, setNotificationsEnabled] = setting('notificationsEnabled', builtIn);
+export const [getAutoCapitalisation, setAutoCapitalisation] = setting('autoCapitalisation', builtIn);
+export const [getSendMessageKey, setSendMessageKey] = setting('sendMessageKey', builtIn);
+export const [getSpellCheck, setSpellCheck] = setting('spellCheck', builtIn);
+export const [getKeepAwakeWhileRunning, setKeepAwakeWhileRunning] = setting('keepAwakeWhileRunning', builtIn);
+export const [getColorTheme, setColorTheme] = setting('colorTheme', builtIn);
+export const [getRichToolDescriptions, setRichToolDescriptions] = setting('richToolDescriptions', () => true);
+export const [getDismissedUpdateVersion, setDismissedUpdateVersion] = setting('dismissedUpdateVersion', () => null);
+
+export function getGitBashPath(): string | undefined {
+  return loadStoredConfig()?.gitBashPath;
+}
+
+export function setGitBashPath(path: string): boolean {
+  const isSaved = update((config) => (config.gitBashPath = path));
+  if (!isSaved) console.warn('[storage] Failed to persist Git Bash path: config could not be loaded');
+  return isSaved;
+}
+
+export function clearGitBashPath(): void {
+  clear('gitBashPath');
+}
+
+export function clearDismissedUpdateVersion(): void {
+  clear('dismissedUpdateVersion');
+}
+
+function setting<Key extends keyof StoredConfig, Default>(key: Key, getDefault: (key: Key) => Default) {
+  const get = () => loadStoredConfig()?.[key] ?? getDefault(key);
+  const set = (value: NonNullable<StoredConfig[Key]>) => void update((config) => (config[key] = value));
+  return [get, set] as const;
+}
+
+function builtIn<Key extends keyof ConfigDefaults['defaults']>(key: Key) {
+  return loadConfigDefaults().defaults[key];
+}
+
+function clear(key: 'gitBashPath' | 'dismissedUpdateVersion'): void {
+  if (loadStoredConfig()?.[key] !== undefined) update((config) => delete config[key]);
+}
+
+/** False when there is no configuration. */
+function update(change: (config: StoredConfig) => void): boolean {
+  const config = loadStoredConfig();
+  if (!config) return false;
+  change(config);
+  saveConfig(config);
+  return true;
+}

@@ -1,0 +1,76 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import { setBundledAssetsRoot } from '../directories/index.ts';
+import { createWorkspaceAtPath } from '../workspaces/index.ts';
+import { ensureConfigDir } from './config-dir.ts';
+import { getConfigPath, loadStoredConfig, saveConfig } from './stored-config.ts';
+
+beforeAll(() => {
+  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
+  ensureConfigDir();
+});
+
+const write = (config: unknown) => writeFileSync(getConfigPath(), JSON.stringify(config));
+const saved = (): unknown => JSON.parse(readFileSync(getConfigPath(), 'utf8'));
+const entry = (id: string, rootPath = `~/${id}`) => ({ id, name: id, rootPath, createdAt: 1 });
+
+test.each([
+  ['cut off', '{"workspaces": ['],
+  ['without workspaces', '{}'],
+  ['with something else for them', '{"workspaces": {}}'],
+])('a file %s is no configuration', (_, text) => {
+  writeFileSync(getConfigPath(), text);
+  expect(loadStoredConfig()).toBeNull();
+});
+
+test('reading makes a sound configuration of an edited file', () => {
+  write({
+    workspaces: [null, 'text', { id: 'x' }, entry('a'), { id: 'b', rootPath: '~/b' }],
+    activeWorkspaceId: 'gone',
+    llmConnections: [null, { slug: 'old', type: 'openai' }],
+    spellCheck: 'yes',
+  });
+  expect(loadStoredConfig()).toMatchObject({
+    workspaces: [entry('a', join(homedir(), 'a')), { id: 'b', name: 'b', rootPath: join(homedir(), 'b') }],
+    activeWorkspaceId: 'a',
+    activeSessionId: null,
+    llmConnections: [{ slug: 'old', type: 'openai' }],
+    spellCheck: undefined,
+  });
+});
+
+test('saving keeps what this version does not know', () => {
+  const config = {
+    later: { x: 1 },
+    workspaces: [{ ...entry('a'), later: 2 }],
+    llmConnections: [{ slug: 's', later: 3 }],
+  };
+  write(config);
+  const loaded = loadStoredConfig();
+  if (!loaded) throw new Error('No configuration');
+  saveConfig(loaded);
+  expect(saved()).toEqual({ ...config, activeWorkspaceId: 'a', activeSessionId: null });
+});
+
+test('a deleted workspace folder comes back, unless its drive is gone or only its configuration is damaged', () => {
+  const damaged = join(homedir(), 'damaged');
+  createWorkspaceAtPath(damaged, 'Damaged');
+  writeFileSync(join(damaged, 'config.json'), '{');
+  mkdirSync(join(homedir(), 'drive'));
+  write({ workspaces: [entry('deleted'), entry('unplugged', '~/drive/folder/unplugged'), entry('damaged')] });
+
+  expect(loadStoredConfig()?.workspaces).toHaveLength(3);
+  expect(existsSync(join(homedir(), 'deleted/statuses/config.json'))).toBe(true);
+  expect(existsSync(join(homedir(), 'drive/folder'))).toBe(false);
+  expect(readFileSync(join(damaged, 'config.json'), 'utf8')).toBe('{');
+});
+
+test('a folder that cannot be made does not keep the others from being made', () => {
+  writeFileSync(join(homedir(), 'file'), '');
+  rmSync(join(homedir(), 'a'), { recursive: true, force: true });
+  write({ workspaces: [entry('file', '~/file'), entry('a')] });
+  expect(loadStoredConfig()?.workspaces).toHaveLength(2);
+  expect(existsSync(join(homedir(), 'a/config.json'))).toBe(true);
+});

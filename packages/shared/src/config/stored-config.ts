@@ -1,0 +1,120 @@
+import { existsSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import type { LlmConnection, StoredConfig, Workspace } from '@zorva-agent/core';
+import * as z from 'zod';
+import { CONFIG_DIR } from '../directories/index.ts';
+import {
+  debug,
+  expandPath,
+  keepDamagedFile,
+  readJsonFileSync,
+  toPortablePath,
+  writeJsonFileSync,
+} from '../utils/index.ts';
+import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/index.ts';
+import { ensureConfigDir } from './config-dir.ts';
+
+// Every operation reads the file and writes it whole, with no wait in between: nothing is remembered, and no change
+// gets lost. What waits for something reads again afterwards.
+
+const optional = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
+
+/** The entries that can be used; the others are left out. */
+const listOf = <Entry>(schema: z.ZodType<Entry>) =>
+  z.array(z.unknown()).transform((entries) =>
+    entries.flatMap((entry) => {
+      const { success, data } = schema.safeParse(entry);
+      return success ? [data] : [];
+    }),
+  );
+
+const workspaceSchema: z.ZodType<Workspace> = z.looseObject({
+  id: z.string().min(1),
+  name: z.string().catch(''),
+  slug: optional(z.string()),
+  rootPath: z.string().min(1),
+  createdAt: z.number().catch(() => Date.now()),
+  lastAccessedAt: optional(z.number()),
+  iconUrl: optional(z.string()),
+  sessionId: optional(z.string()),
+});
+
+/** Older versions wrote fewer fields; a migration fills them in. */
+const connectionSchema = z.custom<LlmConnection>(
+  (value) => z.looseObject({ slug: z.string() }).safeParse(value).success,
+);
+
+/** People edit the file: a value that means nothing counts as absent, and fields of other versions stay. */
+const configSchema = z.looseObject({
+  workspaces: listOf(workspaceSchema),
+  activeWorkspaceId: z.string().nullable().catch(null),
+  activeSessionId: z.string().nullable().catch(null),
+  llmConnections: optional(listOf(connectionSchema)),
+  defaultLlmConnection: optional(z.string()),
+  notificationsEnabled: optional(z.boolean()),
+  autoCapitalisation: optional(z.boolean()),
+  sendMessageKey: optional(z.enum(['enter', 'cmd-enter'])),
+  spellCheck: optional(z.boolean()),
+  keepAwakeWhileRunning: optional(z.boolean()),
+  richToolDescriptions: optional(z.boolean()),
+  colorTheme: optional(z.string()),
+  gitBashPath: optional(z.string()),
+  dismissedUpdateVersion: optional(z.string()),
+});
+
+/** A file that loading takes without leaving out an entry. */
+const wholeConfigSchema = z.looseObject({
+  workspaces: z.array(workspaceSchema),
+  llmConnections: z.array(connectionSchema).optional(),
+});
+
+export function getConfigPath(): string {
+  return join(CONFIG_DIR, 'config.json');
+}
+
+/** The global configuration; null when none can be read. A workspace folder that was deleted is made again. */
+export function loadStoredConfig(): StoredConfig | null {
+  let config: StoredConfig;
+  try {
+    config = parseConfig(readJsonFileSync(getConfigPath()));
+  } catch {
+    return null;
+  }
+  config.workspaces.forEach(restoreFolder);
+  return config;
+}
+
+export function saveConfig(config: StoredConfig): void {
+  ensureConfigDir();
+  const workspaces = config.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
+  // An entry that a person has mistyped is not in the configuration any more.
+  keepDamagedFile(getConfigPath(), (file) => wholeConfigSchema.parse(readJsonFileSync(file)));
+  writeJsonFileSync(getConfigPath(), withActiveWorkspace({ ...config, workspaces }));
+}
+
+/** Fails when it is no configuration. */
+export function parseConfig(value: unknown): StoredConfig {
+  const config = configSchema.parse(value);
+  const workspaces = config.workspaces.map((entry) => ({
+    ...entry,
+    name: entry.name || basename(entry.rootPath),
+    rootPath: expandPath(entry.rootPath),
+  }));
+  return withActiveWorkspace({ ...config, workspaces });
+}
+
+/** One of the workspaces is the active one, as long as there are any. */
+function withActiveWorkspace(config: StoredConfig): StoredConfig {
+  const active = config.workspaces.find(({ id }) => id === config.activeWorkspaceId) ?? config.workspaces[0];
+  return { ...config, activeWorkspaceId: active?.id ?? null };
+}
+
+function restoreFolder({ rootPath, name }: Workspace): void {
+  // Without the folder around it, the drive is not there: an empty workspace must not take its place.
+  if (isValidWorkspace(rootPath) || !existsSync(dirname(rootPath))) return;
+  try {
+    createWorkspaceAtPath(rootPath, name);
+  } catch (error) {
+    debug(`[storage] Failed to make the workspace folder again: ${rootPath}`, error);
+  }
+}

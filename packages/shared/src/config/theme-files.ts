@@ -1,0 +1,65 @@
+import { readFileSync } from 'node:fs';
+import type { ThemeFile } from '@zorva-agent/core';
+import * as z from 'zod';
+import { validateJson, type ValidationResult } from '../validation/index.ts';
+
+const MAIN_COLORS = ['background', 'foreground', 'accent', 'info', 'success', 'destructive'] as const;
+
+function themeFields(optional: <Value>(schema: z.ZodType<Value>) => z.ZodType<Value | undefined>) {
+  const text = optional(z.string());
+  const color = optional(z.string().min(1));
+  const colors = {
+    background: color,
+    foreground: color,
+    accent: color,
+    info: color,
+    success: color,
+    destructive: color,
+    paper: color,
+    navigator: color,
+    input: color,
+    popover: color,
+    popoverSolid: color,
+  };
+  return {
+    name: text,
+    description: text,
+    author: text,
+    license: text,
+    source: text,
+    supportedModes: optional(z.array(z.enum(['light', 'dark']))),
+    ...colors,
+    mode: optional(z.enum(['solid', 'scenic'])),
+    backgroundImage: text,
+    dark: optional(z.object(colors)),
+    shikiTheme: optional(z.object({ light: text, dark: text })),
+  };
+}
+
+/** What a theme file gives to the pages. A value that means nothing counts as absent. */
+export const themeFileSchema: z.ZodType<ThemeFile> = z.looseObject(
+  themeFields((schema) => schema.optional().catch(undefined)),
+);
+
+const PresetThemeSchema = z
+  .object({
+    ...themeFields((schema) => schema.optional()),
+    name: z.string().min(1, 'Theme name is required'),
+    dark: z.looseObject({}).optional(),
+  })
+  .refine(
+    (theme) => MAIN_COLORS.some((color) => theme[color] !== undefined),
+    'Theme must have at least one color property (background, foreground, accent, info, success, or destructive)',
+  );
+
+export function validateThemeContent(text: string, file = 'theme.json'): ValidationResult {
+  return validateJson(text, file, PresetThemeSchema);
+}
+
+export function isValidThemeFile(path: string): boolean {
+  try {
+    return validateThemeContent(readFileSync(path, 'utf8')).valid;
+  } catch {
+    return false;
+  }
+}

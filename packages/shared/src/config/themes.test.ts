@@ -1,0 +1,94 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CONFIG_DIR } from '../directories/index.ts';
+import { validateThemeContent } from './theme-files.ts';
+import { getAppThemesDir, loadAppTheme, loadPresetTheme, saveAppTheme } from './themes.ts';
+
+const themes = getAppThemesDir();
+let application: string;
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  mkdirSync(themes, { recursive: true });
+  application = mkdtempSync(join(tmpdir(), 'application-'));
+  mkdirSync(join(application, 'resources/themes'), { recursive: true });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(application, { recursive: true });
+  rmSync(CONFIG_DIR, { recursive: true });
+});
+
+const writeBuiltIn = (id: string, theme: object) =>
+  writeFileSync(join(application, 'resources/themes', `${id}.json`), JSON.stringify(theme));
+const writeTheme = (id: string, theme: object) => writeFileSync(join(themes, `${id}.json`), JSON.stringify(theme));
+
+/** As a new start of the application sees it. */
+async function start() {
+  vi.resetModules();
+  const { setBundledAssetsRoot } = await import('../directories/index.ts');
+  setBundledAssetsRoot(application);
+  return import('./themes.ts');
+}
+
+test('built-in themes are added and repaired; what the user made of one stays, and so does what was damaged', async () => {
+  for (const id of ['nord', 'default', 'haze']) writeBuiltIn(id, { name: id, accent: 'red' });
+  writeTheme('nord', { name: 'Abend', accent: 'blue' });
+  writeTheme('haze', { name: 'Without a colour' });
+  const { loadPresetThemes, resetPresetTheme } = await start();
+  const list = () => loadPresetThemes().map(({ id, theme }) => [id, theme.name, theme.accent]);
+  expect(list()).toEqual([
+    ['default', 'default', 'red'],
+    ['nord', 'Abend', 'blue'],
+    ['haze', 'haze', 'red'],
+  ]);
+  const kept = readdirSync(themes).filter((name) => name.startsWith('haze.json.broken-'));
+  expect(readFileSync(join(themes, kept.join()), 'utf8')).toContain('Without a colour');
+
+  expect(resetPresetTheme('nord')).toBe(true);
+  expect(list()).toContainEqual(['nord', 'nord', 'red']);
+  expect([resetPresetTheme('gone'), resetPresetTheme('../themes/nord')]).toEqual([false, false]);
+});
+
+test('a value that means nothing is left out of a theme', () => {
+  writeTheme('mine', { name: 'Mine', accent: 5, info: 'blue', dark: { accent: [], info: 'navy' }, mode: 'loud' });
+  expect(loadPresetTheme('mine')?.theme).toEqual({ name: 'Mine', info: 'blue', dark: { info: 'navy' } });
+  expect(loadPresetTheme('../theme')).toBeNull();
+  expect(loadAppTheme()).toBeNull();
+  saveAppTheme({ accent: 'red' });
+  expect(loadAppTheme()).toEqual({ accent: 'red' });
+});
+
+test('a background image comes from the folder of the theme, and from nowhere else', () => {
+  writeFileSync(join(CONFIG_DIR, 'secret.png'), 'secret');
+  writeFileSync(join(themes, 'hill.JPG'), 'hill');
+  symlinkSync(join(CONFIG_DIR, 'secret.png'), join(themes, 'link.png'));
+  const image = (backgroundImage: string) => {
+    writeTheme('mine', { backgroundImage });
+    return loadPresetTheme('mine')?.theme.backgroundImage;
+  };
+  expect(image('hill.JPG')).toBe(`data:image/jpeg;base64,${btoa('hill')}`);
+  for (const same of [
+    'https://example.org/a.png',
+    'gone.png',
+    '../secret.png',
+    join(CONFIG_DIR, 'secret.png'),
+    'link.png',
+  ])
+    expect(image(same)).toBe(same);
+});
+
+test.each([
+  [{ name: 'A', accent: 'red', dark: { any: 1 } }, []],
+  [{ name: 'A', paper: 'white' }, ['root']],
+  [{ name: '', accent: '', mode: 'loud' }, ['name', 'accent', 'mode']],
+])('the check of %j', (theme, paths) =>
+  expect(
+    validateThemeContent(JSON.stringify(theme))
+      .errors.map(({ path }) => path)
+      .toSorted(),
+  ).toEqual(paths.toSorted()),
+);

@@ -1,0 +1,116 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import type { PresetTheme, ThemeFile, ThemeOverrides } from '@zorva-agent/core';
+import { pathStartsWith } from '@zorva-agent/core/utils';
+import { getMimeType } from '../attachments/index.ts';
+import { addMissingAssets } from '../directories/bundled-files.ts';
+import { CONFIG_DIR, getBundledAssetsDir } from '../directories/index.ts';
+import { atomicWriteFileSync, debug, keepDamagedFile, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { ensureConfigDir } from './config-dir.ts';
+import { isValidThemeFile, themeFileSchema } from './theme-files.ts';
+
+const getAppThemePath = () => join(CONFIG_DIR, 'theme.json');
+
+/** Where the preset themes lie: the built-in ones, and those that the user adds. */
+export function getAppThemesDir(): string {
+  return join(CONFIG_DIR, 'themes');
+}
+
+/** The user's own changes to whatever theme is chosen; null when there are none. */
+export function loadAppTheme(): ThemeOverrides | null {
+  return readTheme(getAppThemePath());
+}
+
+export function saveAppTheme(theme: ThemeOverrides): void {
+  ensureConfigDir();
+  writeJsonFileSync(getAppThemePath(), theme);
+}
+
+/** The default theme, then the others by name. */
+export function loadPresetThemes(): PresetTheme[] {
+  ensurePresetThemes();
+  const sortKey = ({ id, theme }: PresetTheme) => theme.name || id;
+  return listThemeFiles(getAppThemesDir())
+    .flatMap((name) => loadPresetTheme(basename(name, '.json')) ?? [])
+    .toSorted((a, b) => (a.id === 'default' ? -1 : b.id === 'default' ? 1 : sortKey(a).localeCompare(sortKey(b))));
+}
+
+export function loadPresetTheme(themeId: string): PresetTheme | null {
+  if (!isThemeId(themeId)) return null;
+  const path = join(getAppThemesDir(), `${themeId}.json`);
+  const theme = readTheme(path);
+  return theme && { id: themeId, path, theme: resolveThemeBackgroundImage(theme, path) };
+}
+
+let isSeeded = false;
+
+/** Adds the built-in themes that are missing or damaged, once in the life of the process. */
+export function ensurePresetThemes(): void {
+  if (isSeeded) return;
+  isSeeded = true;
+  const bundled = getBundledAssetsDir('themes');
+  try {
+    for (const name of bundled ? listThemeFiles(bundled) : []) {
+      keepDamagedFile(join(getAppThemesDir(), name), (file) => {
+        if (!isValidThemeFile(file)) throw new Error('Not a theme');
+      });
+    }
+    addMissingAssets('themes', getAppThemesDir());
+  } catch (error) {
+    debug('[themes] Could not install the built-in themes:', error);
+  }
+}
+
+/** Gives a built-in theme its first look back. False when there is no such theme, or it cannot be written. */
+export function resetPresetTheme(themeId: string): boolean {
+  const bundled = getBundledAssetsDir('themes');
+  if (!bundled || !isThemeId(themeId)) return false;
+  const name = `${themeId}.json`;
+  try {
+    mkdirSync(getAppThemesDir(), { recursive: true });
+    atomicWriteFileSync(join(getAppThemesDir(), name), readFileSync(join(bundled, name)));
+    return true;
+  } catch (error) {
+    debug(`[themes] Could not reset ${themeId}:`, error);
+    return false;
+  }
+}
+
+/**
+ * The theme with its background image in it: a page reads no files. An address stays as it is. A file must lie in the
+ * theme's folder, also when links lead to it: themes are passed around, and none may bring a page any file of the disk.
+ */
+export function resolveThemeBackgroundImage(theme: ThemeFile, themePath: string): ThemeFile {
+  const { backgroundImage } = theme;
+  if (!backgroundImage || /^[a-z][a-z\d+.-]*:/i.test(backgroundImage)) return theme;
+  const folder = dirname(themePath);
+  const file = resolve(folder, backgroundImage);
+  if (!existsSync(file)) {
+    console.warn(`Theme background image not found: ${file}`);
+    return theme;
+  }
+  try {
+    if (!pathStartsWith(realpathSync(file), realpathSync(folder))) throw new Error("Outside the theme's folder");
+    return { ...theme, backgroundImage: `data:${getMimeType(file)};base64,${readFileSync(file, 'base64')}` };
+  } catch (error) {
+    console.error(`Failed to read theme background image: ${file}`, error);
+    return theme;
+  }
+}
+
+/** The user may have damaged the file, or not written it yet. */
+function readTheme(path: string): ThemeFile | null {
+  try {
+    return themeFileSchema.parse(readJsonFileSync(path));
+  } catch {
+    return null;
+  }
+}
+
+function listThemeFiles(folder: string): string[] {
+  return existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith('.json')) : [];
+}
+
+function isThemeId(id: string): boolean {
+  return /^[\w-]{1,64}$/.test(id);
+}

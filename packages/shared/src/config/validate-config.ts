@@ -1,0 +1,139 @@
+import { join } from 'node:path';
+import * as z from 'zod';
+import { CONFIG_DIR } from '../directories/index.ts';
+import {
+  issuesOf,
+  validateFile,
+  validateJson,
+  type ValidationIssue,
+  type ValidationResult,
+} from '../validation/index.ts';
+import { isValidProviderAuthCombination } from './connection-rules.ts';
+
+const workspaceSchema = z.object({
+  id: z.string().min(1),
+  name: z.string().min(1),
+  slug: z.string().optional(),
+  createdAt: z.int().positive(),
+  sessionId: z.string().optional(),
+  iconUrl: z.string().optional(),
+});
+
+const llmConnectionSchema = z.object({
+  slug: z.string().min(1),
+  name: z.string().min(1),
+  providerType: z.enum(['anthropic', 'anthropic_compat', 'openai', 'openai_compat', 'bedrock', 'vertex', 'copilot']),
+  authType: z.enum([
+    'api_key',
+    'api_key_with_endpoint',
+    'oauth',
+    'iam_credentials',
+    'bearer_token',
+    'service_account_file',
+    'environment',
+    'none',
+  ]),
+  // Null is what remains of a value that was taken back.
+  baseUrl: z.string().nullish(),
+  models: z.array(z.union([z.string(), z.object({ id: z.string() })])).nullish(),
+  defaultModel: z.string().nullish(),
+  createdAt: z.number(),
+});
+
+const storedConfigSchema = z.object({
+  workspaces: z.array(workspaceSchema),
+  activeWorkspaceId: z.string().nullable(),
+  activeSessionId: z.string().nullable(),
+  llmConnections: z.array(llmConnectionSchema).optional(),
+  defaultLlmConnection: z.string().optional(),
+});
+
+const userPreferencesSchema = z.object({
+  name: z.string().optional(),
+  timezone: z.string().optional(),
+  location: z
+    .object({ city: z.string().optional(), region: z.string().optional(), country: z.string().optional() })
+    .optional(),
+  language: z.string().optional(),
+  notes: z.string().optional(),
+  updatedAt: z.int().nonnegative().optional(),
+});
+
+/** Checks the global configuration file. */
+export function validateConfig(): ValidationResult {
+  const file = 'config.json';
+  const missing = issuesOf(file).error('', 'Config file does not exist', 'Run setup to create initial configuration');
+  return validateFile(
+    join(CONFIG_DIR, file),
+    file,
+    missing,
+    (text) => validateJson(text, file, storedConfigSchema, findConfigIssues),
+    'Invalid JSON',
+  );
+}
+
+/** Checks what the user tells the agents about themselves. */
+export function validatePreferences(): ValidationResult {
+  const file = 'preferences.json';
+  const { warning } = issuesOf(file);
+  return validateFile(
+    join(CONFIG_DIR, file),
+    file,
+    warning('', 'Preferences file does not exist (using defaults)'),
+    (text) =>
+      validateJson(text, file, userPreferencesSchema, ({ name, timezone }) => [
+        ...(name ? [] : [warning('name', 'User name is not set', 'Setting a name helps personalize agent responses')]),
+        ...(timezone
+          ? []
+          : [warning('timezone', 'Timezone is not set', 'Setting timezone helps with date/time formatting')]),
+      ]),
+    'Invalid JSON',
+  );
+}
+
+function findConfigIssues(config: z.infer<typeof storedConfigSchema>): ValidationIssue[] {
+  const { workspaces, activeWorkspaceId, llmConnections = [], defaultLlmConnection } = config;
+  const { error, warning } = issuesOf('config.json');
+  const issues: ValidationIssue[] = [];
+
+  if (activeWorkspaceId && workspaces.length > 0 && !workspaces.some(({ id }) => id === activeWorkspaceId)) {
+    issues.push(
+      error(
+        'activeWorkspaceId',
+        `Active workspace ID '${activeWorkspaceId}' does not exist in workspaces array`,
+        'Set activeWorkspaceId to an existing workspace ID or null',
+      ),
+    );
+  }
+
+  const slugs = new Set<string>();
+  for (const [index, { slug, providerType, authType }] of llmConnections.entries()) {
+    const path = `llmConnections[${index}]`;
+    if (slugs.has(slug)) {
+      issues.push(
+        error(`${path}.slug`, `Duplicate connection slug '${slug}'`, 'Each connection must have a unique slug'),
+      );
+    }
+    slugs.add(slug);
+    if (!isValidProviderAuthCombination(providerType, authType)) {
+      issues.push(
+        warning(
+          path,
+          `Invalid provider/auth combination: providerType='${providerType}' with authType='${authType}'`,
+          'Check supported auth types for this provider',
+        ),
+      );
+    }
+  }
+
+  if (config.llmConnections && defaultLlmConnection && !slugs.has(defaultLlmConnection)) {
+    issues.push(
+      warning(
+        'defaultLlmConnection',
+        `Default LLM connection '${defaultLlmConnection}' does not exist in llmConnections array`,
+        'Set defaultLlmConnection to an existing connection slug',
+      ),
+    );
+  }
+  return issues;
+}

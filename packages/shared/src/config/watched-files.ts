@@ -1,0 +1,78 @@
+// Which files of the two watched folders matter, and as what.
+
+/** What a change on disk may have changed. What really happened, the file itself tells. */
+export type WatchedFile =
+  | { kind: 'config' | 'preferences' | 'app-theme' | 'default-permissions' }
+  | { kind: 'preset-theme'; id: string }
+  | { kind: 'workspace-permissions' | 'hooks' | 'statuses' | 'labels' | 'sources-folder' | 'skills-folder' }
+  | { kind: 'status-icon'; name: string }
+  | { kind: 'source-config' | 'source-guide' | 'source-permissions' | 'skill' | 'skill-icon'; slug: string }
+  | { kind: 'session'; id: string };
+
+const CONFIG_DIR_FILES: Record<string, WatchedFile> = {
+  'config.json': { kind: 'config' },
+  'preferences.json': { kind: 'preferences' },
+  'theme.json': { kind: 'app-theme' },
+  'permissions/default.json': { kind: 'default-permissions' },
+};
+
+const WORKSPACE_FILES: Record<string, WatchedFile> = {
+  'permissions.json': { kind: 'workspace-permissions' },
+  'hooks.json': { kind: 'hooks' },
+  'statuses/config.json': { kind: 'statuses' },
+  'labels/config.json': { kind: 'labels' },
+  // The folder itself was moved.
+  sources: { kind: 'sources-folder' },
+  skills: { kind: 'skills-folder' },
+};
+
+const SOURCE_FILES: Record<string, 'source-config' | 'source-guide' | 'source-permissions'> = {
+  'config.json': 'source-config',
+  'guide.md': 'source-guide',
+  'permissions.json': 'source-permissions',
+};
+
+const SKILL_ICON = /^icon\.(svg|png|jpe?g)$/i;
+
+export function coversConfigFolder(relativeFolder: string): boolean {
+  return relativeFolder === 'themes' || relativeFolder === 'permissions';
+}
+
+/** Neither the folders inside a session nor anything that other programs keep in a workspace. */
+export function coversWorkspaceFolder(relativeFolder: string): boolean {
+  return /^(sources|skills|sessions)(\/[^/]+)?$|^statuses(\/icons)?$|^labels$/.test(relativeFolder);
+}
+
+export function configFileAt(relativePath: string): WatchedFile | undefined {
+  const theme = /^themes\/(.*)\.json$/.exec(relativePath);
+  return theme?.[1] !== undefined ? { kind: 'preset-theme', id: theme[1] } : ownEntry(CONFIG_DIR_FILES, relativePath);
+}
+
+export function workspaceFileAt(relativePath: string): WatchedFile | undefined {
+  const [folder, entry, name, ...deeper] = relativePath.split('/');
+  if (entry === undefined || folder === 'labels') return ownEntry(WORKSPACE_FILES, relativePath);
+  if (deeper.length > 0) return undefined;
+  switch (folder) {
+    case 'sources': {
+      if (name === undefined) return { kind: 'sources-folder' };
+      const kind = ownEntry(SOURCE_FILES, name);
+      return kind && { kind, slug: entry };
+    }
+    case 'skills':
+      if (name === undefined) return { kind: 'skills-folder' };
+      if (name === 'SKILL.md') return { kind: 'skill', slug: entry };
+      return SKILL_ICON.test(name) ? { kind: 'skill-icon', slug: entry } : undefined;
+    case 'sessions':
+      return name === 'session.jsonl' ? { kind: 'session', id: entry } : undefined;
+    case 'statuses':
+      return entry === 'icons' && name !== undefined
+        ? { kind: 'status-icon', name }
+        : ownEntry(WORKSPACE_FILES, relativePath);
+    default:
+      return undefined;
+  }
+}
+
+function ownEntry<Value>(table: Record<string, Value>, key: string): Value | undefined {
+  return Object.hasOwn(table, key) ? table[key] : undefined;
+}

@@ -1,0 +1,41 @@
+import type {
+  LlmConnection,
+  LoadedSkill,
+  LoadedSource,
+  PresetTheme,
+  SessionHeader,
+  SourceGuide,
+  StoredConfig,
+  ThemeOverrides,
+  UserPreferences,
+} from '@zorva-agent/core';
+import type { ValidationResult } from '../validation/index.ts';
+
+/** `workspaceId` is always the watcher's own. Null stands for something that is gone or cannot be read. */
+export interface ConfigWatcherCallbacks {
+  onConfigChange?: (config: StoredConfig) => void;
+  onLlmConnectionsChange?: (connections: LlmConnection[]) => void;
+  onPreferencesChange?: (preferences: UserPreferences) => void;
+  onSourceChange?: (slug: string, source: LoadedSource | null) => void;
+  onSourceGuideChange?: (slug: string, guide: SourceGuide) => void;
+  onSourcesListChange?: (sources: LoadedSource[]) => void;
+  onSkillChange?: (slug: string, skill: LoadedSkill | null) => void;
+  onSkillsListChange?: (skills: LoadedSkill[]) => void;
+  /** The three on permissions come after the cached rules were dropped. */
+  onDefaultPermissionsChange?: () => void;
+  onWorkspacePermissionsChange?: (workspaceId: string) => void;
+  onSourcePermissionsChange?: (slug: string) => void;
+  /** Also after a status's icon was downloaded. */
+  onStatusConfigChange?: (workspaceId: string) => void;
+  onStatusIconChange?: (workspaceId: string, fileName: string) => void;
+  onLabelConfigChange?: (workspaceId: string) => void;
+  onHooksConfigChange?: (workspaceId: string) => void;
+  /** Also after the application's own writes. */
+  onSessionMetadataChange?: (sessionId: string, header: SessionHeader) => void;
+  onAppThemeChange?: (theme: ThemeOverrides | null) => void;
+  onPresetThemeChange?: (themeId: string, theme: PresetTheme | null) => void;
+  onPresetThemesListChange?: (themes: PresetTheme[]) => void;
+  /** In place of a change: the receiver keeps what it had. */
+  onValidationError?: (file: string, result: ValidationResult) => void;
+  onError?: (file: string, error: Error) => void;
+}

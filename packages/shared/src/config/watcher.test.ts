@@ -1,0 +1,172 @@
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { StoredSession } from '@zorva-agent/core';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { CONFIG_DIR, setBundledAssetsRoot } from '../directories/index.ts';
+import { permissionsConfigCache } from '../permissions/index.ts';
+import { getSessionFilePath, saveSession } from '../sessions/index.ts';
+import { createWorkspaceAtPath } from '../workspaces/index.ts';
+import { ensureConfigDir } from './config-dir.ts';
+import { addLlmConnection } from './connections.ts';
+import { setSpellCheck } from './settings.ts';
+import { saveConfig } from './stored-config.ts';
+import { ensurePresetThemes } from './themes.ts';
+import { ConfigWatcherManager } from './watcher-manager.ts';
+import type { ConfigWatcherCallbacks } from './watcher-callbacks.ts';
+import { createConfigWatcher, type ConfigWatcher } from './watcher.ts';
+
+let workspace: string;
+let watcher: ConfigWatcher;
+/** Every callback with its first argument, in the order in which they came. */
+let calls: [name: string, argument: unknown][];
+
+beforeAll(() => {
+  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
+  ensureConfigDir();
+  ensurePresetThemes();
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+});
+
+beforeEach(() => {
+  workspace = mkdtempSync(join(homedir(), 'workspace-'));
+  createWorkspaceAtPath(workspace, 'Watched');
+  calls = [];
+  const callbacks: ConfigWatcherCallbacks = new Proxy(
+    {},
+    {
+      get: (_, name) => (argument: unknown) => void calls.push([String(name), argument]),
+    },
+  );
+  watcher = createConfigWatcher(workspace, callbacks);
+});
+
+afterEach(() => watcher.stop());
+
+const namesAfter = async (act: () => void, count: number): Promise<string[]> => {
+  calls = [];
+  act();
+  await vi.waitFor(() => expect(calls.length).toBeGreaterThanOrEqual(count), 3000);
+  await sleep(150); // so long a further report would take
+  return calls.map(([name]) => name);
+};
+
+const write = (path: string, content: unknown) => {
+  mkdirSync(join(workspace, path, '..'), { recursive: true });
+  writeFileSync(join(workspace, path), typeof content === 'string' ? content : JSON.stringify(content));
+};
+
+test('a hundred sessions written, replaced and edited by hand are all noticed, each once', async () => {
+  const session = (number: number, name: string): StoredSession => ({
+    id: `session-${number}`,
+    workspaceRootPath: workspace,
+    createdAt: 1,
+    name,
+    messages: [{ id: 'm', type: 'user', content: 'Hello' }],
+  });
+  const numbers = Array.from({ length: 100 }, (_, number) => number);
+  const noticed = () => calls.map(([, id]) => String(id)).toSorted();
+  const all = numbers.map((number) => `session-${number}`).toSorted();
+
+  for (const name of ['first', 'second', 'third']) {
+    await namesAfter(() => void Promise.all(numbers.map((number) => saveSession(session(number, name)))), 100);
+    expect(noticed()).toEqual(all);
+  }
+  const editByHand = () => {
+    for (const id of all) {
+      const file = getSessionFilePath(workspace, id);
+      writeFileSync(file, readFileSync(file, 'utf8').replace('third', 'mine'));
+      appendFileSync(file, '\n');
+    }
+  };
+  await namesAfter(editByHand, 100);
+  expect(noticed()).toEqual(all);
+});
+
+test('a source and a skill that come, change and go', async () => {
+  const config = {
+    id: 'a',
+    name: 'Notes',
+    slug: 'notes',
+    enabled: true,
+    provider: 'notes',
+    type: 'local',
+    local: { path: '/' },
+  };
+  expect(await namesAfter(() => mkdirSync(join(workspace, 'sources/notes')), 1)).toEqual(['onSourcesListChange']);
+  expect(await namesAfter(() => write('sources/notes/config.json', config), 1)).toEqual(['onSourceChange']);
+  expect(await namesAfter(() => write('sources/notes/config.json', '{'), 1)).toEqual(['onValidationError']);
+  const guide = await namesAfter(() => write('sources/notes/guide.md', '# Notes'), 1);
+  expect(guide).toEqual(['onSourceGuideChange']); // whose configuration is still damaged
+
+  const skill = '---\nname: Tidy\ndescription: Tidies up\n---\nTidy up.';
+  expect((await namesAfter(() => write('skills/tidy/SKILL.md', skill), 3)).toSorted()).toEqual([
+    'onSkillChange',
+    'onSkillChange',
+    'onSkillsListChange',
+  ]);
+  const removeAll = () => {
+    rmSync(join(workspace, 'sources'), { recursive: true });
+    renameSync(join(workspace, 'skills'), join(workspace, 'old-skills'));
+  };
+  await namesAfter(removeAll, 4);
+  expect(calls).toEqual(
+    expect.arrayContaining([
+      ['onSourceChange', 'notes'],
+      ['onSourcesListChange', []],
+      ['onSkillChange', 'tidy'],
+      ['onSkillsListChange', []],
+    ]),
+  );
+});
+
+test('the files of the application and of the workspace', async () => {
+  expect(await namesAfter(() => setSpellCheck(true), 1)).toEqual(['onConfigChange']);
+  const connection = { slug: 'a', name: 'A', providerType: 'anthropic', authType: 'api_key', createdAt: 1 } as const;
+  const added = await namesAfter(() => void addLlmConnection(connection), 2);
+  expect(added).toEqual(['onConfigChange', 'onLlmConnectionsChange']);
+
+  const editTheme = (content: string) => () => writeFileSync(join(CONFIG_DIR, 'themes/mine.json'), content);
+  const themeReport = ['onPresetThemeChange', 'onPresetThemesListChange'];
+  expect(await namesAfter(editTheme('{"name":"Mine","accent":"red"}'), 2)).toEqual(themeReport);
+  expect(await namesAfter(() => rmSync(join(CONFIG_DIR, 'themes/mine.json')), 2)).toEqual(themeReport);
+
+  const allowed = () => permissionsConfigCache.getMergedConfig({ workspaceRootPath: workspace }).allowedWritePaths;
+  expect(allowed()).toEqual([]);
+  const rules = { allowedWritePaths: ['~/notes/**'] };
+  expect(await namesAfter(() => write('permissions.json', rules), 1)).toEqual(['onWorkspacePermissionsChange']);
+  expect(allowed()).toEqual(['~/notes/**']);
+
+  const editAll = () => {
+    write('labels/config.json', { version: 1, labels: [] });
+    write('statuses/icons/urgent.svg', '<svg/>');
+    write('hooks.json', {});
+    write('views.json', {});
+    write('sessions/a/plans/plan.md', '# Plan');
+  };
+  expect((await namesAfter(editAll, 3)).toSorted()).toEqual([
+    'onHooksConfigChange',
+    'onLabelConfigChange',
+    'onStatusIconChange',
+  ]);
+});
+
+test('after its end a watcher reports nothing, while another one of the same folder goes on', async () => {
+  const onSourcesListChange = vi.fn<() => void>();
+  const manager = new ConfigWatcherManager({ workspaceRootPath: workspace });
+  manager.start();
+  manager.updateCallbacks({ onSourcesListChange });
+  watcher.stop();
+  mkdirSync(join(workspace, 'sources/new'));
+  await vi.waitFor(() => expect(onSourcesListChange).toHaveBeenCalled());
+  expect(calls).toEqual([]);
+  manager.stop();
+  expect(manager.isRunning()).toBe(false);
+});
+
+test('a workspace on a drive that is not there stays away', () => {
+  const missing = join(homedir(), 'drive/workspace');
+  createConfigWatcher(missing, {}).stop();
+  expect(() => readFileSync(join(homedir(), 'drive'))).toThrow('ENOENT');
+});

@@ -1,0 +1,308 @@
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { CONFIG_DIR } from '../directories/index.ts';
+import { getAppPermissionsDir, permissionsConfigCache } from '../permissions/index.ts';
+import { getSessionFilePath, readLongSessionHeader, readSessionHeader } from '../sessions/index.ts';
+import { downloadSkillIcon, loadAllSkills, loadSkill, skillNeedsIconDownload } from '../skills/index.ts';
+import {
+  downloadSourceIcon,
+  loadSource,
+  loadSourceGuide,
+  loadWorkspaceSources,
+  sourceNeedsIconDownload,
+  validateSource,
+} from '../sources/index.ts';
+import { downloadStatusIcon, loadStatusConfig, statusNeedsIconDownload } from '../statuses/index.ts';
+import { debug, listFolders, perf } from '../utils/index.ts';
+import type { ValidationResult } from '../validation/index.ts';
+import { getWorkspacePath, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/index.ts';
+import { getLlmConnections } from './connections.ts';
+import { getPreferencesPath, loadPreferences } from './preferences.ts';
+import { watchShared } from './shared-watch.ts';
+import { loadStoredConfig } from './stored-config.ts';
+import { getAppThemesDir, loadAppTheme, loadPresetTheme, loadPresetThemes } from './themes.ts';
+import { validateConfig, validatePreferences } from './validate-config.ts';
+import {
+  configFileAt,
+  coversConfigFolder,
+  coversWorkspaceFolder,
+  workspaceFileAt,
+  type WatchedFile,
+} from './watched-files.ts';
+import type { ConfigWatcherCallbacks } from './watcher-callbacks.ts';
+
+/** Who edits a file saves it in several steps, and a streaming answer rewrites its session again and again. */
+const DEBOUNCE_MS = 100;
+
+/** Turns changes on disk, whoever made them, into callbacks: in the application's files and in one workspace's. */
+export class ConfigWatcher {
+  readonly workspaceId: string;
+  readonly workspaceDir: string;
+  readonly #callbacks: ConfigWatcherCallbacks;
+  readonly #timers = new Map<string, NodeJS.Timeout>();
+  readonly #knownSources = new Set<string>();
+  readonly #knownSkills = new Set<string>();
+  readonly #knownThemes = new Set<string>();
+  #stopWatching: (() => void)[] = [];
+  #isRunning = false;
+  /** The connections last seen, as text. */
+  #lastConnections = '';
+
+  /** Without a separator, the workspace is the folder of that name in the default place. */
+  constructor(workspaceIdOrPath: string, callbacks: ConfigWatcherCallbacks) {
+    const isPath = /[/\\]/.test(workspaceIdOrPath);
+    this.workspaceDir = isPath ? workspaceIdOrPath : getWorkspacePath(workspaceIdOrPath);
+    this.workspaceId = workspaceIdOrPath.split(/[/\\]/).at(-1) || workspaceIdOrPath;
+    this.#callbacks = callbacks;
+  }
+
+  getWorkspaceSlug(): string {
+    return this.workspaceId;
+  }
+
+  /** Makes the folders it watches, so that a change in them is never missed. */
+  start(): void {
+    if (this.#isRunning) return;
+    const span = perf.span('configWatcher.start', { workspaceId: this.workspaceId });
+    const sourcesDir = getWorkspaceSourcesPath(this.workspaceDir);
+    const skillsDir = getWorkspaceSkillsPath(this.workspaceDir);
+    // Without the folder around it, the workspace's drive is not there: nothing must take its place.
+    const ownFolders = existsSync(dirname(this.workspaceDir)) ? [sourcesDir, skillsDir] : [];
+    for (const folder of [...ownFolders, getAppThemesDir(), getAppPermissionsDir()]) {
+      mkdirSync(folder, { recursive: true });
+    }
+    this.#isRunning = true;
+    span.mark('ensureDir');
+
+    const watch = (folder: string, covers: (path: string) => boolean, fileAt: typeof configFileAt) =>
+      this.#stopWatching.push(watchShared(folder, covers, (path) => this.#schedule(fileAt(path))));
+    watch(CONFIG_DIR, coversConfigFolder, configFileAt);
+    span.mark('watchGlobalConfigs');
+    watch(this.workspaceDir, coversWorkspaceFolder, workspaceFileAt);
+    span.mark('watchWorkspaceDir');
+
+    // Nothing is reported before this inventory ends: every report waits longer.
+    addAll(this.#knownSources, listFolders(sourcesDir));
+    span.mark('scanSources');
+    addAll(this.#knownSkills, listFolders(skillsDir));
+    span.mark('scanSkills');
+    const themes = readdirSync(getAppThemesDir()).filter((name) => name.endsWith('.json'));
+    addAll(
+      this.#knownThemes,
+      themes.map((name) => name.slice(0, -'.json'.length)),
+    );
+    span.mark('scanAppThemes');
+    const config = loadStoredConfig();
+    if (config) this.#lastConnections = JSON.stringify(getLlmConnections());
+    span.mark('initLlmConnectionsHash');
+    span.end();
+  }
+
+  stop(): void {
+    if (!this.#isRunning) return;
+    this.#isRunning = false;
+    for (const timer of this.#timers.values()) clearTimeout(timer);
+    this.#timers.clear();
+    for (const stop of this.#stopWatching.splice(0)) stop();
+    for (const known of [this.#knownSources, this.#knownSkills, this.#knownThemes]) known.clear();
+  }
+
+  #schedule(file: WatchedFile | undefined): void {
+    if (!file) return;
+    const key = Object.values(file).join(':');
+    clearTimeout(this.#timers.get(key));
+    const report = () => {
+      this.#timers.delete(key);
+      debug('[ConfigWatcher] Changed:', key);
+      try {
+        this.#report(file);
+      } catch (error) {
+        console.error(`[ConfigWatcher] Failed to report a change of ${key}:`, error);
+      }
+    };
+    this.#timers.set(key, setTimeout(report, DEBOUNCE_MS));
+  }
+
+  #report(file: WatchedFile): void {
+    const { workspaceId, workspaceDir } = this;
+    const callbacks = this.#callbacks;
+    switch (file.kind) {
+      case 'config':
+        return this.#reportConfig();
+      case 'preferences':
+        return this.#reportPreferences();
+      case 'app-theme':
+        return callbacks.onAppThemeChange?.(loadAppTheme());
+      case 'preset-theme':
+        return this.#reportPresetTheme(file.id);
+      case 'default-permissions':
+        permissionsConfigCache.invalidateDefaults();
+        return callbacks.onDefaultPermissionsChange?.();
+      case 'workspace-permissions':
+        permissionsConfigCache.invalidateWorkspace(workspaceDir);
+        return callbacks.onWorkspacePermissionsChange?.(workspaceId);
+      case 'source-permissions':
+        permissionsConfigCache.invalidateSource(workspaceDir, file.slug);
+        return callbacks.onSourcePermissionsChange?.(file.slug);
+      case 'hooks':
+        return callbacks.onHooksConfigChange?.(workspaceId);
+      case 'labels':
+        return callbacks.onLabelConfigChange?.(workspaceId);
+      case 'statuses':
+        return this.#reportStatuses();
+      case 'status-icon':
+        return callbacks.onStatusIconChange?.(workspaceId, file.name);
+      case 'sources-folder':
+        return this.#reportSources();
+      case 'source-config':
+        return this.#reportSource(file.slug);
+      case 'source-guide': {
+        const guide = loadSourceGuide(workspaceDir, file.slug);
+        if (guide) callbacks.onSourceGuideChange?.(file.slug, guide);
+        const source = loadSource(workspaceDir, file.slug);
+        if (source) callbacks.onSourceChange?.(file.slug, source);
+        return;
+      }
+      case 'skills-folder':
+        return this.#reportSkills();
+      case 'skill':
+      case 'skill-icon':
+        return this.#reportSkill(file.slug);
+      case 'session':
+        return this.#reportSession(file.id);
+    }
+  }
+
+  #reportConfig(): void {
+    if (!this.#isValid('config.json', validateConfig())) return;
+    const config = loadStoredConfig();
+    if (!config) return this.#callbacks.onError?.('config.json', new Error('Failed to load config'));
+    this.#callbacks.onConfigChange?.(config);
+    const connections = getLlmConnections();
+    const text = JSON.stringify(connections);
+    if (text === this.#lastConnections) return;
+    this.#lastConnections = text;
+    this.#callbacks.onLlmConnectionsChange?.(connections);
+  }
+
+  #reportPreferences(): void {
+    if (!this.#isValid('preferences.json', validatePreferences()) || !existsSync(getPreferencesPath())) return;
+    this.#callbacks.onPreferencesChange?.(loadPreferences());
+  }
+
+  #reportPresetTheme(id: string): void {
+    if (existsSync(join(getAppThemesDir(), `${id}.json`))) {
+      this.#knownThemes.add(id);
+      this.#callbacks.onPresetThemeChange?.(id, loadPresetTheme(id));
+    } else if (this.#knownThemes.delete(id)) {
+      this.#callbacks.onPresetThemeChange?.(id, null);
+    } else return;
+    this.#callbacks.onPresetThemesListChange?.(loadPresetThemes());
+  }
+
+  #reportStatuses(): void {
+    const { workspaceId, workspaceDir } = this;
+    const tell = () => this.#callbacks.onStatusConfigChange?.(workspaceId);
+    for (const status of loadStatusConfig(workspaceDir).statuses) {
+      if (!status.icon || !statusNeedsIconDownload(workspaceDir, status)) continue;
+      this.#after(downloadStatusIcon(workspaceDir, status.id, status.icon), tell);
+    }
+    tell();
+  }
+
+  #reportSource(slug: string): void {
+    if (!this.#isValid(`sources/${slug}/config.json`, validateSource(this.workspaceDir, slug))) return;
+    const source = loadSource(this.workspaceDir, slug);
+    this.#callbacks.onSourceChange?.(slug, source);
+    if (!source?.config.icon || !sourceNeedsIconDownload(this.workspaceDir, slug, source.config)) return;
+    this.#after(downloadSourceIcon(this.workspaceDir, slug, source.config.icon), () =>
+      this.#callbacks.onSourceChange?.(slug, loadSource(this.workspaceDir, slug)),
+    );
+  }
+
+  #reportSkill(slug: string): void {
+    const skill = loadSkill(this.workspaceDir, slug);
+    this.#callbacks.onSkillChange?.(slug, skill);
+    if (!skill?.metadata.icon || !skillNeedsIconDownload(skill)) return;
+    this.#after(downloadSkillIcon(skill.path, skill.metadata.icon), () =>
+      this.#callbacks.onSkillChange?.(slug, loadSkill(this.workspaceDir, slug)),
+    );
+  }
+
+  #reportSession(id: string): void {
+    const file = getSessionFilePath(this.workspaceDir, id);
+    const header = existsSync(file) && (readSessionHeader(file) ?? readLongSessionHeader(file));
+    if (header) this.#callbacks.onSessionMetadataChange?.(id, header);
+  }
+
+  #reportSources(): void {
+    const { workspaceDir } = this;
+    const tell = (slug: string, isThere: boolean) => {
+      const source = isThere ? loadSource(workspaceDir, slug) : null;
+      // Of a folder without a configuration, the file's own report will tell.
+      if (source || !isThere) this.#callbacks.onSourceChange?.(slug, source);
+    };
+    this.#reportFolders('sources', this.#knownSources, tell, (isThere) =>
+      this.#callbacks.onSourcesListChange?.(isThere ? loadWorkspaceSources(workspaceDir) : []),
+    );
+  }
+
+  #reportSkills(): void {
+    const { workspaceDir } = this;
+    const tell = (slug: string, isThere: boolean) => {
+      const skill = isThere ? loadSkill(workspaceDir, slug) : null;
+      if (skill || !isThere) this.#callbacks.onSkillChange?.(slug, skill);
+    };
+    this.#reportFolders('skills', this.#knownSkills, tell, (isThere) =>
+      this.#callbacks.onSkillsListChange?.(isThere ? loadAllSkills(workspaceDir) : []),
+    );
+  }
+
+  /** Tells which of a folder's folders came and which went, and then their list. */
+  #reportFolders(
+    name: 'sources' | 'skills',
+    known: Set<string>,
+    tell: (slug: string, isThere: boolean) => void,
+    tellList: (isThere: boolean) => void,
+  ): void {
+    const folder = join(this.workspaceDir, name);
+    try {
+      const current = new Set(listFolders(folder));
+      for (const slug of current) {
+        if (known.has(slug)) continue;
+        known.add(slug);
+        tell(slug, true);
+      }
+      for (const slug of known) {
+        if (current.has(slug)) continue;
+        known.delete(slug);
+        tell(slug, false);
+      }
+      tellList(existsSync(folder));
+    } catch (error) {
+      this.#callbacks.onError?.(`${name}/`, error instanceof Error ? error : new Error(String(error)));
+    }
+  }
+
+  #isValid(file: string, result: ValidationResult): boolean {
+    if (!result.valid) this.#callbacks.onValidationError?.(file, result);
+    return result.valid;
+  }
+
+  /** What was reported at once is reported again when its icon has come. */
+  #after(download: Promise<string | null>, tell: () => void): void {
+    void download.then((path) => {
+      if (path && this.#isRunning) tell();
+    });
+  }
+}
+
+export function createConfigWatcher(workspaceIdOrPath: string, callbacks: ConfigWatcherCallbacks): ConfigWatcher {
+  const watcher = new ConfigWatcher(workspaceIdOrPath, callbacks);
+  watcher.start();
+  return watcher;
+}
+
+function addAll(known: Set<string>, names: string[]): void {
+  for (const name of names) known.add(name);
+}

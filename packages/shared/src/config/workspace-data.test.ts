@@ -1,0 +1,28 @@
+import { expect, test, vi } from 'vitest';
+import {
+  clearWorkspaceConversation,
+  getWorkspaceDataPath,
+  loadWorkspaceConversation,
+  loadWorkspacePlan,
+  saveWorkspaceConversation,
+  saveWorkspacePlan,
+} from './workspace-data.ts';
+
+test('a conversation is saved also when a tool input is no JSON', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const toolInput: Record<string, unknown> = { path: 'a' };
+  toolInput.self = toolInput;
+  const message = { id: '1', type: 'tool', content: 'done' } as const;
+  saveWorkspaceConversation('id', [message, { ...message, toolInput }], null);
+  expect(loadWorkspaceConversation('id')).toMatchObject({
+    messages: [message, { ...message, toolInput: { error: '[non-serializable input]' } }],
+  });
+
+  saveWorkspacePlan('id', { steps: [] });
+  clearWorkspaceConversation('id');
+  expect([loadWorkspaceConversation('id'), loadWorkspacePlan('id')]).toEqual([{}, null]);
+});
+
+test('an id cannot lead out of the folder', () => {
+  expect(() => getWorkspaceDataPath('../..')).toThrow('Not a workspace id');
+});

@@ -1,0 +1,101 @@
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { StoredMessage } from '@zorva-agent/core';
+import { CONFIG_DIR } from '../directories/index.ts';
+import { debug, isEntryName, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+
+// What the application keeps of a workspace outside its folder: its agents, and the conversation and plan that older
+// versions had one of for each workspace.
+
+export const WORKSPACES_DATA_DIR = join(CONFIG_DIR, 'workspaces');
+
+export function getWorkspaceDataPath(workspaceId: string): string {
+  if (!isEntryName(workspaceId)) throw new Error(`Not a workspace id: ${workspaceId}`);
+  return join(WORKSPACES_DATA_DIR, workspaceId);
+}
+
+/** Deletes all of it. A failure is only logged: by then the workspace is off the list. */
+export function deleteWorkspaceData(workspaceId: string): void {
+  try {
+    rmSync(getWorkspaceDataPath(workspaceId), { recursive: true, force: true });
+  } catch (error) {
+    const path = join(WORKSPACES_DATA_DIR, workspaceId);
+    console.error(`[storage] Failed to delete workspace data directory: ${path}`, error);
+  }
+}
+
+/** Never fails. A tool input that cannot be written as JSON is left out. */
+export function saveWorkspaceConversation(workspaceId: string, messages: StoredMessage[], tokenUsage: unknown): void {
+  const save = (written: StoredMessage[]) =>
+    write(conversationPath(workspaceId), { messages: written, tokenUsage, savedAt: Date.now() });
+  try {
+    return save(messages);
+  } catch (error) {
+    const types = messages.map(({ type }) => type).join(', ');
+    console.error('[storage] [CYCLIC STRUCTURE] Failed to save workspace conversation:', error);
+    console.error(`[storage] Message count: ${messages.length}, message types: ${types}`);
+  }
+  try {
+    save(messages.map(withWritableInput));
+    debug('[storage] Saved sanitized workspace conversation successfully');
+  } catch (error) {
+    console.error('[storage] Failed to save even sanitized workspace conversation:', error);
+  }
+}
+
+export function loadWorkspaceConversation(workspaceId: string): unknown {
+  return readOrNull(conversationPath(workspaceId));
+}
+
+export function clearWorkspaceConversation(workspaceId: string): void {
+  const file = conversationPath(workspaceId);
+  if (existsSync(file)) write(file, {});
+  clearWorkspacePlan(workspaceId);
+}
+
+export function saveWorkspacePlan(workspaceId: string, plan: unknown): void {
+  write(planPath(workspaceId), plan);
+}
+
+export function loadWorkspacePlan(workspaceId: string): unknown {
+  return readOrNull(planPath(workspaceId));
+}
+
+export function clearWorkspacePlan(workspaceId: string): void {
+  rmSync(planPath(workspaceId), { force: true });
+}
+
+function write(file: string, value: unknown): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeJsonFileSync(file, value);
+}
+
+function conversationPath(workspaceId: string): string {
+  return join(getWorkspaceDataPath(workspaceId), 'conversation.json');
+}
+
+function planPath(workspaceId: string): string {
+  return join(getWorkspaceDataPath(workspaceId), 'plan.json');
+}
+
+function readOrNull(file: string): unknown {
+  try {
+    return readJsonFileSync(file);
+  } catch {
+    return null;
+  }
+}
+
+function withWritableInput(message: StoredMessage, index: number): StoredMessage {
+  const { toolInput, toolName } = message;
+  try {
+    JSON.stringify(toolInput);
+    return message;
+  } catch (error) {
+    const keys = Object.keys(toolInput ?? {}).join(', ');
+    console.error(
+      `[storage] [CYCLIC STRUCTURE] in message ${index} toolInput (tool: ${toolName}), keys: ${keys}, error: ${error}`,
+    );
+    return { ...message, toolInput: { error: '[non-serializable input]' } };
+  }
+}

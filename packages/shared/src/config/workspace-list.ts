@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto';
+import { statSync } from 'node:fs';
+import { basename } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { StoredConfig, Workspace } from '@zorva-agent/core';
+import { normalizePathForComparison } from '@zorva-agent/core/utils';
+import { getCredentialManager } from '../credentials/index.ts';
+import { findIconFile, isIconUrl } from '../icons/index.ts';
+import { getOrCreateLatestSession } from '../sessions/index.ts';
+import { expandPath, isEntryName } from '../utils/index.ts';
+import {
+  createWorkspaceAtPath,
+  discoverWorkspacesInDefaultLocation,
+  isValidWorkspace,
+  loadWorkspaceConfig,
+} from '../workspaces/index.ts';
+import { loadStoredConfig, saveConfig } from './stored-config.ts';
+import { deleteWorkspaceData } from './workspace-data.ts';
+
+/** The workspaces as they are shown: with the name and the icon that their folders have. */
+export function getWorkspaces(): Workspace[] {
+  return (loadStoredConfig()?.workspaces ?? []).map((entry) => ({
+    ...entry,
+    name: loadWorkspaceConfig(entry.rootPath)?.name || basename(entry.rootPath) || 'Untitled',
+    iconUrl: getIconUrl(entry),
+  }));
+}
+
+export function getActiveWorkspace(): Workspace | null {
+  const config = loadStoredConfig();
+  return config ? findWorkspace(config, config.activeWorkspaceId) : null;
+}
+
+export function getWorkspaceByNameOrId(nameOrId: string): Workspace | null {
+  const name = nameOrId.toLowerCase();
+  return getWorkspaces().find((entry) => entry.id === nameOrId || entry.name.toLowerCase() === name) ?? null;
+}
+
+export function setActiveWorkspace(id: string): void {
+  const config = loadStoredConfig();
+  if (config && findWorkspace(config, id)) saveConfig({ ...config, activeWorkspaceId: id });
+}
+
+/** Registers a folder, and makes it a workspace when it is none. One that is registered keeps its id. */
+export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'name' | 'rootPath'>): Workspace {
+  const config = loadStoredConfig();
+  if (!config) throw new Error('No config found');
+  const given = { ...workspace, rootPath: expandPath(workspace.rootPath) };
+  if (!isValidWorkspace(given.rootPath)) createWorkspaceAtPath(given.rootPath, given.name);
+  const old = config.workspaces.find(hasRootPath(given.rootPath));
+  const { id, createdAt } = old ?? { id: generateWorkspaceId(), createdAt: Date.now() };
+  const added = { ...old, ...given, id, createdAt };
+  const workspaces = old
+    ? config.workspaces.map((entry) => (entry === old ? added : entry))
+    : [...config.workspaces, added];
+  saveConfig({ ...config, workspaces });
+  return added;
+}
+
+/** Registers the workspaces of the default location that are not. */
+export function syncWorkspaces(): void {
+  const config = loadStoredConfig();
+  if (!config) return;
+  const workspaces = [...config.workspaces];
+  for (const rootPath of discoverWorkspacesInDefaultLocation()) {
+    const found = loadWorkspaceConfig(rootPath);
+    if (!found || workspaces.some(hasRootPath(rootPath))) continue;
+    // A copied folder has the id of the one it was copied from.
+    const isFree = isEntryName(found.id) && !workspaces.some(({ id }) => id === found.id);
+    workspaces.push({
+      id: isFree ? found.id : generateWorkspaceId(),
+      name: found.name,
+      rootPath,
+      createdAt: found.createdAt || Date.now(),
+    });
+  }
+  if (workspaces.length > config.workspaces.length) saveConfig({ ...config, workspaces });
+}
+
+/** Takes a workspace off the list, with its credentials and agents. The folder itself stays. */
+export async function removeWorkspace(id: string): Promise<boolean> {
+  const config = loadStoredConfig();
+  const removed = config && findWorkspace(config, id);
+  if (!removed) return false;
+  const workspaces = config.workspaces.filter((entry) => entry !== removed);
+  saveConfig({ ...config, workspaces });
+  deleteWorkspaceData(id);
+
+  // Credentials belong to a folder name, which other workspaces may have too.
+  const folderName = basename(removed.rootPath);
+  if (!workspaces.some(({ rootPath }) => basename(rootPath) === folderName)) {
+    await getCredentialManager().deleteWorkspaceCredentials(folderName);
+  }
+  return true;
+}
+
+/** Makes a workspace the active one, and answers the session to show. */
+export async function switchWorkspaceAtomic(id: string) {
+  const before = loadStoredConfig();
+  const workspace = before && findWorkspace(before, id);
+  if (!workspace) return null;
+  const session = await getOrCreateLatestSession(workspace.rootPath);
+
+  // Others may have saved, or removed the workspace, in the meantime.
+  const config = loadStoredConfig();
+  const entry = config && findWorkspace(config, id);
+  if (!entry) return null;
+  entry.lastAccessedAt = Date.now();
+  saveConfig({ ...config, activeWorkspaceId: id });
+  return { workspace: entry, session };
+}
+
+export function generateWorkspaceId(): string {
+  return randomUUID();
+}
+
+export function findWorkspaceIcon(rootPath: string): string | null {
+  return findIconFile(rootPath) ?? null;
+}
+
+function findWorkspace(config: StoredConfig, id: string | null): Workspace | null {
+  return config.workspaces.find((entry) => entry.id === id) ?? null;
+}
+
+function hasRootPath(rootPath: string): (entry: Workspace) => boolean {
+  const path = normalizePathForComparison(rootPath);
+  return (entry) => normalizePathForComparison(entry.rootPath) === path;
+}
+
+/** A web address as it is stored; otherwise the folder's icon file, with its time, so that a new image is seen. */
+function getIconUrl({ rootPath, iconUrl }: Workspace): string | undefined {
+  if (iconUrl && isIconUrl(iconUrl)) return iconUrl;
+  const icon = findWorkspaceIcon(rootPath);
+  if (!icon) return iconUrl;
+  const time = statSync(icon, { throwIfNoEntry: false })?.mtime.getTime();
+  return pathToFileURL(icon).href + (time === undefined ? '' : `?t=${time}`);
+}
