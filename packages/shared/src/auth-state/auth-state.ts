@@ -1,0 +1,32 @@
+import type { AuthState, SetupNeeds } from '@zorva-agent/core';
+import {
+  authTypeToCredentialType,
+  getActiveWorkspace,
+  getDefaultLlmConnection,
+  getLlmConnection,
+} from '../config/index.ts';
+import { getCredentialManager } from '../credentials/index.ts';
+
+export async function getAuthState(): Promise<AuthState> {
+  const active = getActiveWorkspace();
+  return { billing: await getBilling(), workspace: { hasWorkspace: active !== null, active } };
+}
+
+export function getSetupNeeds({ billing: { type, hasCredentials } }: AuthState): SetupNeeds {
+  const needsBillingConfig = type === null;
+  const needsCredentials = type !== null && !hasCredentials;
+  return { needsBillingConfig, needsCredentials, isFullyConfigured: !needsBillingConfig && !needsCredentials };
+}
+
+/** How the default connection is paid for. */
+async function getBilling(): Promise<AuthState['billing']> {
+  const connection = getLlmConnection(getDefaultLlmConnection() ?? '');
+  if (!connection) return { type: null, hasCredentials: false };
+  const { slug, authType, providerType, baseUrl } = connection;
+  const type = authTypeToCredentialType(authType);
+  // An endpoint of the user's own may want no key.
+  const isKeyOptional = type === 'api_key' && Boolean(baseUrl);
+  const hasCredentials =
+    isKeyOptional || (await getCredentialManager().hasLlmCredentials(slug, authType, providerType));
+  return { type, hasCredentials };
+}

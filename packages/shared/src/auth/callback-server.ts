@@ -1,0 +1,136 @@
+import { createServer, type Server } from 'node:http';
+import { generateCallbackPage } from './callback-page.ts';
+
+const TIME_LIMIT_MS = 10 * 60_000;
+
+/** Where a provider may send the browser to: it knows the path, and mostly lets the port be any. */
+export interface CallbackAddress {
+  path: string;
+  firstPort: number;
+  lastPort: number;
+  /** The error text when none of the ports is free. */
+  portsTaken: string;
+}
+
+const USUAL_ADDRESS: CallbackAddress = {
+  path: '/callback',
+  firstPort: 6477,
+  lastPort: 6576,
+  portsTaken: 'No available port found in range 6477-6576',
+};
+
+export interface CallbackServerOptions {
+  /** What the flow sent to the provider. A callback with another one is refused, and the sign-in goes on. */
+  state: string;
+  /** The link on the page that leads back to the application. */
+  deeplinkUrl?: string;
+  address?: CallbackAddress;
+}
+
+export interface OAuthCallbackResult {
+  /** `code`, or `error` and `error_description`, and what else the provider sent. */
+  query: Record<string, string>;
+}
+
+export interface OAuthCallbackServer {
+  port: number;
+  /** "http://localhost:<port><path>" */
+  redirectUri: string;
+  /** Fails when the sign-in is closed, or nobody comes back for 10 minutes. */
+  promise: Promise<OAuthCallbackResult>;
+  /** Ends a sign-in that still waits with "OAuth flow cancelled". Does nothing afterwards. */
+  close(): void;
+}
+
+/** Waits on a port of this machine for the browser to come back from the provider. */
+export async function createCallbackServer({
+  state,
+  deeplinkUrl,
+  address = USUAL_ADDRESS,
+}: CallbackServerOptions): Promise<OAuthCallbackServer> {
+  const { port, servers } = await bindFirstFree(address);
+  const cancelled = new AbortController();
+  const end = (reason: string) => cancelled.abort(new Error(reason));
+  const timer = setTimeout(end, TIME_LIMIT_MS, 'OAuth timeout - no callback received');
+
+  const promise = new Promise<OAuthCallbackResult>((resolve, reject) => {
+    cancelled.signal.addEventListener('abort', () => reject(cancelled.signal.reason));
+    for (const server of servers) {
+      server.on('error', reject);
+      server.on('request', (request, response) => {
+        const [, path, search] = /^([^?]*)(.*)$/s.exec(request.url ?? '') ?? [];
+        const query = Object.fromEntries(new URLSearchParams(search));
+        response.setHeader('Connection', 'close');
+        response.setHeader('Content-Type', 'text/html; charset=utf-8');
+        if (path !== address.path) {
+          response.writeHead(404).end('Not found');
+        } else if (query.state !== state) {
+          response.writeHead(400).end(generateCallbackPage(REFUSED));
+        } else {
+          response.once('close', () => resolve({ query }));
+          response.end(generateCallbackPage(pageOf(query, deeplinkUrl)));
+        }
+      });
+    }
+  });
+
+  const stop = () => {
+    clearTimeout(timer);
+    for (const server of servers) server.close().closeAllConnections();
+  };
+  promise.then(stop, stop);
+  return {
+    port,
+    redirectUri: `http://localhost:${port}${address.path}`,
+    promise,
+    close: () => end('OAuth flow cancelled'),
+  };
+}
+
+/** Another program's request, or a page left over from an earlier sign-in. */
+const REFUSED = {
+  title: 'Security Error',
+  isSuccess: false,
+  errorDetail: 'State mismatch - possible CSRF attack. This page belongs to no sign-in that is under way.',
+};
+
+function pageOf({ code, error, error_description }: Record<string, string>, deeplinkUrl?: string) {
+  if (code && !error) return { title: 'Authorization Complete', isSuccess: true, deeplinkUrl };
+  const errorDetail = error_description || error || 'No authorization code received.';
+  return { title: 'Authorization Failed', isSuccess: false, errorDetail };
+}
+
+async function bindFirstFree({ firstPort, lastPort, portsTaken }: CallbackAddress) {
+  for (let port = firstPort; port <= lastPort; port++) {
+    const servers = await tryBind(port);
+    if (servers) return { port, servers };
+  }
+  throw new Error(portsTaken);
+}
+
+/**
+ * "localhost" is an address of each family. Both are taken, or another program could listen on the other one and get
+ * the code. Null when one of them is in use.
+ */
+async function tryBind(port: number): Promise<Server[] | null> {
+  const servers: Server[] = [];
+  try {
+    for (const host of ['127.0.0.1', '::1']) servers.push(await listen(port, host));
+  } catch (error) {
+    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    // This machine has no IPv6.
+    if (servers.length === 1 && (code === 'EADDRNOTAVAIL' || code === 'EAFNOSUPPORT')) return servers;
+    for (const server of servers) server.close();
+    // Windows keeps ranges of ports for itself, and answers there with EACCES.
+    if (code === 'EADDRINUSE' || code === 'EACCES') return null;
+    throw error;
+  }
+  return servers;
+}
+
+function listen(port: number, host: string): Promise<Server> {
+  const server = createServer();
+  return new Promise((resolve, reject) => {
+    server.once('error', reject).listen(port, host, () => resolve(server));
+  });
+}

@@ -1,0 +1,135 @@
+import { createCallbackServer } from './callback-server.ts';
+import { openUrl } from './open-url.ts';
+import { requestTokens, type TokenAnswer } from './provider-request.ts';
+import { PendingSignIn, requireSettings } from './subscription-sign-in.ts';
+
+// Signs in to a ChatGPT account. The provider sends the browser back to a port of this machine that it knows.
+
+/** Where ChatGPT is asked, and as which client. Read once, when the application starts. */
+export const CHATGPT_OAUTH_CONFIG = {
+  CLIENT_ID: process.env.CHATGPT_OAUTH_CLIENT_ID ?? '',
+  AUTH_URL: process.env.CHATGPT_OAUTH_AUTH_URL ?? '',
+  TOKEN_URL: process.env.CHATGPT_OAUTH_TOKEN_URL ?? '',
+  /** Registered for the client. */
+  CALLBACK_PORT: 1455,
+};
+
+const CALLBACK_PATH = '/auth/callback';
+const SCOPES = 'openid profile email offline_access';
+
+export interface ChatGptOAuthTokens extends TokenAnswer {
+  idToken: string;
+}
+
+const pending = new PendingSignIn();
+let signIn = new AbortController();
+let lastStart: Promise<unknown> = Promise.resolve();
+const refreshes = new Map<string, Promise<ChatGptOAuthTokens>>();
+
+/** Answers the authorization code once the person has agreed in the browser. Ends a sign-in that still runs. */
+export function startChatGptOAuth(onStatus: (status: string) => void = () => {}): Promise<string> {
+  cancelChatGptOAuth();
+  signIn = new AbortController();
+  const start = requestCode(lastStart, signIn.signal, onStatus);
+  lastStart = start.catch(() => pending.end());
+  return start;
+}
+
+export async function exchangeChatGptCode(
+  code: string,
+  onStatus: (status: string) => void = () => {},
+): Promise<ChatGptOAuthTokens> {
+  const { codeVerifier } = pending.get();
+  pending.end();
+  onStatus('Exchanging authorization code for tokens...');
+  const tokens = await askForTokens(
+    'Token exchange failed',
+    { grant_type: 'authorization_code', code, redirect_uri: redirectUri(), code_verifier: codeVerifier },
+    signIn.signal,
+  );
+  onStatus('Authentication successful!');
+  return tokens;
+}
+
+/** A refresh token is good for one use, so all who come with the same one get the same answer. */
+export function refreshChatGptTokens(refreshToken: string): Promise<ChatGptOAuthTokens> {
+  const running = refreshes.get(refreshToken);
+  if (running) return running;
+  const refresh = requestRefresh(refreshToken).finally(() => refreshes.delete(refreshToken));
+  refreshes.set(refreshToken, refresh);
+  return refresh;
+}
+
+/** Ends a running sign-in with "OAuth flow cancelled". */
+export function cancelChatGptOAuth(): void {
+  signIn.abort(new Error('OAuth flow cancelled'));
+  pending.end();
+}
+
+async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onStatus: (status: string) => void) {
+  requireSettings('CHATGPT', CHATGPT_OAUTH_CONFIG);
+  onStatus('Generating authentication URL...');
+  await earlier; // It may still have the port.
+  signal.throwIfAborted();
+  const { AUTH_URL, CLIENT_ID, CALLBACK_PORT } = CHATGPT_OAUTH_CONFIG;
+  const proof = pending.begin();
+
+  onStatus('Starting authentication server...');
+  const server = await createCallbackServer({
+    state: proof.state,
+    address: {
+      path: CALLBACK_PATH,
+      firstPort: CALLBACK_PORT,
+      lastPort: CALLBACK_PORT,
+      portsTaken: `Port ${CALLBACK_PORT} is already in use. Close any other OAuth flows and try again.`,
+    },
+  });
+  signal.addEventListener('abort', server.close);
+  try {
+    signal.throwIfAborted();
+    const query = new URLSearchParams({
+      client_id: CLIENT_ID,
+      response_type: 'code',
+      redirect_uri: redirectUri(),
+      scope: SCOPES,
+      ...proof,
+      codex_cli_simplified_flow: 'true',
+      id_token_add_organizations: 'true',
+    });
+    onStatus('Opening browser for authentication...');
+    // A cancelled sign-in does not wait for the browser to open.
+    await Promise.race([openUrl(`${AUTH_URL}?${query}`), server.promise]);
+    onStatus('Waiting for authentication...');
+    const { code, error, error_description } = (await server.promise).query;
+    if (error) throw new Error(error_description || error);
+    if (!code) throw new Error('Missing authorization code or state');
+    return code;
+  } finally {
+    server.close();
+  }
+}
+
+/** Keeps the refresh token when the provider gives no new one. */
+async function requestRefresh(refreshToken: string): Promise<ChatGptOAuthTokens> {
+  requireSettings('CHATGPT', CHATGPT_OAUTH_CONFIG);
+  const grant = { grant_type: 'refresh_token', refresh_token: refreshToken };
+  const tokens = await askForTokens('Token refresh failed', grant);
+  return { ...tokens, refreshToken: tokens.refreshToken ?? refreshToken };
+}
+
+async function askForTokens(
+  failure: string,
+  grant: Record<string, string>,
+  signal?: AbortSignal,
+): Promise<ChatGptOAuthTokens> {
+  const { TOKEN_URL, CLIENT_ID } = CHATGPT_OAUTH_CONFIG;
+  const body = new URLSearchParams({ client_id: CLIENT_ID, ...grant });
+  const { idToken, ...tokens } = await requestTokens(TOKEN_URL, { failure, body, signal });
+  // Nothing works without it.
+  if (!idToken) throw new Error(`${failure}: the answer has no id token`);
+  return { ...tokens, idToken };
+}
+
+function redirectUri(): string {
+  return `http://localhost:${CHATGPT_OAUTH_CONFIG.CALLBACK_PORT}${CALLBACK_PATH}`;
+}

@@ -1,0 +1,91 @@
+import { openUrl } from './open-url.ts';
+import { ProviderError, requestTokens, type TokenAnswer } from './provider-request.ts';
+import { PendingSignIn, requireSettings } from './subscription-sign-in.ts';
+
+// Signs in to a Claude subscription. The provider shows the person a code, and the person pastes it here.
+
+/** Where Claude is asked, and as which client. Read once, when the application starts. */
+export const CLAUDE_OAUTH_CONFIG = {
+  CLIENT_ID: process.env.CLAUDE_OAUTH_CLIENT_ID ?? '',
+  AUTH_URL: process.env.CLAUDE_OAUTH_AUTH_URL ?? '',
+  TOKEN_URL: process.env.CLAUDE_OAUTH_TOKEN_URL ?? '',
+  /** The provider's page that shows the code. */
+  REDIRECT_URI: process.env.CLAUDE_OAUTH_REDIRECT_URI ?? '',
+};
+
+const SCOPES = 'org:create_api_key user:profile user:inference';
+
+const pending = new PendingSignIn();
+
+/** Whether a code can be exchanged. */
+export const hasValidOAuthState = (): boolean => pending.isValid();
+
+export const clearOAuthState = (): void => pending.end();
+
+/** Opens the sign-in page in the browser, and answers its address. */
+export async function startClaudeOAuth(onStatus: (status: string) => void = () => {}): Promise<string> {
+  requireSettings('CLAUDE', CLAUDE_OAUTH_CONFIG);
+  onStatus('Generating authentication URL...');
+  const { AUTH_URL, CLIENT_ID, REDIRECT_URI } = CLAUDE_OAUTH_CONFIG;
+  const query = new URLSearchParams({
+    code: 'true',
+    client_id: CLIENT_ID,
+    response_type: 'code',
+    redirect_uri: REDIRECT_URI,
+    scope: SCOPES,
+    ...pending.begin(),
+  });
+  const url = `${AUTH_URL}?${query}`;
+  onStatus('Opening browser for authentication...');
+  await openUrl(url);
+  onStatus('Waiting for you to copy the authorization code...');
+  return url;
+}
+
+/** Trades the code that the person has pasted for tokens. After a failure the person can paste again. */
+export async function exchangeClaudeCode(
+  pasted: string,
+  onStatus: (status: string) => void = () => {},
+): Promise<TokenAnswer> {
+  const signIn = pending.get();
+  onStatus('Exchanging authorization code for tokens...');
+  const tokens = await requestTokens(CLAUDE_OAUTH_CONFIG.TOKEN_URL, {
+    failure: 'Token exchange failed',
+    body: {
+      grant_type: 'authorization_code',
+      client_id: CLAUDE_OAUTH_CONFIG.CLIENT_ID,
+      // The page adds more to the code.
+      code: pasted.replace(/[#&].*/s, ''),
+      redirect_uri: CLAUDE_OAUTH_CONFIG.REDIRECT_URI,
+      code_verifier: signIn.codeVerifier,
+      state: signIn.state,
+    },
+  });
+  pending.end(signIn);
+  onStatus('Authentication successful!');
+  return tokens;
+}
+
+/**
+ * Keeps the refresh token when the provider gives no new one. Null when it will never accept this one again; every other
+ * failure may pass.
+ */
+export async function refreshClaudeToken(refreshToken: string): Promise<TokenAnswer | null> {
+  requireSettings('CLAUDE', CLAUDE_OAUTH_CONFIG);
+  try {
+    const tokens = await requestTokens(CLAUDE_OAUTH_CONFIG.TOKEN_URL, {
+      failure: 'Token refresh failed',
+      body: { grant_type: 'refresh_token', refresh_token: refreshToken, client_id: CLAUDE_OAUTH_CONFIG.CLIENT_ID },
+    });
+    return { ...tokens, refreshToken: tokens.refreshToken ?? refreshToken };
+  } catch (error) {
+    if (isRefusal(error)) return null;
+    throw error;
+  }
+}
+
+function isRefusal(error: unknown): boolean {
+  if (!(error instanceof ProviderError)) return false;
+  const { status = 400, code = '' } = error;
+  return [400, 401, 403].includes(status) && ['invalid_grant', 'invalid_refresh_token'].includes(code);
+}

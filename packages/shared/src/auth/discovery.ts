@@ -1,0 +1,162 @@
+import * as z from 'zod';
+import { safeJsonParse } from '../utils/index.ts';
+import { reasonOf } from '../validation/index.ts';
+import { send, type HttpAnswer } from './http.ts';
+import { isLoopback, isUrlSafeToFetch, leadsInside } from './url-safety.ts';
+
+// Finds where people sign in to an MCP server. The server names its authorization server (RFC 9728), and that one names
+// its endpoints (RFC 8414). For a server that names none, its own host is asked for them.
+
+const WELL_KNOWN = '/.well-known/oauth-authorization-server';
+const MAX_REDIRECTS = 5;
+/** For what many servers do not have. */
+const DISCOVERY_TIMEOUT_MS = 5000;
+
+const metadataSchema = z.object({
+  issuer: z.string().optional().catch(undefined),
+  authorization_endpoint: z.string(),
+  token_endpoint: z.string(),
+  registration_endpoint: z.string().min(1).optional().catch(undefined),
+});
+export type OAuthMetadata = z.infer<typeof metadataSchema>;
+
+const protectedResourceSchema = z.object({
+  resource: z.string(),
+  authorization_servers: z.array(z.string()).optional(),
+});
+
+interface Discovery {
+  mcpUrl: URL;
+  log: (line: string) => void;
+  signal?: AbortSignal;
+}
+
+/** Null when nothing was found. `log` is told each step. */
+export async function discoverOAuthMetadata(
+  mcpUrl: string,
+  log: (line: string) => void,
+  signal?: AbortSignal,
+): Promise<OAuthMetadata | null> {
+  if (!URL.canParse(mcpUrl)) {
+    log(`Invalid MCP URL: ${publicPart(mcpUrl)}`);
+    return null;
+  }
+  log(`Discovering OAuth metadata for ${publicPart(mcpUrl)}`);
+  const discovery = { mcpUrl: new URL(mcpUrl), log, signal };
+  const { origin, pathname } = discovery.mcpUrl;
+  const metadata =
+    (await discoverViaProtectedResource(discovery)) ??
+    (await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN)) ??
+    (await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN + pathname));
+  if (!metadata) log(`No OAuth metadata found for ${publicPart(mcpUrl)}`);
+  return metadata;
+}
+
+/** The query of an address, or the part before its host, may hold a key. */
+export function publicPart(url: string): string {
+  return url.replace(/[?#].*/s, '').replace(/\/\/[^/]*@/, '//');
+}
+
+async function discoverViaProtectedResource(discovery: Discovery): Promise<OAuthMetadata | null> {
+  discovery.log('  Trying RFC 9728 protected resource discovery...');
+  try {
+    const server = await findAuthorizationServer(discovery, await findHint(discovery));
+    discovery.log('  ✓ Found authorization server');
+    const { origin, pathname } = new URL(server);
+    // One that has a path of its own may have the document below it, or, by the book, at the host's root.
+    return (
+      (await tryFetchAuthServerMetadata(discovery, server + WELL_KNOWN)) ??
+      (pathname === '/' ? null : await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN + pathname))
+    );
+  } catch (error) {
+    discovery.signal?.throwIfAborted();
+    discovery.log(`  ✗ ${reasonOf(error)}`);
+    return null;
+  }
+}
+
+/** A server that is asked without a token says where its metadata is. */
+async function findHint(discovery: Discovery): Promise<string> {
+  let answer = await follow(discovery, discovery.mcpUrl, 'HEAD', DISCOVERY_TIMEOUT_MS);
+  if (answer.status === 405) {
+    discovery.log('  HEAD not supported, trying GET...');
+    answer = await follow(discovery, discovery.mcpUrl, 'GET', DISCOVERY_TIMEOUT_MS);
+  }
+  if (answer.status !== 401) throw new Error(`Expected 401, got ${answer.status}`);
+  const header = answer.headers.get('www-authenticate') ?? '';
+  const [, quoted, apostrophed] = /\bresource_metadata\s*=\s*(?:"([^"]*)"|'([^']*)')/i.exec(header) ?? [];
+  const hint = quoted ?? apostrophed;
+  if (!hint) throw new Error('No resource_metadata in WWW-Authenticate header');
+  await refuseUnsafe(discovery, hint, 'resource_metadata URL');
+  discovery.log('  Found resource_metadata hint');
+  return hint;
+}
+
+/** The first one that the protected resource metadata names. */
+async function findAuthorizationServer(discovery: Discovery, url: string): Promise<string> {
+  discovery.log('  Fetching protected resource metadata...');
+  const { status, text } = await follow(discovery, new URL(url), 'GET', DISCOVERY_TIMEOUT_MS);
+  if (!isSuccess(status)) throw new Error(`${status} at metadata endpoint`);
+  const { data } = protectedResourceSchema.safeParse(safeJsonParse(text));
+  if (!data) throw new Error('Invalid protected resource metadata format');
+  const server = data.authorization_servers?.[0];
+  if (!server) throw new Error('No authorization_servers in protected resource metadata');
+  await refuseUnsafe(discovery, server, 'authorization server URL');
+  return server.replace(/\/$/, '');
+}
+
+async function tryFetchAuthServerMetadata(discovery: Discovery, url: string): Promise<OAuthMetadata | null> {
+  const { log, signal } = discovery;
+  log(`  Trying: ${url}`);
+  try {
+    const { status, text } = await follow(discovery, new URL(url), 'GET');
+    if (!isSuccess(status)) throw new Error(`${status} at ${url}`);
+    const { data } = metadataSchema.safeParse(safeJsonParse(text));
+    if (!data) throw new Error(`Invalid metadata at ${url} (missing required fields)`);
+    const endpoints = [data.authorization_endpoint, data.token_endpoint, data.registration_endpoint];
+    if (!endpoints.every((endpoint) => endpoint === undefined || isSecure(endpoint, discovery.mcpUrl))) {
+      throw new Error(`Invalid metadata at ${url} (endpoints must use HTTPS)`);
+    }
+    log(`  ✓ Found OAuth metadata at ${url}`);
+    return data;
+  } catch (error) {
+    signal?.throwIfAborted();
+    log(`  ✗ ${reasonOf(error)}`);
+    return null;
+  }
+}
+
+/** Tokens travel encrypted, or stay on this machine. */
+function isSecure(endpoint: string, mcpUrl: URL): boolean {
+  if (!URL.canParse(endpoint)) return false;
+  const url = new URL(endpoint);
+  return url.protocol === 'https:' || (url.protocol === 'http:' && isLoopback(url) && isLoopback(mcpUrl));
+}
+
+/** Goes through redirects by hand: each one leads to the MCP server's own host, or to an address that is safe to ask. */
+async function follow(discovery: Discovery, url: URL, method: 'GET' | 'HEAD', timeLimit?: number): Promise<HttpAnswer> {
+  let address = url;
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    // Without a user name and password, which `fetch` refuses.
+    const target = address.origin + address.pathname + address.search;
+    const answer = await send(target, { method, signal: discovery.signal }, timeLimit);
+    const location = answer.headers.get('location');
+    if (answer.status < 300 || answer.status > 399 || !location) return answer;
+    address = new URL(location, address);
+    if (address.origin !== discovery.mcpUrl.origin) await refuseUnsafe(discovery, address.href, 'redirect');
+  }
+  throw new Error('Too many redirects');
+}
+
+async function refuseUnsafe({ mcpUrl }: Discovery, url: string, what: string): Promise<void> {
+  const safety = isUrlSafeToFetch(url);
+  if (!safety.safe) throw new Error(`Unsafe ${what} rejected: ${safety.reason}`);
+  // A company's server may name another one inside the company.
+  if ((await leadsInside(new URL(url))) && !(await leadsInside(mcpUrl))) {
+    throw new Error(`Unsafe ${what} rejected: Private IP range not allowed`);
+  }
+}
+
+function isSuccess(status: number): boolean {
+  return status >= 200 && status <= 299;
+}

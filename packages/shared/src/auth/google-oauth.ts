@@ -1,0 +1,95 @@
+import type { GoogleService } from '@zorva-agent/core';
+import * as z from 'zod';
+import { oauthSettings } from './oauth-settings.ts';
+import { requestJson, requestTokens, type TokenAnswer } from './provider-request.ts';
+import { inferGoogleServiceFromUrl } from './provider-services.ts';
+import {
+  requestTokensWithPkce,
+  toCredential,
+  type RequestedScopes,
+  type SignInRequest,
+  type SignInResult,
+} from './provider-sign-in.ts';
+
+const scope = (name: string) => `https://www.googleapis.com/auth/${name}`;
+
+const GOOGLE_SERVICE_SCOPES: Record<GoogleService, string[]> = {
+  gmail: [scope('gmail.modify'), scope('gmail.compose')],
+  calendar: [scope('calendar')],
+  drive: [scope('drive')],
+  docs: [scope('documents')],
+  sheets: [scope('spreadsheets')],
+};
+/** Asked for always, to say whose account it is. */
+const EMAIL_SCOPE = scope('userinfo.email');
+
+/** Fails with the reason when the person does not get in. */
+export async function startGoogleOAuth(request: SignInRequest): Promise<SignInResult> {
+  const { googleOAuthClientId, googleOAuthClientSecret } = request.api;
+  const { name, scopes } = chooseScopes(request);
+  const client = findClient(googleOAuthClientId, googleOAuthClientSecret);
+  if (!client) {
+    throw new Error(
+      'Google OAuth not configured. Provide clientId and clientSecret in source config, or set GOOGLE_OAUTH_CLIENT_ID and GOOGLE_OAUTH_CLIENT_SECRET environment variables.',
+    );
+  }
+  request.onStatus(`Starting ${name} OAuth flow...`);
+  const tokens = await requestTokensWithPkce(request, {
+    authUrl: oauthSettings.GOOGLE_AUTH_URL,
+    tokenUrl: oauthSettings.GOOGLE_TOKEN_URL,
+    client,
+    scopes: [...scopes, EMAIL_SCOPE],
+    fields: { access_type: 'offline' },
+  });
+  const account = await getUserEmail(tokens.accessToken);
+  request.onStatus(`${name} authentication successful`);
+  // Only the client that got the tokens can refresh them.
+  const { client_id: clientId, client_secret: clientSecret } = client;
+  return { credential: { ...toCredential(tokens), clientId, clientSecret }, account };
+}
+
+export async function refreshGoogleToken(
+  refreshToken: string,
+  clientId?: string,
+  clientSecret?: string,
+): Promise<TokenAnswer> {
+  const client = findClient(clientId, clientSecret);
+  if (!client) {
+    throw new Error(
+      'Google OAuth credentials not available for token refresh. Credentials must be stored with the token or set via environment variables.',
+    );
+  }
+  return requestTokens(oauthSettings.GOOGLE_TOKEN_URL, {
+    failure: 'Failed to refresh Google token',
+    body: new URLSearchParams({ ...client, grant_type: 'refresh_token', refresh_token: refreshToken }),
+  });
+}
+
+/** Whether a source with this client in its configuration, or none, can sign in. */
+export function isGoogleOAuthConfigured(clientId?: string, clientSecret?: string): boolean {
+  return findClient(clientId, clientSecret) !== null;
+}
+
+/** Each of the two may come from the environment. */
+function findClient(clientId?: string, clientSecret?: string): { client_id: string; client_secret: string } | null {
+  const client_id = clientId || oauthSettings.GOOGLE_OAUTH_CLIENT_ID;
+  const client_secret = clientSecret || oauthSettings.GOOGLE_OAUTH_CLIENT_SECRET;
+  return client_id && client_secret ? { client_id, client_secret } : null;
+}
+
+function chooseScopes({ slug, api }: SignInRequest): RequestedScopes {
+  if (api.googleScopes?.length) return { name: 'Google API', scopes: api.googleScopes };
+  const service = api.googleService ?? inferGoogleServiceFromUrl(api.baseUrl);
+  if (service) return { name: service, scopes: GOOGLE_SERVICE_SCOPES[service] };
+  throw new Error(
+    `Cannot determine Google service for source '${slug}'. Set googleService ('gmail', 'calendar', or 'drive') in api config.`,
+  );
+}
+
+async function getUserEmail(accessToken: string): Promise<string | undefined> {
+  const answer = await requestJson(oauthSettings.GOOGLE_USERINFO_URL, {
+    failure: 'Failed to get user info',
+    headers: { Authorization: `Bearer ${accessToken}` },
+  });
+  return z.object({ email: z.string() }).safeParse(answer).data?.email;
+}

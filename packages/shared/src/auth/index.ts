@@ -1,0 +1,49 @@
+export { buildOAuthDeeplinkUrl, generateCallbackPage, type CallbackPageOptions } from './callback-page.ts';
+export {
+  createCallbackServer,
+  type CallbackAddress,
+  type CallbackServerOptions,
+  type OAuthCallbackResult,
+  type OAuthCallbackServer,
+} from './callback-server.ts';
+export { ZorvaOAuth, type OAuthFlowCallbacks, type OAuthTokens } from './oauth.ts';
+export { openUrl, setUrlOpener } from './open-url.ts';
+export { generatePKCE, generateState } from './pkce.ts';
+export {
+  ProviderError,
+  requestJson,
+  requestTokens,
+  toTokens,
+  type ProviderRequest,
+  type TokenAnswer,
+} from './provider-request.ts';
+export type { OAuthSessionContext } from './types.ts';
+export {
+  cancelChatGptOAuth,
+  exchangeChatGptCode,
+  refreshChatGptTokens,
+  startChatGptOAuth,
+  type ChatGptOAuthTokens,
+} from './chatgpt-oauth.ts';
+export {
+  clearOAuthState,
+  exchangeClaudeCode,
+  hasValidOAuthState,
+  refreshClaudeToken,
+  startClaudeOAuth,
+} from './claude-oauth.ts';
+export { cancelGithubOAuth, startGithubOAuth, type DeviceCodeInfo } from './github-oauth.ts';
+export { isMultiHeaderCredential, type ApiCredential, type BasicCredential } from './api-credential.ts';
+export { isGoogleOAuthConfigured } from './google-oauth.ts';
+export {
+  API_OAUTH_PROVIDERS,
+  inferGoogleServiceFromUrl,
+  inferMicrosoftServiceFromUrl,
+  inferSlackServiceFromUrl,
+} from './provider-services.ts';
+export {
+  getSourceCredentialManager,
+  type SourceCredentialManager,
+  type SourceSignInResult,
+} from './source-credential-manager.ts';
+export { sourceNeedsAuthentication } from './source-sign-in.ts';

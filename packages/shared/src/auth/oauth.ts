@@ -1,0 +1,199 @@
+import * as z from 'zod';
+import { reasonOf } from '../validation/index.ts';
+import { buildOAuthDeeplinkUrl } from './callback-page.ts';
+import { createCallbackServer } from './callback-server.ts';
+import { discoverOAuthMetadata, publicPart, type OAuthMetadata } from './discovery.ts';
+import { openUrl } from './open-url.ts';
+import { generatePKCE, generateState } from './pkce.ts';
+import { requestJson, requestTokens, type TokenAnswer } from './provider-request.ts';
+import type { OAuthSessionContext } from './types.ts';
+
+const CALLBACK_ADDRESS = {
+  path: '/oauth/callback',
+  firstPort: 8914,
+  lastPort: 8924,
+  portsTaken: 'All OAuth callback ports (8914-8924) are in use. Please restart the application.',
+};
+
+const CLIENT_NAME = 'Zorva Agent';
+/** For a server that registers no clients. */
+const DEFAULT_CLIENT_ID = 'zorva-agent';
+const DEFAULT_LIFETIME_MS = 3600 * 1000;
+
+export interface OAuthFlowCallbacks {
+  onStatus: (message: string) => void;
+  onError: (message: string) => void;
+}
+
+export interface OAuthTokens {
+  accessToken: string;
+  refreshToken?: string;
+  /** In milliseconds since the epoch. */
+  expiresAt: number;
+  tokenType: string;
+}
+
+/** Signs in to an MCP server of which only the address is known. One flow at a time; stores nothing. */
+export class ZorvaOAuth {
+  readonly #mcpUrl: string;
+  readonly #report: (message: string) => void;
+  readonly #context: OAuthSessionContext | undefined;
+  #flow = new AbortController();
+
+  constructor({ mcpUrl }: { mcpUrl: string }, { onStatus }: OAuthFlowCallbacks, context?: OAuthSessionContext) {
+    this.#mcpUrl = mcpUrl;
+    this.#report = onStatus;
+    this.#context = context;
+  }
+
+  /** The client id is needed again to refresh the tokens. */
+  async authenticate(): Promise<{ tokens: OAuthTokens; clientId: string }> {
+    this.cancel();
+    this.#flow = new AbortController();
+    const { signal } = this.#flow;
+
+    this.#report('Fetching OAuth server configuration...');
+    const metadata = await this.#step('Failed to get OAuth metadata', this.#getServerMetadata(signal));
+    this.#report(`Found OAuth endpoints at ${publicPart(this.#mcpUrl)}`);
+
+    const { verifier, challenge } = generatePKCE();
+    const state = generateState();
+    this.#report('Generated PKCE challenge and state');
+
+    this.#report('Starting callback server...');
+    const deeplinkUrl = buildOAuthDeeplinkUrl(this.#context);
+    const server = await this.#step(
+      'Failed to start callback server',
+      createCallbackServer({ state, deeplinkUrl, address: CALLBACK_ADDRESS }),
+    );
+    signal.addEventListener('abort', server.close);
+    try {
+      this.#report(`Callback server listening on port ${server.port}`);
+      const clientId = await this.#getClientId(metadata, server.redirectUri, signal);
+      signal.throwIfAborted();
+
+      this.#report('Opening browser for authorization...');
+      await openUrl(
+        withQuery(metadata.authorization_endpoint, {
+          response_type: 'code',
+          client_id: clientId,
+          redirect_uri: server.redirectUri,
+          state,
+          code_challenge: challenge,
+          code_challenge_method: 'S256',
+        }),
+      );
+      this.#report('Waiting for you to authorize in browser...');
+      const code = readCode((await server.promise).query, metadata);
+      this.#report('Authorization code received!');
+
+      this.#report('Exchanging authorization code for tokens...');
+      const body = new URLSearchParams({
+        grant_type: 'authorization_code',
+        code,
+        redirect_uri: server.redirectUri,
+        client_id: clientId,
+        code_verifier: verifier,
+      });
+      const failure = 'Failed to exchange code for tokens';
+      const tokens = toOAuthTokens(await requestTokens(metadata.token_endpoint, { failure, body, signal }));
+      this.#report('Tokens received successfully!');
+      return { tokens, clientId };
+    } finally {
+      server.close();
+    }
+  }
+
+  /** Keeps the refresh token when the server gives no new one. */
+  async refreshAccessToken(refreshToken: string, clientId: string): Promise<OAuthTokens> {
+    const { token_endpoint } = await this.#getServerMetadata();
+    const body = new URLSearchParams({ grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId });
+    const answer = await requestTokens(token_endpoint, { failure: 'Failed to refresh token', body });
+    return { refreshToken, ...toOAuthTokens(answer) };
+  }
+
+  /** Whether the server says where to sign in. */
+  async checkAuthRequired(): Promise<boolean> {
+    this.#report('Checking if authentication is required...');
+    const metadata = await discoverOAuthMetadata(this.#mcpUrl, this.#report);
+    this.#report(
+      metadata ? 'OAuth required - server has OAuth metadata' : 'No OAuth metadata found - server may be public',
+    );
+    return metadata !== null;
+  }
+
+  /** Ends a running sign-in with "OAuth flow cancelled". */
+  cancel(): void {
+    this.#flow.abort(new Error('OAuth flow cancelled'));
+  }
+
+  async #getServerMetadata(signal?: AbortSignal): Promise<OAuthMetadata> {
+    const metadata = await discoverOAuthMetadata(this.#mcpUrl, this.#report, signal);
+    if (!metadata) throw new Error(`No OAuth metadata found for ${publicPart(this.#mcpUrl)}`);
+    return metadata;
+  }
+
+  async #getClientId({ registration_endpoint }: OAuthMetadata, redirectUri: string, signal: AbortSignal) {
+    if (!registration_endpoint) {
+      this.#report(`Using default client ID: ${DEFAULT_CLIENT_ID}`);
+      return DEFAULT_CLIENT_ID;
+    }
+    this.#report(`Registering client at ${registration_endpoint}...`);
+    const clientId = await this.#step(
+      'Client registration failed',
+      registerClient(registration_endpoint, redirectUri, signal),
+    );
+    this.#report(`Registered as client: ${clientId}`);
+    return clientId;
+  }
+
+  async #step<T>(failure: string, work: Promise<T>): Promise<T> {
+    try {
+      return await work;
+    } catch (error) {
+      this.#report(`${failure}: ${reasonOf(error)}`);
+      throw error;
+    }
+  }
+}
+
+async function registerClient(endpoint: string, redirectUri: string, signal: AbortSignal): Promise<string> {
+  const failure = 'Failed to register OAuth client';
+  const answer = await requestJson(endpoint, {
+    failure,
+    body: {
+      client_name: CLIENT_NAME,
+      redirect_uris: [redirectUri],
+      grant_types: ['authorization_code', 'refresh_token'],
+      response_types: ['code'],
+      token_endpoint_auth_method: 'none',
+    },
+    signal,
+  });
+  const { data } = z.object({ client_id: z.string().min(1) }).safeParse(answer);
+  if (!data) throw new Error(`${failure}: no client_id in the answer`);
+  return data.client_id;
+}
+
+function withQuery(address: string, fields: Record<string, string>): string {
+  const url = new URL(address);
+  for (const [name, value] of Object.entries(fields)) url.searchParams.set(name, value);
+  return url.href;
+}
+
+function readCode({ error, iss, code }: Record<string, string>, { issuer }: OAuthMetadata): string {
+  if (error) throw new Error(`OAuth error: ${error}`);
+  // The code of one server must not be shown to another.
+  if (iss !== undefined && iss !== issuer) throw new Error('OAuth issuer mismatch');
+  if (!code) throw new Error('No authorization code');
+  return code;
+}
+
+function toOAuthTokens({ accessToken, refreshToken, expiresAt, tokenType }: TokenAnswer): OAuthTokens {
+  return {
+    accessToken,
+    ...(refreshToken && { refreshToken }),
+    expiresAt: expiresAt ?? Date.now() + DEFAULT_LIFETIME_MS,
+    tokenType: tokenType ?? 'Bearer',
+  };
+}

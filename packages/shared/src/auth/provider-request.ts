@@ -1,0 +1,132 @@
+import * as z from 'zod';
+import { safeJsonParse } from '../utils/index.ts';
+import { reasonOf } from '../validation/index.ts';
+import { send, type HttpAnswer } from './http.ts';
+
+const MESSAGE_LIMIT = 500;
+
+export interface ProviderRequest {
+  /** Begins the text of an error, such as "Token exchange failed". */
+  failure: string;
+  /** Sent with POST: `URLSearchParams` as a form, anything else as JSON. Without a body it is a GET. */
+  body?: URLSearchParams | Record<string, unknown>;
+  headers?: Record<string, string>;
+  signal?: AbortSignal;
+}
+
+export interface TokenAnswer {
+  accessToken: string;
+  refreshToken?: string;
+  /** In milliseconds since the epoch. Missing when the provider gives no lifetime. */
+  expiresAt?: number;
+  tokenType?: string;
+  idToken?: string;
+  scope?: string;
+}
+
+/** A provider answered, but not what it was asked for. One that is out of reach is an ordinary error. */
+export class ProviderError extends Error {
+  /** Missing when the provider says no behind a good status. */
+  readonly status: number | undefined;
+  /** The provider's word for what is wrong, such as "invalid_grant". */
+  readonly code: string | undefined;
+
+  constructor(message: string, status?: number, code?: string) {
+    super(message);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+/**
+ * Asks a provider's endpoint, for 30 seconds at most, and answers its JSON. An error status fails with "<failure>:
+ * <status> - <message>". No secret that was sent gets into an error text.
+ */
+export async function requestJson(url: string, request: ProviderRequest): Promise<unknown> {
+  const { status, text } = await ask(url, request);
+  const answer = parse(text);
+  if (status < 200 || status > 299) throw toProviderError(request, answer, text, status);
+  // The text itself is not shown: it may hold a token.
+  if (answer === undefined) throw new Error(`${request.failure}: the answer is not JSON`);
+  return answer;
+}
+
+/** `requestJson` where the answer is the tokens. */
+export async function requestTokens(url: string, request: ProviderRequest): Promise<TokenAnswer> {
+  const answer = await requestJson(url, request);
+  const tokens = toTokens(answer);
+  if (tokens) return tokens;
+  throw toProviderError(request, answer, 'the answer has no access token');
+}
+
+const optionalText = z.string().min(1).optional().catch(undefined);
+const tokenSchema = z.object({
+  access_token: z.string().min(1),
+  refresh_token: optionalText,
+  expires_in: z.coerce.number().positive().optional().catch(undefined),
+  token_type: optionalText,
+  id_token: optionalText,
+  scope: optionalText,
+});
+
+/** The tokens of a provider's answer, or null when there is no access token. */
+export function toTokens(answer: unknown): TokenAnswer | null {
+  const { data } = tokenSchema.safeParse(answer);
+  if (!data) return null;
+  return {
+    accessToken: data.access_token,
+    refreshToken: data.refresh_token,
+    expiresAt: data.expires_in && Date.now() + data.expires_in * 1000,
+    tokenType: data.token_type,
+    idToken: data.id_token,
+    scope: data.scope,
+  };
+}
+
+async function ask(url: string, { failure, body, headers, signal }: ProviderRequest): Promise<HttpAnswer> {
+  const isForm = body instanceof URLSearchParams;
+  const contentType = isForm ? 'application/x-www-form-urlencoded' : 'application/json';
+  try {
+    return await send(url, {
+      method: body ? 'POST' : 'GET',
+      headers: { Accept: 'application/json', ...(body && { 'Content-Type': contentType }), ...headers },
+      body: isForm ? body.toString() : body && JSON.stringify(body),
+      signal,
+    });
+  } catch (error) {
+    signal?.throwIfAborted();
+    throw new Error(`${failure}: ${reasonOf(error)}`, { cause: error });
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return safeJsonParse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const refusalSchema = z.object({ error: z.unknown().optional(), error_description: optionalText });
+
+/** `text` is the message of an answer that has none. */
+function toProviderError(request: ProviderRequest, answer: unknown, text: string, status?: number): ProviderError {
+  const { error, error_description } = refusalSchema.safeParse(answer).data ?? {};
+  const code = typeof error === 'string' ? withoutSecrets(error, request) : undefined;
+  const reason = error_description || code || (error ? JSON.stringify(error) : text);
+  const message = `${status ? `${status} - ` : ''}${withoutSecrets(reason, request)}`;
+  return new ProviderError(`${request.failure}: ${message}`, status, code);
+}
+
+const SECRET_FIELDS = ['code', 'code_verifier', 'refresh_token', 'client_secret', 'device_code', 'subject_token'];
+
+/** Some providers repeat in their message what they were sent. */
+function withoutSecrets(message: string, { body = {}, headers = {} }: ProviderRequest): string {
+  const fields = new Map<string, unknown>(body instanceof URLSearchParams ? body : Object.entries(body));
+  let shown = message;
+  for (const secret of [...SECRET_FIELDS.map((name) => fields.get(name)), headers.Authorization?.split(' ')[1]]) {
+    if (typeof secret !== 'string' || !secret) continue;
+    shown = shown.replaceAll(secret, '…').replaceAll(encodeURIComponent(secret), '…');
+  }
+  return shown.slice(0, MESSAGE_LIMIT);
+}

@@ -1,0 +1,103 @@
+import type { ApiSourceConfig, StoredCredential } from '@zorva-agent/core';
+import { buildOAuthDeeplinkUrl } from './callback-page.ts';
+import { createCallbackServer } from './callback-server.ts';
+import { openUrl } from './open-url.ts';
+import { generatePKCE, generateState } from './pkce.ts';
+import { requestTokens, type TokenAnswer } from './provider-request.ts';
+import type { OAuthSessionContext } from './types.ts';
+
+// What the sign-ins to Google, Slack and Microsoft have in common.
+
+export interface SignInRequest {
+  /** Of the source that wants in. */
+  slug: string;
+  api: ApiSourceConfig;
+  onStatus: (message: string) => void;
+  sessionContext?: OAuthSessionContext;
+}
+
+export interface SignInResult {
+  credential: StoredCredential;
+  /** An e-mail address, or the name of a Slack workspace. */
+  account?: string;
+}
+
+/** What a sign-in asks for, and how that is called. */
+export interface RequestedScopes {
+  name: string;
+  scopes: readonly string[];
+}
+
+interface ConsentPage {
+  authUrl: string;
+  /** What the provider wants to know besides `redirect_uri` and `state`. */
+  fields: Record<string, string>;
+  /** For a provider that cannot send the browser to this machine itself. */
+  toRedirectUri?: (port: number) => string;
+}
+
+interface PkceFlow {
+  authUrl: string;
+  tokenUrl: string;
+  client: { client_id: string; client_secret?: string };
+  scopes: readonly string[];
+  /** What this provider's consent page wants to know besides. */
+  fields: Record<string, string>;
+}
+
+/** Gets a person's tokens with PKCE (RFC 7636). */
+export async function requestTokensWithPkce(
+  request: SignInRequest,
+  { authUrl, tokenUrl, client, scopes, fields }: PkceFlow,
+): Promise<TokenAnswer> {
+  const { verifier, challenge } = generatePKCE();
+  const { code, redirectUri } = await requestAuthorizationCode(request, {
+    authUrl,
+    fields: {
+      client_id: client.client_id,
+      response_type: 'code',
+      scope: [...new Set(scopes)].join(' '),
+      code_challenge: challenge,
+      code_challenge_method: 'S256',
+      prompt: 'consent',
+      ...fields,
+    },
+  });
+  return requestTokens(tokenUrl, {
+    failure: 'Token exchange failed',
+    body: new URLSearchParams({
+      ...client,
+      code,
+      code_verifier: verifier,
+      grant_type: 'authorization_code',
+      redirect_uri: redirectUri,
+    }),
+  });
+}
+
+/** Asks the person for consent, in the browser. The provider wants to see the redirect address again with the code. */
+export async function requestAuthorizationCode(
+  { sessionContext }: SignInRequest,
+  { authUrl, fields, toRedirectUri }: ConsentPage,
+): Promise<{ code: string; redirectUri: string }> {
+  const state = generateState();
+  const server = await createCallbackServer({ state, deeplinkUrl: buildOAuthDeeplinkUrl(sessionContext) });
+  try {
+    const redirectUri = toRedirectUri?.(server.port) ?? server.redirectUri;
+    const url = new URL(authUrl);
+    for (const [name, value] of Object.entries({ ...fields, redirect_uri: redirectUri, state })) {
+      url.searchParams.set(name, value);
+    }
+    await openUrl(url.href);
+    const { code, error, error_description } = (await server.promise).query;
+    if (error) throw new Error(error_description || error);
+    if (!code) throw new Error('No authorization code received');
+    return { code, redirectUri };
+  } finally {
+    server.close();
+  }
+}
+
+export function toCredential({ accessToken, refreshToken, expiresAt }: TokenAnswer): StoredCredential {
+  return { value: accessToken, refreshToken, expiresAt };
+}

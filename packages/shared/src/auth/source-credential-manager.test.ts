@@ -1,0 +1,382 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
+import type { ApiSourceConfig, FolderSourceConfig, LoadedSource, StoredCredential } from '@zorva-agent/core';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { getCredentialManager } from '../credentials/index.ts';
+import { deleteSource, ensureSourcesDir, loadSource, loadSourceConfig, saveSourceConfig } from '../sources/index.ts';
+import { enableDebug, forwardDebugLines } from '../utils/index.ts';
+import { oauthSettings } from './oauth-settings.ts';
+import { setUrlOpener } from './open-url.ts';
+import { getSourceCredentialManager } from './source-credential-manager.ts';
+import { TestProvider, type ProviderAnswer } from './test-provider.ts';
+
+const manager = getSourceCredentialManager();
+const settings = { ...oauthSettings };
+const logged: string[] = [];
+let provider: TestProvider;
+let workspace: string;
+
+enableDebug();
+forwardDebugLines((line) => logged.push(line));
+
+beforeEach(async () => {
+  vi.spyOn(process.stderr, 'write').mockReturnValue(true);
+  logged.length = 0;
+  workspace = mkdtempSync(join(homedir(), 'workspace-'));
+  ensureSourcesDir(workspace);
+  provider = await TestProvider.start();
+  setUrlOpener(provider.browse);
+  const { url } = provider;
+  Object.assign(oauthSettings, {
+    GOOGLE_AUTH_URL: `${url}/google/auth`,
+    GOOGLE_TOKEN_URL: `${url}/google/token`,
+    GOOGLE_USERINFO_URL: `${url}/google/me`,
+    GOOGLE_OAUTH_CLIENT_ID: 'google-client',
+    GOOGLE_OAUTH_CLIENT_SECRET: 'google-secret',
+    SLACK_AUTH_URL: `${url}/slack/authorize`,
+    SLACK_TOKEN_URL: `${url}/slack/access`,
+    SLACK_RELAY_BASE_URL: `${url}/`,
+    SLACK_OAUTH_CLIENT_ID: 'slack-client',
+    SLACK_OAUTH_CLIENT_SECRET: 'slack-secret',
+    MICROSOFT_AUTH_URL: `${url}/microsoft/authorize`,
+    MICROSOFT_TOKEN_URL: `${url}/microsoft/token`,
+    MICROSOFT_GRAPH_ME_URL: `${url}/microsoft/me`,
+    MICROSOFT_OAUTH_CLIENT_ID: 'microsoft-client',
+  });
+  // Slack gives a person's tokens apart, but refreshes them as everybody does.
+  provider.tokenAnswer = (tokens) =>
+    provider.requests.at(-1)?.fields.grant_type ? tokens : { authed_user: tokens, team: { name: 'Team' } };
+  provider.answers.set('/google/me', ({ headers }) =>
+    headers.authorization?.startsWith('Bearer access-') ? { body: { email: 'ann@example.com' } } : { status: 401 },
+  );
+  provider.answers.set('/microsoft/me', () => ({ body: { mail: null, userPrincipalName: 'ann@example.com' } }));
+  provider.answers.set('/auth/slack/callback', ({ fields: { port, ...fields } }) => ({
+    status: 302,
+    headers: { Location: `http://localhost:${port}/callback?${new URLSearchParams(fields)}` },
+  }));
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  provider.close();
+  Object.assign(oauthSettings, settings);
+});
+
+function save(config: FolderSourceConfig): LoadedSource {
+  saveSourceConfig(workspace, config);
+  const source = loadSource(workspace, config.slug);
+  if (!source) throw new Error('The source is not there');
+  return source;
+}
+
+const named = (name: string) => ({ id: `${name}_1`, name, slug: name, provider: name, enabled: true });
+
+const addApi = (provider: string, api: Partial<ApiSourceConfig>) =>
+  save({ ...named(provider), type: 'api', api: { baseUrl: 'https://api.example', authType: 'bearer', ...api } });
+
+const sources = {
+  google: () => addApi('google', { baseUrl: 'https://www.googleapis.com/gmail/v1/users/me/messages' }),
+  slack: () => addApi('slack', {}),
+  microsoft: () => addApi('microsoft', { baseUrl: 'https://graph.microsoft.com/v1.0/me/mailFolders/inbox' }),
+  notes: () => save({ ...named('notes'), type: 'mcp', mcp: { url: `${provider.url}/mcp`, authType: 'oauth' } }),
+};
+
+async function signIn(name: keyof typeof sources): Promise<LoadedSource> {
+  const source = sources[name]();
+  expect(await manager.authenticate(source)).toMatchObject({ success: true });
+  return source;
+}
+
+const statusOf = ({ config }: LoadedSource) => loadSourceConfig(workspace, config.slug)?.connectionStatus;
+
+const asked = (field: string) => provider.requests.flatMap(({ fields }) => fields[field] ?? []);
+
+/** The stored credential gets other fields. */
+async function change(source: LoadedSource, fields: Partial<StoredCredential>): Promise<void> {
+  const credential = await manager.load(source);
+  if (!credential) throw new Error('There is no credential');
+  await manager.save(source, { ...credential, ...fields });
+}
+
+/** Time limits of any length pass in 50 ms. */
+function hurry(): void {
+  const timeout = AbortSignal.timeout.bind(AbortSignal);
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout(50));
+}
+
+test.each([
+  ['google', 'ann@example.com'],
+  ['slack', 'Team'],
+  ['microsoft', 'ann@example.com'],
+  ['notes', undefined],
+] as const)('a person signs in to %s once; the tokens are refreshed from then on', async (name, email) => {
+  const source = sources[name]();
+  expect(await manager.authenticate(source)).toEqual({ success: true, email });
+  expect(provider.pages.at(-1)?.text).toContain('Authorization successful');
+  expect(statusOf(source)).toBe('connected');
+  let token = await manager.getToken(source);
+  expect(token).toMatch(/^access-/);
+  // Each refresh token is good for one use.
+  for (const _ of [1, 2]) {
+    const next = await manager.refresh(source);
+    expect(next).toMatch(/^access-/);
+    expect(next).not.toBe(token);
+    token = next;
+    expect(await manager.getToken(source)).toBe(token);
+  }
+  const secrets = [/(access|refresh|code)-\d/, ...asked('code_verifier'), 'google-secret'];
+  for (const secret of secrets) expect(logged.join()).not.toMatch(secret);
+});
+
+test.each(['google', 'slack', 'microsoft'])('an MCP server of %s signs in as MCP servers do', async (name) => {
+  const source = save({ ...named(name), type: 'mcp', mcp: { url: `${provider.url}/mcp`, authType: 'oauth' } });
+  expect(await manager.authenticate(source)).toEqual({ success: true });
+  expect(await manager.refresh(source)).toMatch(/^access-/);
+  expect(asked('client_id')).toEqual(['client-1', 'client-1', 'client-1']);
+});
+
+test.each<[string, Partial<ApiSourceConfig>, string, string]>([
+  ['google', { googleScopes: ['own'] }, 'scope', 'own https://www.googleapis.com/auth/userinfo.email'],
+  ['slack', { slackService: 'channels' }, 'user_scope', 'channels:read,channels:history,groups:read,groups:history'],
+  [
+    'microsoft',
+    { microsoftService: 'onedrive' },
+    'scope',
+    'https://graph.microsoft.com/Files.ReadWrite https://graph.microsoft.com/User.Read offline_access',
+  ],
+])('%s is asked for what the source needs', async (name, api, field, scopes) => {
+  await manager.authenticate(addApi(name, api));
+  expect(asked(field)).toEqual([scopes]);
+});
+
+test('a refresh token stays when no new one comes', async () => {
+  const source = await signIn('google');
+  const before = await manager.load(source);
+  provider.tokenAnswer = () => ({ access_token: 'new' });
+  expect(await manager.refresh(source)).toBe('new');
+  const { value: _, expiresAt: __, ...kept } = before ?? {};
+  expect(await manager.load(source)).toEqual({ ...kept, value: 'new' });
+});
+
+describe('a sign-in that fails says why, and stores nothing', () => {
+  test.each<[string, () => LoadedSource, () => unknown, string]>([
+    ['the person says no', sources.google, () => (provider.consent = 'denied'), 'The person said no'],
+    [
+      'the token endpoint fails',
+      sources.microsoft,
+      () => provider.answers.set('/microsoft/token', ({ fields }) => ({ status: 503, body: `Not ${fields.code}` })),
+      'Token exchange failed: 503 - Not …',
+    ],
+    [
+      'Slack refuses the code',
+      sources.slack,
+      () => provider.answers.set('/slack/access', () => ({ body: { ok: false, error: 'invalid_code' } })),
+      'Slack token exchange failed: invalid_code',
+    ],
+    [
+      'the token endpoint hangs',
+      sources.google,
+      () => {
+        provider.answers.set('/google/token', () => new Promise(() => {}));
+        hurry();
+      },
+      'Token exchange failed: Request timeout',
+    ],
+    [
+      'there is no client',
+      sources.google,
+      () => (oauthSettings.GOOGLE_OAUTH_CLIENT_SECRET = ''),
+      'Google OAuth not configured.',
+    ],
+    [
+      'Slack has no way back to this machine',
+      sources.slack,
+      () => (oauthSettings.SLACK_RELAY_BASE_URL = undefined),
+      'Set SLACK_RELAY_BASE_URL environment variable.',
+    ],
+    ['the service is not known', () => addApi('google', {}), () => {}, 'Cannot determine Google service for source'],
+    [
+      'the source has no sign-in',
+      () => addApi('other', {}),
+      () => {},
+      'Source other does not use OAuth authentication',
+    ],
+  ])('when %s', async (_, addSource, arrange, error) => {
+    const source = addSource();
+    arrange();
+    const onError = vi.fn();
+    const result = await manager.authenticate(source, { onStatus: () => {}, onError });
+    expect(result).toEqual({ success: false, error: expect.stringContaining(error) });
+    expect(onError).toHaveBeenCalledWith(result.error);
+    expect(await manager.load(source)).toBeNull();
+    expect(statusOf(source)).toBeUndefined();
+  });
+
+  test('when the source is deleted meanwhile', async () => {
+    const source = sources.google();
+    setUrlOpener(async (url) => {
+      deleteSource(workspace, 'google');
+      await provider.browse(url);
+    });
+    expect(await manager.authenticate(source)).toMatchObject({ success: false });
+    expect(await manager.load(source)).toBeNull();
+  });
+});
+
+test('an abandoned sign-in ends, and a callback that belongs to no sign-in changes nothing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  provider.consent = 'left open';
+  const flow = manager.authenticate(sources.google());
+  await vi.waitFor(() => expect(provider.pages).toHaveLength(1));
+  await provider.browse(`${asked('redirect_uri')[0]}?code=stolen&state=wrong`);
+  expect(provider.pages[1]).toMatchObject({ status: 400, text: expect.stringContaining('State mismatch') });
+  vi.advanceTimersByTime(10 * 60_000);
+  expect(await flow).toEqual({ success: false, error: 'OAuth timeout - no callback received' });
+  expect(asked('code')).toEqual([]);
+});
+
+describe('refreshing', () => {
+  const expired = { expiresAt: Date.now() - 1 };
+  const tokenPath = { google: '/google/token', slack: '/slack/access', microsoft: '/microsoft/token', notes: '/token' };
+
+  test('happens once for all who ask meanwhile', async () => {
+    const source = await signIn('microsoft');
+    const tokens = await Promise.all([manager.refresh(source), manager.refresh({ ...source })]);
+    expect(new Set(tokens).size).toBe(1);
+    expect(asked('refresh_token')).toHaveLength(1);
+  });
+
+  test.each<[keyof typeof sources, ProviderAnswer, string]>([
+    ['google', { status: 400, body: { error: 'invalid_grant' } }, 'invalid_grant'],
+    ['slack', { body: { ok: false, error: 'invalid_refresh_token' } }, 'invalid_refresh_token'],
+    ['notes', { status: 401, body: { error: 'invalid_client' } }, 'invalid_client'],
+  ])('asks for a new sign-in when %s refuses', async (name, answer, reason) => {
+    const source = await signIn(name);
+    provider.answers.set(tokenPath[name], () => answer);
+    expect(await manager.refresh(source)).toBeNull();
+    expect(loadSourceConfig(workspace, name)).toMatchObject({
+      isAuthenticated: false,
+      connectionStatus: 'needs_auth',
+      connectionError: expect.stringMatching(`^Token refresh failed: .*${reason}$`),
+    });
+    expect(await manager.load(source)).not.toBeNull();
+  });
+
+  test.each<[string, keyof typeof sources, () => unknown]>([
+    ['is out of reach', 'google', () => provider.close()],
+    ['is out of reach, and nobody says where to refresh', 'notes', () => provider.close()],
+    ['is busy', 'slack', () => provider.answers.set('/slack/access', () => ({ status: 429, body: 'Later' }))],
+    ['is broken', 'microsoft', () => provider.answers.set('/microsoft/token', () => ({ status: 500 }))],
+    [
+      'does not answer',
+      'microsoft',
+      () => {
+        provider.answers.set('/microsoft/token', () => new Promise(() => {}));
+        hurry();
+      },
+    ],
+  ])('keeps the sign-in when the provider %s', async (_, name, arrange) => {
+    const source = await signIn(name);
+    const token = await manager.getToken(source);
+    arrange();
+    expect(await manager.refresh(source)).toBe(token);
+    await change(source, expired);
+    expect(await manager.refresh(source)).toBeNull();
+    expect(statusOf(source)).toBe('connected');
+  });
+
+  describe.each(['accepts', 'refuses'])('while the provider %s', (answer) => {
+    async function refreshDuring(event: (source: LoadedSource) => Promise<unknown>): Promise<LoadedSource> {
+      const source = await signIn('google');
+      provider.answers.set('/google/token', async () => {
+        await event(source);
+        return answer === 'accepts' ? { body: { access_token: 'late' } } : { status: 400 };
+      });
+      await manager.refresh(source);
+      return source;
+    }
+
+    test('a newer sign-in stays', async () => {
+      const newer = { value: 'newer', refreshToken: 'newer' };
+      const source = await refreshDuring((signedIn) => manager.save(signedIn, newer));
+      expect(await manager.load(source)).toEqual(newer);
+      expect(statusOf(source)).toBe('connected');
+    });
+
+    test('a deleted credential stays deleted', async () => {
+      const source = await refreshDuring(() => manager.delete(workspace, 'google'));
+      expect(await manager.load(source)).toBeNull();
+    });
+  });
+
+  test('gives the new token also when it cannot be stored', async () => {
+    const source = await signIn('google');
+    const report = vi.spyOn(console, 'error').mockReturnValue();
+    const lock = (flag: string) => execFileSync('chattr', [flag, join(homedir(), '.zorva-agent/credentials.enc')]);
+    provider.answers.set('/google/token', () => {
+      lock('+i');
+      return { body: { access_token: 'new' } };
+    });
+    const token = await manager.refresh(source).finally(() => lock('-i'));
+    expect(token).toBe('new');
+    expect(report).toHaveBeenCalledOnce();
+  });
+
+  test('asks for a new sign-in when nobody knows the client of an MCP server', async () => {
+    const source = await signIn('notes');
+    await change(source, { clientId: undefined });
+    expect(await manager.refresh(source)).toBeNull();
+    expect(loadSourceConfig(workspace, 'notes')?.connectionError).toBe('Missing clientId for token refresh');
+  });
+
+  test('is not tried without a refresh token', async () => {
+    const source = await signIn('slack');
+    await change(source, { ...expired, refreshToken: undefined });
+    expect(await manager.getToken(source)).toBeNull();
+    expect(await manager.refresh(source)).toBeNull();
+    expect(asked('refresh_token')).toEqual([]);
+    expect(statusOf(source)).toBe('connected');
+  });
+});
+
+test('deleting takes every kind of credential, of the one source', async () => {
+  const credentials = getCredentialManager();
+  const id = { workspaceId: basename(workspace), sourceId: 'notes' };
+  const types = ['source_oauth', 'source_bearer', 'source_apikey', 'source_basic'] as const;
+  const others = [
+    { ...id, type: types[0], sourceId: 'notes-2' },
+    { ...id, type: types[0], workspaceId: 'other' },
+  ];
+  for (const own of [...types.map((type) => ({ ...id, type })), ...others]) {
+    await credentials.set(own, { value: 'secret' });
+  }
+  await manager.delete(workspace, 'notes');
+  expect(await credentials.list(id)).toEqual([]);
+  for (const other of others) expect(await credentials.get(other)).not.toBeNull();
+});
+
+test('an MCP token that was typed in counts, whatever the configuration says', async () => {
+  const source = sources.notes();
+  const typed = save({ ...named('notes'), type: 'mcp', mcp: { url: 'https://notes.example', authType: 'bearer' } });
+  await manager.save(typed, { value: 'typed' });
+  expect(await manager.getToken(source)).toBe('typed');
+  await manager.save(source, { value: 'signed in' });
+  expect(await manager.getToken(source)).toBe('signed in');
+  expect(await manager.getToken(typed)).toBe('typed');
+});
+
+test.each<[string, Partial<ApiSourceConfig>, string, unknown]>([
+  ['a key', { authType: 'header' }, '{"username":"ann","password":"x"}', '{"username":"ann","password":"x"}'],
+  ['all headers', { headerNames: ['a', 'b'] }, '{"a":"1","b":"2"}', { a: '1', b: '2' }],
+  ['a header too few', { headerNames: ['a', 'b'] }, '{"a":"1"}', '{"a":"1"}'],
+  ['no password', { authType: 'basic' }, '{"username":"ann","password":""}', { username: 'ann', password: '' }],
+  ['no JSON', { authType: 'basic' }, 'ann:secret', 'ann:secret'],
+])('the credential of an API: %s', async (_, config, stored, expected) => {
+  const source = addApi('other', config);
+  expect(await manager.getApiCredential(source)).toBeNull();
+  await manager.save(source, { value: stored });
+  expect(await manager.getApiCredential(source)).toEqual(expected);
+});

@@ -1,0 +1,193 @@
+import { basename } from 'node:path';
+import type { CredentialType, FolderSourceConfig, LoadedSource, StoredCredential } from '@zorva-agent/core';
+import { getCredentialManager } from '../credentials/index.ts';
+import { loadSourceConfig, markSourceAuthenticated, saveSourceConfig } from '../sources/index.ts';
+import { debug } from '../utils/index.ts';
+import { reasonOf } from '../validation/index.ts';
+import { toApiCredential, type ApiCredential } from './api-credential.ts';
+import type { OAuthFlowCallbacks } from './oauth.ts';
+import { ProviderError, type TokenAnswer } from './provider-request.ts';
+import { API_OAUTH_PROVIDERS } from './provider-services.ts';
+import { refreshSourceTokens, signInToSource } from './source-sign-in.ts';
+import type { OAuthSessionContext } from './types.ts';
+
+export interface SourceSignInResult {
+  success: boolean;
+  error?: string;
+  /** Whose account it is: an e-mail address, or the name of a Slack workspace. */
+  email?: string;
+}
+
+/** A token is refreshed so long before its end. */
+const REFRESH_MARGIN_MS = 5 * 60_000;
+
+const logged: OAuthFlowCallbacks = {
+  onStatus: (message) => debug(`[SourceCredentialManager] ${message}`),
+  onError: (message) => debug(`[SourceCredentialManager] Error: ${message}`),
+};
+
+let manager: SourceCredentialManager | undefined;
+
+/** The process's one manager. */
+export function getSourceCredentialManager(): SourceCredentialManager {
+  return (manager ??= new SourceCredentialManager());
+}
+
+/** Which credential is a source's, how it comes and how it stays valid. It is kept in the credential store. */
+export class SourceCredentialManager {
+  readonly #refreshes = new Map<string, Promise<string | null>>();
+
+  async load(source: LoadedSource): Promise<StoredCredential | null> {
+    return (await find(source))?.credential ?? null;
+  }
+
+  save({ config, workspaceId }: LoadedSource, credential: StoredCredential): Promise<void> {
+    const id = { type: credentialTypeOf(config), workspaceId, sourceId: config.slug };
+    return getCredentialManager().set(id, credential);
+  }
+
+  /**
+   * Deletes every credential of a source: when the source is deleted, and when a new one is made. They are kept under
+   * its slug, which may have been that of a source whose folder somebody removed.
+   */
+  delete(workspaceRoot: string, slug: string): Promise<void> {
+    return getCredentialManager().deleteSourceCredentials(basename(workspaceRoot), slug);
+  }
+
+  /** Null when there is none, or it has expired. */
+  async getToken(source: LoadedSource): Promise<string | null> {
+    const credential = await this.load(source);
+    return credential?.value && !this.isExpired(credential) ? credential.value : null;
+  }
+
+  async getApiCredential(source: LoadedSource): Promise<ApiCredential | null> {
+    const { config } = source;
+    const credential = await this.load(source);
+    return credential?.value ? toApiCredential(credential.value, config.type === 'api' ? config.api : {}) : null;
+  }
+
+  isExpired({ expiresAt }: StoredCredential): boolean {
+    return expiresAt !== undefined && Date.now() > expiresAt;
+  }
+
+  /** Also when it expires in a moment. */
+  needsRefresh({ expiresAt }: StoredCredential): boolean {
+    return expiresAt !== undefined && Date.now() > expiresAt - REFRESH_MARGIN_MS;
+  }
+
+  /** Has the person sign in, in the browser. Never fails: the result says what went wrong. */
+  async authenticate(
+    source: LoadedSource,
+    callbacks = logged,
+    sessionContext?: OAuthSessionContext,
+  ): Promise<SourceSignInResult> {
+    const { config, workspaceRootPath } = source;
+    try {
+      const { credential, account } = await signInToSource(config, callbacks, sessionContext);
+      // The browser may have been open for minutes.
+      if (loadSourceConfig(workspaceRootPath, config.slug)?.id !== config.id) {
+        throw new Error(`Source ${config.slug} was deleted during the sign-in`);
+      }
+      await this.save(source, credential);
+      markSourceAuthenticated(workspaceRootPath, config.slug);
+      return { success: true, email: account };
+    } catch (error) {
+      callbacks.onError(reasonOf(error));
+      return { success: false, error: reasonOf(error) };
+    }
+  }
+
+  /**
+   * Gets a new access token, once for all who ask meanwhile. When the provider cannot be asked, the answer is the old one
+   * while it lasts, then null. When only a new sign-in helps, it is null and the source is marked. Never fails.
+   */
+  refresh(source: LoadedSource): Promise<string | null> {
+    const key = `${source.workspaceId}::${source.config.slug}`;
+    const running = this.#refreshes.get(key);
+    if (running) return running;
+    const refresh = this.#refresh(source).finally(() => this.#refreshes.delete(key));
+    this.#refreshes.set(key, refresh);
+    return refresh;
+  }
+
+  /** Notes in the source's configuration that it needs a new sign-in, and why. */
+  markSourceNeedsReauth({ config: { slug }, workspaceRootPath }: LoadedSource, message: string): void {
+    try {
+      const config = loadSourceConfig(workspaceRootPath, slug);
+      if (!config) return;
+      saveSourceConfig(workspaceRootPath, {
+        ...config,
+        isAuthenticated: false,
+        connectionStatus: 'needs_auth',
+        connectionError: message,
+      });
+    } catch (error) {
+      debug(`[SourceCredentialManager] Failed to mark ${slug} as needing re-auth:`, error);
+    }
+  }
+
+  async #refresh(source: LoadedSource): Promise<string | null> {
+    const { config } = source;
+    const found = await find(source);
+    if (!found?.credential.refreshToken) return null;
+    const { id, credential } = found;
+    const { refreshToken } = found.credential;
+    if (config.type === 'mcp' && !credential.clientId) {
+      this.markSourceNeedsReauth(source, 'Missing clientId for token refresh');
+      return null;
+    }
+
+    const credentials = getCredentialManager();
+    let tokens: TokenAnswer | null;
+    try {
+      tokens = await refreshSourceTokens(config, credential);
+    } catch (error) {
+      const reason = `Token refresh failed: ${reasonOf(error)}`;
+      debug(`[SourceCredentialManager] ${config.slug}: ${reason}`);
+      if (needsNewSignIn(error) && (await credentials.get(id))?.refreshToken === refreshToken) {
+        this.markSourceNeedsReauth(source, reason);
+        return null;
+      }
+      // The one of a newer sign-in, or the old one as long as it lasts.
+      return this.getToken(source);
+    }
+    if (!tokens) return null;
+
+    const { accessToken: value, refreshToken: next = refreshToken, expiresAt } = tokens;
+    try {
+      await credentials.replace(id, refreshToken, { ...credential, value, refreshToken: next, expiresAt });
+    } catch (error) {
+      console.error(`[SourceCredentialManager] Failed to store the new token of ${config.slug}:`, error);
+    }
+    return value;
+  }
+}
+
+/** A provider that is out of reach, busy or broken may accept the same refresh token later. */
+function needsNewSignIn(error: unknown): boolean {
+  if (!(error instanceof ProviderError)) return false;
+  const { status, code = '' } = error;
+  return status === undefined ? /^(invalid|token)_/.test(code) : [400, 401, 403].includes(status);
+}
+
+async function find({ config, workspaceId }: LoadedSource) {
+  const type = credentialTypeOf(config);
+  const types = [type];
+  // A person may have typed in a token although the configuration says OAuth.
+  if (config.type === 'mcp' && config.mcp.transport !== 'stdio' && config.mcp.authType !== 'none') {
+    types.push(type === 'source_oauth' ? 'source_bearer' : 'source_oauth');
+  }
+  for (const candidate of types) {
+    const id = { type: candidate, workspaceId, sourceId: config.slug };
+    const credential = await getCredentialManager().get(id);
+    if (credential?.value) return { id, credential };
+  }
+  return null;
+}
+
+function credentialTypeOf(config: FolderSourceConfig): CredentialType {
+  if (config.type === 'mcp') return config.mcp.authType === 'bearer' ? 'source_bearer' : 'source_oauth';
+  if (config.type === 'local' || API_OAUTH_PROVIDERS.includes(config.provider)) return 'source_oauth';
+  const { authType } = config.api;
+  return authType === 'bearer' || authType === 'basic' ? `source_${authType}` : 'source_apikey';
+}
