@@ -6,7 +6,7 @@ import { CLAUDE_OAUTH_CONFIG } from '../auth/claude-oauth.ts';
 import { exchangeClaudeCode, setUrlOpener, startClaudeOAuth } from '../auth/index.ts';
 import { TestProvider, type ProviderAnswer } from '../auth/test-provider.ts';
 import { CredentialManager, getCredentialManager } from '../credentials/index.ts';
-import { getValidClaudeOAuthToken, storeOAuthTokens } from './index.ts';
+import { getValidClaudeOAuthToken, replaceRefusedClaudeOAuthToken, storeOAuthTokens } from './index.ts';
 
 const CODE_PAGE = '/oauth/code/callback';
 const TOKEN_PATH = '/v1/oauth/token';
@@ -54,6 +54,13 @@ test('a token is renewed shortly before its end', async () => {
   expect(renewed).not.toBe(token);
   expect(await tokenOf('claude-max')).toBe(renewed);
   expect(refreshes()).toHaveLength(1);
+});
+
+test('a token that the provider refuses is renewed whatever time it has left', async () => {
+  const token = await signIn('claude-max', 60 * MINUTE);
+  const { accessToken } = await replaceRefusedClaudeOAuthToken('claude-max');
+  expect(accessToken).not.toBe(token);
+  expect(await tokenOf('claude-max')).toBe(accessToken);
 });
 
 test('each subscription has its own token, renewed once for all who ask', async () => {

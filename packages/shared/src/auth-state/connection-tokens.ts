@@ -37,17 +37,26 @@ export async function storeOAuthTokens(connectionSlug: string, tokens: LlmOAuthC
  * the old one has ended and the provider cannot be asked. All who ask meanwhile share the answer.
  */
 export function getValidClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
-  const running = requests.get(connectionSlug);
+  return share(connectionSlug, () => findValidToken(connectionSlug));
+}
+
+/** As above, for a token that the provider has refused before its end. */
+export function replaceRefusedClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
+  return share(`refused ${connectionSlug}`, () => findValidToken(connectionSlug, true));
+}
+
+function share(key: string, ask: () => Promise<ClaudeTokenResult>): Promise<ClaudeTokenResult> {
+  const running = requests.get(key);
   if (running) return running;
-  const request = findValidToken(connectionSlug).finally(() => requests.delete(connectionSlug));
-  requests.set(connectionSlug, request);
+  const request = ask().finally(() => requests.delete(key));
+  requests.set(key, request);
   return request;
 }
 
-async function findValidToken(connectionSlug: string): Promise<ClaudeTokenResult> {
+async function findValidToken(connectionSlug: string, isRefused = false): Promise<ClaudeTokenResult> {
   const { id, credential } = await find(connectionSlug);
   if (!credential?.value) return { accessToken: null };
-  if (!isEnding(credential)) return { accessToken: credential.value };
+  if (!isRefused && !isEnding(credential)) return { accessToken: credential.value };
   const { refreshToken } = credential;
   if (refreshToken) return performTokenRefresh(connectionSlug, id, credential, refreshToken);
   debug('[auth] No refresh token available, cannot refresh expired token');

@@ -1,2 +1,7 @@
 export { getAuthState, getSetupNeeds } from './auth-state.ts';
-export { getValidClaudeOAuthToken, storeOAuthTokens, type ClaudeTokenResult } from './connection-tokens.ts';
+export {
+  getValidClaudeOAuthToken,
+  replaceRefusedClaudeOAuthToken,
+  storeOAuthTokens,
+  type ClaudeTokenResult,
+} from './connection-tokens.ts';

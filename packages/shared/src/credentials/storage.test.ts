@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import type { CredentialId } from '@zorva-agent/core';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { ensureLegacyConfigDir } from '../directories/index.ts';
-import { whileLocked } from './lock.ts';
 import { deriveKey, passwordsOf } from './machine-keys.ts';
 import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 import { SecureStorageBackend } from './storage.ts';
+import { whileLocked } from '../utils/index.ts';
 
 const folder = ensureLegacyConfigDir();
 const file = join(folder, 'credentials.enc');

@@ -3,10 +3,9 @@ import { join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@zorva-agent/core';
 import * as z from 'zod';
 import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
-import { atomicWriteFileSync, debug } from '../utils/index.ts';
+import { atomicWriteFileSync, debug, whileLocked } from '../utils/index.ts';
 import { reasonOf } from '../validation/index.ts';
 import { accountToCredentialId, credentialIdToAccount } from './identifiers.ts';
-import { whileLocked } from './lock.ts';
 import { deriveKey, getStableMachineId, passwordsOf, type Passwords } from './machine-keys.ts';
 import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 

@@ -1,2 +1,5 @@
+export { loadToolIconConfig, resolveToolIcon, type ToolIconConfig } from './command-icons.ts';
+export { extractCommandName, extractCommandNames, splitCommands } from './command-names.ts';
 export { ensureToolIcons, getToolIconsDir } from './folder.ts';
+export { encodeIconToDataUrl, getEmojiIcon } from './icon-encoder.ts';
 export { validateToolIcons, validateToolIconsContent } from './validation.ts';

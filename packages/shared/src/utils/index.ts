@@ -10,8 +10,11 @@ export {
   type WriteOptions,
 } from './files.ts';
 export { createLogger, debug, enableDebug, forwardDebugLines, isDebugEnabled, type ScopedLogger } from './debug.ts';
+export { whileLocked } from './lock.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';
+export { findProcessesWith, type RunningProcess } from './processes.ts';
 export { readBody } from './read-body.ts';
+export { withoutSecrets } from './secrets.ts';
 export { firstFreeName, toSlug } from './slugs.ts';
 export { ensureFolder, isFolder, listFolders } from './folders.ts';
 export { watchFolders } from './watch-folders.ts';

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { rmSync, statSync, writeFileSync } from 'node:fs';
 
 /** Far longer than anyone holds a lock: one that is still there was left behind by a crash. */
 const ABANDONED_AFTER_MS = 5000;
@@ -6,8 +6,9 @@ const RETRY_AFTER_MS = 10;
 
 /** Runs the operation while no other instance of the application runs one under the same lock file. */
 export async function whileLocked<Result>(lockFile: string, operation: () => Promise<Result>): Promise<Result> {
-  for (let waitedMs = 0; !takeLock(lockFile); waitedMs += RETRY_AFTER_MS) {
-    if (waitedMs >= ABANDONED_AFTER_MS) rmSync(lockFile, { force: true });
+  while (!takeLock(lockFile)) {
+    const takenAt = statSync(lockFile, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+    if (Date.now() - takenAt > ABANDONED_AFTER_MS) rmSync(lockFile, { force: true });
     else await new Promise((resolve) => setTimeout(resolve, RETRY_AFTER_MS));
   }
   try {

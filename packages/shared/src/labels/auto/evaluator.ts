@@ -1,0 +1,65 @@
+import type { AutoLabelRule, LabelConfig } from '@zorva-agent/core';
+import { flattenLabels } from '../tree.ts';
+import { formatLabelEntry } from '../values.ts';
+import { normalizeValue } from './normalize.ts';
+import { compileAutoLabelRule } from './validation.ts';
+
+export interface AutoLabelMatch {
+  labelId: string;
+  value: string;
+  matchedText: string;
+}
+
+const MAX_MATCHES_PER_MESSAGE = 10;
+
+/**
+ * The labels that a message earns by the rules of a label tree; of each label, every value once. People and models write
+ * the rules' expressions, and one can search a text for years: `limit` runs a rule's search, and fails when it takes too
+ * long.
+ */
+export function evaluateAutoLabels(
+  messageText: string,
+  labels: LabelConfig[],
+  limit: <T>(search: () => T) => T = (search) => search(),
+): AutoLabelMatch[] {
+  const text = stripCodeBlocks(messageText);
+  const matches = new Map<string, AutoLabelMatch>();
+  for (const { label, rule } of collectAutoLabelRules(labels)) {
+    try {
+      for (const match of limit(() => evaluateRegexRule(text, label, rule))) {
+        const entry = formatLabelEntry(match.labelId, match.value);
+        if (!matches.has(entry)) matches.set(entry, match);
+        if (matches.size === MAX_MATCHES_PER_MESSAGE) return [...matches.values()];
+      }
+    } catch (error) {
+      console.warn(`[AutoLabel] Invalid regex for label "${label.id}": ${rule.pattern}`, error);
+    }
+  }
+  return [...matches.values()];
+}
+
+/** Each label's own rules before those of the labels below it. One without a pattern would match every message. */
+export function collectAutoLabelRules(labels: LabelConfig[]): { label: LabelConfig; rule: AutoLabelRule }[] {
+  return flattenLabels(labels).flatMap((label) =>
+    (label.autoRules ?? []).filter(({ pattern }) => pattern).map((rule) => ({ label, rule })),
+  );
+}
+
+/** Every match of one rule. Fails when the rule's expression is wrong. */
+export function evaluateRegexRule(text: string, label: LabelConfig, rule: AutoLabelRule): AutoLabelMatch[] {
+  return Array.from(text.matchAll(compileAutoLabelRule(rule)), (match) => ({
+    labelId: label.id,
+    value: normalizeValue(valueOf(match, rule.valueTemplate), label.valueType),
+    matchedText: match[0],
+  }));
+}
+
+function valueOf(match: RegExpExecArray, template?: string): string {
+  if (!template) return match[1] ?? match[0];
+  return template.replace(/\$(\d+)/g, (_, group: string) => match[Number(group)] ?? '');
+}
+
+/** Code is full of what looks like a value. */
+export function stripCodeBlocks(text: string): string {
+  return text.replace(/```.*?```/gs, '').replace(/`[^`]+`/g, '');
+}

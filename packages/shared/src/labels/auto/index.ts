@@ -1,0 +1,1 @@
+export { evaluateAutoLabels } from './evaluator.ts';

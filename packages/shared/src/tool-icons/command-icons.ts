@@ -1,0 +1,44 @@
+import { join } from 'node:path';
+import * as z from 'zod';
+import { isEntryName, readJsonFileSync } from '../utils/index.ts';
+import { extractCommandNames } from './command-names.ts';
+import { encodeIconToDataUrl } from './icon-encoder.ts';
+
+const ToolIconSchema = z.object({
+  id: z.string(),
+  displayName: z.string(),
+  /** A file in the table's folder. */
+  icon: z.string().refine(isEntryName),
+  commands: z.array(z.string()),
+});
+
+export interface ToolIconConfig {
+  tools: z.infer<typeof ToolIconSchema>[];
+}
+
+/** The table of a folder of tool icons, without its faulty entries. Null when there is none that can be read. */
+export function loadToolIconConfig(toolIconsDir: string): ToolIconConfig | null {
+  try {
+    const { tools } = z
+      .object({ tools: z.array(z.unknown()) })
+      .parse(readJsonFileSync(join(toolIconsDir, 'tool-icons.json')));
+    return { tools: tools.flatMap((tool) => ToolIconSchema.safeParse(tool).data ?? []) };
+  } catch {
+    // The check of the configuration says what is wrong. Here it only costs an icon.
+    return null;
+  }
+}
+
+/** The first tool in a command line that has an icon. */
+export function resolveToolIcon(
+  commandLine: string,
+  toolIconsDir: string,
+): { id: string; displayName: string; iconDataUrl: string } | undefined {
+  const tools = loadToolIconConfig(toolIconsDir)?.tools ?? [];
+  for (const name of new Set(extractCommandNames(commandLine))) {
+    const tool = tools.find(({ commands }) => commands.includes(name));
+    const iconDataUrl = tool && encodeIconToDataUrl(join(toolIconsDir, tool.icon));
+    if (iconDataUrl) return { id: tool.id, displayName: tool.displayName, iconDataUrl };
+  }
+  return undefined;
+}

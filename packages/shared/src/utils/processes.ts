@@ -1,0 +1,39 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+
+export interface RunningProcess {
+  pid: number;
+  commandLine: string;
+}
+
+/**
+ * The other processes that have the text in the environment which they were started with. It is inherited, and so tells
+ * where a process comes from when its parent has ended.
+ */
+export function findProcessesWith(variable: string): RunningProcess[] {
+  return listProcessesWith(variable).filter(({ pid }) => pid !== process.pid);
+}
+
+function listProcessesWith(variable: string): RunningProcess[] {
+  if (process.platform === 'linux') {
+    const pids = readdirSync('/proc').map(Number).filter(Boolean);
+    return pids
+      .filter((pid) => readTexts(pid, 'environ').includes(variable))
+      .map((pid) => ({ pid, commandLine: readTexts(pid, 'cmdline').join(' ') }));
+  }
+  if (process.platform === 'win32') return []; // no process sees another's environment
+  const list = execFileSync('ps', ['-axEww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: Infinity });
+  return list
+    .split('\n')
+    .filter((line) => `${line} `.includes(` ${variable} `))
+    .map((line) => ({ pid: Number.parseInt(line), commandLine: line }));
+}
+
+/** None of a process that has ended, and of another user's. */
+function readTexts(pid: number, file: 'environ' | 'cmdline'): string[] {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, 'utf8').split('\0').slice(0, -1);
+  } catch {
+    return [];
+  }
+}
