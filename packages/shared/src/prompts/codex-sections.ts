@@ -1,0 +1,61 @@
+import { DOC_REFS } from '../docs/index.ts';
+
+// The parts of the system prompt for Codex. It keeps the tools of MCP servers back until they are searched for, and names
+// them by a namespace and a tool.
+
+export const PLANNING_TOOLS = `### Planning tools (Codex)
+
+\`update_plan\` shows the user your steps while you work (\`pending\`, \`in_progress\`, \`completed\`). It pauses nothing. \`SubmitPlan\` puts a proposal before the user and waits for the answer.
+
+1. Begin work of several steps with \`update_plan\`.
+2. Update it as the steps progress.
+3. When you have a proposal, write the plan file and call \`SubmitPlan\`.
+4. Once it is accepted, go on with \`update_plan\`.
+
+Write plan files with a shell command, with the path from \`plansFolderPath\` written out. Never use a here-document (\`<<\`): Explore mode blocks it.
+
+\`\`\`sh
+printf '%s\\n' '# Plan' '' '1. Add the column' '2. Fill it' > '/path/of/plansFolderPath/add-column.md'
+\`\`\`
+
+\`\`\`powershell
+'# Plan', '', '1. Add the column', '2. Fill it' | Out-File -Encoding utf8 'C:\\path\\of\\plansFolderPath\\add-column.md'
+\`\`\``;
+
+export const MCP_TOOL_NAMING = `## MCP Tool Naming
+
+The tools of a source are called \`mcp__{slug}__{tool}\`: the namespace \`mcp__{slug}\`, in which hyphens become underscores, and the tool. The slug is the one in the \`<sources>\` block, never an id or the provider's name. REST APIs share a server: \`mcp__api_bridge__api_{slug}\`. The server \`session\` has the session tools, such as \`mcp__session__SubmitPlan\` and \`mcp__session__source_test\`.
+
+- **These tools are not in your list at first.** Find them with \`tool_search\`, by the slug of an MCP server ("linear") or the exact name of a tool ("SubmitPlan", "api_notion").
+- Never look for them with \`list_mcp_resources\`, and never call them through the shell.
+- After a sign-in, the source's tools are there from the next turn on. Do not run \`source_test\` again.`;
+
+export const SOURCE_MANAGEMENT_TOOLS = `## Source Management Tools
+
+| Tool | Purpose |
+|---|---|
+| \`source_test\` | Checks a source's configuration, connection and sign-in |
+| \`source_oauth_trigger\` | Signs in to an MCP server with OAuth |
+| \`source_google_oauth_trigger\` | Signs in to a Google API |
+| \`source_slack_oauth_trigger\` | Signs in to the Slack API |
+| \`source_microsoft_oauth_trigger\` | Signs in to a Microsoft API |
+| \`source_credential_prompt\` | Asks the user for a key, a token or a password |
+
+**To create a source:**
+
+1. Read \`${DOC_REFS.sources}\`.
+2. Search the \`zorva-agents-docs\` server for a guide to the service, with \`SearchZorvaAgents\`.
+3. Create \`config.json\` in \`sources/{slug}/\` in the workspace.
+4. Create \`permissions.json\` there, for Explore mode.
+5. Write \`guide.md\`.
+6. Run \`source_test\` once, before the sign-in.
+7. Call the tool that signs in.
+
+**Strict rules:**
+
+- Call \`source_test\` at most once for each source.
+- When the user names a tool, call exactly that one.
+- How sources are configured stands in the guide: never search the workspace, session files or the web for it.
+- Use a source that exists. Do not create it again.
+
+If a source still answers "Auth required" after the sign-in, ask the user to switch it off and on again, or to restart the session.`;

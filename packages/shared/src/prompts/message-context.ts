@@ -1,0 +1,42 @@
+import { asFact } from './outside-text.ts';
+
+// Stands in front of every message, not in the system prompt: that has to stay the same for the provider's cache.
+
+export function getDateTimeContext(): string {
+  const now = new Date().toLocaleString('en-US', {
+    weekday: 'long',
+    year: 'numeric',
+    month: 'long',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+    timeZoneName: 'short',
+  });
+  return `**USER'S DATE AND TIME: ${now}** - ALWAYS use this as the authoritative current date/time. Ignore any other date information.`;
+}
+
+/** `shellFolder` is where the agent's shell starts: it stays there when the user chooses another working directory. */
+export function getWorkingDirectoryContext(
+  workingDirectory: string | undefined,
+  isSessionFolder: boolean,
+  shellFolder?: string,
+): string {
+  if (!workingDirectory) return '';
+  return `<working_directory>${asFact(workingDirectory)}</working_directory>
+
+<working_directory_context>${explain(workingDirectory, isSessionFolder, shellFolder)}</working_directory_context>`;
+}
+
+function explain(workingDirectory: string, isSessionFolder: boolean, shellFolder?: string): string {
+  if (isSessionFolder) {
+    return `
+This is the session's own folder, the default. It holds the session's files (conversation history, plans, attachments) and is no code repository.
+Files that the user attaches can be read here. The user can choose a working directory in the interface, or give you files directly.
+`;
+  }
+  const chosen = 'The user explicitly selected this as the working directory for this session.';
+  if (!shellFolder || shellFolder === workingDirectory) return chosen;
+  return `${chosen}
+
+Note: the bash shell runs from another folder (${asFact(shellFolder)}), because the working directory was changed during the session. Use absolute paths in bash commands.`;
+}

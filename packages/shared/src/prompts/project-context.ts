@@ -1,0 +1,68 @@
+import type { Dirent } from 'node:fs';
+import { opendir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { debug } from '../utils/index.ts';
+import { asAttribute, asFact } from './outside-text.ts';
+
+// Projects keep instructions for agents in files of these names, a repository often one for each of its packages.
+const contextFile = /^(agents|claude)\.md$/i;
+
+const MAX_CONTEXT_FILES = 30;
+
+/** The user may choose any folder, also the home folder. */
+const MAX_ENTRIES = 20_000;
+
+/** Folders of other people's code and of build results. Hidden folders are not searched either. */
+const EXCLUDED_DIRECTORIES = ['node_modules', 'dist', 'build', 'coverage', 'vendor', 'out'];
+
+/** The paths of a project's context files inside its folder, those nearest to the top first. */
+export async function findAllProjectContextFiles(folder: string): Promise<string[]> {
+  const found: string[] = [];
+  let entriesLeft = MAX_ENTRIES;
+  let level = [''];
+  while (level.length > 0 && found.length < MAX_CONTEXT_FILES) {
+    const files: string[] = [];
+    const subfolders: string[] = [];
+    for (const parent of level) {
+      if (entriesLeft === 0) break;
+      const entries = await readEntries(join(folder, parent), entriesLeft);
+      entriesLeft -= entries.length;
+      for (const entry of entries) {
+        const path = parent + entry.name;
+        if (entry.isDirectory() && isSearched(entry.name)) subfolders.push(`${path}/`);
+        if (!entry.isDirectory() && contextFile.test(entry.name)) files.push(path);
+      }
+    }
+    found.push(...files.toSorted((a, b) => a.localeCompare(b)));
+    level = subfolders;
+  }
+  return found.slice(0, MAX_CONTEXT_FILES);
+}
+
+/** The block that names the files. Empty when there are none. */
+export function getProjectContextFilesPrompt(workingDirectory = '', files: string[]): string {
+  if (files.length === 0) return '';
+  return [
+    `<project_context_files working_directory="${asAttribute(workingDirectory)}">`,
+    ...files.map((path) => `- ${asFact(path)}${path.includes('/') ? '' : ' (root)'}`),
+    '</project_context_files>',
+  ].join('\n');
+}
+
+function isSearched(folderName: string): boolean {
+  return !folderName.startsWith('.') && !EXCLUDED_DIRECTORIES.includes(folderName);
+}
+
+/** As many of a folder's entries as asked for; none when it cannot be read. */
+async function readEntries(folder: string, limit: number): Promise<Dirent[]> {
+  const entries: Dirent[] = [];
+  try {
+    for await (const entry of await opendir(folder)) {
+      entries.push(entry);
+      if (entries.length === limit) break;
+    }
+  } catch (error) {
+    debug(`[prompts] No context files from ${folder}:`, error);
+  }
+  return entries;
+}

@@ -1,0 +1,105 @@
+import { mkdtempSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { LoadedSource, McpSourceConfig } from '@zorva-agent/core';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { getSourceCredentialManager, setUrlOpener } from '../../auth/index.ts';
+import { TestProvider } from '../../auth/test-provider.ts';
+import { ensureSourcesDir, loadSource, saveSourceConfig } from '../index.ts';
+import { refreshExpiringTokens } from '../token-refresh-manager/index.ts';
+import { buildServersFromSources } from './index.ts';
+
+const credentials = getSourceCredentialManager();
+let provider: TestProvider;
+let workspace: string;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  provider = await TestProvider.start();
+  workspace = mkdtempSync(join(homedir(), 'workspace-'));
+  ensureSourcesDir(workspace);
+});
+afterEach(() => {
+  provider.close();
+  vi.useRealTimers();
+});
+
+function addSource(mcp: McpSourceConfig): LoadedSource {
+  const kind = { type: 'mcp', provider: 'custom', enabled: true, isAuthenticated: true } as const;
+  saveSourceConfig(workspace, { id: 'notes', slug: 'notes', name: 'Notes', ...kind, mcp });
+  return reload();
+}
+
+function reload(): LoadedSource {
+  const source = loadSource(workspace, 'notes');
+  if (!source) throw new Error('The source is gone');
+  return source;
+}
+
+test.each<[string, McpSourceConfig, unknown]>([
+  [
+    'a program',
+    { transport: 'stdio', command: 'notes', args: ['-v'] },
+    { type: 'stdio', command: 'notes', args: ['-v'] },
+  ],
+  [
+    'an address without its end',
+    { url: 'https://a.example/', authType: 'none' },
+    { type: 'http', url: 'https://a.example/mcp' },
+  ],
+  [
+    'one with a query',
+    { url: 'https://sse.example/mcp/?a=1', authType: 'none' },
+    { type: 'http', url: 'https://sse.example/mcp?a=1' },
+  ],
+  [
+    'an event stream',
+    { url: 'https://a.example/v1/sse', authType: 'none' },
+    { type: 'sse', url: 'https://a.example/v1/sse' },
+  ],
+])('%s', async (_, mcp, server) => {
+  const { mcpServers } = await buildServersFromSources([addSource(mcp)]);
+  expect(mcpServers).toEqual({ notes: server });
+});
+
+test('a source that has lost its token has no tools, and asks for a new sign-in', async () => {
+  const { mcpServers } = await buildServersFromSources([addSource({ url: 'https://a.example', authType: 'bearer' })]);
+  expect(mcpServers).toEqual({});
+  expect(reload().config).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
+});
+
+describe('the token of a sign-in that has ended', () => {
+  /** The token that the source's server gets at the beginning of a turn. */
+  async function beginTurn(): Promise<string | undefined> {
+    await refreshExpiringTokens([reload()]);
+    const { notes } = (await buildServersFromSources([reload()])).mcpServers;
+    return notes?.type === 'http' ? notes.headers?.Authorization : undefined;
+  }
+
+  beforeEach(async () => {
+    setUrlOpener(provider.browse);
+    const source = addSource({ url: `${provider.url}/mcp`, authType: 'oauth' });
+    expect(await credentials.authenticate(source)).toMatchObject({ success: true });
+    expect(await beginTurn()).toBe('Bearer access-2');
+    vi.setSystemTime(Date.now() + 3_700_000);
+  });
+
+  test('is renewed before a turn', async () => {
+    expect(await beginTurn()).toBe('Bearer access-3');
+  });
+
+  test('is renewed later when the provider is out of reach, and the user stays signed in', async () => {
+    provider.answers.set('/token', () => ({ status: 503 }));
+    expect(await beginTurn()).toBeUndefined();
+    provider.answers.clear();
+    expect(await beginTurn()).toBeUndefined();
+    vi.setSystemTime(Date.now() + 60_000);
+    expect(await beginTurn()).toBe('Bearer access-3');
+  });
+
+  test('is given up when the provider refuses', async () => {
+    provider.answers.set('/token', () => ({ status: 400, body: { error: 'invalid_grant' } }));
+    expect(await beginTurn()).toBeUndefined();
+    expect(reload().config.connectionStatus).toBe('needs_auth');
+  });
+});

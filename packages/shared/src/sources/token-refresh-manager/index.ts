@@ -1,0 +1,38 @@
+import type { LoadedSource } from '@zorva-agent/core';
+import { API_OAUTH_PROVIDERS, getSourceCredentialManager } from '../../auth/index.ts';
+import { isSourceUsable } from '../index.ts';
+
+/** A provider that hangs delays one turn, not all. */
+const COOLDOWN_MS = 60_000;
+/** For a token whose end is not known. */
+const ASSUMED_LIFE_MS = 60 * 60_000;
+
+/** When a source last asked for a new token, by its folder. */
+const attempts = new Map<string, number>();
+
+/** Gets new tokens for the sources whose own have ended, or are about to. Never fails: a source may stay without one. */
+export async function refreshExpiringTokens(sources: LoadedSource[]): Promise<void> {
+  await Promise.all(sources.filter(signsInWithOAuth).map(refreshExpiringToken));
+}
+
+async function refreshExpiringToken(source: LoadedSource): Promise<void> {
+  const credentials = getSourceCredentialManager();
+  const credential = await credentials.load(source);
+  if (!credential?.refreshToken) return;
+  const isEndKnown = credential.expiresAt !== undefined;
+  if (isEndKnown && !credentials.needsRefresh(credential)) return;
+  const sinceLast = Date.now() - (attempts.get(source.folderPath) ?? 0);
+  if (sinceLast < (isEndKnown ? COOLDOWN_MS : ASSUMED_LIFE_MS)) return;
+  await credentials.refresh(source);
+  // Not before: who comes meanwhile is to wait for the same answer.
+  attempts.set(source.folderPath, Date.now());
+}
+
+/** Whoever has to sign in again has no token that could be refreshed. */
+function signsInWithOAuth(source: LoadedSource): boolean {
+  const { config } = source;
+  if (!isSourceUsable(source)) return false;
+  return config.type === 'mcp'
+    ? config.mcp.authType === 'oauth'
+    : config.type === 'api' && API_OAUTH_PROVIDERS.includes(config.provider);
+}
