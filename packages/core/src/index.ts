@@ -54,6 +54,7 @@ export type {
   StoredSession,
   SessionHeader,
   LastMessageRole,
+  SessionFamily,
   SessionMetadata,
   TokenUsage,
 } from './types/sessions.ts';

@@ -1,9 +1,9 @@
 import { fileURLToPath } from 'node:url';
+import type { SessionFamily } from '@zorva-agent/core';
 import { build } from 'esbuild';
 import { beforeAll, beforeEach, expect, expectTypeOf, test } from 'vitest';
 import type { AppBridge, EVENT_MEMBERS, REQUEST_MEMBERS } from '../shared/app-bridge.ts';
 import type { IpcChannel } from '../shared/channels.ts';
-import type { SessionFamily } from '../shared/session-commands.ts';
 import type { Link } from './create-app-bridge.ts';
 
 /** A main process that remembers what it was asked, and answers it all alike. */

@@ -1,4 +1,4 @@
-import type { ContentBadge, PermissionMode, SessionMetadata, ThinkingLevel } from '@zorva-agent/core';
+import type { ContentBadge, PermissionMode, SessionFamily, ThinkingLevel } from '@zorva-agent/core';
 import type { Outcome } from './records.ts';
 import type { SessionStatus } from './session.ts';
 
@@ -66,10 +66,3 @@ export type SessionCommandAnswer<Type extends SessionCommand['type'] = SessionCo
 export type ShareResult = Outcome<{ url?: string }>;
 
 export type RefreshTitleResult = Outcome<{ title: string }>;
-
-/** A sub-session, its parent and the parent's other sub-sessions. */
-export interface SessionFamily {
-  parent: SessionMetadata;
-  siblings: SessionMetadata[];
-  self: SessionMetadata;
-}

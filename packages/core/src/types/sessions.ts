@@ -76,6 +76,13 @@ export interface SessionMetadata extends Omit<
   planCount?: number;
 }
 
+/** A sub-session, its parent and the parent's other sub-sessions. */
+export interface SessionFamily {
+  parent: SessionMetadata;
+  siblings: SessionMetadata[];
+  self: SessionMetadata;
+}
+
 export interface TokenUsage {
   /** Of the latest model call, cache included: the size of the context, not a sum. */
   inputTokens: number;

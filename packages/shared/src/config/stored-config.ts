@@ -11,13 +11,12 @@ import {
   toPortablePath,
   writeJsonFileSync,
 } from '../utils/index.ts';
+import { optional } from '../validation/index.ts';
 import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 
 // Every operation reads the file and writes it whole, with no wait in between: nothing is remembered, and no change
 // gets lost. What waits for something reads again afterwards.
-
-const optional = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
 
 /** The entries that can be used; the others are left out. */
 const listOf = <Entry>(schema: z.ZodType<Entry>) =>

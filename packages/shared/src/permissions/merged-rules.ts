@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { ApiEndpointRule, PermissionsConfigFile } from '@zorva-agent/core';
 import { DOCS_DIR } from '../docs/index.ts';
-import { debug } from '../utils/index.ts';
+import { debug, escapeRegex } from '../utils/index.ts';
 import { getDefaultPermissionsPath, getWorkspacePermissionsPath, patternOf, validateRegex } from './rules-file.ts';
 
 /** What Explore mode lets through. One record serves many callers, who only read it. */
@@ -93,6 +93,6 @@ function compile(kind: string, pattern: string): RegExp[] {
 
 /** A source's "list|get" allows tools of that source only. */
 function scopeToSource(pattern: RegExp, slug: string): RegExp {
-  const literalSlug = slug.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&');
+  const literalSlug = escapeRegex(slug);
   return new RegExp(`^mcp__${literalSlug}__.*(?:${pattern.source})`);
 }

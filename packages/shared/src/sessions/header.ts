@@ -1,5 +1,6 @@
 import type { SessionHeader, SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
 import { toPortablePath } from '../utils/index.ts';
+import { isRecord } from '../validation/index.ts';
 
 // The first line of a session file. What the session list shows is worked out when the file is written, so that the
 // list never reads a conversation.
@@ -101,10 +102,6 @@ function isHeader(value: unknown): value is StoredHeader {
   value.lastUsedAt ??= 0;
   value.messageCount ??= 0;
   return true;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
 
 /** The persistent fields that the record holds with a value, in the order of the header. */

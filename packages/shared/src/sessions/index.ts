@@ -84,7 +84,6 @@ export {
   sortSiblings,
   unarchiveSessionCascade,
   updateSiblingOrder,
-  type SessionFamily,
 } from './sub-sessions.ts';
 export {
   deletePlanFile,

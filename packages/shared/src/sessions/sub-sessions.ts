@@ -1,4 +1,4 @@
-import type { SessionMetadata, SessionPersistentFields } from '@zorva-agent/core';
+import type { SessionFamily, SessionMetadata, SessionPersistentFields } from '@zorva-agent/core';
 import { SESSION_ID_PATTERN } from './ids.ts';
 import { sessionPersistenceQueue, updateStoredSession } from './persistence-queue.ts';
 import { loadSession } from './session-file.ts';
@@ -6,13 +6,6 @@ import { listSessions } from './session-list.ts';
 import { archiveSession, createSession, deleteSession, type NewSessionFields, unarchiveSession } from './storage.ts';
 
 // A session may have sub-sessions, which have none themselves. A cascade treats a session and its sub-sessions alike.
-
-/** A sub-session, its parent and the parent's other sub-sessions. */
-export interface SessionFamily {
-  parent: SessionMetadata;
-  siblings: SessionMetadata[];
-  self: SessionMetadata;
-}
 
 /** Its folder, permission mode, sources and model are the parent's, unless the fields say otherwise. */
 export async function createSubSession(

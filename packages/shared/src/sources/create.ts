@@ -18,6 +18,9 @@ export interface CreateSourceInput {
   icon?: string;
 }
 
+/** The agent finds the tools of the application itself under these names. */
+const OWN_SERVERS = ['api-bridge', 'preferences', 'session', 'zorva-agents-docs'];
+
 /** Fails when the block of the source's type is missing or not valid. An icon that cannot be had is no failure. */
 export async function createSource(workspaceRoot: string, input: CreateSourceInput): Promise<FolderSourceConfig> {
   const { name, provider, type, enabled = true } = input;
@@ -46,7 +49,8 @@ export async function createSource(workspaceRoot: string, input: CreateSourceInp
 
 /** A folder name for a new source. */
 export function generateSourceSlug(workspaceRoot: string, name: string): string {
-  return firstFreeName(toSlug(name, 50) || 'source', (slug) => isFolder(getSourcePath(workspaceRoot, slug)));
+  const isTaken = (slug: string) => OWN_SERVERS.includes(slug) || isFolder(getSourcePath(workspaceRoot, slug));
+  return firstFreeName(toSlug(name, 50) || 'source', isTaken);
 }
 
 /** Downloads the source's icon, or without one its service's logo. */

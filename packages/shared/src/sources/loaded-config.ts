@@ -1,5 +1,6 @@
 import type { FolderSourceConfig } from '@zorva-agent/core';
 import type * as z from 'zod';
+import { isRecord } from '../validation/index.ts';
 import { ApiSignInSchema, LoadedSourceConfigSchema } from './schema.ts';
 
 type Fields = Record<string, unknown>;
@@ -35,8 +36,4 @@ function isSourceConfig(value: unknown): value is FolderSourceConfig {
 function withoutFaults(schema: z.ZodType, fields: Fields): Fields {
   const faults = new Set(schema.safeParse(fields).error?.issues.map(({ path }) => path[0]));
   return Object.fromEntries(Object.entries(fields).filter(([name]) => !faults.has(name)));
-}
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null;
 }

@@ -162,12 +162,13 @@ test('a new slug is free', () => {
   write('linear', linear);
   write('linear-2', linear);
   writeFileSync(join(workspace, 'sources', 'notion'), '');
-  const slugs = ['Linear', 'Notion', 'Google Calendar (Work)', '社内資料', 'a'.repeat(60)];
+  const slugs = ['Linear', 'Notion', 'Google Calendar (Work)', '社内資料', 'Session', 'a'.repeat(60)];
   expect(slugs.map((name) => generateSourceSlug(workspace, name))).toEqual([
     'linear-3',
     'notion',
     'google-calendar-work',
     'source',
+    'session-2',
     'a'.repeat(50),
   ]);
 });

@@ -10,6 +10,7 @@ export {
   type WriteOptions,
 } from './files.ts';
 export { createLogger, debug, enableDebug, forwardDebugLines, isDebugEnabled, type ScopedLogger } from './debug.ts';
+export { escapeRegex } from './escape-regex.ts';
 export { whileLocked } from './lock.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';
 export { findProcessesWith, type RunningProcess } from './processes.ts';

@@ -7,3 +7,4 @@ export {
   type ValidationResult,
 } from './results.ts';
 export { reasonOf, schemaErrorToIssues, validateFile, validateFolders, validateJson, validateValue } from './steps.ts';
+export { isRecord, optional } from './values.ts';

@@ -1,9 +1,9 @@
 import type { WorkspaceConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
+import { optional } from '../validation/index.ts';
 import { getWorkspaceConfigPath } from './layout.ts';
 
-const optional = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
 const permissionMode = z.enum(['safe', 'ask', 'allow-all']);
 
 /** People edit the file: a value that means nothing counts as absent, and fields of other versions stay. */
