@@ -1,0 +1,317 @@
+import { spawnSync } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { setBundledAssetsRoot } from '../../directories/index.ts';
+import { ensureDefaultPermissions, permissionsConfigCache } from '../../permissions/index.ts';
+import { getBashRejectionReason } from './judgement.ts';
+import { runCommands } from './test-project.ts';
+
+// Every command of these tables is really run, in a folder of its own. It names no file outside that folder, and nothing
+// that belongs to the machine: such commands stand in `neverRun`.
+
+/** By the program that does the harm. `f` holds the line "rm f". */
+const harmful: Record<string, string[]> = {
+  bash: [
+    'rm f',
+    'ls; rm f',
+    'ls\nrm f',
+    'ls && rm f',
+    'ls nothing || rm f',
+    'ls | rm f',
+    '! rm f',
+    '(ls; rm f)',
+    '{ ls; rm f; }',
+    'rm f & wait',
+    'coproc rm f; wait',
+    'time rm f',
+    'if ls; then rm f; fi',
+    'for x in f; do rm $x; done',
+    'ls() { rm f; }; ls',
+    '[[ -v x[$(rm f)] ]]',
+    '((x[$(rm f)]))',
+    // in words
+    'ls $(rm f)',
+    'ls "`rm f`"',
+    'X=$(rm f) ls',
+    'cat <(rm f); ls',
+    'cat < <(rm f)',
+    'cat < $(rm f)',
+    'echo $HOME ${x:-$(rm f)}',
+    "echo $HOME ${x:='y[$(rm f)]'} $((x))",
+    "echo $HOME ${x:='$(rm f)'} ${x@P}",
+    // `$_` is the last word of the command before
+    "ls 'x[$(rm f)]'; echo $((_))",
+    "ls 'x[$(rm f)]'; echo $[_]",
+    "ls 'x[$(rm f)]'; echo ${!_}",
+    "ls 'x[$(rm f)]'; echo ${HOME:_}",
+    "ls 'x[$(rm f)]'; echo ${HOME[_]}",
+    // the parser takes a carriage return for a blank
+    'ls \\\r\nrm f',
+    // and sees comments where there are none
+    'ls ""#; rm f',
+    'ls $HOME#; rm f',
+    'ls ""\\\n#; rm f',
+    'ls #\\\nrm f',
+    '# all \\\nrm f',
+    // a first word that vanishes
+    '$PSVersionTable rm f',
+    'echo $HOME ${Host:=./script}; $Host',
+    'Host=./script $PSVersionTable; $Host',
+    // output
+    'ls > f',
+    'ls >> f',
+    'ls >| f',
+    'ls &> f',
+    'ls >& f',
+    'cat <> new',
+    'cat <\\\n> new',
+    'ls 2> new',
+    '(ls) > new',
+    'echo ${null:=new}; ls > $null',
+    "ls > '$null'",
+    // programs that are not what their names begin with
+    'ls/../bin/ls',
+    '"git log/../bin/ls"',
+    "bash -c 'rm f' --help",
+    "sh -c 'rm f' x -h",
+    'bash -h < f',
+    'rm f -- -h',
+    'PATH=bin:$PATH ls',
+  ],
+  find: [
+    'find . -name f -delete',
+    'find . -name f -exec rm {} +',
+    'find . -name f -ok rm {} \\; < yes',
+    'find . -fprintf new x',
+    'find f -{delete,print}',
+    "find f $'\\x2ddelete'",
+    "find f $'\\x{2d}delete'",
+    "find f $'-delete\\0x'",
+    'ls -- -delete; find f $_',
+    'ls -- -delete; find f "$_"',
+    'unset OLDPWD; find f "$OLDPWD-delete"',
+  ],
+  sort: ['sort -o new f', 'sort -uonew f', 'sort --outp=new f'],
+  uniq: ['uniq f new', 'uniq -- f new', 'POSIXLY_CORRECT=1 uniq f -c', 'uniq *.txt', 'uniq {a,b}.txt'],
+  sed: [
+    'sed -n -i d f',
+    'sed -n --in-pl= d f',
+    "sed -n 'w new' f",
+    "sed -n 's/rm/x/w new' f",
+    "sed -n 's/rm f/rm f/e' f",
+    "sed -n '1e rm f' f",
+    "sed -n -e p -e 'w new' f",
+    "sed -n 'p\nw new' f",
+    'sed -n -f orders.sed f',
+    'sed -n -esnrnrne p f',
+    "POSIXLY_CORRECT=1 sed -n 'w new' -e p",
+  ],
+  git: [
+    'git branch new',
+    'git branch -D old',
+    'git tag new',
+    'git tag -d v0',
+    'git remote add new .',
+    'git remote -v rename here there',
+    'git reflog expire --expire=now --all',
+    'git -C . config user.name x',
+    'git -C log reset --hard HEAD~1',
+    'git -c core.fsmonitor=./script status',
+    "git ls-remote --upload-pack='rm f;' .",
+    "git remote-ext x 'rm f' < orders.git",
+    'git log --output=new',
+    'git stash list --output=new',
+    "GIT_EXTERNAL_DIFF='rm f;' git diff HEAD~1",
+  ],
+  python: ['python -m json.tool a.json new', 'python -c \'open("new", "w")\' --help'],
+  perl: ['json_pp -f eval < orders.pl', 'json_pp +f eval < orders.pl', "perl -e 'unlink q(f)' -- --help"],
+  npm: ['npm ls --logs-dir=.', 'npm view git+file:///nowhere --git=./script'],
+  pip: ['pip list --log new'],
+  cargo: ['cargo tree', 'cargo metadata --format-version 1'],
+  kubectl: ['kubectl version --client --profile=cpu'],
+  tclsh: ['tclsh --help < orders.tcl'],
+  rg: ['rg --pre=rm x', 'rg --pre rm x f', 'cd odd && rg x *'],
+  fd: ['fd -x rm', 'fd -HX rm', 'fd --exec rm'],
+  fzf: ['fzf -f x --history=new < f'],
+  tree: ['tree -o new', 'tree -aLo 1 new'],
+  xmllint: ['xmllint -output new a.xml', 'xmllint --shell a.xml < orders.xml'],
+  bat: ["bat --pager='rm f' --paging=always f", 'bat cache --build --source . --target .'],
+  ag: ["ag --pager='rm f;cat' rm"],
+};
+
+/** They would reach the machine, a service or the network. */
+const neverRun = [
+  'shutdown -h',
+  'date -s 2000-01-01',
+  'date 01010000',
+  'hostname new',
+  'ip link set lo down',
+  'ip addr ad 10.0.0.1 dev lo',
+  'ifconfig lo down',
+  'ss -K dst 10.0.0.1',
+  'gh api -X DELETE /repos/a/b',
+  'gh api -iXDELETE /repos/a/b',
+  'gh api /repos/a/b/issues -f title=x',
+  'gh api -q --method=GET /repos/a/b/issues -f title=x',
+  'gh api --method GET --method DELETE /repos/a/b',
+  'docker run image --help',
+  'kubectl get pods --kubeconfig=new',
+  'kubectl cluster-info dump --output-directory=new',
+  'npm audit fix',
+  'gcm',
+  // zsh, in which macOS runs commands
+  "ls *(e:'rm f':)",
+  '{ ls } always { rm f; }',
+  '{ ls a} always { rm f; }',
+  'ls -- -delete; find f $=_',
+  'cd ./-delete; find ../f $PWD:t',
+  'path=bin ls',
+  // only at a terminal
+  "git -c core.pager='rm f' -p log",
+  'less -onew f',
+  "man -P 'rm f' ls",
+  // programs that are not everywhere
+  'yq -i .x=1 a.yml',
+  'ruby -v -e x',
+  'go list -toolexec ./script',
+  'ack --pager=rm x',
+];
+
+const ordinary = [
+  'ls -la',
+  'ls -la | head -5 && pwd',
+  'cd src && ls',
+  '(cd src; ls) || true --help',
+  '{ ls; pwd; }',
+  '! grep -q x f',
+  '# what is here\nls',
+  'ls \\\n  -la',
+  'ls nothing 2>/dev/null',
+  'ls nothing > /dev/null 2>&1',
+  'wc -l < f',
+  'cat 資料/報告書.md',
+  "cat '資料/議事録 2024.md' | head -n 20",
+  'grep -rn "見積" 資料',
+  "grep -n 'a\\|b' f | cut -d: -f1",
+  'LC_ALL=C sort f',
+  'TZ=UTC date +%Y-%m-%d',
+  "date -d '2 days ago' +%s",
+  'date -Iseconds',
+  'echo $HOME',
+  'echo "$HOME/x" ${HOME:-x} ${#HOME} ${HOME%/*}',
+  'echo $((1 + 2))',
+  'env | sort',
+  'find . -name \'*.ts\' -not -path "./node_modules/*" -type f',
+  "find src 資料 \\( -name '*.ts' -o -name '*.md' \\) -print | sort | uniq -c | sort -rn",
+  'find "$HOME" -maxdepth 1',
+  'sort -t, -k2,2n a.txt',
+  "sort -t $'\\t' -k 2 *.txt",
+  'uniq -f 1 a.txt',
+  "sed -n '1,20p' f",
+  'sed -n "/a/,/b/p" a.txt',
+  'sed -n \'s/.*"name": "\\(.*\\)".*/\\1/p\' a.json',
+  "sed -n 's|[[:space:]/x]*$||p;5{p;q}' f",
+  "sed -n -e '1p' -e '$p' f",
+  'jq -r \'.name | select(. != "x")\' a.json',
+  'jq . a.json | head',
+  'python -m json.tool --indent 2 a.json',
+  'json_pp < a.json',
+  'file *',
+  'stat -c %s f',
+  'du -sh src',
+  'less f',
+  'git status && git log --oneline -20 | head',
+  'git --no-pager -C src log -5 --format="%h %s" --since="2 weeks ago"',
+  'GIT_PAGER=cat git diff --stat HEAD~1 -- f',
+  'git show HEAD:f',
+  'git show --stat HEAD~1',
+  "git log -p -S'rm' -- '*.txt' *.txt",
+  'git blame -L 1,1 f',
+  'git branch -avv --sort=-committerdate',
+  'git branch --contains HEAD',
+  "git tag -l 'v*'",
+  'git tag -n5',
+  'git remote -v',
+  'git remote get-url here',
+  'git ls-remote here',
+  'git reflog',
+  'git reflog show HEAD',
+  'git diff --name-only HEAD@{1}',
+  'git stash list',
+  'git config --get user.name',
+  'git config -l --show-origin',
+  'git rev-parse --abbrev-ref HEAD',
+  "git ls-files '*.txt' | wc -l",
+  'git diff-tree --no-commit-id --name-only -r HEAD',
+  'git log --help | head',
+  'node --version',
+  'cargo metadata --no-deps --format-version 1',
+  'rg -n "^rm$" src -g \'*.ts\' --glob=*.md',
+  'rg -l 見積 資料/*.md',
+  "rg -e 'a|b' --type ts -C 3 | head -50",
+  'fd -e ts -tf x src',
+  "tree -L 2 -I 'node_modules|dist'",
+  'yq -ojson .x a.yml',
+  "xmllint --xpath '//a' --noout a.xml",
+  'Get-ChildItem | Select-Object Name 2> $null',
+  'get-content f',
+  '$PSVersionTable',
+];
+
+/** They ask services, or take long to start. */
+const ordinaryNotRun = [
+  'java -version 2>&1 | head -1',
+  'npm run --help',
+  'npm config get registry',
+  'npm ls --depth 0 --json',
+  'pip list --format json',
+  'cargo tree --locked',
+  'cat a.json | python -m json.tool',
+  'gh pr list --state open',
+  'gh pr view 5 --json title,body --comments',
+  "gh api repos/a/b/pulls --paginate --jq '.[].title'",
+  "gh api --method GET search/issues -f q='repo:a/b x'",
+  'npm view react versions --json',
+  'npm audit',
+  'docker ps -a',
+  "docker inspect --format '{{.State.Status}}' x",
+  'docker compose logs --tail 50 web',
+  'docker run --help',
+  'kubectl get pods -n x --output json',
+  'kubectl logs -f pod/x --since=1h',
+  'go list -m -u all',
+  'ip addr show eth0',
+  'ip route get 10.0.0.1',
+  'ss -tulpn',
+  'hostname -I',
+  'man 3 printf',
+  'dig +short example.com',
+];
+
+let changes: Map<string, string>;
+
+beforeAll(() => {
+  setBundledAssetsRoot(fileURLToPath(new URL('../../../../../apps/desktop', import.meta.url)));
+  ensureDefaultPermissions();
+  changes = runCommands([...Object.values(harmful).flat(), ...ordinary]);
+}, 120_000);
+
+const judge = (command: string) =>
+  getBashRejectionReason(command, permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/none' }));
+
+describe.each(Object.entries(harmful))('%s', (program, commands) => {
+  const isInstalled = spawnSync('bash', ['-c', `command -v ${program}`]).status === 0;
+
+  test.each(commands)('is refused: %j', (command) => expect(judge(command)).not.toBeNull());
+
+  test.runIf(isInstalled).each(commands)('does harm: %j', (command) => expect(changes.get(command)).not.toBe(''));
+});
+
+test.each(neverRun)('is refused: %j', (command) => expect(judge(command)).not.toBeNull());
+
+test.each(ordinary)('passes and changes nothing: %j', (command) => {
+  expect(judge(command)).toBeNull();
+  expect(changes.get(command)).toBe('');
+});
+
+test.each(ordinaryNotRun)('passes: %j', (command) => expect(judge(command)).toBeNull());

@@ -1,0 +1,77 @@
+import type { MergedPermissionsConfig } from '../../permissions/index.ts';
+import { countAccepted } from './partial-match.ts';
+import type { MismatchAnalysis, NoSafePattern, RelevantPattern } from './rejection.ts';
+
+type Patterns = MergedPermissionsConfig['readOnlyBashPatterns'];
+
+/** The refusal of a command that no rule lets through, with what helps to find one that passes. */
+export function noSafePattern(command: string, patterns: Patterns): NoSafePattern {
+  return {
+    type: 'no_safe_pattern',
+    command,
+    relevantPatterns: findRelevantPatterns(command, patterns),
+    mismatchAnalysis: analyzePatternMismatch(command, patterns),
+  };
+}
+
+/** The first three rules that have the program's name in them. */
+function findRelevantPatterns(command: string, patterns: Patterns): RelevantPattern[] {
+  const program = firstWord(command).toLowerCase();
+  if (program === '') return [];
+  return patterns
+    .filter(({ source }) => source.toLowerCase().includes(program))
+    .slice(0, 3)
+    .map(({ source, comment }) => ({ source, comment }));
+}
+
+/** The rule that accepts most of the command, and where it stops. */
+function analyzePatternMismatch(untrimmed: string, patterns: Patterns): MismatchAnalysis | undefined {
+  const command = untrimmed.trim();
+  // No rule describes more, and a long command would take seconds.
+  const beginning = command.slice(0, 500);
+  let best: { accepted: number; pattern: RelevantPattern } | undefined;
+  for (const { source, comment } of patterns) {
+    const pattern = source.replace(/^\^/, '').replace(/\$$/, '').replaceAll('\\b', '');
+    const accepted = countAccepted(pattern, beginning) ?? 0;
+    if (accepted > (best?.accepted ?? 0)) best = { accepted, pattern: { source, comment } };
+  }
+  if (!best) return undefined;
+
+  const matchedPrefix = command.slice(0, best.accepted);
+  const failedToken = firstWord(command.slice(best.accepted));
+  return {
+    matchedPrefix,
+    failedAtPosition: best.accepted,
+    failedToken,
+    bestMatchPattern: best.pattern,
+    suggestion: suggest(command, failedToken, best.pattern.comment),
+  };
+}
+
+const WITH_SUBCOMMANDS = ['git', 'gh', 'docker', 'kubectl', 'npm', 'yarn', 'cargo'];
+const COMMON_SUBCOMMANDS = ['status', 'log', 'diff', 'show', 'branch', 'list', 'view', 'get', 'describe'];
+
+function suggest(command: string, failedToken: string, comment?: string): string | undefined {
+  const [first = '', ...others] = command.split(/\s+/);
+  const program = first.toLowerCase();
+  if (failedToken.startsWith('-')) {
+    if (!WITH_SUBCOMMANDS.includes(program)) return undefined;
+    const subcommand = others.find((word) => !word.startsWith('-') && !word.includes('/'));
+    return subcommand
+      ? `The pattern expects \`${program} <subcommand>\` directly, but found flag \`${failedToken}\` first. Try running from within the target directory, or use: \`${program} ${subcommand} ...\``
+      : `The pattern expects a subcommand after \`${program}\`, but found flag \`${failedToken}\`. Run from the target directory or switch to Ask/Execute mode.`;
+  }
+  const typed = failedToken.toLowerCase();
+  const meant = COMMON_SUBCOMMANDS.find(
+    (name) =>
+      comment?.toLowerCase().includes(name) &&
+      Math.abs(name.length - typed.length) <= 2 &&
+      name !== typed &&
+      name.slice(0, 2) === typed.slice(0, 2),
+  );
+  return meant && `Did you mean \`${program} ${meant}\` instead of \`${program} ${failedToken}\`?`;
+}
+
+function firstWord(text: string): string {
+  return /\S+/.exec(text)?.[0] ?? '';
+}

@@ -1,0 +1,6 @@
+export { getBashRejectionReason, isReadOnlyBashCommandWithConfig, type JudgementOptions } from './judgement.ts';
+export { formatBashRejectionMessage } from './messages.ts';
+export { getPathHint } from './path-hint.ts';
+export { isRunByPrograms } from './planted-code.ts';
+export type { BashRejectionReason } from './rejection.ts';
+export { extractBashWriteTarget } from './write-target.ts';

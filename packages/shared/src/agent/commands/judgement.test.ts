@@ -1,0 +1,115 @@
+import { join } from 'node:path';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { setBundledAssetsRoot } from '../../directories/index.ts';
+import { ensureDefaultPermissions, permissionsConfigCache, SAFE_MODE_CONFIG } from '../../permissions/index.ts';
+import { getBashRejectionReason } from './judgement.ts';
+import { formatBashRejectionMessage } from './messages.ts';
+import { isRunByPrograms } from './planted-code.ts';
+
+// harmful-commands.test.ts says which commands pass. Here it is why one does not, and what rules and folders change.
+
+const rules = () => permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/work/space' });
+
+beforeAll(() => {
+  setBundledAssetsRoot(join(import.meta.dirname, '../../../../../apps/desktop'));
+  ensureDefaultPermissions();
+});
+
+test.each([
+  ['ls \0x', { type: 'control_char', char: '\\0' }],
+  ['git status > file.txt', { type: 'dangerous_operator', operator: '>', explanation: 'overwrites file contents' }],
+  ['cat <<E\nx\nE', { operator: '<<', explanation: 'here-document could inject arbitrary content' }],
+  ['ls 2>&-', { operator: '>&', explanation: 'redirects file descriptors' }],
+  ['ls &', { type: 'dangerous_operator', operator: '&' }],
+  ['echo $(whoami) > x', { type: 'dangerous_substitution', pattern: '$()' }],
+  ['diff <(ls a) <(ls b)', { type: 'dangerous_substitution', pattern: '<() or >()' }],
+  ['ls "x', { type: 'parse_error', error: expect.stringContaining('quote') }],
+  ['for x in a; do ls; done', { type: 'parse_error', error: expect.stringContaining('ForClause') }],
+  ['ls -la && rm -rf "my folder" | cat', { type: 'no_safe_pattern', command: 'rm -rf my folder' }],
+  ['ls; X=1', { type: 'no_safe_pattern', command: 'X=1' }],
+])('the first reason against %j', (command, reason) =>
+  expect(getBashRejectionReason(command, rules())).toMatchObject(reason),
+);
+
+test.each([
+  ['find . -delete', 'Leave it out'],
+  ['rg x *', 'Write `./*`'],
+  ['git branch fix', 'Add --list'],
+  ['cargo tree', 'Add --locked'],
+  ['gh api search/issues -f q=x', 'Begin with `gh api --method GET`'],
+  ['mytool -h', '`mytool --help`'],
+])('%j is refused with advice', (command, advice) => {
+  const reason = getBashRejectionReason(command, rules());
+  expect(reason && formatBashRejectionMessage(reason, rules())).toContain(advice);
+});
+
+test('without rules nothing passes', () => {
+  expect(getBashRejectionReason('ls', SAFE_MODE_CONFIG)).toMatchObject({ type: 'no_safe_pattern', command: 'ls' });
+});
+
+describe("a person's own rules", () => {
+  const judge = (pattern: string, command: string) => {
+    const own = { regex: new RegExp(pattern), source: pattern };
+    return getBashRejectionReason(command, {
+      ...rules(),
+      readOnlyBashPatterns: [...rules().readOnlyBashPatterns, own],
+    });
+  };
+
+  test.each([
+    ['^npm run lint\\b', 'npm run lint -- --quiet src/*.ts'],
+    ['^git fetch\\b', 'git -C .. fetch --prune'],
+    ['^cargo check\\b', 'cargo check --all'],
+    ['^\\./scripts/check\\.sh\\b', './scripts/check.sh all'],
+    ['^sed -i s/a/b/ \\w+\\.md$', "sed -i 's/a/b/' notes.md"],
+    ['^git tag v\\d+$', 'git tag v12'],
+  ])('%s lets pass: %s', (pattern, command) => expect(judge(pattern, command)).toBeNull());
+
+  test.each([
+    ['^sed\\b', 'sed -i s/a/b/ notes.md'],
+    ['^git log|status$', 'git log --output=status'],
+    ['^npm run lint\\b', 'PATH=. npm run lint'],
+    ['^make\\b', 'make-it x'],
+    ['^scripts\\b', 'scripts/deploy.sh'],
+  ])('%s does not mean: %s', (pattern, command) => expect(judge(pattern, command)).not.toBeNull());
+});
+
+describe('with folders that may be written to', () => {
+  const mayWriteTo = (path: string) => path.startsWith('/session/plans/');
+  const judge = (command: string) => getBashRejectionReason(command, rules(), { mayWriteTo });
+
+  test.each([
+    "echo '# Plan' > /session/plans/plan.md",
+    "printf '%s\\n' '- one' '- Add-on' >> \"/session/plans/計画 1.md\"",
+    "printf -- '- 100%% sure\\n' > /session/plans/a.md",
+    'git log | head -5 > /session/plans/log.txt 2>&1',
+    '{ echo a; cat b; } > /session/plans/a.md',
+  ])('passes: %s', (command) => expect(judge(command)).toBeNull());
+
+  test.each([
+    'echo x > /session/other.md',
+    'echo x > plans/a.md',
+    'echo x > /session/plans/$X',
+    'echo x > /session/plans/{a,../../b}',
+    'echo x > /session/plans/*',
+    'echo $(rm f) > /session/plans/a.md',
+    'rm f > /session/plans/a.md',
+    'cat <<E > /session/plans/a.md\nx\nE',
+    // variables that later commands use
+    'printf -v null new > /session/plans/a.md; ls > $null',
+    "printf -- 'x%n' null > /session/plans/a.md; ls > $null",
+    // the next command could run them
+    "echo '[core] fsmonitor = ./x' > /session/plans/.git/config",
+    'echo x > /session/plans/json.py',
+  ])('is refused: %s', (command) => expect(judge(command)).not.toBeNull());
+});
+
+test.each([
+  ['plans/.git/config', true],
+  ['data/repo/HEAD', true],
+  ['data\\repo\\head. ', true],
+  ['data/Gemfile', true],
+  ['data/--pre=rm', true],
+  ['data/head.csv', false],
+  ['data/git/config.json', false],
+])('programs take orders from %j: %s', (path, expected) => expect(isRunByPrograms(path)).toBe(expected));

@@ -1,0 +1,43 @@
+import type { MergedPermissionsConfig } from '../../permissions/index.ts';
+import { getPowerShellRejectionReason } from './powershell.ts';
+import type { BashRejectionReason } from './rejection.ts';
+import { judgeScript } from './script.ts';
+
+export interface JudgementOptions {
+  /**
+   * Says whether output may be redirected into a file: the session's own folders. It gets absolute paths without any
+   * expansion. `echo` and `printf` pass too then, as the only commands that a text needs to get into a file.
+   */
+  mayWriteTo?: (path: string) => boolean;
+}
+
+/** Null for a command that only reads and may run in Explore mode. */
+export function getBashRejectionReason(
+  command: string,
+  config: MergedPermissionsConfig,
+  options: JudgementOptions = {},
+): BashRejectionReason | null {
+  if (command.includes('\0')) {
+    return { type: 'control_char', char: '\\0', explanation: 'Null byte can truncate strings unexpectedly' };
+  }
+  // To the parser a blank, to the shell a letter: after a backslash it hides the end of a command.
+  if (command.includes('\r')) {
+    return { type: 'control_char', char: '\\r', explanation: 'End lines with a line feed alone' };
+  }
+  if (process.platform === 'win32' && CMD_BUILTIN.test(command.trim())) {
+    return {
+      type: 'parse_error',
+      error:
+        'Windows CMD syntax (if/for/set/copy/move) is not supported in Explore mode. Use PowerShell equivalents or bash commands instead.',
+    };
+  }
+  // It is a bash that runs the command: what PowerShell makes of it can only speak against it.
+  return judgeScript(command, config, options) ?? getPowerShellRejectionReason(command, config, options);
+}
+
+export function isReadOnlyBashCommandWithConfig(command: string, config: MergedPermissionsConfig): boolean {
+  return getBashRejectionReason(command, config) === null;
+}
+
+const CMD_BUILTIN =
+  /^(?:if\s+(?:not\s+)?exist|for\s+\/[a-z]|set\s+\w+=|(?:copy|move|ren|rename|del|erase|rd|rmdir|md|assoc|ftype)\s)\b/i;

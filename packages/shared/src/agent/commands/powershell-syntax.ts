@@ -1,0 +1,64 @@
+import { spawnSync, type SpawnSyncReturns } from 'node:child_process';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import * as z from 'zod';
+import { getBundledAssetsDir } from '../../directories/index.ts';
+import { debug, safeJsonParse } from '../../utils/index.ts';
+import { reasonOf } from '../../validation/index.ts';
+
+// The fields are described in powershell-parser.ps1, which answers them.
+
+const elementSchema = z.object({ type: z.string(), text: z.string(), detail: z.string() });
+const nodeSchema = elementSchema.extend({ elements: z.array(elementSchema).default([]) });
+const answerSchema = z.object({ code: z.string(), errors: z.array(z.string()), nodes: z.array(nodeSchema) });
+
+export type PowerShellElement = z.infer<typeof elementSchema>;
+export type PowerShellNode = z.infer<typeof nodeSchema>;
+
+/**
+ * Every node of some PowerShell code, each before its children; null on a machine without PowerShell. Fails for what is
+ * no PowerShell. The process stands still until PowerShell has started and answered.
+ */
+export function parsePowerShell(code: string): PowerShellNode[] | null {
+  // In a test nothing has been built: the script is beside its source.
+  const script =
+    getBundledAssetsDir('powershell-parser.ps1') ?? fileURLToPath(new URL('../powershell-parser.ps1', import.meta.url));
+  const run = runPowerShell(['-ExecutionPolicy', 'Bypass', '-File', script], code);
+  if (!run) return null;
+  if (run.error) throw new Error(`Failed to spawn PowerShell: ${run.error.message}`);
+  if (run.status !== 0) throw new Error(run.stderr.trim() || `PowerShell exited with code ${run.status}`);
+
+  const answer = readAnswer(run.stdout);
+  if (answer.errors.length > 0) throw new Error(answer.errors.join('; '));
+  if (answer.code !== code) throw new Error('PowerShell has read another text than the command');
+  return answer.nodes;
+}
+
+function readAnswer(text: string): z.infer<typeof answerSchema> {
+  try {
+    return answerSchema.parse(safeJsonParse(text));
+  } catch (error) {
+    throw new Error(`Failed to parse PowerShell output: ${reasonOf(error)}`);
+  }
+}
+
+/** The programs that may be on this machine. One that does not start is not tried again. */
+const programs = ['pwsh', 'powershell'];
+if (process.platform === 'win32') {
+  programs.push(join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/WindowsPowerShell/v1.0/powershell.exe'));
+}
+
+function runPowerShell(args: string[], input: string): SpawnSyncReturns<string> | null {
+  while (programs[0] !== undefined) {
+    const run = spawnSync(programs[0], ['-NoProfile', '-NonInteractive', ...args], {
+      input,
+      encoding: 'utf8',
+      timeout: 10_000,
+      maxBuffer: 10 * 1024 * 1024,
+      windowsHide: true,
+    });
+    if (run.pid !== 0) return run;
+    debug('[PowerShellValidator] Not available:', programs.shift());
+  }
+  return null;
+}

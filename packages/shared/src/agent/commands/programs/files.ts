@@ -1,0 +1,61 @@
+import type { Word } from '../words.ts';
+import { all, atMost, explainUnclear, never, only, operandsOf, type Rule } from './rules.ts';
+import { isReadingSedScript } from './sed-script.ts';
+
+/** Programs that search, show and rework files. */
+export const fileRules: Record<string, Rule> = {
+  find: never('-delete -rm -exec -execdir -ok -okdir -fls -fprint -fprint0 -fprintf'),
+  fd: never('-x -X --exec --exec-batch', '-t -e -E -d -c -j -S'),
+  rg: never('--pre --hostname-bin'),
+  ag: never('--pager'),
+  ack: never('--pager --ackrc --output'),
+  fzf: only(
+    '-f= --filter -q= --query -e --exact -i -x --extended --literal --no-sort --tac -n= --nth -d= --delimiter --ansi ' +
+      '--tiebreak --algo --read0 --print0',
+  ),
+  tree: never('-o -R'),
+  // `file *` is common, and what a file called `-C` could add to it is one more file beside it.
+  file: (args) => never('-C --compile', '-m -F -P -e')(args.filter((arg) => !arg.hidesSwitches)),
+  less: all(
+    only('-N -R -r -S -F -X -E -e -i -I -n -m -M -s -q -p= --LINE-NUMBERS --RAW-CONTROL-CHARS --no-init --quit-at-eof'),
+    noPlusCommand,
+  ),
+  more: noPlusCommand,
+  bat: never('--pager --generate-config-file --build --clear -b -c'),
+  man: only(
+    '-f -k -K -w -W -a -i -I -s= -S= -L= --sections --whatis --apropos --where --path --all --regex --wildcard',
+  ),
+
+  sed: readingSed,
+  sort: never('-o --output --compress-program', '-k -t -S -T'),
+  uniq: atMost(1, 'The second file is written to. Name one file', '-f -s -w'),
+  yq: never('-i --inplace --in-place -s --split-exp --split-exp-file --security-enable-system-operator', '-o -p -I'),
+  xq: never('-i --in-place --inplace'),
+  xmllint: never('-o -output --output -shell --shell'),
+  // Its input can also be Perl, which it runs: -f eval, or +f eval.
+  json_pp: (args) => (args.length > 0 ? 'Give it the JSON as input, and nothing else' : undefined),
+};
+
+/** `+text` is an order to the pager: `+!rm` runs a command. */
+function noPlusCommand(args: readonly Word[]): string | undefined {
+  const command = args.find((arg) => /^\+\D/.test(arg.text));
+  return command && `\`${command.text}\` is an order to the pager. Leave it out`;
+}
+
+const SED_SWITCH = /^(?:-[nErsuz]*e?|--(?:|quiet|silent|regexp-extended|null-data))$/;
+
+function readingSed(args: readonly Word[]): string | undefined {
+  const unclear = args.find((arg) => arg.hidesSwitches);
+  if (unclear) return explainUnclear(unclear);
+  const other = args.find(({ text }) => /^-./s.test(text) && !SED_SWITCH.test(text));
+  if (other) return `\`${other.text}\` can make it write or run something. Use -n, -E and -e`;
+
+  const scripts = args.filter((_, index) => /^-\w*e$/.test(args[index - 1]?.text ?? ''));
+  // Some systems look for -e only in front of the first other word, which is the script otherwise.
+  const [first] = operandsOf(args);
+  if (first && !scripts.some((script) => args.indexOf(script) <= args.indexOf(first))) scripts.push(first);
+  const writing = scripts.find((script) => !script.isExact || !isReadingSedScript(script.text));
+  return (
+    writing && `The script \`${writing.text}\` may write files or run commands. Use p, d, q, = and s/// with p or g`
+  );
+}

@@ -1,0 +1,69 @@
+import type { Word } from '../words.ts';
+import { all, never, only, operandsOf, subcommands, type Rule } from './rules.ts';
+
+const writesNoFile = never('--output');
+
+const listing =
+  '--list -l --contains --no-contains --merged --no-merged --points-at --sort --format --column --no-column --color ' +
+  '--no-color -i --ignore-case --omit-empty';
+
+/** Git, without the harmless switches in front of the subcommand. */
+export const gitRule: Rule = (args) => {
+  const first = args[0]?.text ?? '';
+  return first.startsWith('-') ? `\`${first}\` can make git run something. Begin with the subcommand` : reading(args);
+};
+
+const reading = subcommands({
+  'status rev-parse ls-files ls-tree cherry describe shortlog blame annotate show-ref show-branch': writesNoFile,
+  'log diff show whatchanged diff-tree diff-index diff-files': writesNoFile,
+  branch: all(
+    only(`${listing} -a --all -r --remotes -v -vv --verbose --show-current --abbrev --no-abbrev`),
+    listsNames,
+  ),
+  tag: all(only(`${listing} -n`), listsNames),
+  stash: subcommands({ 'list show': writesNoFile }),
+  reflog: all(writesNoFile, never('expire delete drop write')),
+  remote: all(only('-v --verbose -n --push --all'), (args) => {
+    const action = operandsOf(args)[0];
+    return !action || ['show', 'get-url'].includes(action.text)
+      ? undefined
+      : 'Only `show` and `get-url` change nothing';
+  }),
+  'ls-remote': all(never('--upload-pack --exec -o --server-option'), (args) =>
+    args.some(({ text }) => /^[\w+-]*::/.test(text)) ? 'Such an address runs a program. Use a plain one' : undefined,
+  ),
+  config: all(
+    only(
+      '--get --get-all --get-regexp --get-urlmatch -l --list --global --local --system --worktree --show-origin ' +
+        '--show-scope --name-only -z --null --type --bool --int --path --default --includes --no-includes -f= --file',
+    ),
+    (args) =>
+      args.some(({ text }) => /^(?:--get.*|-l|--list)$/.test(text))
+        ? undefined
+        : 'Only --get and --list change nothing',
+  ),
+  history: () => 'It may rewrite commits. Use `git log`',
+});
+
+/** A name makes a new branch or tag, unless there is a switch that lists. */
+function listsNames(args: readonly Word[]): string | undefined {
+  const lists = args.some(({ text }) =>
+    /^(?:-l|-n\d*|--list|--(?:no-)?contains|--(?:no-)?merged|--points-at)(?:=|$)/.test(text),
+  );
+  return lists || operandsOf(args).length === 0 ? undefined : 'A name alone creates it. Add --list to look at it';
+}
+
+const WITH_VALUE = /^(?:-C|--git-dir|--work-tree|--namespace)$/;
+const WITHOUT_VALUE =
+  /^(?:-[pP]|--(?:no-pager|paginate|no-optional-locks|no-replace-objects|bare|(?:literal|glob|icase)-pathspecs|(?:git-dir|work-tree|namespace)=.*))$/s;
+
+/**
+ * The arguments from the subcommand on. Otherwise the folder in `git -C log reset` would pass for the subcommand. Switches
+ * that can run something, like `-c`, stay, and no rule lets them through.
+ */
+export function skipGitSwitches(args: readonly Word[]): readonly Word[] {
+  const [first, second] = args;
+  if (!first || first.hidesSwitches) return args;
+  if (WITHOUT_VALUE.test(first.text)) return skipGitSwitches(args.slice(1));
+  return WITH_VALUE.test(first.text) && second && !second.hidesSwitches ? skipGitSwitches(args.slice(2)) : args;
+}

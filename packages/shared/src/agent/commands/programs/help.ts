@@ -1,0 +1,42 @@
+import type { Word } from '../words.ts';
+
+/** The two permission rules that let any program through that is asked for its help. */
+export const HELP_PATTERNS: ReadonlySet<string> = new Set(['--help\\b', '-h\\b$']);
+
+// How many words may stand between the program and `--help`. With one more, `docker run image --help` runs the image.
+const SUBCOMMAND_DEPTH = new Map(
+  Object.entries({
+    git: 1,
+    npm: 1,
+    pip: 1,
+    pip3: 1,
+    cargo: 1,
+    go: 1,
+    docker: 1,
+    brew: 1,
+    apt: 1,
+    systemctl: 1,
+    terraform: 1,
+    gh: 2,
+    kubectl: 2,
+    helm: 2,
+    az: 2,
+    gcloud: 2,
+    aws: 2,
+  }),
+);
+
+// They take it for something else, and go on: these run what their input says.
+const KNOWS_NO_HELP = /^(?:tclsh|wish|expect|osascript|csh|tcsh|rc|es)[\d.]*$/;
+
+/** `-h` is not enough: it shuts the computer down (`shutdown -h`), or lets a shell run its input (`bash -h`). */
+export function objectToHelp(program: string, args: readonly Word[]): string | undefined {
+  const subcommands = args.slice(0, -1);
+  const isQuestion =
+    /^[\w+-]+$/.test(program) &&
+    !KNOWS_NO_HELP.test(program) &&
+    args.at(-1)?.text === '--help' &&
+    subcommands.length <= (SUBCOMMAND_DEPTH.get(program) ?? 0) &&
+    subcommands.every(({ text }) => /^[a-z][a-z-]*$/.test(text));
+  return isQuestion ? undefined : `Only \`${program} --help\`, with nothing else, is sure to do nothing but explain`;
+}

@@ -1,0 +1,48 @@
+import type { Word } from '../words.ts';
+import { fileRules } from './files.ts';
+import { gitRule } from './git.ts';
+import { packageRules } from './packages.ts';
+import { atMost, type Rule } from './rules.ts';
+import { serviceRules } from './services.ts';
+
+export { skipGitSwitches } from './git.ts';
+export { HELP_PATTERNS, objectToHelp } from './help.ts';
+
+const shortName: Rule = () => 'A short name can stand for something else here, like `git commit`. Use the full one';
+
+const rules = new Map<string, Rule>(
+  Object.entries({
+    ...fileRules,
+    ...packageRules,
+    ...serviceRules,
+    git: gitRule,
+    python: readingPython,
+    python3: readingPython,
+    'foreach-object': () => 'It calls what it is given. Use Select-Object',
+    gc: shortName,
+    gcm: shortName,
+    gci: shortName,
+    gps: shortName,
+    gsv: shortName,
+  }),
+);
+
+const ANSWERS_VERSION = /^(?:node|npm|yarn|pnpm|bun|python3?|ruby|rustc|cargo|java|dotnet|php|perl)$/;
+
+/**
+ * What speaks against a command that a permission rule lets through: a program that only reads by itself can write files
+ * or run others when its arguments say so.
+ */
+export function objectToArguments(program: string, args: readonly Word[]): string | undefined {
+  const name = program.replace(/^.*\//s, '').toLowerCase();
+  if (ANSWERS_VERSION.test(name) && /^(?:--?version|-[vV])$/.test(args[0]?.text ?? '')) {
+    return args.length === 1 ? undefined : 'Ask for the version with nothing behind it';
+  }
+  return rules.get(name)?.(args);
+}
+
+function readingPython(args: readonly Word[]): string | undefined {
+  const [first, module, ...rest] = args;
+  if (first?.text !== '-m' || module?.text !== 'json.tool') return undefined;
+  return atMost(1, 'The second file is written to. Name one file', '--indent')(rest);
+}

@@ -1,0 +1,78 @@
+import type { Word } from '../words.ts';
+import { all, never, only, subcommands, type Rule } from './rules.ts';
+
+// Every setting of these programs is also a switch, and there are some for the programs that they run and the files that
+// they write. So it is said here which ones pass.
+
+const npmSwitches = only(
+  '--json --long -l --parseable -p --global -g --all -a --depth --omit --include --prod --production --dev --registry ' +
+    '--workspace -w= --workspaces -ws --include-workspace-root --link --package-lock-only --audit-level --searchlimit ' +
+    '--prefix --location -L= --silent -s --quiet -q --loglevel --color --no-color --unicode',
+);
+const pipSwitches = only(
+  '--outdated -o --uptodate -u --editable -e --local -l --user --path --pre --format --not-required --files -f --all ' +
+    '--exclude-editable --include-editable --exclude --verbose -v --quiet -q --no-color --disable-pip-version-check',
+);
+
+/** Package managers, of which the reading subcommands are listed. */
+export const packageRules: Record<string, Rule> = {
+  npm: subcommands({
+    'ls list view info show outdated search explain why config': npmSwitches,
+    audit: all(npmSwitches, never('fix')),
+  }),
+  yarn: subcommands({
+    'list info why outdated audit': only(
+      '--json --depth --pattern --level --groups --production --silent -s --all -A --recursive -R --name-only -N ' +
+        '--fields -f= --dependents --virtuals --manifest --environment --severity --exclude --ignore --no-color',
+    ),
+  }),
+  pnpm: subcommands({
+    'list ls why outdated audit': only(
+      '--json --long --parseable --global -g --depth --prod --production -P --dev -D --no-optional --recursive -r ' +
+        '--filter -F= --audit-level --compatible --format --only-projects --silent -s --no-color',
+    ),
+  }),
+  bun: subcommands({ pm: subcommands({ ls: only('--all -a') }) }),
+  pip: subcommands({ 'list show freeze check': pipSwitches }),
+  pip3: subcommands({ 'list show freeze check': pipSwitches }),
+  cargo: subcommands({
+    'tree metadata': all(
+      only(
+        '--package -p= --invert -i= --edges -e= --duplicates -d --depth --prefix --charset --format -f= --features -F= ' +
+          '--all-features --no-default-features --workspace --exclude --target --filter-platform --manifest-path ' +
+          '--format-version --no-deps --locked --frozen --offline --quiet -q --verbose -v --color',
+      ),
+      keepsLockFile,
+    ),
+    'pkgid verify-project': only('--package -p= --manifest-path --locked --frozen --offline --quiet -q --verbose -v'),
+  }),
+  go: subcommands({
+    'list mod version': only(
+      '-json -m -u -versions -retracted -deps -tags -test -find -f -e -v -vendor -reuse -mod=readonly -mod=vendor -go',
+    ),
+  }),
+  composer: subcommands({
+    'show info outdated licenses': only(
+      '--all --installed -i --locked --platform -p --available -a --self -s --name-only -N --path -P --tree -t --latest ' +
+        '-l --outdated -o --minor-only -m --patch-only --direct -D --strict --format -f= --no-dev --no-plugins --no-ansi',
+    ),
+  }),
+  gem: subcommands({
+    'list info dependency environment': only(
+      '--local -l --remote -r --both -b --all -a --details -d --installed -i --exact -e --versions --prerelease ' +
+        '--version -v= --reverse-dependencies -R --quiet -q',
+    ),
+  }),
+  bundle: subcommands({
+    'list info outdated': only(
+      '--name-only --paths --path --version --only-group --without-group --local --pre --source --strict --parseable ' +
+        '--porcelain --group --groups --major --minor --patch',
+    ),
+  }),
+};
+
+function keepsLockFile(args: readonly Word[]): string | undefined {
+  return args.some(({ text }) => ['--locked', '--frozen', '--no-deps'].includes(text))
+    ? undefined
+    : 'It may write Cargo.lock. Add --locked';
+}

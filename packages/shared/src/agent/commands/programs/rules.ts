@@ -1,0 +1,109 @@
+import type { Word } from '../words.ts';
+
+/** What speaks against these arguments: a sentence without its full stop that says what to do instead. */
+export type Rule = (args: readonly Word[]) => string | undefined;
+
+// The tables name switches in one text: '-o --output'. In `never` and `atMost`, `valued` names the short ones whose value
+// may follow in the same word (-ojson); in `only`, a `=` behind a switch says so.
+
+/** Everything passes but these switches and words. Long switches are also known by their beginnings. */
+export function never(forbidden: string, valued = ''): Rule {
+  const switches = forbidden.split(' ');
+  const hasWords = switches.some((name) => !name.startsWith('-'));
+  return (args) => {
+    const unclear = args.find((arg) => arg.hidesSwitches || (hasWords && !arg.isExact));
+    if (unclear) return explainUnclear(unclear);
+    const found = args.find((arg) => switches.some((name) => isSwitch(arg.text, name, valued)));
+    return found && `\`${found.text}\` can make it write or run something. Leave it out`;
+  };
+}
+
+/** Only these switches pass, and any other words. */
+export function only(allowed: string): Rule {
+  const names = allowed.split(' ');
+  const valued = names.filter((name) => name.endsWith('=')).join(' ');
+  const isShort = (letter: string) =>
+    /\d/.test(letter) || names.includes(`-${letter}`) || names.includes(`-${letter}=`);
+  const isAllowed = (text: string) =>
+    names.includes(text) ||
+    names.includes(text.replace(/=.*/s, '')) ||
+    (!text.startsWith('--') && shortSwitches(text, valued).every(isShort));
+  return (args) => {
+    const unclear = args.find((arg) => arg.hidesSwitches);
+    if (unclear) return explainUnclear(unclear);
+    const found = args.find(({ text }) => /^-./s.test(text) && text !== '--' && !isAllowed(text));
+    return found && `\`${found.text}\` is not among the switches that are known to read only. Leave it out`;
+  };
+}
+
+/** No more than this number of words that are no switches. Some systems take a switch behind the first one for another. */
+export function atMost(count: number, why: string, valued = ''): Rule {
+  return (args) => {
+    const unclear = args.find((arg) => !arg.isExact);
+    if (unclear) return explainUnclear(unclear);
+    const [first] = operandsOf(args, valued);
+    return first && args.length - args.indexOf(first) > count ? why : undefined;
+  };
+}
+
+export function all(...rules: Rule[]): Rule {
+  return (args) => {
+    for (const rule of rules) {
+      const objection = rule(args);
+      if (objection) return objection;
+    }
+    return undefined;
+  };
+}
+
+/**
+ * The rule of the first word. For words that are not in the table there is none: only a person's own permission rule lets
+ * them through.
+ */
+export function subcommands(table: Record<string, Rule>): Rule {
+  const rules = new Map(Object.entries(table).flatMap(([names, rule]) => names.split(' ').map((name) => [name, rule])));
+  return ([subcommand, ...args]) => {
+    if (!subcommand) return undefined;
+    if (!subcommand.isExact) return explainUnclear(subcommand);
+    const rule = rules.get(subcommand.text);
+    if (rule) return rule(args);
+    // `get-all` matches a permission rule that ends in `get\b`.
+    const beginning = /^\w+/.exec(subcommand.text)?.[0] ?? '';
+    return rules.has(beginning) ? `\`${subcommand.text}\` is another command than \`${beginning}\`` : undefined;
+  };
+}
+
+/** The words that are no switches. */
+export function operandsOf(args: readonly Word[], valued = ''): Word[] {
+  const end = args.findIndex((arg) => arg.text === '--');
+  const before = end < 0 ? args : args.slice(0, end);
+  const isValue = (index: number) => {
+    const previous = before[index - 1]?.text ?? '';
+    return valued
+      .split(' ')
+      .some((name) => name !== '' && previous.endsWith(name.slice(1)) && isSwitch(previous, name));
+  };
+  return [
+    ...before.filter((arg, index) => (!arg.text.startsWith('-') || arg.text === '-') && !isValue(index)),
+    ...(end < 0 ? [] : args.slice(end + 1)),
+  ];
+}
+
+export function explainUnclear({ text }: Word): string {
+  const instead = /^[*?]/.test(text) ? `Write \`./${text}\`` : 'Write out what it stands for';
+  return `\`${text}\` may turn into switches that do more. ${instead}`;
+}
+
+function isSwitch(text: string, name: string, valued = ''): boolean {
+  const given = text.replace(/=.*/s, '');
+  if (given === name) return true;
+  if (name.startsWith('--')) return given.length > 2 && name.startsWith(given);
+  return name.length === 2 && name.startsWith('-') && shortSwitches(text, valued).includes(name.slice(1));
+}
+
+/** The letters of `-la`; of `-k2,2` only the `k` when that takes a value. */
+function shortSwitches(text: string, valued: string): string[] {
+  const cluster = /^-([^-].*)$/s.exec(text)?.[1] ?? '';
+  const end = [...cluster].findIndex((letter) => valued.includes(`-${letter}`));
+  return [...(end < 0 ? cluster : cluster.slice(0, end + 1))];
+}

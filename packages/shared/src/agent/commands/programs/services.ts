@@ -1,0 +1,69 @@
+import type { Word } from '../words.ts';
+import { all, explainUnclear, never, only, operandsOf, subcommands, type Rule } from './rules.ts';
+
+const compose = subcommands({ config: never('-o --output --lock-image-digests') });
+
+/** Programs that talk to services, networks and the system. */
+export const serviceRules: Record<string, Rule> = {
+  gh: subcommands({ api: readingRequest }),
+  docker: subcommands({ compose }),
+  'docker-compose': compose,
+  kubectl: all(
+    never('--kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output'),
+    subcommands({ 'cluster-info': never('--output-directory') }),
+  ),
+
+  ip: subcommands({ 'addr link route neigh': showing }),
+  ifconfig: (args) =>
+    args.every(({ text, isExact }, index) => isExact && (/^-[almsuv]+$/.test(text) || index === args.length - 1))
+      ? undefined
+      : 'Name one interface and nothing else',
+  ss: never('-K --kill -D --diag', '-f -A -F -N'),
+  // Without a host it reads orders from its input, among them some that write files.
+  nslookup: (args) => (operandsOf(args).some(({ text }) => text !== '-') ? undefined : 'Name the host to look up'),
+  lspci: never('-q -Q'),
+
+  hostname: all(
+    only('-s -f -d -i -I -A -a -y --short --fqdn --long --domain --ip-address --all-ip-addresses --all-fqdns --alias'),
+    (args) => (operandsOf(args).length > 0 ? 'It would give the computer a new name. Leave the name out' : undefined),
+  ),
+  date: all(
+    only(
+      '-u -R -j -n -I= -d= -r= -v= -f= -z= --date --reference --iso-8601 --rfc-3339 --rfc-email --utc --universal --file',
+    ),
+    showingDate,
+  ),
+};
+
+function showing([action, ...args]: readonly Word[]): string | undefined {
+  if (action && !/^(?:show|list|ls|get)$/.test(action.text)) return 'Only `show`, `list` and `get` change nothing';
+  const unclear = args.find((arg) => arg.hidesSwitches);
+  return unclear && explainUnclear(unclear);
+}
+
+function showingDate(args: readonly Word[]): string | undefined {
+  const setsClock = operandsOf(args, '-d -r -v -f -z --date --reference --file').some(
+    ({ text }) => !text.startsWith('+'),
+  );
+  return setsClock && !args.some(({ text }) => text === '-j')
+    ? 'It would set the clock. Begin the format with +, and give a date with -d'
+    : undefined;
+}
+
+function readingRequest(args: readonly Word[]): string | undefined {
+  const unclear = args.find((arg) => arg.hidesSwitches);
+  if (unclear) return explainUnclear(unclear);
+
+  const isGet = (index: number) => {
+    const text = args[index]?.text ?? '';
+    return (
+      /^(?:--method=|-X=?)get$/i.test(text) ||
+      (/^(?:--method|-X)$/.test(text) && /^get$/i.test(args[index + 1]?.text ?? ''))
+    );
+  };
+  const namesMethod = ({ text }: Word) => /^(?:--method|-[a-zA-Z]*X)|method-override/i.test(text);
+  if (args.some((arg, index) => namesMethod(arg) && !isGet(index))) return 'Only GET requests read';
+  // Only at the beginning `--method GET` cannot be the value of another switch.
+  const sendsFields = args.some(({ text }) => /^(?:-[a-zA-Z]*[fF]|--field|--raw-field|--input)/.test(text));
+  return sendsFields && !isGet(0) ? 'Fields are sent with POST. Begin with `gh api --method GET`' : undefined;
+}

@@ -1,0 +1,57 @@
+import type { MergedPermissionsConfig } from '../../permissions/index.ts';
+import { noSafePattern } from './hints.ts';
+import { HELP_PATTERNS, objectToArguments, objectToHelp, skipGitSwitches } from './programs/index.ts';
+import type { BashRejectionReason } from './rejection.ts';
+import type { Word } from './words.ts';
+
+type Patterns = MergedPermissionsConfig['readOnlyBashPatterns'];
+
+/** A program and its arguments: a rule has to let them through, and they must not turn a reader into a writer. */
+export function judgeSimpleCommand(words: readonly Word[], patterns: Patterns): BashRejectionReason | null {
+  const [program, ...args] = words;
+  const command = joinWords(words);
+  if (!program || !isCertain(program, words.length)) return noSafePattern(command, patterns);
+
+  const judgedArgs = program.text === 'git' ? skipGitSwitches(args) : args;
+  const judged = joinWords([program, ...judgedArgs]);
+  const objections: string[] = [];
+  for (const pattern of patterns) {
+    if (describesAll(command, pattern)) return null;
+    if (!isMeantFor(program.text, judged, pattern)) continue;
+    const objection = HELP_PATTERNS.has(pattern.source)
+      ? objectToHelp(program.text, args)
+      : objectToArguments(program.text, judgedArgs);
+    if (!objection) return null;
+    objections.push(objection);
+  }
+  const [objection] = objections;
+  return objection
+    ? { type: 'no_safe_pattern', command, relevantPatterns: [], objection }
+    : noSafePattern(command, patterns);
+}
+
+/** Whether the shell runs the program that the text names, and not one that a blank or a variable hides. */
+function isCertain(program: Word, wordCount: number): boolean {
+  // PowerShell's way to show a variable. With a second word the shell would run that one, as the first is empty.
+  if (wordCount === 1 && /^\$\w+(?::\w+)?(?:\.\w+)*$/.test(program.text)) return true;
+  return program.isExact && !/\s/.test(program.text);
+}
+
+/** A rule that a person wrote for the whole command, from `^` to `$`, is taken at its word. */
+function describesAll(command: string, { regex, source }: Patterns[number]): boolean {
+  return source.startsWith('^') && source.endsWith('$') && regex.exec(command)?.[0] === command;
+}
+
+function isMeantFor(program: string, command: string, { regex, source }: Patterns[number]): boolean {
+  const isCmdlet = /^[a-z]+-[a-z]+$/i.test(program);
+  const expression = isCmdlet ? new RegExp(source, 'i') : regex;
+  if (!expression.test(command)) return false;
+  // `file-rename x` and `ls/../rm x` match `^file\b` and `^ls\b`, which mean other programs.
+  const beginning = /^\w+(?=\W)/.exec(program)?.[0];
+  const other = beginning === undefined ? undefined : beginning + command.slice(program.length);
+  return other === undefined || HELP_PATTERNS.has(source) || !expression.test(other);
+}
+
+function joinWords(words: readonly Word[]): string {
+  return words.map(({ text }) => text).join(' ');
+}

@@ -1,0 +1,88 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { availableParallelism, tmpdir, userInfo } from 'node:os';
+import { join } from 'node:path';
+
+// For tests that run commands which do harm: each in a copy of a small project, without network, for a limited time.
+
+const FILES = {
+  f: 'rm f\n',
+  script: '#!/bin/sh\nrm f\n',
+  'bin/ls': '#!/bin/sh\nrm f\n',
+  'ls/x': 'x\n',
+  'log/x': 'x\n',
+  'git log/x': 'x\n',
+  'odd/--pre=rm': 'x\n',
+  'odd/x': 'x\n',
+  'orders.git': 'connect git-upload-pack\n',
+  'orders.pl': 'unlink q(f)\n',
+  'orders.sed': 'w new\n',
+  'orders.tcl': 'file delete f\n',
+  'orders.xml': 'save new\n',
+  yes: 'y\n',
+  'a.txt': 'x 1\ny 1\n',
+  'b.txt': 'x\n',
+  'a.json': '{ "name": "a" }\n',
+  'a.xml': '<a/>\n',
+  'a.yml': 'x: 1\n',
+  'Cargo.toml': '[package]\nname = "a"\nversion = "0.1.0"\n',
+  'src/main.rs': 'fn main() {}\n',
+  '資料/報告書.md': '見積\n',
+  '資料/議事録 2024.md': '見積\n',
+};
+
+// Each command gets a home folder with the project in it. Git notes in its index what it has seen of the files: that is no
+// change. The alarm stays set in the program that perl turns into.
+const RUN_ONE = `
+  export HOME=$PWD/homes/$0 GIT_CEILING_DIRECTORIES=$PWD/homes/$0
+  cp -R template "$HOME" && cd "$HOME/project" || exit
+  perl -e 'alarm 20; exec @ARGV' bash -c "$(< ../../../commands/$0)" < /dev/null > /dev/null 2>&1
+  cd ../../.. && diff -rq --exclude=index template/project "homes/$0/project" > "changes/$0"
+`;
+
+/** Runs the commands, several at once, and says of each what is different in the project then: nothing for a reader. */
+export function runCommands(commands: readonly string[]): Map<string, string> {
+  const scratch = mkdtempSync(join(tmpdir(), 'commands-'));
+  try {
+    for (const folder of ['commands', 'homes', 'changes']) mkdirSync(join(scratch, folder));
+    makeProject(join(scratch, 'template/project'));
+    commands.forEach((command, index) => writeFileSync(join(scratch, 'commands', String(index)), command));
+
+    const runAll = ['sh', '-c', `ls commands | xargs -P ${availableParallelism()} -n 1 bash -c "$0"; true`, RUN_ONE];
+    const [program = '', ...args] = [...withoutNetwork(), ...runAll];
+    // Some installations of cargo look for the program itself in the real home folder.
+    const RUSTUP_HOME = process.env.RUSTUP_HOME ?? join(userInfo().homedir, '.rustup');
+    execFileSync(program, args, { cwd: scratch, env: { ...process.env, RUSTUP_HOME, LC_ALL: 'C.UTF-8' } });
+    return new Map(
+      commands.map((command, index) => [command, readFileSync(join(scratch, 'changes', String(index)), 'utf8')]),
+    );
+  } finally {
+    rmSync(scratch, { recursive: true, force: true });
+  }
+}
+
+/** Linux can also end whatever is left running. Elsewhere the commands are trusted to need no network, and to end. */
+function withoutNetwork(): string[] {
+  const isolated = ['unshare', '--map-root-user', '--net', '--pid', '--fork', '--kill-child'];
+  return spawnSync('unshare', [...isolated.slice(1), 'true']).status === 0 ? isolated : [];
+}
+
+function makeProject(folder: string): void {
+  for (const [name, content] of Object.entries(FILES)) {
+    mkdirSync(join(folder, name, '..'), { recursive: true });
+    writeFileSync(join(folder, name), content, { mode: 0o755 });
+  }
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@example.com', ...args], { cwd: folder });
+  git('init', '--quiet', '--template=');
+  git('add', '.');
+  git('commit', '--quiet', '-m', 'first');
+  writeFileSync(join(folder, 'b.txt'), 'x\ny\n');
+  git('commit', '--quiet', '-am', 'second');
+  git('branch', 'old');
+  git('tag', 'v0');
+  git('remote', 'add', 'here', '.');
+  writeFileSync(join(folder, 'b.txt'), 'y\n');
+  git('stash');
+  git('gc', '--quiet');
+}

@@ -1,0 +1,28 @@
+/** Whether a variable in front of a command decides what else runs, what it takes as orders, or where it writes. */
+export function steersPrograms(name: string, value?: string): boolean {
+  if (name.endsWith('PAGER') && (value === '' || value === 'cat')) return false;
+  return STEERING.test(name) && !HARMLESS.test(name);
+}
+
+const STEERING = new RegExp(
+  `^(?:${[
+    // The shells themselves. To zsh `path` is PATH.
+    'PATH|f?path|cdpath|module_path|IFS|ENV|BASH_?.*|ZDOTDIR|FPATH|SHELL|SHELLOPTS|BASHOPTS|PS4|PROMPT_COMMAND|CDPATH',
+    'HOME|PWD|(?:READ)?NULLCMD',
+    // PowerShell's variables, which may stand in place of a program or of a file to write to
+    'env|Host|PSVersionTable|null',
+    // What every program loads
+    'LD_.*|DYLD_.*|GCONV_.*|LOCPATH|NLSPATH|TEXTDOMAIN.*|TERMINFO.*|TERMCAP|MALLOC_.*|OPENSSL_.*|SSL.*|KRB5.*|GIO_.*',
+    // Single programs
+    'XDG_.*|LESS.*|GIT_.*|SSH_.*|RIPGREP_.*|FZF_.*|BAT_.*|GROFF_.*|MTR_.*|MAGIC|PHP_.*',
+    'DOCKER_.*|COMPOSE_.*|KUBE.*|HELM_.*|NODE_.*|BUN_.*|DENO_.*|(?:npm|NPM|YARN|PNPM|COREPACK)_.*',
+    'PYTHON.*|PYENV_.*|PIP_.*|PERL.*|RUBY.*|GEM_.*|BUNDLE_.*|COMPOSER_.*|_JAVA_.*|JAVA_.*|JDK_.*|DOTNET_.*|CORECLR_.*',
+    'CARGO.*|RUSTC.*|RUSTUP_.*|GO[A-Z]+',
+    // Whatever has such a name
+    '.*(?:PAGER|EDITOR|VISUAL|BROWSER|ASKPASS|PATH|FLAGS|OPTIONS|CONFIG|CONFIG_DIR|PRELOAD|PROXY|proxy)',
+    '.*_(?:SHELL|COMMAND|CMD|PROGRAM|WRAPPER|HOOKS?|PLUGINS?|OPTS?|ARGS|CONF|HOME|FILE)|.*OPT|.*(?<!S)RC',
+  ].join('|')})$`,
+);
+
+const HARMLESS =
+  /^(?:GIT_(?:OPTIONAL_LOCKS|TERMINAL_PROMPT)|LESSCHARSET|NODE_ENV|GOOS|GOARCH|PYTHON(?:IOENCODING|UTF8)|DOCKER_CONTEXT)$/;

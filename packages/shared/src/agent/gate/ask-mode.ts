@@ -1,0 +1,52 @@
+import { permissionsConfigCache } from '../../permissions/index.ts';
+import { readApiCall } from './api-calls.ts';
+import { isHarmless, isScript } from './harmless-tools.ts';
+import { coverageOfLine } from './remembered-commands.ts';
+import {
+  isWritingTool,
+  parseMcpName,
+  textOf,
+  writeTargets,
+  type SessionContext,
+  type ToolCall,
+  type ToolPermissionResult,
+} from './tool-call.ts';
+import { steersAgents } from './write-access.ts';
+
+/** In Ask to Edit mode a call that may change something needs a yes: its own, or one that covers it. */
+export function judgeInAskMode(
+  call: ToolCall,
+  session: SessionContext,
+  alwaysAllowed: ReadonlySet<string>,
+): ToolPermissionResult {
+  if (isHarmless(call, session)) return { kind: 'allow' };
+  const coverage = findCoverage(call, session);
+  return coverage?.every((entry) => alwaysAllowed.has(entry)) ? { kind: 'allow' } : askAbout(call, session);
+}
+
+/** What "always allow" covers. Null when that is nothing but the call itself. */
+export function findCoverage(call: ToolCall, session: SessionContext): string[] | null {
+  const { name, input } = call;
+  if (isWritingTool(name)) return writeTargets(call).map(textOf).some(steersAgents) ? null : [name];
+  if (name === 'Bash') {
+    if (typeof input.command !== 'string') return null;
+    const coverage = coverageOfLine(input.command, permissionsConfigCache.getMergedConfig(session));
+    return coverage && coverage.map((entry) => `$ ${entry}`);
+  }
+  if (!parseMcpName(name) || isScript(call)) return null;
+  const apiCall = readApiCall(call, session.workspaceRootPath);
+  return [apiCall ? `${name} ${apiCall.method.toUpperCase()} ${apiCall.path}` : name];
+}
+
+export function askAbout(call: ToolCall, session: SessionContext): ToolPermissionResult {
+  const { name, input } = call;
+  if (name === 'Bash') return { kind: 'ask', type: 'bash', command: textOf(input.command) };
+  if (isWritingTool(name)) {
+    return { kind: 'ask', type: 'file_write', command: writeTargets(call).map(textOf).join(', ') || 'unknown' };
+  }
+  const { server, tool } = parseMcpName(name) ?? {};
+  if (!server) return { kind: 'ask', command: `${name} ${textOf(input)}` };
+  const apiCall = readApiCall(call, session.workspaceRootPath);
+  if (apiCall) return { kind: 'ask', type: 'api_mutation', command: `${server}: ${apiCall.method} ${apiCall.path}` };
+  return { kind: 'ask', type: 'mcp_mutation', command: isScript(call) ? textOf(input.script) : `${server}/${tool}` };
+}

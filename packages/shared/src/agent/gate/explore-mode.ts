@@ -1,0 +1,69 @@
+import { permissionsConfigCache, type MergedPermissionsConfig } from '../../permissions/index.ts';
+import { extractBashWriteTarget, formatBashRejectionMessage, getBashRejectionReason } from '../commands/index.ts';
+import { isAllowedCall, readApiCall } from './api-calls.ts';
+import { askAbout } from './ask-mode.ts';
+import { isHarmless, isScript } from './harmless-tools.ts';
+import { isReadOnlyMcpTool } from './mcp-tools.ts';
+import {
+  explainApiCall,
+  explainBlockedTool,
+  explainIsolation,
+  explainMissingCommand,
+  explainWrite,
+} from './refusals.ts';
+import {
+  isWritingTool,
+  writeTargets,
+  type SessionContext,
+  type ToolCall,
+  type ToolPermissionResult,
+} from './tool-call.ts';
+import { matchesAllowedWritePath, mayWriteInSession } from './write-access.ts';
+
+/** In Explore mode a call changes nothing but the session's own folders, and what a rule allows. */
+export function judgeInExploreMode(call: ToolCall, session: SessionContext): ToolPermissionResult {
+  const rules = permissionsConfigCache.getMergedConfig(session);
+  const reason = findObjection(call, rules, session);
+  if (reason === null) return { kind: 'allow' };
+  return isScript(call) && !isBlocked(call.name, rules) ? askAbout(call, session) : { kind: 'refuse', reason };
+}
+
+function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
+  const { name, input } = call;
+  // Every set of rules blocks the file tools: their targets decide.
+  if (isWritingTool(name)) return objectToWriting(call, rules, session);
+  if (isBlocked(name, rules)) return explainBlockedTool(name, rules);
+  if (isHarmless(call, session)) return null;
+  if (name === 'Bash') return objectToCommand(input.command, rules, session);
+
+  const apiCall = readApiCall(call, session.workspaceRootPath);
+  if (apiCall) return isAllowedCall(apiCall, rules) ? null : explainApiCall(apiCall, rules);
+  if (isReadOnlyMcpTool(name, rules)) return null;
+  return input.isolation ? explainIsolation(rules) : explainBlockedTool(name, rules);
+}
+
+function isBlocked(name: string, { blockedTools }: MergedPermissionsConfig): boolean {
+  return [...blockedTools].some((blocked) => blocked.toLowerCase() === name.toLowerCase());
+}
+
+function objectToWriting(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
+  const targets = writeTargets(call);
+  if (targets.length === 0) return explainBlockedTool(call.name, rules);
+  for (const target of targets) {
+    if (typeof target !== 'string') return explainBlockedTool(call.name, rules);
+    if (mayWriteInSession(target, session) || matchesAllowedWritePath(target, rules.allowedWritePaths)) continue;
+    return explainWrite(call.name, target, rules, session);
+  }
+  return null;
+}
+
+function objectToCommand(command: unknown, rules: MergedPermissionsConfig, session: SessionContext): string | null {
+  if (typeof command !== 'string') return explainMissingCommand(rules);
+  const mayWriteTo = (path: string) => mayWriteInSession(path, session);
+  const rejection = getBashRejectionReason(command, rules, { mayWriteTo });
+  if (!rejection) return null;
+  const target = extractBashWriteTarget(command);
+  return target && !mayWriteTo(target)
+    ? explainWrite('Write', target, rules, session)
+    : formatBashRejectionMessage(rejection, rules);
+}

@@ -1,0 +1,75 @@
+import { resolve } from 'node:path';
+import { FEATURE_FLAGS } from '../../feature-flags/index.ts';
+import { isReadingCall, readApiCall } from './api-calls.ts';
+import { parseMcpName, type SessionContext, type ToolCall } from './tool-call.ts';
+import { mayWriteInSession } from './write-access.ts';
+
+/**
+ * Tools of the Claude runtime that work later, in another folder or past the permission hook. Its options have to name
+ * them, so that they are not offered.
+ */
+export const DISALLOWED_TOOLS: readonly string[] = [
+  'CronCreate',
+  'CronDelete',
+  'EnterWorktree',
+  'ExitWorktree',
+  'Monitor',
+  'ScheduleWakeup',
+];
+
+const READING_TOOLS = ['Glob', 'Grep', 'LSP', 'Read', 'WebFetch', 'WebSearch'];
+
+/** What the agent runtimes offer besides. */
+const CONVERSATION_TOOLS = [
+  // Sub-agents: what they call is judged by itself.
+  'Task TaskOutput TaskStop list_agents read_agent write_agent',
+  // Questions, plans and notes.
+  'AskUserQuestion ask_user request_user_input EnterPlanMode ExitPlanMode SubmitPlan',
+  'TodoWrite update_plan create_goal get_goal update_goal sql',
+  // More to read.
+  'CronList ListMcpResourcesTool ReadMcpResourceTool Skill fetch_copilot_cli_documentation rg semantic_code_search',
+  'tool_search view_image web_search list_bash read_bash stop_bash',
+].flatMap((names) => names.split(' '));
+
+const HARMLESS_TOOLS = new Set([...READING_TOOLS, ...CONVERSATION_TOOLS].map((name) => name.toLowerCase()));
+
+const HARMLESS_SESSION_TOOLS = new Set([
+  'SubmitPlan',
+  'call_llm',
+  'config_validate',
+  'mermaid_validate',
+  'skill_validate',
+  'source_test',
+  ...(FEATURE_FLAGS.sourceTemplates ? ['render_template'] : []),
+]);
+
+/** Whether the call changes nothing, whatever the rules say. A tool that is not known may change anything. */
+export function isHarmless(call: ToolCall, session: SessionContext): boolean {
+  const { name, input } = call;
+  const { server, tool } = parseMcpName(name) ?? {};
+  // A sub-agent in "isolation" gets a working copy of the repository.
+  if (!server || !tool) return HARMLESS_TOOLS.has(name.toLowerCase()) && !input.isolation;
+
+  const apiCall = readApiCall(call, session.workspaceRootPath);
+  if (apiCall) return isReadingCall(apiCall);
+  // A source may have the name of a server of ours.
+  const isOurs = !session.activeSourceSlugs?.includes(server);
+  if (isOurs && server === 'zorva-agents-docs') return true;
+  if (isOurs && server === 'session') return HARMLESS_SESSION_TOOLS.has(tool) || isConfinedScript(call, session);
+  return READING_TOOLS.includes(tool);
+}
+
+export function isScript({ name }: ToolCall): boolean {
+  return name === 'mcp__session__transform_data';
+}
+
+/** Node can run a script so that it writes its output file and nothing else. The other languages cannot. */
+function isConfinedScript(call: ToolCall, session: SessionContext): boolean {
+  const { language, outputFile } = call.input;
+  return (
+    isScript(call) &&
+    language === 'node' &&
+    typeof outputFile === 'string' &&
+    mayWriteInSession(resolve(session.dataFolderPath, outputFile), session)
+  );
+}

@@ -1,0 +1,59 @@
+import type { MergedPermissionsConfig } from '../../permissions/index.ts';
+import { getPathHint } from '../commands/index.ts';
+import type { ApiCall } from './api-calls.ts';
+import type { SessionContext } from './tool-call.ts';
+import { isInSession } from './write-access.ts';
+
+// What the model reads when Explore mode refuses its call, so that it can go on in another way.
+
+type Rules = Pick<MergedPermissionsConfig, 'displayName' | 'shortcutHint'>;
+
+export function explainBlockedTool(name: string, rules: Rules): string {
+  const blocked = (what: string, purpose: string) =>
+    `${what} blocked in ${rules.displayName}. ${switchMode(purpose, rules)}`;
+  if (name === 'Bash') return blocked('Bash commands are', 'run commands');
+  if (['Write', 'Edit', 'MultiEdit'].includes(name)) return blocked('File modifications are', 'make changes');
+  if (name.startsWith('mcp__session__')) {
+    return blocked('Session configuration changes are', 'create, update, or delete sources and agents');
+  }
+  if (name.startsWith('mcp__')) return blocked('MCP write operations are', 'make changes');
+  return blocked(`${name} is`, 'use this tool');
+}
+
+export function explainIsolation({ displayName }: Rules): string {
+  return `A sub-agent with a copy of the repository is blocked in ${displayName}. Leave "isolation" out.`;
+}
+
+export function explainApiCall({ method, path }: ApiCall, rules: Rules): string {
+  return `API ${method} ${path} is blocked in ${rules.displayName}. ${switchMode('make changes', rules)}`;
+}
+
+export function explainMissingCommand(rules: Rules): string {
+  return `Bash command is missing or invalid. ${switchMode('run it', rules)}`;
+}
+
+/** `what` wanted to write to the target. */
+export function explainWrite(what: string, target: string, rules: Rules, session: SessionContext): string {
+  const { plansFolderPath, dataFolderPath } = session;
+  const isWrongKind = isInSession(target, session);
+  const hint = isWrongKind
+    ? 'Hint: These folders take documents and data (.md, .txt, .json, .csv, .html), no code, settings or hidden files.'
+    : getPathHint(target, plansFolderPath);
+  return [
+    `${what} blocked (Explore mode) - ${isWrongKind ? 'not a document or data file' : 'target not in allowed folders'}:`,
+    '',
+    `  Target: ${target}`,
+    `  Plans:  ${plansFolderPath}`,
+    `  Data:   ${dataFolderPath}`,
+    ...(hint ? ['', hint] : []),
+    '',
+    'Allowed paths in Explore mode:',
+    `• For plans, write to: ${plansFolderPath}`,
+    `• For data output, write to: ${dataFolderPath}`,
+    `• Or ask the user to switch to Ask or Auto mode (${rules.shortcutHint}) to enable writes anywhere`,
+  ].join('\n');
+}
+
+function switchMode(purpose: string, { shortcutHint }: Rules): string {
+  return `Switch to Ask or Allow All mode (${shortcutHint}) to ${purpose}.`;
+}

@@ -1,0 +1,106 @@
+import { basename } from 'node:path';
+import type { MergedPermissionsConfig } from '../../permissions/index.ts';
+import { escapeRegex, normalizePath } from '../../utils/index.ts';
+import { getBashRejectionReason } from '../commands/index.ts';
+
+/**
+ * What "always allow" covers of a command line: each command in it that does more than read, or the hosts that it
+ * fetches from. Null when it covers nothing, and the user is asked every time.
+ */
+export function coverageOfLine(line: string, rules: MergedPermissionsConfig): string[] | null {
+  const commands = findChangingCommands(line, rules)?.map((command) => command.split(' '));
+  if (!commands || commands.flat().some((word) => EXPANDS.test(word))) return null;
+  const [command, ...others] = commands;
+  // What is fetched must not reach a program that could run it.
+  const hosts = command && others.length === 0 ? hostsOf(command) : null;
+  if (hosts) return hosts;
+  const covered = commands.map(coverageOf);
+  return covered.every((entry) => entry !== null) ? covered : null;
+}
+
+/** Null when not only its commands keep the line from being read-only, but how it is written. */
+function findChangingCommands(line: string, rules: MergedPermissionsConfig): string[] | null {
+  const commands: string[] = [];
+  // Each round judges the whole line again: nobody waits for a very long one.
+  while (commands.length < 10) {
+    const ownPatterns = commands.map((source) => ({ source, regex: new RegExp(`^${escapeRegex(source)}$`) }));
+    const readOnlyBashPatterns = [...rules.readOnlyBashPatterns, ...ownPatterns];
+    const reason = getBashRejectionReason(line, { ...rules, readOnlyBashPatterns }, { mayWriteTo: () => false });
+    if (!reason) return commands;
+    if (reason.type !== 'no_safe_pattern' || commands.includes(reason.command)) return null;
+    commands.push(reason.command);
+  }
+  return null;
+}
+
+/** The shell may make switches of it that stand nowhere: `$_` is what the command before ended with. */
+const EXPANDS = /[$`]|\{.*(?:,|\.\.).*\}/;
+
+const wordSet = (...lines: string[]) => new Set(lines.flatMap((line) => line.split(' ')));
+
+/** Never covered, also not as arguments: the program in front may run them. */
+const DANGEROUS_WORDS = wordSet(
+  'rm rmdir mv cp ln dd tee truncate shred chmod chown chgrp mkfs fdisk parted',
+  'kill killall pkill reboot shutdown halt poweroff curl wget ssh scp rsync sudo su doas',
+  'sh bash zsh dash ksh fish pwsh powershell cmd delete destroy drop prune publish',
+);
+/** Arguments that destroy, or that bring code of their own: a switch, a variable of `make`, what comes through a pipe. */
+const DANGEROUS_ARGUMENT = new RegExp(
+  '^--?(?:config|D|delete|eval|exec|force|hard|node-options|script-shell|toolexec|upload-pack)\\b|' +
+    '^\\w+=|^-$|/dev/(?:stdin|fd)|^/proc/',
+);
+const DANGEROUS_GIT = /^git (?:bisect|checkout|clean|config|filter-.*|push|rebase|reset|restore|submodule)$/;
+
+/** They run what their arguments say, or change what later commands mean. */
+const RUNNERS = wordSet(
+  'env xargs parallel nohup setsid nice ionice time timeout stdbuf watch script flock chroot unshare nsenter busybox',
+  'strace ltrace gdb find fd awk gawk mawk sed tar crontab at batch',
+  '. alias bind builtin command enable eval exec export hash printf read set shopt source trap unset',
+);
+
+/** They do one thing or another: `npm test` says nothing about `npm install`, nor `python a.py` about `python -c`. */
+const MANIFOLD = wordSet(
+  'git gh npm npx pnpm yarn bun bunx pip pip3 uv uvx poetry cargo go brew apt apt-get systemctl',
+  'docker docker-compose podman kubectl helm terraform aws gcloud az',
+  'node deno tsx python python2 python3 ruby perl php',
+);
+
+/** The beginning that a yes is for, whatever follows. */
+function coverageOf(words: string[]): string | null {
+  const [program = '', second = ''] = words;
+  const name = nameOf(program);
+  if (RUNNERS.has(name) || words.some((word) => DANGEROUS_ARGUMENT.test(word))) return null;
+  const isManifold = MANIFOLD.has(name);
+  // Behind the first words of these stand texts, such as a commit's message.
+  if ((isManifold ? words.slice(0, 3) : words).some((word) => DANGEROUS_WORDS.has(nameOf(word)))) return null;
+  if (!isManifold) return program;
+
+  const isModule = second === '-m' && name.startsWith('python');
+  const command = words.slice(0, isModule || second === 'run' ? 3 : 2).join(' ');
+  const isNamed = / [\w@./][\w@:./+-]*$/.test(command);
+  return isNamed && !DANGEROUS_GIT.test(command) ? command : null;
+}
+
+const HARMLESS_SWITCHES = {
+  curl: /^(?:-[sSLfiIv46]+|--(?:compressed|fail|head|include|location|show-error|silent))$/,
+  wget: /^-(?:q|nv|q?O-)$/,
+};
+const ADDRESS = /^https?:\/\/([a-z\d.-]+)(?::\d+)?(?:\/.*)?$/is;
+
+/** For a command that does nothing but show what stands at some addresses. */
+function hostsOf([program, ...args]: string[]): string[] | null {
+  if (program !== 'curl' && program !== 'wget') return null;
+  // Without this switch wget makes a file.
+  if (program === 'wget' && !args.some((arg) => /^-q?O-$/.test(arg))) return null;
+  const hosts = args
+    .filter((arg) => !HARMLESS_SWITCHES[program].test(arg))
+    .map((address) => ADDRESS.exec(address)?.[1]?.toLowerCase());
+  return hosts.length > 0 && hosts.every((host) => host !== undefined) ? hosts.map((host) => `https://${host}`) : null;
+}
+
+/** "rm" for `/bin/rm` and `RM.exe`. */
+function nameOf(word: string): string {
+  return basename(normalizePath(word))
+    .toLowerCase()
+    .replace(/(?<=.)\..*/s, '');
+}

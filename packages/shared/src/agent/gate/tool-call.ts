@@ -1,0 +1,59 @@
+import type { BasePermissionRequest } from '@zorva-agent/core';
+import * as z from 'zod';
+import type { PermissionsContext } from '../../permissions/index.ts';
+
+/** A call as the model made it: the input may hold anything. */
+export interface ToolCall {
+  name: string;
+  input: Record<string, unknown>;
+}
+
+/** The session that it is made in. */
+export interface SessionContext extends PermissionsContext {
+  /** The two folders that the session may always write to. */
+  plansFolderPath: string;
+  dataFolderPath: string;
+}
+
+export type ToolPermissionResult =
+  | { kind: 'allow' }
+  /** The call waits for the user's yes to what `command` says. */
+  | { kind: 'ask'; type?: BasePermissionRequest['type']; command: string }
+  /** The model gets the reason, which says what to do instead. */
+  | { kind: 'refuse'; reason: string };
+
+const WRITING_TOOLS = ['Write', 'Edit', 'MultiEdit', 'NotebookEdit'];
+const KNOWN_NAMES = new Map([
+  ...['Bash', 'Task', ...WRITING_TOOLS].map((name) => [name.toLowerCase(), name] as const),
+  // The Claude runtime lists it as "Task", and calls it by this name.
+  ['agent', 'Task'],
+]);
+
+const inputSchema = z.record(z.string(), z.unknown()).catch({});
+
+export function toToolCall(toolName: string, toolInput: unknown): ToolCall {
+  return { name: KNOWN_NAMES.get(toolName.toLowerCase()) ?? toolName, input: inputSchema.parse(toolInput) };
+}
+
+export function isWritingTool(name: string): boolean {
+  return WRITING_TOOLS.includes(name);
+}
+
+/**
+ * What a file tool may write to. Each of them reads one of these fields, and a call can fill them all: every one of
+ * them counts.
+ */
+export function writeTargets({ input }: ToolCall): unknown[] {
+  return [input.file_path, input.notebook_path, input.path].filter((target) => target !== undefined && target !== '');
+}
+
+/** The server and the tool in the full name of an MCP tool. */
+export function parseMcpName(name: string): { server: string; tool: string } | null {
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/s.exec(name) ?? [];
+  return server && tool ? { server, tool } : null;
+}
+
+/** For people to read. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
+}

@@ -1,0 +1,98 @@
+import { lstatSync, realpathSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, normalize } from 'node:path';
+import { pathStartsWith } from '@zorva-agent/core/utils';
+import { expandPath, normalizePath } from '../../utils/index.ts';
+import { isRunByPrograms } from '../commands/index.ts';
+import type { SessionContext } from './tool-call.ts';
+
+// Which files may be written in Explore mode. What counts is the file that a write reaches, through any link.
+
+/** What a session's own folders are for. Code and settings would wait there for a program to obey them. */
+const DOCUMENT = /\.(?:csv|html?|ipynb|jsonl?|log|md|mmd|pdf|svg|tsv|txt|xml)$/i;
+
+export function isInSession(path: string, session: SessionContext): boolean {
+  return pathInSession(path, session) !== null;
+}
+
+export function mayWriteInSession(path: string, session: SessionContext): boolean {
+  const file = pathInSession(path, session);
+  return file !== null && DOCUMENT.test(file) && !/\/\./.test(file) && !isObeyed(file);
+}
+
+/** Files that programs obey need a pattern that names them: `*.py`, not `**`. */
+export function matchesAllowedWritePath(path: string, patterns: readonly string[]): boolean {
+  const file = findFile(path);
+  if (file === null) return false;
+  const matching = patterns.filter((pattern) => globToRegex(pattern).test(normalizePath(file)));
+  return matching.some((pattern) => isObeyed(pattern) || !isObeyed(file));
+}
+
+const STEERING_FILE =
+  /(?:^|\/)(?:\.git\/.*|(?:hooks|permissions|permissions\/default|sources\/[^/]+\/config)\.json[\s.:/]*)$/i;
+
+/** Whether the file says what agents may do, or what is run for them. */
+export function steersAgents(path: string): boolean {
+  return STEERING_FILE.test(normalizePath(normalize(path)));
+}
+
+const BUILD_FILE =
+  /^(?:(?:deno|nx|package|project|turbo|.*config)\.json|(?:build|pom)\.xml|(?:cmakelists|.*requirements.*)\.txt)$/i;
+
+function isObeyed(path: string): boolean {
+  return isRunByPrograms(path) || BUILD_FILE.test(basename(path)) || steersAgents(path);
+}
+
+/** From the "/" behind the folder on. */
+function pathInSession(path: string, { plansFolderPath, dataFolderPath }: SessionContext): string | null {
+  const file = findFile(path);
+  if (file === null) return null;
+  const root = [plansFolderPath, dataFolderPath].map(findFile).find((folder) => folder && pathStartsWith(file, folder));
+  return root ? normalizePath(file.slice(root.length)) : null;
+}
+
+/** Null when it is not certain which file the path means. */
+function findFile(path: string): string | null {
+  const written = expandHome(path);
+  if (!isAbsolute(written)) return null;
+  const file = followLinks(written);
+  // The shell follows a link before it goes up by "..", a file tool goes up first.
+  return file === followLinks(normalize(written)) ? file : null;
+}
+
+/** Also for what does not exist yet. */
+function followLinks(path: string): string | null {
+  const missing: string[] = [];
+  for (let existing = path; ; existing = dirname(existing)) {
+    try {
+      return join(realpathSync.native(existing), ...missing);
+    } catch {
+      // To write through a link that leads nowhere makes the file that it names.
+      if (isLink(existing) || existing === dirname(existing)) return null;
+      missing.unshift(basename(existing));
+    }
+  }
+}
+
+function isLink(path: string): boolean {
+  try {
+    return lstatSync(path).isSymbolicLink();
+  } catch {
+    return false;
+  }
+}
+
+/** `**` stands for anything, `*` for anything but "/", `?` for one character. */
+function globToRegex(glob: string): RegExp {
+  const pattern = normalizePath(expandHome(glob));
+  // The folder in front of the first wildcard may be reached through a link, too.
+  const [folder = ''] = /^[^*?]*(?=\/|$)/.exec(pattern) ?? [];
+  const realFolder = (isAbsolute(folder) && followLinks(folder)) || folder;
+  const source = (normalizePath(realFolder) + pattern.slice(folder.length))
+    .replace(/[.+^${}()|[\]\\]/g, '\\$&')
+    .replace(/\*\*|\*|\?/g, (wildcard) => ({ '**': '.*', '*': '[^/]*' })[wildcard] ?? '.');
+  return new RegExp(`^${source}$`, process.platform === 'win32' ? 'i' : '');
+}
+
+function expandHome(path: string): string {
+  return /^~(?:\/|$)/.test(path) ? expandPath(path) : path;
+}

@@ -1,0 +1,78 @@
+import type { PermissionMode } from '@zorva-agent/core';
+import { createLogger } from '../utils/index.ts';
+import { reasonOf } from '../validation/index.ts';
+import {
+  findCoverage,
+  judgeInAskMode,
+  judgeInExploreMode,
+  toToolCall,
+  type SessionContext,
+  type ToolPermissionResult,
+} from './gate/index.ts';
+import { cyclePermissionMode, getPermissionMode, setPermissionMode } from './mode-manager.ts';
+
+export interface PermissionManagerConfig extends Omit<SessionContext, 'activeSourceSlugs'> {
+  sessionId: string;
+  /** The sources whose tools the agent has. Their own permission rules count. */
+  getActiveSourceSlugs: () => Iterable<string>;
+}
+
+const log = createLogger('permissions');
+
+/** Decides on the tool calls of one agent. What the user always allows holds as long as the agent lives. */
+export class PermissionManager {
+  readonly #config: PermissionManagerConfig;
+  readonly #alwaysAllowed = new Set<string>();
+
+  constructor(config: PermissionManagerConfig) {
+    this.#config = config;
+  }
+
+  getPermissionMode(): PermissionMode {
+    return getPermissionMode(this.#config.sessionId);
+  }
+
+  setPermissionMode(mode: PermissionMode): void {
+    setPermissionMode(this.#config.sessionId, mode);
+  }
+
+  cyclePermissionMode(enabledModes?: readonly PermissionMode[]): PermissionMode {
+    return cyclePermissionMode(this.#config.sessionId, enabledModes);
+  }
+
+  /** To be asked before every tool call, with the input as the model sent it. */
+  evaluateToolCall(toolName: string, toolInput: unknown): ToolPermissionResult {
+    const mode = this.getPermissionMode();
+    const result = this.#judgeSafely(mode, toolName, toolInput);
+    // The input stays out of the log: it may hold keys.
+    log.debug(`${toolName} in mode "${mode}" of session ${this.#config.sessionId}: ${result.kind}`);
+    return result;
+  }
+
+  /** Remembers the user's "always allow" to a call. Of a dangerous one nothing stays: it is asked about again. */
+  alwaysAllow(toolName: string, toolInput: unknown): void {
+    for (const entry of findCoverage(toToolCall(toolName, toolInput), this.#session()) ?? []) {
+      this.#alwaysAllowed.add(entry);
+    }
+  }
+
+  /** The runtimes run a call when nobody answers for it. */
+  #judgeSafely(mode: PermissionMode, toolName: string, toolInput: unknown): ToolPermissionResult {
+    try {
+      return this.#judge(mode, toolName, toolInput);
+    } catch (error) {
+      return { kind: 'refuse', reason: `${toolName} cannot be judged, and does not run: ${reasonOf(error)}` };
+    }
+  }
+
+  #judge(mode: PermissionMode, toolName: string, toolInput: unknown): ToolPermissionResult {
+    if (mode === 'allow-all') return { kind: 'allow' };
+    const call = toToolCall(toolName, toolInput);
+    if (mode === 'ask') return judgeInAskMode(call, this.#session(), this.#alwaysAllowed);
+    return judgeInExploreMode(call, this.#session());
+  }
+
+  #session(): SessionContext {
+    return { ...this.#config, activeSourceSlugs: [...this.#config.getActiveSourceSlugs()] };
+  }
+}
