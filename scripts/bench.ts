@@ -4,6 +4,7 @@ import type { Figure } from '../bench/figures.ts';
 import { measureMemory } from '../bench/memory.ts';
 import { measureSessions } from '../bench/sessions.ts';
 import { measureStart } from '../bench/start.ts';
+import { measureTurns } from '../bench/turns.ts';
 import { prepareApplication } from './prepare.ts';
 
 // npm run bench -- [word]: runs the benchmarks whose name contains the word.
@@ -12,6 +13,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   bridge: measureBridge,
   memory: measureMemory,
   sessions: measureSessions,
+  turns: measureTurns,
 };
 const [word = ''] = process.argv.slice(2);
 

@@ -23,6 +23,13 @@ const mainProcess: Step = {
   run: () => bundleForNode(`${appFolder}/src/main/index.ts`, `${appFolder}/dist/main.js`),
 };
 
+/** Runs inside the Claude runtime, where nothing else of ours is. */
+const interceptor: Step = {
+  name: 'interceptor',
+  sources: [...packages, `${appFolder}/scripts/bundle.mjs`],
+  run: () => bundleForNode('packages/shared/src/agent/interceptor/preload.ts', `${appFolder}/dist/interceptor.js`),
+};
+
 const bridge: Step = {
   name: 'bridge',
   sources: [...packages, `${appFolder}/src/bridge`],
@@ -52,7 +59,8 @@ const assets: Step = {
 
 /** Builds what changed since the last time. In development the pages come from the development server instead. */
 export async function buildApplication({ withPages = true } = {}): Promise<void> {
-  for (const step of withPages ? [mainProcess, bridge, pages, assets] : [mainProcess, bridge, assets]) {
+  const steps = [mainProcess, interceptor, bridge, assets];
+  for (const step of withPages ? [...steps, pages] : steps) {
     const mark = `${appFolder}/dist/.built/${step.name}`;
     const state = stateOf(step.sources);
     if (readMark(mark) === state) continue;

@@ -1,0 +1,18 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { bundleForNode } from '../apps/desktop/scripts/bundle.mjs';
+import { atEnd, temporaryFolder } from './endings.ts';
+import type { Figure } from './figures.ts';
+
+/** The Claude agent beside its bare runtime. Both speak with a model provider on this machine. */
+export async function measureTurns(): Promise<Figure[]> {
+  const script = 'node_modules/.cache/scripts/answer-messages.mjs';
+  await bundleForNode('bench/answer-messages.ts', script);
+  const home = temporaryFolder();
+  const running = promisify(execFile)(process.execPath, [script], {
+    env: { ...process.env, HOME: home, USERPROFILE: home },
+  });
+  atEnd(() => running.child.kill());
+  const { stdout } = await running;
+  return JSON.parse(stdout);
+}

@@ -1,0 +1,247 @@
+import type {
+  SDKAssistantMessage,
+  SDKMessage,
+  SDKPartialAssistantMessage,
+  SDKResultMessage,
+  SDKUserMessage,
+} from '@anthropic-ai/claude-agent-sdk';
+import type { AgentEvent, TurnUsage, TypedError } from '@zorva-agent/core';
+import type { SDKErrorReport } from '../../errors/index.ts';
+import { isFields } from '../../interceptor/fields.ts';
+import { toolMetadataStore } from '../../interceptor/index.ts';
+import { BaseEventAdapter } from './base-event-adapter.ts';
+import { ClaudeAnswer } from './claude-answer.ts';
+
+export interface ClaudeEventAdapterOptions {
+  /** The session's folder, where the labels of its tool calls are. */
+  sessionDir: string;
+  /** What the user reads of a failure. */
+  mapSDKError: (report: Omit<SDKErrorReport, 'apiError'>) => TypedError;
+}
+
+/** A sub-agent or a shell. */
+interface Task {
+  toolUseId: string;
+  isInBackground: boolean;
+}
+
+/**
+ * Turns the messages of one query into events: each query has a new adapter. A failure that the messages tell becomes a
+ * "typed_error" and "complete". The SDK may throw it once more after that.
+ */
+export class ClaudeEventAdapter extends BaseEventAdapter {
+  readonly #options: ClaudeEventAdapterOptions;
+  readonly #answer = new ClaudeAnswer();
+  /** Those that run, by the runtime's id. */
+  readonly #tasks = new Map<string, Task>();
+  #context: Omit<TurnUsage, 'outputTokens'> | undefined;
+  #hasFailed = false;
+
+  constructor(options: ClaudeEventAdapterOptions) {
+    super('claude-adapter');
+    this.#options = options;
+  }
+
+  adapt(message: SDKMessage): AgentEvent[] {
+    switch (message.type) {
+      case 'stream_event':
+        return this.#adaptStreamEvent(message);
+      case 'assistant':
+        return this.#adaptAssistant(message);
+      case 'user':
+        return this.#adaptUser(message);
+      case 'system':
+        return this.#adaptSystem(message);
+      case 'result':
+        return this.#adaptResult(message);
+      case 'tool_progress':
+        return this.#reportProgress(message.parent_tool_use_id ?? message.tool_use_id, message.elapsed_time_seconds);
+      case 'auth_status':
+        if (!message.error) return [];
+        return [{ type: 'error', message: `Auth error: ${message.error}. Try running /auth to re-authenticate.` }];
+      default:
+        return [];
+    }
+  }
+
+  /** What the model had said when the query was broken off. */
+  flushPending(): AgentEvent[] {
+    return this.#answer.end(false);
+  }
+
+  #adaptStreamEvent({ event, parent_tool_use_id: parent }: SDKPartialAssistantMessage): AgentEvent[] {
+    if (parent) return [];
+    switch (event.type) {
+      case 'message_start':
+        this.currentTurnId = event.message.id;
+        this.#answer.startMessage(event.message.id);
+        return [];
+      case 'content_block_start':
+        return event.content_block.type === 'tool_use' ? this.#startTool(event.content_block, parent) : [];
+      case 'content_block_delta':
+        return event.delta.type === 'text_delta' ? [this.#answer.addPiece(event.delta.text)] : [];
+      case 'message_delta':
+        return this.#answer.end(event.delta.stop_reason === 'tool_use');
+      default:
+        return [];
+    }
+  }
+
+  /** The runtime sends one of these messages for each block of an answer. */
+  #adaptAssistant({ message, error: code, parent_tool_use_id: parent }: SDKAssistantMessage): AgentEvent[] {
+    const { content, usage } = message;
+    if (code) {
+      const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+      return [...this.#answer.end(false), this.#fail({ code, text })];
+    }
+    if (parent) {
+      // What a sub-agent says comes as the result of its call.
+      return content.flatMap((block) => (block.type === 'tool_use' ? this.#startTool(block, parent) : []));
+    }
+    const cacheReadTokens = usage.cache_read_input_tokens ?? 0;
+    const cacheCreationTokens = usage.cache_creation_input_tokens ?? 0;
+    const inputTokens = usage.input_tokens + cacheReadTokens + cacheCreationTokens;
+    const events = this.#updateContext({ inputTokens, cacheReadTokens, cacheCreationTokens });
+    for (const block of content) {
+      if (block.type === 'tool_use') events.push(...this.#startTool(block, parent));
+      if (block.type === 'text') this.#answer.finishBlock(message.id, block.text);
+    }
+    return events;
+  }
+
+  /** Not for each message anew, and not for what the runtime says by itself, which costs nothing. */
+  #updateContext(context: Omit<TurnUsage, 'outputTokens'>): AgentEvent[] {
+    const { inputTokens } = context;
+    if (inputTokens === 0 || inputTokens === this.#context?.inputTokens) return [];
+    this.#context = context;
+    return [{ type: 'usage_update', usage: { inputTokens } }];
+  }
+
+  /** A call comes when the model begins to write it, and again with its input. */
+  #startTool(block: { id: string; name: string; input: unknown }, parent: string | null): AgentEvent[] {
+    const { id: toolUseId, name: toolName } = block;
+    const input = isFields(block.input) ? block.input : {};
+    if (this.toolCalls.has(toolUseId) && Object.keys(input).length === 0) return [];
+    const { displayName, intent = toolName === 'Bash' ? textIn(input.description) : undefined } =
+      toolMetadataStore.get(toolUseId, this.#options.sessionDir) ?? {};
+    const parentToolUseId = parent ?? undefined;
+    return [
+      ...(parent ? [] : this.#answer.end(true)),
+      this.createToolStart({ toolUseId, toolName, input, intent, displayName, parentToolUseId }),
+    ];
+  }
+
+  #adaptUser({ message, parent_tool_use_id: parent }: SDKUserMessage): AgentEvent[] {
+    if (typeof message.content === 'string') return [];
+    return message.content.flatMap((block) => {
+      if (block.type !== 'tool_result') return [];
+      const { tool_use_id: toolUseId, is_error: isError = false } = block;
+      const text = textOf(block.content);
+      const result = this.toolCalls.get(toolUseId)?.toolName === 'Read' ? withoutReminder(text) : text;
+      return [
+        this.createToolResult({ toolUseId, result, isError, parentToolUseId: parent ?? undefined }),
+        ...this.#leaveInBackground(toolUseId),
+      ];
+    });
+  }
+
+  #adaptSystem(message: Extract<SDKMessage, { type: 'system' }>): AgentEvent[] {
+    switch (message.subtype) {
+      case 'status':
+        return message.status === 'compacting' ? [{ type: 'status', message: 'Compacting conversation...' }] : [];
+      case 'compact_boundary':
+        return [
+          ...this.#updateContext({ inputTokens: message.compact_metadata.post_tokens ?? 0 }),
+          { type: 'info', message: 'Compacted Conversation' },
+        ];
+      case 'task_started':
+        if (message.tool_use_id) {
+          this.#tasks.set(message.task_id, { toolUseId: message.tool_use_id, isInBackground: false });
+        }
+        return [];
+      case 'task_progress':
+        return message.tool_use_id
+          ? this.#reportProgress(message.tool_use_id, Math.round(message.usage.duration_ms / 1000))
+          : [];
+      case 'task_updated':
+        return this.#endTask(message.task_id, message.patch.status);
+      case 'task_notification':
+        return this.#endTask(message.task_id, message.status);
+      default:
+        return [];
+    }
+  }
+
+  #reportProgress(toolUseId: string, elapsedSeconds: number): AgentEvent[] {
+    return [{ type: 'task_progress', toolUseId, elapsedSeconds, turnId: this.currentTurnId }];
+  }
+
+  /** A task that still runs when its call has been answered goes on in the background. */
+  #leaveInBackground(toolUseId: string): AgentEvent[] {
+    const [taskId, task] = [...this.#tasks].find(([, candidate]) => candidate.toolUseId === toolUseId) ?? [];
+    if (!taskId || !task) return [];
+    task.isInBackground = true;
+    const { toolName, input, intent } = this.toolCalls.get(toolUseId) ?? {};
+    const common = { toolUseId, intent, turnId: this.currentTurnId };
+    return toolName === 'Bash'
+      ? [{ type: 'shell_backgrounded', shellId: taskId, command: textIn(input?.command), ...common }]
+      : [{ type: 'task_backgrounded', taskId, ...common }];
+  }
+
+  /** The pages list a background task until its call has a second result. */
+  #endTask(taskId: string, status = 'running'): AgentEvent[] {
+    const task = this.#tasks.get(taskId);
+    if (!task || status === 'running' || status === 'pending') return [];
+    this.#tasks.delete(taskId);
+    if (!task.isInBackground) return [];
+    const result = `The background task has ended: ${status}`;
+    const end = this.createToolResult({ toolUseId: task.toolUseId, result, isError: status === 'failed' });
+    const isKilledShell = end.toolName === 'Bash' && (status === 'killed' || status === 'stopped');
+    return isKilledShell ? [end, { type: 'shell_killed', shellId: taskId, turnId: this.currentTurnId }] : [end];
+  }
+
+  #fail(report: Omit<SDKErrorReport, 'apiError'>): AgentEvent {
+    this.#hasFailed = true;
+    return { type: 'typed_error', error: this.#options.mapSDKError(report) };
+  }
+
+  #adaptResult(message: SDKResultMessage): AgentEvent[] {
+    const failure = getResultError(message);
+    // Some failures come as an answer, too.
+    const texts = this.#answer.end(false).filter(({ text }) => text !== failure);
+    const errors = failure === null || this.#hasFailed ? [] : [this.#fail({ text: failure })];
+    const [model] = Object.values(message.modelUsage);
+    const usage = this.#context && {
+      ...this.#context,
+      outputTokens: message.usage.output_tokens,
+      costUsd: message.total_cost_usd,
+      contextWindow: model?.contextWindow,
+    };
+    return [...texts, ...errors, { type: 'complete', usage }];
+  }
+}
+
+/** The failure that has ended a query, in the runtime's words. Null for all other messages. */
+export function getResultError(message: SDKMessage): string | null {
+  if (message.type !== 'result') return null;
+  // Whoever interrupts a query knows it.
+  if (message.terminal_reason?.startsWith('aborted')) return null;
+  if (message.subtype === 'success') return message.is_error ? message.result : null;
+  return message.errors.join(', ') || 'Query failed';
+}
+
+type MessageBlock = Exclude<SDKUserMessage['message']['content'], string>[number];
+
+function textOf(content: Extract<MessageBlock, { type: 'tool_result' }>['content'] = ''): string {
+  if (typeof content === 'string') return content;
+  return content.map((part) => (part.type === 'text' ? part.text : `[${part.type}]`)).join('\n');
+}
+
+/** The runtime adds it to the lines of a file, for the model. */
+function withoutReminder(text: string): string {
+  return text.replace(/\n+<system-reminder>[^]*<\/system-reminder>\s*$/, '');
+}
+
+function textIn(value: unknown): string | undefined {
+  return typeof value === 'string' && value ? value : undefined;
+}

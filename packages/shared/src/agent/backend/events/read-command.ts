@@ -1,0 +1,58 @@
+import { is, parse } from '../../commands/syntax.ts';
+import { readWord } from '../../commands/words.ts';
+
+/** A shell command that only prints a file, or some of its lines. */
+export interface ReadCommandInfo {
+  filePath: string;
+  /** The first line is 1. */
+  startLine?: number;
+  endLine?: number;
+  originalCommand: string;
+}
+
+const SHELL_EXECUTABLES = ['/bin/zsh', '/bin/bash', '/bin/sh', 'zsh', 'bash', 'sh'];
+
+/** Null for all other commands. It decides how a command is shown, never whether it may run. */
+export function parseReadCommand(command: string): ReadCommandInfo | null {
+  const [program, ...args] = wordsOf(command);
+  if (program === undefined) return null;
+  const inner = SHELL_EXECUTABLES.includes(program) && findInnerCommand(args);
+  const read = inner ? parseReadCommand(inner) : findRead(program, args);
+  return read && { ...read, originalCommand: command };
+}
+
+/** None for what is more than one simple command, and for words that only the shell can fill in. */
+function wordsOf(command: string): string[] {
+  try {
+    const { statements, textOf } = parse(command);
+    const [statement, ...others] = statements;
+    if (!statement?.Cmd || others.length > 0 || !is(statement.Cmd, 'CallExpr')) return [];
+    // "cat a > b" writes. What is done with the error messages does not matter.
+    if (!statement.Redirs.every(({ N: descriptor }) => descriptor?.Value === '2')) return [];
+    const words = statement.Cmd.Args.map((word) => readWord(word, textOf));
+    return words.every(({ isExact }) => isExact) ? words.map(({ text }) => text) : [];
+  } catch {
+    return []; // It is no bash.
+  }
+}
+
+/** What `bash -lc 'cat notes.txt'` runs. */
+function findInnerCommand(args: string[]): string | undefined {
+  const index = args.findIndex((arg) => !arg.startsWith('-'));
+  return args.slice(0, index).some((arg) => /^-\w*c$/.test(arg)) ? args[index] : undefined;
+}
+
+function findRead(program: string, args: string[]): Omit<ReadCommandInfo, 'originalCommand'> | null {
+  const filePath = args.at(-1);
+  if (filePath === undefined || filePath.startsWith('-')) return null;
+  const options = args.slice(0, -1).join(' ');
+  if (program === 'cat') return options ? null : { filePath };
+  if (program === 'sed') {
+    const [, start, end = start] = /^-n (\d+)(?:,(\d+))?p$/.exec(options) ?? [];
+    return start ? { filePath, startLine: Number(start), endLine: Number(end) } : null;
+  }
+  const count = /^-(?:n )?(\d+)$/.exec(options)?.[1];
+  if (count === undefined) return null;
+  if (program === 'head') return { filePath, startLine: 1, endLine: Number(count) };
+  return program === 'tail' ? { filePath } : null;
+}

@@ -1,0 +1,17 @@
+import type { TypedError } from '@zorva-agent/core';
+
+/** On Windows the runtime may fail where a folder is missing that only an administrator can make. */
+export function buildWindowsSkillsDirError(text: string): TypedError | null {
+  if (!text.includes('ENOENT') || !text.includes('skills')) return null;
+  const folder = /scandir\s+'([^']+)'/.exec(text)?.[1] ?? 'C:\\ProgramData\\ClaudeCode\\.claude\\skills';
+  if (!/^[a-z]:\\/i.test(folder)) return null;
+  return {
+    code: 'unknown_error',
+    title: 'Windows Setup Required',
+    message: `The SDK requires a directory that doesn't exist: ${folder} — Create this folder in File Explorer, then restart the app.`,
+    details: ['PowerShell (run as Administrator):', `New-Item -ItemType Directory -Force -Path "${folder}"`],
+    actions: [],
+    canRetry: true,
+    originalError: text,
+  };
+}

@@ -1,0 +1,81 @@
+import type { HookCallbackMatcher, HookEvent, McpSdkServerConfigWithInstance } from '@anthropic-ai/claude-agent-sdk';
+import type {
+  AgentEvent,
+  AgentProvider,
+  AuthRequest,
+  FileAttachment,
+  LlmAuthType,
+  LlmProviderType,
+  SessionPersistentFields,
+  StoredAttachment,
+  ThinkingLevel,
+} from '@zorva-agent/core';
+import type { RecoveryMessage } from '../../prompts/index.ts';
+import type { PromptBuilderConfig } from '../core/prompt-builder.ts';
+
+/** How a runtime signs in. A connection without sign-in, or with the environment's, has none of these. */
+export type BackendAuthType = Exclude<LlmAuthType, 'none' | 'environment'>;
+
+/** What an agent is made with. It keeps a copy of the session's record. */
+export interface BackendConfig extends PromptBuilderConfig {
+  provider: AgentProvider;
+  providerType?: LlmProviderType;
+  authType?: BackendAuthType;
+  /** The connection whose credentials the agent uses. */
+  connectionSlug?: string;
+  session?: SessionPersistentFields;
+  /** Absent means the runtime's default. */
+  model?: string;
+  /** For titles, summaries and other short work. */
+  miniModel?: string;
+  thinkingLevel?: ThinkingLevel;
+  /** For one short task: it watches no files. */
+  isHeadless?: boolean;
+  /** For the agent's own child processes only. */
+  envOverrides?: Record<string, string>;
+  /** The runtime has begun a conversation: its id must be stored at once, or a crash would lose the way back. */
+  onSdkSessionIdUpdate?: (id: string) => void;
+  /** The runtime no longer knows the conversation. */
+  onSdkSessionIdCleared?: () => void;
+  /** The latest messages of the session, oldest first, for a conversation that takes a lost one's place. */
+  getRecoveryMessages?: () => RecoveryMessage[];
+  /** The application's own tools, for a runtime that takes tools from this process. Each of its starts has new ones. */
+  createSessionTools?: (callbacks: SessionToolCallbacks) => ToolServer;
+  /** An MCP server with guides to the services that a source can be for. */
+  docsServerUrl?: string;
+  /** The user's commands for events of the runtime. */
+  hookSystem?: { buildSdkHooks(): RuntimeHooks };
+}
+
+/** What the session tools ask of the session's agent. */
+export interface SessionToolCallbacks {
+  onPlanSubmitted: (planPath: string) => void;
+  onAuthRequest: (request: AuthRequest) => void;
+  queryFn: (query: LlmQuery) => Promise<{ text: string }>;
+}
+
+/** Tools that run in this process. */
+export type ToolServer = McpSdkServerConfigWithInstance;
+
+export type RuntimeHooks = Partial<Record<HookEvent, HookCallbackMatcher[]>>;
+
+/** An attachment of a message that is sent, with its copy in the session's folder. */
+export type SentAttachment = FileAttachment & Partial<Pick<StoredAttachment, 'storedPath' | 'markdownPath'>>;
+
+export interface ChatOptions {
+  /** The agent's own second attempt. */
+  isRetry?: boolean;
+  /** For this turn only. */
+  thinkingOverride?: ThinkingLevel;
+}
+
+/** Ends with "complete", unless the turn was interrupted. Failures come as events: it does not throw. */
+export type AgentEventStream = AsyncGenerator<AgentEvent, void>;
+
+export interface LlmQuery {
+  prompt: string;
+  model?: string;
+  systemPrompt?: string;
+  maxTokens?: number;
+  temperature?: number;
+}

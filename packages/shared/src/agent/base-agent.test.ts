@@ -1,0 +1,143 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { AgentEvent, BasePermissionRequest } from '@zorva-agent/core';
+import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { ensureConfigDir } from '../config/index.ts';
+import { setBundledAssetsRoot } from '../directories/index.ts';
+import { BaseAgent } from './base-agent.ts';
+import type { AgentEventStream, BackendConfig } from './backend/types.ts';
+import { extractSkillContent } from './core/skill-content.ts';
+import { getPermissionMode } from './mode-manager.ts';
+
+const workspace = { id: 'w', name: 'W', rootPath: '', createdAt: 1 };
+
+beforeAll(() => {
+  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
+  ensureConfigDir();
+  workspace.rootPath = mkdtempSync(join(homedir(), 'workspace-'));
+});
+
+/** An agent whose model wants one tool, and answers every short question with the end of the prompt. */
+class OneToolAgent extends BaseAgent {
+  async *chat(toolName: string): AgentEventStream {
+    const input = { command: 'make build' };
+    const isAllowed = await this.askUser({ requestId: 'perm-1', toolName, description: 'Build' }, input);
+    yield { type: 'info', message: isAllowed ? 'ran' : 'refused' };
+    yield { type: 'complete' };
+  }
+  isProcessing = () => false;
+  forceAbort = () => this.refuseQuestions();
+  abort = async () => this.refuseQuestions();
+  runMiniCompletion = async (prompt: string) => (prompt.includes('long') ? 'x'.repeat(100) : ' Build it ');
+  queryLlm = async () => ({ text: '' });
+  recover = () => this.recoverConversation();
+  completeTool = (name: string, args: unknown) => this.handleSessionMcpToolCompletion(name, args);
+  needsToAsk = () => this.permissionManager.evaluateToolCall('Bash', { command: 'make build' }).kind;
+}
+
+function createAgent(config: Partial<BackendConfig> = {}): OneToolAgent {
+  const agent = new OneToolAgent({ provider: 'anthropic', workspace, isHeadless: true, ...config }, 'some-model');
+  onTestFinished(() => agent.destroy());
+  return agent;
+}
+
+async function collect(stream: AgentEventStream): Promise<AgentEvent[]> {
+  const events: AgentEvent[] = [];
+  for await (const event of stream) events.push(event);
+  return events;
+}
+
+describe('a question to the user', () => {
+  const ran = [{ type: 'info', message: 'ran' }, { type: 'complete' }];
+  const refused = [{ type: 'info', message: 'refused' }, { type: 'complete' }];
+
+  test('waits for its own answer, and "always" spares the next one', async () => {
+    const agent = createAgent({ session: { ...session('asking'), permissionMode: 'ask' } });
+    const asked = new Promise<BasePermissionRequest>((resolve) => (agent.onPermissionRequest = resolve));
+    const events = collect(agent.chat('Bash'));
+    expect((await asked).requestId).toBe('perm-1');
+    agent.respondToPermission('perm-2', true);
+    expect(agent.needsToAsk()).toBe('ask');
+    agent.respondToPermission('perm-1', true, true);
+    expect(await events).toEqual(ran);
+    expect(agent.needsToAsk()).toBe('allow');
+  });
+
+  test('is answered "no" when the turn is stopped, the agent ends, or nobody listens', async () => {
+    for (const end of [(agent: OneToolAgent) => agent.forceAbort(), (agent: OneToolAgent) => agent.destroy()]) {
+      const agent = createAgent();
+      const asked = new Promise<BasePermissionRequest>((resolve) => (agent.onPermissionRequest = resolve));
+      const events = collect(agent.chat('Bash'));
+      await asked;
+      end(agent);
+      expect(await events).toEqual(refused);
+    }
+    expect(await collect(createAgent().chat('Bash'))).toEqual(refused);
+  });
+});
+
+function session(id: string) {
+  return { id, workspaceRootPath: workspace.rootPath, createdAt: 1 };
+}
+
+test('the mode is the session’s, or the application’s default, and every change is told', () => {
+  expect(createAgent({ session: session('new') }).getPermissionMode()).toBe('safe');
+  const agent = createAgent({ session: { ...session('old'), permissionMode: 'allow-all' } });
+  const told = (agent.onPermissionModeChange = vi.fn());
+  expect(agent.cyclePermissionMode()).toBe('safe');
+  expect(told.mock.calls).toEqual([['safe']]);
+  agent.destroy();
+  expect(getPermissionMode('old')).toBe('ask');
+});
+
+test('a lost conversation begins anew with what was said last', () => {
+  const onSdkSessionIdCleared = vi.fn();
+  const agent = createAgent({
+    session: { ...session('lost'), sdkSessionId: 'sdk-1' },
+    onSdkSessionIdCleared,
+    getRecoveryMessages: () => [{ type: 'user', content: 'Hello' }],
+  });
+  expect(agent.getSessionId()).toBe('sdk-1');
+  expect(agent.recover()).toContain('[User]: Hello');
+  expect(agent.getSessionId()).toBeNull();
+  expect(onSdkSessionIdCleared).toHaveBeenCalledOnce();
+  expect(createAgent().recover()).toBeNull();
+});
+
+test('a title is a short line or nothing', async () => {
+  const agent = createAgent();
+  expect(await agent.generateTitle('Please build')).toBe('Build it');
+  expect(await agent.regenerateTitle(['a long story'], 'Done')).toBeNull();
+});
+
+test('a session tool that ran elsewhere still submits its plan and asks for its sign-in', () => {
+  const agent = createAgent({ session: session('tools') });
+  const heard: unknown[] = [];
+  agent.onPlanSubmitted = (path) => heard.push(path);
+  agent.onAuthRequest = (request) => heard.push(request);
+  agent.completeTool('SubmitPlan', { planPath: '/plans/a.md' });
+  agent.completeTool('SubmitPlan', {});
+  agent.completeTool('source_credential_prompt', { sourceSlug: 'crm', mode: 'odd', hint: 3 });
+  agent.completeTool('source_oauth_trigger', { sourceSlug: '' });
+  agent.completeTool('toString', { sourceSlug: 'crm' });
+  const request = { type: 'credential', sessionId: 'tools', sourceSlug: 'crm', sourceName: 'crm', mode: 'bearer' };
+  expect(heard).toEqual(['/plans/a.md', { ...request, requestId: expect.any(String) }]);
+});
+
+test('the instructions of mentioned skills stand apart from the message', () => {
+  const text = '---\nname: Tidy\ndescription: Tidies up\n---\nTidy up.';
+  mkdirSync(join(workspace.rootPath, 'skills/tidy'), { recursive: true });
+  writeFileSync(join(workspace.rootPath, 'skills/tidy/SKILL.md'), text);
+  const scope = { workspaceRootPath: workspace.rootPath };
+  const skillContents = [`<skill name="tidy">\n${text}\n</skill>`];
+  expect(extractSkillContent('[skill:tidy] now, and [skill:gone]', scope)).toEqual({
+    skillContents,
+    cleanMessage: 'now, and',
+  });
+  expect(extractSkillContent('[skill:w:tidy]', scope)).toEqual({
+    skillContents,
+    cleanMessage: 'Follow the skill instructions above.',
+  });
+  expect(extractSkillContent('[skill:tidy]', { ...scope, skillSlugs: ['other'] }).skillContents).toEqual([]);
+});

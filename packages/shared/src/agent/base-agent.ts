@@ -1,0 +1,310 @@
+import type {
+  AbortReason,
+  AuthRequest,
+  BasePermissionRequest,
+  LoadedSource,
+  McpServerConfig,
+  PermissionMode,
+  ThinkingLevel,
+  Workspace,
+} from '@zorva-agent/core';
+import { ConfigWatcherManager } from '../config/index.ts';
+import { loadConfigDefaults } from '../defaults/index.ts';
+import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
+import { getSessionDataPath, getSessionPlansPath } from '../sessions/index.ts';
+import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from './backend/types.ts';
+import { handleLargeResponse, type ToolContext } from './core/large-responses.ts';
+import { PromptBuilder } from './core/prompt-builder.ts';
+import { readSessionToolCompletion } from './core/session-tool-completion.ts';
+import { SourceManager } from './core/source-manager.ts';
+import { prepareToolInput, type PreparedInput } from './core/tool-input.ts';
+import { UsageTracker, type UsageUpdate } from './core/usage-tracker.ts';
+import { initializeModeState } from './mode-manager.ts';
+import { PermissionManager } from './permission-manager.ts';
+import { DEFAULT_THINKING_LEVEL } from './thinking-levels.ts';
+
+/** What a session needs of its agent, whichever runtime it runs on. */
+export type AgentBackend = BaseAgent;
+
+interface PendingQuestion {
+  toolName: string;
+  toolInput: unknown;
+  answer: (isAllowed: boolean) => void;
+}
+
+/** What all agents share. One agent serves one session; a runtime's own class adds how it speaks with its model. */
+export abstract class BaseAgent {
+  // Who made the agent sets these. What is not set is not told.
+
+  /** Answered through `respondToPermission`. Without it, every question is answered "no". */
+  onPermissionRequest?: (request: BasePermissionRequest) => void;
+  onPermissionModeChange?: (mode: PermissionMode) => void;
+  onPlanSubmitted?: (planPath: string) => void;
+  onAuthRequest?: (request: AuthRequest) => void;
+  /** The model wants a source that the session has not enabled. Answers whether its tools are there now. */
+  onSourceActivationRequest?: (slug: string) => Promise<boolean>;
+  onSourceChange?: (slug: string, source: LoadedSource | null) => void;
+  onSourcesListChange?: (sources: LoadedSource[]) => void;
+  onConfigValidationError?: (file: string, messages: string[]) => void;
+  onUsageUpdate?: (update: UsageUpdate) => void;
+  onDebug?: (message: string) => void;
+
+  protected readonly config: BackendConfig;
+  /** The application's, not the runtime's. */
+  protected readonly agentSessionId: string;
+  /** The runtime's own id of the conversation, by which it goes on with it. */
+  protected conversationId: string | null;
+  protected readonly permissionManager: PermissionManager;
+  protected readonly sourceManager: SourceManager;
+  protected readonly promptBuilder: PromptBuilder;
+  protected readonly usageTracker: UsageTracker;
+  /** The next turn thinks as hard as it can. */
+  protected ultrathink = false;
+  #model: string;
+  #thinkingLevel: ThinkingLevel;
+  readonly #watcher: ConfigWatcherManager;
+  readonly #endMode: () => void;
+  readonly #questions = new Map<string, PendingQuestion>();
+
+  constructor(config: BackendConfig, defaultModel: string, contextWindow?: number) {
+    // The session's record changes here, and its maker's must not.
+    this.config = { ...config, session: config.session && { ...config.session } };
+    const { workspace, session, isHeadless } = this.config;
+    this.agentSessionId = session?.id ?? `agent-${Date.now()}`;
+    this.conversationId = session?.sdkSessionId ?? null;
+    this.#model = config.model || defaultModel;
+    this.#thinkingLevel = config.thinkingLevel ?? DEFAULT_THINKING_LEVEL;
+    const onDebug = (message: string) => this.debug(message);
+    this.sourceManager = new SourceManager({ onDebug });
+    this.promptBuilder = new PromptBuilder(this.config);
+    this.usageTracker = new UsageTracker({ contextWindow, onUsageUpdate: (update) => this.onUsageUpdate?.(update) });
+    this.permissionManager = new PermissionManager({
+      sessionId: this.agentSessionId,
+      workspaceRootPath: workspace.rootPath,
+      plansFolderPath: getSessionPlansPath(workspace.rootPath, this.agentSessionId),
+      dataFolderPath: getSessionDataPath(workspace.rootPath, this.agentSessionId),
+      getActiveSourceSlugs: () => this.sourceManager.getActiveSlugs(),
+    });
+    this.#endMode = initializeModeState(
+      this.agentSessionId,
+      session?.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
+      (mode) => this.onPermissionModeChange?.(mode),
+    );
+    this.#watcher = new ConfigWatcherManager(
+      { workspaceRootPath: workspace.rootPath, isHeadless, onDebug },
+      {
+        onSourceChange: (slug, source) => this.onSourceChange?.(slug, source),
+        onSourcesListChange: (sources) => this.onSourcesListChange?.(sources),
+        onValidationError: (file, messages) => this.onConfigValidationError?.(file, messages),
+      },
+    );
+    this.#watcher.start();
+  }
+
+  /** Runs one turn. There is one at a time. */
+  abstract chat(message: string, attachments?: SentAttachment[], options?: ChatOptions): AgentEventStream;
+  abstract isProcessing(): boolean;
+  /** Stops the running turn at once. The reason decides what its events still tell. */
+  abstract forceAbort(reason?: AbortReason): void;
+  /** Stops the running turn, and waits until it has ended. */
+  abstract abort(reason?: AbortReason): Promise<void>;
+  /** One short answer of the small model, without tools. Null when that fails. */
+  abstract runMiniCompletion(prompt: string): Promise<string | null>;
+  abstract queryLlm(query: LlmQuery): Promise<{ text: string }>;
+
+  getModel(): string {
+    return this.#model;
+  }
+
+  /** From the next turn on, as all settings. */
+  setModel(model: string): void {
+    this.#model = model;
+  }
+
+  getThinkingLevel(): ThinkingLevel {
+    return this.#thinkingLevel;
+  }
+
+  setThinkingLevel(level: ThinkingLevel): void {
+    this.#thinkingLevel = level;
+  }
+
+  setUltrathinkOverride(isOn: boolean): void {
+    this.ultrathink = isOn;
+  }
+
+  getPermissionMode(): PermissionMode {
+    return this.permissionManager.getPermissionMode();
+  }
+
+  setPermissionMode(mode: PermissionMode): void {
+    this.permissionManager.setPermissionMode(mode);
+  }
+
+  cyclePermissionMode(): PermissionMode {
+    return this.permissionManager.cyclePermissionMode();
+  }
+
+  getWorkspace(): Workspace {
+    return this.config.workspace;
+  }
+
+  getSessionId(): string | null {
+    return this.conversationId;
+  }
+
+  setSessionId(id: string | null): void {
+    this.conversationId = id || null;
+  }
+
+  /** The next turn begins a new conversation. */
+  clearHistory(): void {
+    this.conversationId = null;
+    this.usageTracker.reset();
+    this.sourceManager.resetSeenSources();
+    this.promptBuilder.clearPinnedPreferences();
+  }
+
+  updateWorkingDirectory(folder: string): void {
+    if (this.config.session) this.config.session.workingDirectory = folder;
+  }
+
+  /** Only before the first turn: the runtime keeps its transcript there. */
+  updateSdkCwd(folder: string): void {
+    if (this.config.session) this.config.session.sdkCwd = folder;
+  }
+
+  /** `intendedSlugs` are the sources that the user has enabled, also those whose server could not be built. */
+  setSourceServers(
+    mcpServers: Record<string, McpServerConfig>,
+    apiServers: Record<string, unknown>,
+    intendedSlugs?: string[],
+  ): void {
+    this.sourceManager.updateActiveState(Object.keys(mcpServers), Object.keys(apiServers), intendedSlugs);
+  }
+
+  getActiveSourceSlugs(): string[] {
+    return [...this.sourceManager.getIntendedSlugs()];
+  }
+
+  isSourceServerActive(slug: string): boolean {
+    return this.sourceManager.isSourceActive(slug);
+  }
+
+  getAllSources(): LoadedSource[] {
+    return this.sourceManager.getAllSources();
+  }
+
+  setAllSources(sources: LoadedSource[]): void {
+    this.sourceManager.setAllSources(sources);
+  }
+
+  /** The next message introduces the source to the model again. */
+  markSourceUnseen(slug: string): void {
+    this.sourceManager.markSourceUnseen(slug);
+  }
+
+  isMiniAgent(): boolean {
+    return this.config.systemPromptPreset === 'mini';
+  }
+
+  async generateTitle(message: string): Promise<string | null> {
+    return validateTitle(await this.runMiniCompletion(buildTitlePrompt(message)));
+  }
+
+  async regenerateTitle(recentUserMessages: string[], lastAssistantResponse: string): Promise<string | null> {
+    const prompt = buildRegenerateTitlePrompt(recentUserMessages, lastAssistantResponse);
+    return validateTitle(await this.runMiniCompletion(prompt));
+  }
+
+  /** For the tools of sources, whose long answers the session's own connection sums up. */
+  getSummarizeCallback(): (prompt: string) => Promise<string | null> {
+    return (prompt) => this.runMiniCompletion(prompt);
+  }
+
+  /** What the model gets in place of a tool's answer; null when it can have the answer itself. */
+  handleLargeToolResult(text: string, sessionPath: string, context: ToolContext): Promise<string | null> {
+    return handleLargeResponse({ text, sessionPath, context, summarize: this.getSummarizeCallback() });
+  }
+
+  /** The user's answer. One to a question that waits no more is ignored. */
+  respondToPermission(requestId: string, isAllowed: boolean, isAlways = false): void {
+    const question = this.#questions.get(requestId);
+    if (!question) return;
+    this.#questions.delete(requestId);
+    if (isAllowed && isAlways) this.permissionManager.alwaysAllow(question.toolName, question.toolInput);
+    question.answer(isAllowed);
+  }
+
+  destroy(): void {
+    this.refuseQuestions();
+    this.#watcher.stop();
+    this.#endMode();
+  }
+
+  dispose(): void {
+    this.destroy();
+  }
+
+  protected debug(message: string): void {
+    this.onDebug?.(message);
+  }
+
+  /**
+   * Every call of a tool passes here before it runs in the folder. The user may be asked: then the answer comes to the
+   * request id, and takes its time.
+   */
+  protected async judgeToolCall(
+    requestId: string,
+    toolName: string,
+    toolInput: unknown,
+    cwd: string,
+  ): Promise<PreparedInput> {
+    const { workspace, session } = this.config;
+    const context = { workspace, workingDirectory: session?.workingDirectory, cwd };
+    const prepared = prepareToolInput(toolName, toolInput, context);
+    if (prepared.kind === 'refuse') return prepared;
+    const input = prepared.updatedInput ?? toolInput;
+    const judgement = this.permissionManager.evaluateToolCall(toolName, input);
+    if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
+    if (judgement.kind === 'allow') return prepared;
+    const { type, command } = judgement;
+    const what = { bash: 'Execute', file_write: toolName, mcp_mutation: 'MCP', api_mutation: 'MCP' }[
+      type ?? 'file_write'
+    ];
+    const request = { requestId, toolName, type, command, description: `${what}: ${command}` };
+    return (await this.askUser(request, input)) ? prepared : { kind: 'refuse', reason: 'User denied permission' };
+  }
+
+  /** Waits for the user, however long that takes. */
+  protected askUser(request: BasePermissionRequest, toolInput: unknown): Promise<boolean> {
+    const { onPermissionRequest } = this;
+    if (!onPermissionRequest) return Promise.resolve(false);
+    return new Promise((answer) => {
+      this.#questions.set(request.requestId, { toolName: request.toolName, toolInput, answer });
+      onPermissionRequest(request);
+    });
+  }
+
+  /** For a turn that ends: nobody will answer its questions, and what they ask for must not run. */
+  protected refuseQuestions(): void {
+    for (const requestId of this.#questions.keys()) this.respondToPermission(requestId, false);
+  }
+
+  /** A session tool that runs outside this process has succeeded. */
+  protected handleSessionMcpToolCompletion(toolName: string, args: unknown): void {
+    const completed = readSessionToolCompletion(toolName, args, {
+      id: this.config.session?.id ?? '',
+      nameOfSource: (slug) => this.getAllSources().find(({ config }) => config.slug === slug)?.config.name,
+    });
+    if (completed?.kind === 'plan') this.onPlanSubmitted?.(completed.path);
+    if (completed?.kind === 'auth') this.onAuthRequest?.(completed.request);
+  }
+
+  /** The runtime has lost the conversation. Answers what a new one has to know of it; null when that is nothing. */
+  protected recoverConversation(): string | null {
+    this.clearHistory();
+    this.config.onSdkSessionIdCleared?.();
+    return buildRecoveryContext(this.config.getRecoveryMessages?.());
+  }
+}

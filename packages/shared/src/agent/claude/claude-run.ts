@@ -1,0 +1,131 @@
+import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams, type SpawnOptions } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { closeSync, openSync, unlinkSync, writeSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Options, Query, SDKUserMessage, SpawnedProcess } from '@anthropic-ai/claude-agent-sdk';
+import { getDefaultOptions } from '../core/claude-options.ts';
+import { interceptorEnv } from '../interceptor/index.ts';
+import { findConnectionAccess, type ConnectionAccess, type Secret } from './connection-access.ts';
+import { endProcessesWith } from './run-processes.ts';
+
+export interface RunRequest {
+  message: SDKUserMessage;
+  options: Options;
+  /** Absent means the default one. */
+  connectionSlug?: string;
+  envOverrides?: Record<string, string>;
+  /** Where the labels of tool calls go. */
+  sessionDir?: string;
+}
+
+/** Usually it needs a tenth of a second. */
+const INTERRUPT_LIMIT_MS = 3000;
+
+export async function startClaudeRun(request: RunRequest): Promise<ClaudeRun> {
+  const access = await findConnectionAccess(request.connectionSlug);
+  const defaults = await getDefaultOptions();
+  // The application starts without it: to load it takes a while.
+  const { query } = await import('@anthropic-ai/claude-agent-sdk');
+  return new ClaudeRun(query, request, access, defaults);
+}
+
+/** One start of the Claude runtime, which answers one message. */
+export class ClaudeRun {
+  readonly id = randomUUID();
+  readonly messages: Query;
+  /** What the runtime wrote to its error stream last. */
+  stderr = '';
+  /** All that it wrote has arrived. */
+  ended = Promise.resolve();
+  #process: ChildProcess | undefined;
+
+  constructor(
+    query: typeof import('@anthropic-ai/claude-agent-sdk').query,
+    { message, options, envOverrides, sessionDir }: RunRequest,
+    access: ConnectionAccess,
+    defaults: Awaited<ReturnType<typeof getDefaultOptions>>,
+  ) {
+    const { executable, ...commonOptions } = defaults;
+    this.messages = query({
+      prompt: only(message),
+      options: {
+        ...commonOptions,
+        ...options,
+        env: {
+          ...defaults.env,
+          ...access.env,
+          ...envOverrides,
+          ...interceptorEnv({ runId: this.id, sessionDir }),
+          // The conversation is stored before the runtime says that it has answered: it can be ended then.
+          CLAUDE_CODE_EAGER_FLUSH: '1',
+          // No reports, no switches from afar, and no titles of its own, each of which is a request to the model.
+          CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+        },
+        spawnClaudeCodeProcess: ({ args, cwd, env, signal }) =>
+          this.#start(executable, args, { cwd, env, signal }, access.secret),
+      },
+    });
+  }
+
+  /** The runtime leaves what it does, and notes in the conversation how far it came. Then its messages end. */
+  interrupt(): void {
+    this.messages.interrupt().catch(() => {}); // It may have ended by itself.
+    setTimeout(() => this.kill(), INTERRUPT_LIMIT_MS).unref();
+  }
+
+  /** Ends the runtime. Commands that it left in the background go on. */
+  close(): void {
+    this.#process?.kill();
+  }
+
+  /** Ends the runtime, and everything that it has started. */
+  kill(): void {
+    this.#process?.kill('SIGKILL');
+    endProcessesWith(`ZORVA_RUN_ID=${this.id}`);
+  }
+
+  #start(program: string, args: string[], options: SpawnOptions, secret: Secret | undefined): SpawnedProcess {
+    const { env, file } = secret ? handOver(secret) : {};
+    const child = spawn(program, args, {
+      ...options,
+      env: { ...options.env, ...env },
+      stdio: ['pipe', 'pipe', 'pipe', file ?? 'ignore'],
+      windowsHide: true,
+    });
+    if (file !== undefined) closeSync(file);
+    if (!hasStreams(child)) throw new Error('Failed to spawn the agent runtime');
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      this.stderr = (this.stderr + text).slice(-10_000);
+    });
+    this.#process = child;
+    this.ended = new Promise((resolve) => {
+      child.once('close', resolve);
+      // A server that it had started may keep the streams open.
+      child.once('exit', () => setTimeout(resolve, 1000));
+    });
+    return child;
+  }
+}
+
+/** Those of a process that was started with pipes. */
+function hasStreams(child: ChildProcess): child is ChildProcessWithoutNullStreams {
+  return child.stdin !== null && child.stdout !== null && child.stderr !== null;
+}
+
+/**
+ * Every command of the model inherits the environment, and could show what is in it. So the runtime gets the secret as
+ * its fourth open file, one that has no name any more. Windows knows no such files.
+ */
+function handOver({ variable, fileVariable, value }: Secret): { env: Record<string, string>; file?: number } {
+  if (process.platform === 'win32') return { env: { [variable]: value } };
+  const path = join(tmpdir(), randomUUID());
+  const file = openSync(path, 'wx+', 0o600);
+  unlinkSync(path);
+  writeSync(file, value, 0);
+  return { env: { [fileVariable]: '3' }, file };
+}
+
+async function* only<Item>(item: Item): AsyncGenerator<Item> {
+  yield item;
+}

@@ -1,0 +1,28 @@
+import type { TypedError } from '@zorva-agent/core';
+import { reasonOf } from '../../validation/index.ts';
+import { buildWindowsSkillsDirError } from '../backend/events/index.ts';
+import { ERROR_DEFINITIONS, runErrorDiagnostics } from '../errors/index.ts';
+import { getLastApiError } from '../interceptor/index.ts';
+import type { ClaudeRun } from './claude-run.ts';
+import { CredentialsMissingError } from './connection-access.ts';
+
+export interface FailedTurn {
+  error: unknown;
+  /** Absent when it was not even started. */
+  run?: ClaudeRun;
+  cwd: string;
+  connectionSlug?: string;
+}
+
+/** For a failure that no message of the runtime has told. */
+export async function explainFailure({ error, run, ...place }: FailedTurn): Promise<TypedError> {
+  if (error instanceof CredentialsMissingError) {
+    return { code: 'invalid_credentials', ...ERROR_DEFINITIONS.invalid_credentials };
+  }
+  const stderr = run?.stderr ?? '';
+  const apiError = run ? getLastApiError(run.id) : null;
+  return (
+    buildWindowsSkillsDirError(`${reasonOf(error)}\n${stderr}`) ??
+    runErrorDiagnostics({ error, stderr, apiError, ...place })
+  );
+}

@@ -1,0 +1,82 @@
+import { writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { afterAll, describe, expect, test, vi } from 'vitest';
+import { addConnection, createTestAgent, historyAt, prepareFakeModel, readTurn } from './test-agent.ts';
+
+const program = vi.hoisted((): { executable?: string } => ({}));
+vi.mock(import('../core/claude-options.ts'), async (importOriginal) => {
+  const original = await importOriginal();
+  return {
+    ...original,
+    getDefaultOptions: async (env) => ({ ...(await original.getDefaultOptions(env)), ...program }),
+  };
+});
+
+const provider = await prepareFakeModel();
+afterAll(() => provider.close());
+vi.stubEnv('CLAUDE_CODE_MAX_RETRIES', '0');
+
+const failed = (error: object) => [
+  { type: 'typed_error', error: expect.objectContaining(error) },
+  expect.objectContaining({ type: 'complete' }),
+];
+
+describe('a failure is told once', () => {
+  test.each([
+    ['a wrong key', 'invalid_api_key', { connectionSlug: 'wrong-key' }],
+    ['no key', 'invalid_credentials', { connectionSlug: 'unknown' }],
+    ['no network', 'network_error', { connectionSlug: 'nobody-there' }],
+    ['!status 402', 'billing_error', {}],
+    ['!status 429', 'rate_limited', {}],
+    ['!status 529', 'service_error', {}],
+    ['!cut', 'network_error', {}],
+  ])('%s: %s', async (message, code, config) => {
+    await addConnection('wrong-key', provider.url, 'wrong');
+    await addConnection('nobody-there', 'http://127.0.0.1:9', 'key');
+    const { agent } = createTestAgent({}, config);
+    const events = await readTurn(agent.chat(message));
+    expect(events.filter(({ type }) => !type.startsWith('text'))).toEqual(failed({ code }));
+  });
+
+  test('a folder that is gone', async () => {
+    const { agent } = createTestAgent({ sdkCwd: '/nowhere/project' });
+    expect(await readTurn(agent.chat('Hello'))).toEqual(failed({ title: 'Folder Not Found' }));
+  });
+
+  test('an empty message', async () => {
+    const { agent } = createTestAgent();
+    const ending = [{ type: 'error', message: 'Cannot send empty message' }, { type: 'complete' }];
+    expect(await readTurn(agent.chat(' \n'))).toEqual(ending);
+  });
+}, 60_000);
+
+test('a conversation that the runtime has lost goes on with its latest messages', async () => {
+  const onSdkSessionIdCleared = vi.fn();
+  const { agent } = createTestAgent(
+    { sdkSessionId: '11111111-1111-4111-8111-111111111111' },
+    { onSdkSessionIdCleared, getRecoveryMessages: () => [{ type: 'user', content: 'My name is Ann' }] },
+  );
+  const events = await readTurn(agent.chat('Who am I?'));
+  expect(events[0]).toEqual({ type: 'info', message: 'Session expired, restoring context...' });
+  expect(events.map(({ type }) => type)).not.toContain('typed_error');
+  expect(onSdkSessionIdCleared).toHaveBeenCalledOnce();
+  const [request] = provider.requests.filter(({ turn }) => turn?.userText === 'Who am I?');
+  expect(JSON.stringify(request?.body)).toContain('[User]: My name is Ann');
+  await readTurn(agent.chat('And now?'));
+  expect(historyAt(provider, 'And now?')).toEqual(['Who am I?', 'ok', 'And now?']);
+}, 60_000);
+
+test('a damaged configuration file of the runtime is repaired', async () => {
+  const { agent } = createTestAgent();
+  await readTurn(agent.chat('Hello'));
+  writeFileSync(`${homedir()}/.claude.json`, '{ "numStartups": ');
+  const events = await readTurn(agent.chat('Hello again'));
+  expect(events[0]).toEqual({ type: 'info', message: 'Repairing configuration file...' });
+  expect(events).toContainEqual(expect.objectContaining({ type: 'text_complete', text: 'ok' }));
+}, 60_000);
+
+test('a missing program', async () => {
+  program.executable = '/nowhere/bun';
+  const { agent } = createTestAgent();
+  expect(await readTurn(agent.chat('Hello'))).toEqual(failed({ title: 'Agent Program Missing' }));
+});

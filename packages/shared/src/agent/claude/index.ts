@@ -1,0 +1,1 @@
+export { ClaudeAgent } from './claude-agent.ts';

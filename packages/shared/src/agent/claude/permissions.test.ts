@@ -1,0 +1,109 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { HookInput } from '@anthropic-ai/claude-agent-sdk';
+import type { ToolCall } from '@zorva-agent/fake-provider';
+import { afterAll, describe, expect, test } from 'vitest';
+import { startClaudeRun } from './claude-run.ts';
+import { createTestAgent, prepareFakeModel, readTurn, type TestAgent } from './test-agent.ts';
+import { createToolGate } from './tool-gate.ts';
+import { buildUserMessage } from './user-message.ts';
+
+const provider = await prepareFakeModel();
+afterAll(() => provider.close());
+
+/** One turn in which the model makes the calls, one after the other. Answers what it got for each. */
+async function call({ agent, session }: TestAgent, calls: ToolCall[]): Promise<string[]> {
+  const message = `Calls of ${session.id}`;
+  const ids = calls.map((_, index) => `${session.id}-${index}`);
+  provider.use({
+    when: message,
+    reply: [...calls.map((tool, index) => ({ tool: { ...tool, id: ids[index] } })), { text: 'Done' }],
+  });
+  const events = await readTurn(agent.chat(message));
+  return ids.map((id) => {
+    const result = events.find((event) => event.type === 'tool_result' && event.toolUseId === id);
+    return result?.type === 'tool_result' ? result.result : '';
+  });
+}
+
+type ToolGate = ReturnType<typeof createToolGate>;
+
+const bash = (command: string): ToolCall => ({ name: 'Bash', input: { command } });
+const write = (file_path: string, content: string): ToolCall => ({ name: 'Write', input: { file_path, content } });
+
+describe('every call passes the permission mode', () => {
+  test('Explore: reading, and notes in the session’s own folder', async () => {
+    const test = createTestAgent({ permissionMode: 'safe' });
+    mkdirSync(`${test.folder}/plans`);
+    const plan = `${test.folder}/plans/plan.md`;
+    const results = await call(test, [bash('echo read'), bash('touch made'), write(plan, 'A plan')]);
+    expect(results).toEqual(['read', expect.stringMatching(/^\[ERROR\] /), expect.stringContaining('successfully')]);
+    expect(existsSync(`${test.folder}/made`)).toBe(false);
+    expect(readFileSync(plan, 'utf8')).toBe('A plan');
+  });
+
+  test('Ask to Edit: changes that the user allows, with the input as it was prepared', async () => {
+    const test = createTestAgent({ permissionMode: 'ask' });
+    const asked: unknown[] = [];
+    test.agent.onPermissionRequest = ({ requestId, type, command }) => {
+      asked.push([type, command]);
+      test.agent.respondToPermission(requestId, type === 'file_write', true);
+    };
+    const results = await call(test, [write('~/one', '1'), write('~/two', '2'), bash('touch made')]);
+    const [one, two] = ['one', 'two'].map((name) => join(homedir(), name));
+    expect(asked).toEqual([
+      ['file_write', one],
+      ['bash', 'touch made'],
+    ]);
+    expect(results.at(-1)).toBe('User denied permission');
+    expect(existsSync(`${test.folder}/made`)).toBe(false);
+    expect(readFileSync(`${one}`, 'utf8') + readFileSync(`${two}`, 'utf8')).toBe('12');
+  });
+
+  test('Execute: everything but a configuration that would not work', async () => {
+    const seen: string[] = [];
+    const hook = async (input: HookInput) => {
+      if (input.hook_event_name === 'PostToolUse') seen.push(input.tool_name);
+      return {};
+    };
+    const hookSystem = { buildSdkHooks: () => ({ PostToolUse: [{ hooks: [hook] }] }) };
+    const test = createTestAgent({}, { hookSystem });
+    const rules = `${test.session.workspaceRootPath}/permissions.json`;
+    const results = await call(test, [write(rules, '{'), bash(`touch ${homedir()}/anywhere`)]);
+    expect(results[0]).toContain('Cannot write invalid config');
+    expect(existsSync(rules)).toBe(false);
+    expect(existsSync(`${homedir()}/anywhere`)).toBe(true);
+    expect(seen).toEqual(['Bash']);
+  });
+
+  test('those of a sub-agent that works in the background, too', async () => {
+    const { agent, folder } = createTestAgent();
+    const input = { description: 'Make it', prompt: 'Do the work', run_in_background: true };
+    provider.use(
+      { when: 'Delegate', reply: [{ tool: { name: 'Agent', input } }, { text: 'Wait' }] },
+      { when: 'Do the work', reply: [{ tool: bash(`touch ${folder}/made`) }, { text: 'Made' }] },
+      { when: 'task-notification', reply: { text: 'It is made' } },
+    );
+    const events = await readTurn(agent.chat('Delegate'));
+    expect(events).toContainEqual(expect.objectContaining({ type: 'text_complete', text: 'It is made' }));
+    expect(existsSync(`${folder}/made`)).toBe(true);
+  });
+
+  test.each([
+    ['the judge fails', (gate: ToolGate) => gate, 'Bash cannot be judged, and does not run: no rules'],
+    ['nobody asks the judge', (gate: ToolGate) => ({ ...gate, hooks: {} }), 'Bash was not judged, and does not run.'],
+  ])('none when %s', async (reason, damage, answer) => {
+    provider.use({ when: reason, reply: [{ tool: bash('touch made') }, { text: 'Done' }] });
+    const { folder } = createTestAgent();
+    const run = await startClaudeRun({
+      connectionSlug: 'fake',
+      message: buildUserMessage([], reason),
+      options: { cwd: folder, ...damage(createToolGate(() => Promise.reject(new Error('no rules')))) },
+    });
+    for await (const { type } of run.messages) if (type === 'result') break;
+    const { turn } = await provider.waitFor(({ turn }) => turn?.userText === reason && turn.round === 1);
+    expect(turn?.toolResults).toEqual([answer]);
+    expect(existsSync(`${folder}/made`)).toBe(false);
+  });
+}, 60_000);

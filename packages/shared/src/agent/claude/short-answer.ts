@@ -1,0 +1,38 @@
+import type { LlmQuery } from '../backend/types.ts';
+import { getResultError } from '../backend/events/index.ts';
+import { mapSDKErrorToTypedError } from '../errors/index.ts';
+import { getLastApiError } from '../interceptor/index.ts';
+import { startClaudeRun, type RunRequest } from './claude-run.ts';
+import { buildUserMessage } from './user-message.ts';
+
+const ONLY_THE_TEXT = 'Reply with ONLY the requested text. No explanation.';
+
+/**
+ * One answer of a model that has no tools and no conversation. The runtime chooses the number of tokens and the
+ * temperature itself.
+ */
+export async function getShortAnswer(
+  { prompt, model, systemPrompt = ONLY_THE_TEXT }: LlmQuery,
+  connection: Pick<RunRequest, 'connectionSlug' | 'envOverrides'>,
+): Promise<string> {
+  const run = await startClaudeRun({
+    ...connection,
+    message: buildUserMessage([], prompt),
+    options: { model, systemPrompt, tools: [], maxTurns: 1, maxThinkingTokens: 0, persistSession: false },
+  });
+  let answer = '';
+  try {
+    for await (const message of run.messages) {
+      const text = getResultError(message);
+      if (text !== null) {
+        throw new Error(mapSDKErrorToTypedError({ text, apiError: getLastApiError(run.id) }).message);
+      }
+      if (message.type === 'result') break;
+      if (message.type !== 'assistant') continue;
+      for (const block of message.message.content) if (block.type === 'text') answer += block.text;
+    }
+  } finally {
+    run.close();
+  }
+  return answer.trim();
+}

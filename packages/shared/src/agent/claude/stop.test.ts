@@ -1,0 +1,82 @@
+import { existsSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, describe, expect, onTestFinished, test } from 'vitest';
+import { endProcessesWith } from './run-processes.ts';
+import { createTestAgent, findProcessesOf, historyAt, nextQuestion, prepareFakeModel, readTurn } from './test-agent.ts';
+
+const provider = await prepareFakeModel();
+afterAll(() => provider.close());
+
+describe('a stop ends the turn at once, and all that it has started', () => {
+  const ending = [{ type: 'status', message: 'Interrupted' }, { type: 'complete' }];
+
+  test('during text, of which both sides keep what was said', async () => {
+    provider.use({
+      when: 'Tell a story',
+      reply: { text: 'Once there was a river'.repeat(20), pieces: 50, delayMs: 100 },
+    });
+    const { agent, folder } = createTestAgent();
+    const events = await readTurn(agent.chat('Tell a story'), ({ type }) => {
+      if (type === 'text_delta') agent.forceAbort();
+    });
+    expect(events.slice(-3)).toEqual([expect.objectContaining({ text: expect.stringMatching(/^Once/) }), ...ending]);
+    expect(findProcessesOf(folder)).toEqual([]);
+    await readTurn(agent.chat('What did you say?'));
+    expect(historyAt(provider, 'What did you say?').slice(0, 3)).toEqual([
+      'Tell a story',
+      expect.stringMatching(/^Once/),
+      '[Request interrupted by user]',
+    ]);
+  });
+
+  test('during a command, also what has left its parent', async () => {
+    const { agent, folder } = createTestAgent();
+    const command = `(setsid sh -c 'touch started; sleep 5; touch ${folder}/late' &); sleep 5; touch ${folder}/late`;
+    provider.use({ when: 'Run it', reply: { tool: { name: 'Bash', input: { command } } } });
+    const events = readTurn(agent.chat('Run it'));
+    while (!existsSync(`${folder}/started`)) await sleep(20);
+    await agent.abort();
+    expect((await events).slice(-2)).toEqual(ending);
+    expect(findProcessesOf(folder)).toEqual([]);
+  });
+
+  test('during a question, which is answered "no"', async () => {
+    const { agent, folder } = createTestAgent({ permissionMode: 'ask' });
+    provider.use({ when: 'Ask me', reply: { tool: { name: 'Bash', input: { command: 'touch asked' } } } });
+    const events = readTurn(agent.chat('Ask me'));
+    const { requestId } = await nextQuestion(agent);
+    agent.forceAbort('redirect');
+    agent.respondToPermission(requestId, true);
+    expect((await events).slice(-2)).toEqual([
+      expect.objectContaining({ type: 'tool_result', isError: true }),
+      ending[1],
+    ]);
+    expect(findProcessesOf(folder)).toEqual([]);
+    expect(existsSync(`${folder}/asked`)).toBe(false);
+  });
+
+  test('before the runtime has started, and the message is not lost', async () => {
+    const { agent, folder } = createTestAgent();
+    const events = readTurn(agent.chat('Use tabs'));
+    agent.forceAbort('redirect');
+    expect(await events).toEqual([{ type: 'complete' }]);
+    expect(findProcessesOf(folder)).toEqual([]);
+    await readTurn(agent.chat('Now begin'));
+    expect(historyAt(provider, 'Now begin')).toEqual(['Use tabs\n\nNow begin']);
+  });
+}, 60_000);
+
+test('a command that was left in the background outlives its turn, and the stop of a later one', async () => {
+  const { agent, folder } = createTestAgent();
+  onTestFinished(() => endProcessesWith(`ZORVA_SESSION_DIR=${folder}`));
+  provider.use({
+    when: 'Serve',
+    reply: [{ tool: { name: 'Bash', input: { command: 'sleep 4321', run_in_background: true } } }, { text: 'Served' }],
+  });
+  const events = await readTurn(agent.chat('Serve'));
+  expect(events).toContainEqual(expect.objectContaining({ type: 'shell_backgrounded', command: 'sleep 4321' }));
+  await readTurn(agent.chat('!slow This takes a while'), ({ type }) => {
+    if (type === 'text_delta') agent.forceAbort();
+  });
+  expect(findProcessesOf(folder)).toContain('sleep\u00004321\0');
+}, 60_000);

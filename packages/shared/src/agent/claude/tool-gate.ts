@@ -1,0 +1,52 @@
+import type { HookCallback, Options } from '@anthropic-ai/claude-agent-sdk';
+import { reasonOf } from '../../validation/index.ts';
+import type { RuntimeHooks } from '../backend/types.ts';
+import type { PreparedInput } from '../core/tool-input.ts';
+
+/** Answers a refusal, or the input with which the tool runs. */
+type Judge = (toolUseId: string, toolName: string, toolInput: unknown) => Promise<PreparedInput>;
+
+/** In seconds: the user may take as long as that to answer. With more than 2147483 the runtime does not wait at all. */
+const LONGEST_QUESTION = 2_000_000;
+
+/**
+ * Has every tool call judged before it runs. When the hook that does it fails, the runtime goes on without a judgement:
+ * then it asks `canUseTool`, as it does for files that it finds delicate. Only a call that was let through runs.
+ */
+export function createToolGate(
+  judge: Judge,
+  userHooks: RuntimeHooks = {},
+): Pick<Options, 'permissionMode' | 'hooks' | 'canUseTool'> {
+  const letThrough = new Set<string>();
+
+  const judgeInHook: HookCallback = async (input) => {
+    if (input.hook_event_name !== 'PreToolUse') return {};
+    const { tool_use_id: id, tool_name: name, tool_input } = input;
+    const verdict = await judge(id, name, tool_input).catch((error): PreparedInput => ({
+      kind: 'refuse',
+      reason: `${name} cannot be judged, and does not run: ${reasonOf(error)}`,
+    }));
+    if (verdict.kind === 'refuse') return deny(verdict.reason);
+    letThrough.add(id);
+    const { updatedInput } = verdict;
+    return { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'allow', updatedInput } };
+  };
+
+  return {
+    permissionMode: 'default',
+    hooks: {
+      ...userHooks,
+      PreToolUse: [{ hooks: [judgeInHook], timeout: LONGEST_QUESTION }, ...(userHooks.PreToolUse ?? [])],
+    },
+    canUseTool: async (name, input, { toolUseID }) =>
+      letThrough.has(toolUseID)
+        ? { behavior: 'allow', updatedInput: input }
+        : { behavior: 'deny', message: `${name} was not judged, and does not run.` },
+  };
+}
+
+function deny(permissionDecisionReason: string) {
+  return {
+    hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'deny', permissionDecisionReason },
+  } as const;
+}

@@ -1,0 +1,46 @@
+import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+import type { SentAttachment } from '../backend/types.ts';
+
+type Block = Exclude<SDKUserMessage['message']['content'], string>[number];
+
+/** The message with what the model has to know in front of it. */
+export function buildUserMessage(context: string[], text: string, attachments: SentAttachment[] = []): SDKUserMessage {
+  const content = [
+    ...context.map(toTextBlock),
+    ...attachments.flatMap(toBlocks),
+    ...(text.trim() ? [toTextBlock(text)] : []),
+  ];
+  return { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null };
+}
+
+/** A command that the runtime itself obeys. It must stand alone. */
+export function isRuntimeCommand(text: string): boolean {
+  return /^\s*\/compact(?:\s|$)/i.test(text);
+}
+
+function toBlocks(attachment: SentAttachment): Block[] {
+  const { name, type, mimeType, base64: data, storedPath, markdownPath } = attachment;
+  const blocks: Block[] = [];
+  if (storedPath) {
+    const lines = [`[Attached file: ${name}]`, `[Stored at: ${storedPath}]`];
+    if (markdownPath) lines.push(`[Markdown version: ${markdownPath}]`);
+    blocks.push(toTextBlock(lines.join('\n')));
+  }
+  if (!data) return blocks;
+  if (type === 'image' && isReadableImage(mimeType)) {
+    blocks.push({ type: 'image', source: { type: 'base64', media_type: mimeType, data } });
+  }
+  if (type === 'pdf') {
+    blocks.push({ type: 'document', source: { type: 'base64', media_type: 'application/pdf', data } });
+  }
+  return blocks;
+}
+
+/** Any other kind the model gets as a path only. */
+function isReadableImage(mimeType: string): mimeType is 'image/jpeg' | 'image/png' | 'image/gif' | 'image/webp' {
+  return ['image/jpeg', 'image/png', 'image/gif', 'image/webp'].includes(mimeType);
+}
+
+function toTextBlock(text: string): Block {
+  return { type: 'text', text };
+}

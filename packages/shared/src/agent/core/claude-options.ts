@@ -1,0 +1,49 @@
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import { isDebugEnabled } from '../../utils/index.ts';
+import { DISALLOWED_TOOLS } from '../gate/index.ts';
+import { ensureClaudeConfig } from './claude-config.ts';
+
+// The Claude runtime is a script that bun runs in a process of its own. It starts in the user's project, which may be a
+// stranger's: nothing there may steer it before the permission hook does.
+
+let interceptorPath: string | undefined;
+
+/** Called once, at start, with the module that sees all requests of the runtime. */
+export function setInterceptorPath(path: string): void {
+  interceptorPath = path;
+}
+
+/** The options that all queries of the Claude runtime have in common. The overrides are for the environment. */
+export async function getDefaultOptions(envOverrides: Record<string, string> = {}) {
+  await ensureClaudeConfig();
+  const nothing = process.platform === 'win32' ? 'NUL' : '/dev/null';
+  return {
+    executable: findBun(),
+    executableArgs: [
+      // In place of the project's own files, which bun would obey.
+      `--env-file=${nothing}`,
+      `--config=${nothing}`,
+      ...(interceptorPath ? ['--preload', interceptorPath] : []),
+    ],
+    env: {
+      // By default a wrong key is tried again for minutes.
+      CLAUDE_CODE_MAX_RETRIES: '2',
+      ...process.env,
+      ...envOverrides,
+      // With the search, most tools are not offered.
+      ENABLE_TOOL_SEARCH: 'false',
+      ZORVA_DEBUG: isDebugEnabled() ? '1' : '0',
+    },
+    // No instructions and shell hooks of the project, and none that a skill's text brings along. Our own hooks stay.
+    settingSources: [],
+    settings: { disableAllHooks: true, disableSkillShellExecution: true },
+    // The application has its own way to plan and to ask.
+    disallowedTools: [...DISALLOWED_TOOLS, 'AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'],
+  };
+}
+
+/** The package has the program under this name on every platform. */
+function findBun(): string {
+  return join(dirname(createRequire(import.meta.url).resolve('bun/package.json')), 'bin', 'bun.exe');
+}

@@ -1,0 +1,109 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { cutText } from '../../prompts/outside-text.ts';
+import { atomicWriteFileSync, debug, ensureFolder, firstFreeName } from '../../utils/index.ts';
+
+/** In tokens, of which a text has about one for four characters. */
+const TOKEN_LIMIT = 15_000;
+const MAX_SUMMARIZATION_INPUT = 100_000;
+
+const LONG_RESPONSES_DIR = 'long_responses';
+
+/** A tool's answer, and the call that it answers. */
+export interface ToolResponse {
+  text: string;
+  sessionPath: string;
+  context: ToolContext;
+  /** Asks a small model; null when that fails. */
+  summarize?: (prompt: string) => Promise<string | null>;
+}
+
+export interface ToolContext {
+  toolName: string;
+  /** Of an API's endpoint. */
+  path?: string;
+  input?: unknown;
+  /** What the model says the call is for. */
+  intent?: string;
+  userRequest?: string;
+}
+
+/**
+ * What the model gets in place of an answer that would fill its context: a summary or the beginning, and where the whole
+ * is kept. Null for an answer that it can have as it is.
+ */
+export async function handleLargeResponse(response: ToolResponse): Promise<string | null> {
+  const { text, context } = response;
+  const tokens = Math.ceil(text.length / 4);
+  if (tokens <= TOKEN_LIMIT) return null;
+  debug(`[large response] ${context.toolName}: ${text.length} characters, ~${tokens} tokens`);
+
+  const path = saveResponse(response);
+  const reference = path
+    ? [
+        `Full data saved to: ${join(response.sessionPath, path)}`,
+        '- Use Read/Grep to access specific content',
+        `- Use transform_data with inputFiles: ["${path}"] for data analysis`,
+        '',
+      ]
+    : [];
+  const summary = path && tokens <= MAX_SUMMARIZATION_INPUT ? await summarizeResponse(response) : null;
+  const lines = summary
+    ? [`[Large response (~${tokens} tokens) summarized]`, '', ...reference, summary]
+    : [`[Response too large (~${tokens} tokens)]`, '', ...reference, 'Preview:', `${cutText(text, 2000)}...`];
+  return lines.join('\n');
+}
+
+/** Answers the file's path in the session's folder; null when it cannot be written. */
+function saveResponse({ text, sessionPath, context: { toolName, path = '' } }: ToolResponse): string | null {
+  const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 23);
+  const label = path.replace(/[^a-z\d]/gi, '_').slice(0, 30);
+  const name = `${time}_${toolName.replace(/[^\w.-]/g, '_')}_${label}`;
+  try {
+    const folder = ensureFolder(join(sessionPath, LONG_RESPONSES_DIR));
+    // Calls that run at once can end in the same millisecond.
+    const file = `${firstFreeName(name, (taken) => existsSync(join(folder, `${taken}.txt`)))}.txt`;
+    atomicWriteFileSync(join(folder, file), text);
+    return `${LONG_RESPONSES_DIR}/${file}`;
+  } catch (error) {
+    debug('[large response] Failed to save:', error);
+    return null;
+  }
+}
+
+async function summarizeResponse({ text, context, summarize }: ToolResponse): Promise<string | null> {
+  try {
+    return (await summarize?.(buildSummarizationPrompt(text, context))) ?? null;
+  } catch (error) {
+    debug('[large response] Summarization failed:', error);
+    return null;
+  }
+}
+
+function buildSummarizationPrompt(text: string, { toolName, path, input, intent, userRequest }: ToolContext): string {
+  return [
+    'You are summarizing a tool result that was too large to fit in context.',
+    '',
+    `Tool: ${toolName}`,
+    path ? `Endpoint: ${path}` : '',
+    input === undefined ? 'No specific parameters provided.' : `Request parameters: ${JSON.stringify(input)}`,
+    '',
+    ...(intent
+      ? [`The AI assistant's goal: "${cutText(intent, 500)}"`]
+      : userRequest
+        ? [`User's original request: "${cutText(userRequest, 300)}"`]
+        : []),
+    '',
+    '',
+    'Your task:',
+    '1. Extract the MOST RELEVANT information based on the stated goal or request above',
+    '2. Preserve key data points, IDs, URLs, and actionable information that relate to the goal',
+    '3. Summarize long text content but keep essential details needed to complete the task',
+    '4. Format the output cleanly for the AI assistant to use',
+    '',
+    'Tool result to summarize:',
+    text,
+    '',
+    'Provide a concise but comprehensive summary that captures the essential information needed to accomplish the stated goal.',
+  ].join('\n');
+}

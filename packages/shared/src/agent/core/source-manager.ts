@@ -1,0 +1,155 @@
+import type { LoadedSource } from '@zorva-agent/core';
+import { sourceNeedsAuthentication } from '../../auth/index.ts';
+import { asAttribute, asFact } from '../../prompts/index.ts';
+import { parseMcpName } from '../gate/index.ts';
+
+export interface SourceManagerConfig {
+  onDebug?: (message: string) => void;
+}
+
+export interface InactiveSourceToolError {
+  sourceSlug: string;
+  toolName: string;
+}
+
+/** What an agent knows of its workspace's sources, and tells the model about them. */
+export class SourceManager {
+  readonly #onDebug: SourceManagerConfig['onDebug'];
+  #allSources: LoadedSource[] = [];
+  /** With a server that was built: their tools work. */
+  #activeSlugs = new Set<string>();
+  /** Switched on by the user. */
+  #intendedSlugs = new Set<string>();
+  /** Introduced to the model. */
+  readonly #knownSlugs = new Set<string>();
+
+  constructor({ onDebug }: SourceManagerConfig = {}) {
+    this.#onDebug = onDebug;
+  }
+
+  /** The names are slugs. Without intended ones, the active sources count as intended. */
+  updateActiveState(mcpServerNames: string[], apiServerNames: string[], intendedSlugs?: string[]): void {
+    this.#activeSlugs = new Set([...mcpServerNames, ...apiServerNames]);
+    this.#intendedSlugs = new Set(intendedSlugs ?? this.#activeSlugs);
+    this.#onDebug?.(`Active sources: ${[...this.#activeSlugs].join(', ') || 'none'}`);
+    const failed = [...this.#intendedSlugs].filter((slug) => !this.#activeSlugs.has(slug));
+    if (failed.length > 0) this.#onDebug?.(`Sources with failed builds: ${failed.join(', ')}`);
+  }
+
+  setAllSources(sources: LoadedSource[]): void {
+    this.#allSources = sources;
+  }
+
+  getAllSources(): LoadedSource[] {
+    return this.#allSources;
+  }
+
+  isSourceActive(slug: string): boolean {
+    return this.#activeSlugs.has(slug);
+  }
+
+  getActiveSlugs(): ReadonlySet<string> {
+    return this.#activeSlugs;
+  }
+
+  getIntendedSlugs(): ReadonlySet<string> {
+    return this.#intendedSlugs;
+  }
+
+  /** The next message introduces the source again. */
+  markSourceUnseen(slug: string): void {
+    this.#knownSlugs.delete(slug);
+  }
+
+  resetSeenSources(): void {
+    this.#knownSlugs.clear();
+  }
+
+  /** The blocks about sources for one message. Each source is introduced once, so this is called once a message. */
+  formatSourceState(): string {
+    const isFirst = this.#knownSlugs.size === 0;
+    const unseen = this.#allSources.filter(({ config }) => !this.#knownSlugs.has(config.slug));
+    for (const { config } of unseen) this.#knownSlugs.add(config.slug);
+    const isIntended = ({ config }: LoadedSource) => this.#intendedSlugs.has(config.slug);
+
+    const active = [...this.#intendedSlugs]
+      .toSorted()
+      .map((slug) => asFact(slug) + (this.#activeSlugs.has(slug) ? '' : ' (no tools)'));
+    const inactive = this.#allSources
+      .filter((source) => !isIntended(source))
+      .map((source) => `${asFact(source.config.slug)} (${whyInactive(source)})`);
+    const block = [
+      '<sources>',
+      `Active: ${active.join(', ') || 'none'}`,
+      ...(inactive.length > 0 ? [`Inactive: ${inactive.join(', ')}`] : []),
+      ...(unseen.length > 0 ? ['', ...(isFirst ? [] : ['New:'])] : []),
+      ...unseen.map(({ config }) => `- ${asFact(config.slug)}: ${asFact(config.tagline || config.provider)}`),
+      '</sources>',
+    ].join('\n');
+    return [block, ...this.#allSources.filter(isIntended).flatMap(formatIssue)].join('\n\n');
+  }
+
+  /** The source that a failed tool call wanted, if it exists and only has to be switched on. */
+  detectInactiveSourceToolError(calledTool: string, errorText: string): InactiveSourceToolError | null {
+    const toolName =
+      /No (?:such )?tool available:\s*([^\s<]+)/i.exec(errorText)?.[1] ||
+      calledTool ||
+      /\bTool\s+['"`]([^'"`]+)['"`]\s+not found/i.exec(errorText)?.[1];
+    const sourceSlug = toolName && parseMcpName(toolName)?.server;
+    if (!sourceSlug) return null;
+    const exists = this.#allSources.some(({ config }) => config.slug === sourceSlug);
+    return exists && !this.#activeSlugs.has(sourceSlug) ? { sourceSlug, toolName } : null;
+  }
+}
+
+/** The session tool that signs in to the source; null when there is nothing to sign in to. */
+export function getAuthToolName({ config }: LoadedSource): string | null {
+  if (config.type === 'mcp') {
+    if (config.mcp.authType === 'oauth') return 'source_oauth_trigger';
+    return config.mcp.authType === 'bearer' ? 'source_credential_prompt' : null;
+  }
+  if (config.type !== 'api' || config.api.authType === 'none') return null;
+  const hasOwnSignIn = ['google', 'slack', 'microsoft'].includes(config.provider);
+  return hasOwnSignIn ? `source_${config.provider}_oauth_trigger` : 'source_credential_prompt';
+}
+
+function whyInactive(source: LoadedSource): string {
+  if (!source.config.enabled) return 'disabled';
+  return sourceNeedsAuthentication(source) ? 'needs auth' : 'inactive';
+}
+
+/** A block for a source whose connection is in trouble; none for any other. */
+function formatIssue(source: LoadedSource): string[] {
+  const { slug, connectionStatus, connectionError } = source.config;
+  if (connectionStatus !== 'needs_auth' && connectionStatus !== 'failed') return [];
+  return [
+    [
+      `<source_issue source="${asAttribute(slug)}" status="${connectionStatus}">`,
+      ...(connectionError ? [`Error: ${asFact(connectionError)}`] : []),
+      '',
+      ...howToFix(source),
+      '</source_issue>',
+    ].join('\n'),
+  ];
+}
+
+function howToFix(source: LoadedSource): string[] {
+  const { config } = source;
+  const authTool = getAuthToolName(source);
+  if (authTool) {
+    return [
+      'This source requires re-authentication. The user may have revoked access or the token expired.',
+      `To fix: Re-authenticate using ${authTool}.`,
+    ];
+  }
+  if (config.type === 'mcp' && config.mcp.transport === 'stdio') {
+    return [
+      'This is a local MCP server that is not responding. The server process may need to be restarted.',
+      'To fix: Check if the server command/path is correct and the process can start.',
+    ];
+  }
+  return [
+    "This source's server is unreachable. It may be down or the URL may have changed.",
+    'To fix: Check the server URL and network connectivity. Use WebSearch to verify the endpoint is correct.',
+  ];
+}

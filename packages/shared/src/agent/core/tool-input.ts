@@ -1,0 +1,65 @@
+import type { Workspace } from '@zorva-agent/core';
+import { AGENTS_PLUGIN_NAME, loadSkillBySlug } from '../../skills/index.ts';
+import { debug, expandPath } from '../../utils/index.ts';
+import { extractWorkspaceSlug } from '../../workspaces/index.ts';
+import { toToolCall } from '../gate/index.ts';
+import { validateConfigWrite } from './config-write.ts';
+
+type Input = Record<string, unknown>;
+
+export interface ToolInputContext {
+  workspace: Pick<Workspace, 'id' | 'rootPath'>;
+  /** The session's. Its own skills come first. */
+  workingDirectory?: string;
+  /** Where the runtime is: a relative path starts there. */
+  cwd: string;
+}
+
+export type PreparedInput =
+  /** To be judged, and run, with `updatedInput` in place of the model's input; absent when there is nothing to change. */
+  { kind: 'ready'; updatedInput?: Input } | { kind: 'refuse'; reason: string };
+
+/** What every runtime's tool calls go through before the permission manager judges them. */
+export function prepareToolInput(toolName: string, toolInput: unknown, context: ToolInputContext): PreparedInput {
+  const { name, input } = toToolCall(toolName, toolInput);
+  const expanded = expandToolPaths(name, input);
+  const reason = validateConfigWrite({ name, input: expanded }, context.workspace.rootPath, context.cwd);
+  if (reason) return { kind: 'refuse', reason };
+  const updatedInput = stripToolMetadata(name === 'Skill' ? qualifySkillName(expanded, context) : expanded);
+  return updatedInput === input ? { kind: 'ready' } : { kind: 'ready', updatedInput };
+}
+
+// Each step answers the very input it was given when it has nothing to change.
+
+const FILE_PATH_TOOLS = ['Read', 'Write', 'Edit', 'MultiEdit', 'Glob', 'Grep', 'NotebookEdit'];
+const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
+
+function expandToolPaths(toolName: string, input: Input): Input {
+  if (!FILE_PATH_TOOLS.includes(toolName)) return input;
+  const expanded = Object.entries(input).flatMap(([field, value]) =>
+    PATH_FIELDS.includes(field) && typeof value === 'string' && /^~(?:\/|$)/.test(value)
+      ? [[field, expandPath(value)]]
+      : [],
+  );
+  return expanded.length > 0 ? { ...input, ...Object.fromEntries(expanded) } : input;
+}
+
+/** The Claude runtime knows a skill by its plugin and its slug. What the model takes for the plugin does not count. */
+function qualifySkillName(input: Input, { workspace, workingDirectory }: ToolInputContext): Input {
+  const { skill } = input;
+  const slug = typeof skill === 'string' && skill.replace(/^.*[:/]/s, '');
+  if (!slug) return input;
+  const origin = loadSkillBySlug(workspace.rootPath, slug, workingDirectory)?.source ?? 'workspace';
+  const plugin = origin === 'workspace' ? extractWorkspaceSlug(workspace.rootPath, workspace.id) : AGENTS_PLUGIN_NAME;
+  const qualified = `${plugin}:${slug}`;
+  if (qualified === skill) return input;
+  debug(`Skill tool: qualified "${skill}" → "${qualified}"`);
+  return { ...input, skill: qualified };
+}
+
+/** The model labels its calls for the user with these two fields. No tool knows them. */
+function stripToolMetadata(input: Input): Input {
+  if (!('_intent' in input || '_displayName' in input)) return input;
+  const { _intent, _displayName, ...rest } = input;
+  return rest;
+}

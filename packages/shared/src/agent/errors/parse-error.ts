@@ -1,0 +1,72 @@
+import type { ErrorCode, TypedError } from '@zorva-agent/core';
+import { ERROR_DEFINITIONS } from './definitions.ts';
+
+// For a failure of which nothing but its text is known.
+
+const REFUSED = /\b401\b|unauthorized|invalid api key|invalid x-api-key|authentication failed/;
+const EXITED = /exited with code|process exited/;
+
+/** The first whose patterns all occur decides. */
+const RULES: [ErrorCode, ...RegExp[]][] = [
+  ['data_policy_error', /data policy|privacy/],
+  [
+    'model_no_tool_support',
+    /no endpoints found that support tool use|function calling not available|(not|n't) support tool|tool[^.]*\bnot\b[^.]*support/,
+  ],
+  ['invalid_model', /is not a valid model|model not found|invalid model|issue with the selected model/],
+  // Numbers stand alone: a port or an id may contain them.
+  ['billing_error', /\b402\b|payment required|credit balance is too low/],
+  ['expired_oauth_token', REFUSED, /oauth|token|session/],
+  ['invalid_api_key', REFUSED],
+  ['rate_limited', /\b429\b|rate limit|too many requests/],
+  ['service_error', /\b(500|502|503|504|529)\b|internal server error|service unavailable|overloaded/],
+  [
+    'network_error',
+    /network|econnrefused|econnreset|enotfound|etimedout|fetch failed|connection|unable to connect|timed out|invalid url/,
+  ],
+  ['mcp_auth_required', /mcp/, /auth/],
+  ['image_too_large', /image/, /exceed|too large/],
+  ['invalid_api_key', EXITED, /api.?key|credential/],
+  ['service_error', EXITED],
+];
+
+export function parseError(failure: unknown): TypedError {
+  const text = extractErrorMessages(failure);
+  const lowerCaseText = text.toLowerCase();
+  const rule = RULES.find(([, ...patterns]) => patterns.every((pattern) => pattern.test(lowerCaseText)));
+  const code = rule?.[0] ?? 'unknown_error';
+  const error = { code, ...ERROR_DEFINITIONS[code], originalError: failure instanceof Error ? failure.message : text };
+  const model = code === 'model_no_tool_support' && findModel(text);
+  if (model) {
+    error.message = `Model "${model}" does not support tool/function calling, which is required for Zorva Agent. Please choose a different model with tool support in Settings.`;
+  }
+  return error;
+}
+
+/** All that an error says, with its causes and what its program wrote. */
+export function extractErrorMessages(failure: unknown): string {
+  if (!(failure instanceof Error)) return String(failure);
+  const { message, cause, stdout, stderr, output }: Error & { stdout?: unknown; stderr?: unknown; output?: unknown } =
+    failure;
+  const written = [stdout, stderr, output].filter((text) => typeof text === 'string');
+  return [message, ...(cause ? [extractErrorMessages(cause)] : []), ...written].join(' ');
+}
+
+/** For a line that the agent's runtime shows in place of an answer. Null when it is none. */
+export function parseSDKErrorText(text: string): TypedError | null {
+  const line = text.trim();
+  const isError =
+    !line.includes('\n') && (line.startsWith('API Error:') || (line.length < 200 && line.includes(' · ')));
+  return isError ? parseError(line) : null;
+}
+
+export function isSDKErrorText(text: string): boolean {
+  return parseSDKErrorText(text) !== null;
+}
+
+/** A bare word after "model" is its name only when it looks like one: "this model does not support tools". */
+function findModel(text: string): string | undefined {
+  const match =
+    /model[:\s]+(?:['"]([\w/:.-]+)['"]|([\w/:.-]*[\d/][\w/:.-]*))|['"]([\w/:.-]+)['"]\s+does not support/i.exec(text);
+  return match?.slice(1).find(Boolean);
+}

@@ -1,0 +1,89 @@
+import { fieldsIn, isFields, isToolUse, parseFields } from './fields.ts';
+import { takeLabels, type KeepLabels } from './labels.ts';
+
+/** The model's answer without the labels in its tool calls. Everything else comes as the provider sent it. */
+export async function stripMetadataFromResponse(response: Response, keep: KeepLabels): Promise<Response> {
+  const type = response.headers.get('content-type') ?? '';
+  if (!response.body) return response;
+  if (type.includes('text/event-stream')) {
+    return withBody(response, response.body.pipeThrough(createSseMetadataStrippingStream(keep)));
+  }
+  return type.includes('json') ? withBody(response, await stripDocument(await response.text(), keep)) : response;
+}
+
+function withBody({ status, statusText, headers: oldHeaders }: Response, body: ReadableStream | string): Response {
+  const headers = new Headers(oldHeaders);
+  // They were true of the bytes that the provider sent.
+  headers.delete('content-length');
+  headers.delete('content-encoding');
+  return new Response(body, { status, statusText, headers });
+}
+
+async function stripDocument(text: string, keep: KeepLabels): Promise<string> {
+  const message = parseFields(text);
+  if (!message) return text;
+  for (const block of fieldsIn(message.content).filter(isToolUse)) {
+    if (isFields(block.input)) block.input = await takeLabels(block.id, block.input, keep);
+  }
+  return JSON.stringify(message);
+}
+
+/** A comment. The runtime gives up on an answer that stands still for minutes. */
+const KEEP_ALIVE = ':\n\n';
+
+/** Holds back the input of each tool call until it is whole. */
+export function createSseMetadataStrippingStream(keep: KeepLabels): TransformStream<Uint8Array, Uint8Array> {
+  const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+  const encoder = new TextEncoder();
+  /** By the index of their content block. */
+  const openCalls = new Map<unknown, { id: string; input: string }>();
+  let received = '';
+
+  async function strip(event: string): Promise<string> {
+    const { type, index, content_block: block, delta } = parseFields(dataOf(event)) ?? {};
+    if (type === 'content_block_start' && isToolUse(block)) {
+      openCalls.set(index, { id: block.id, input: '' });
+      return event;
+    }
+    const call = openCalls.get(index);
+    if (!call) return event;
+    if (type === 'content_block_delta' && isFields(delta) && delta.type === 'input_json_delta') {
+      if (typeof delta.partial_json === 'string') call.input += delta.partial_json;
+      return KEEP_ALIVE;
+    }
+    if (type !== 'content_block_stop') return event;
+    openCalls.delete(index);
+    return inputEvent(index, await stripInput(call, keep)) + event;
+  }
+
+  return new TransformStream({
+    async transform(chunk, controller) {
+      received += decoder.decode(chunk, { stream: true });
+      for (const [event] of received.matchAll(/[^]*?\n\r?\n/gy)) {
+        received = received.slice(event.length);
+        controller.enqueue(encoder.encode(await strip(event)));
+      }
+    },
+    /** An answer that breaks off shows what there was of it. */
+    flush(controller) {
+      for (const [index, { input }] of openCalls) controller.enqueue(encoder.encode(inputEvent(index, input)));
+      controller.enqueue(encoder.encode(received + decoder.decode()));
+    },
+  });
+}
+
+async function stripInput({ id, input }: { id: string; input: string }, keep: KeepLabels): Promise<string> {
+  const fields = parseFields(input);
+  const ownFields = fields && (await takeLabels(id, fields, keep));
+  return ownFields === fields ? input : JSON.stringify(ownFields);
+}
+
+function inputEvent(index: unknown, partial_json: string): string {
+  const data = { type: 'content_block_delta', index, delta: { type: 'input_json_delta', partial_json } };
+  return `event: ${data.type}\ndata: ${JSON.stringify(data)}\n\n`;
+}
+
+function dataOf(event: string): string {
+  const lines = event.split(/\r?\n/).filter((line) => line.startsWith('data:'));
+  return lines.map((line) => line.slice('data:'.length)).join('\n');
+}

@@ -1,0 +1,62 @@
+import { join } from 'node:path';
+import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../../directories/index.ts';
+import { isFields, parseFields } from './fields.ts';
+import { changeRecords, readRecords } from './shared-records.ts';
+import { withoutSecrets } from '../../utils/index.ts';
+
+/** An answer of the model's provider with a status of 400 or more. */
+export interface LastApiError {
+  status: number;
+  statusText: string;
+  message: string;
+  timestamp: number;
+}
+
+const ERROR_FILE = join(LEGACY_CONFIG_DIR, 'api-error.json');
+const MAX_ERROR_AGE_MS = 5 * 60_000;
+/** A gateway may answer with a whole page. */
+const MAX_MESSAGE_LENGTH = 1000;
+
+/** The latest failure that one start of the runtime met within the last five minutes, by the id that it was given. */
+export function getLastApiError(runId: string): LastApiError | null {
+  const error = readRecords(ERROR_FILE, isApiError).get(runId);
+  return error && isRecent(error) ? error : null;
+}
+
+/** Records a failed answer. It is the text for the user that counts, and none of it may be a key. */
+export async function captureApiError(runId: string, response: Response, sent: RequestInit['headers']): Promise<void> {
+  const { status, statusText } = response;
+  const message = withoutKeys(messageOf(await response.text()) || statusText, new Headers(sent));
+  ensureLegacyConfigDir();
+  await changeRecords(ERROR_FILE, isApiError, (errors) => {
+    errors.set(runId, { status, statusText, message: message.slice(0, MAX_MESSAGE_LENGTH), timestamp: Date.now() });
+    for (const [id, error] of errors) if (!isRecent(error)) errors.delete(id);
+  });
+}
+
+function messageOf(answer: string): string {
+  const body = parseFields(answer);
+  if (!body) return answer;
+  const texts = [isFields(body.error) ? body.error.message : undefined, body.message];
+  return texts.find((text): text is string => typeof text === 'string' && text !== '') ?? '';
+}
+
+/** Some providers quote the key that they refuse, whole or in part. */
+function withoutKeys(message: string, sent: Headers): string {
+  const keys = [sent.get('x-api-key'), sent.get('authorization')?.replace(/^Bearer /i, '')];
+  return withoutSecrets(keys.reduce<string>((text, key) => (key ? text.replaceAll(key, '[REDACTED]') : text), message));
+}
+
+function isRecent({ timestamp }: LastApiError): boolean {
+  return Date.now() - timestamp < MAX_ERROR_AGE_MS;
+}
+
+function isApiError(value: unknown): value is LastApiError {
+  return (
+    isFields(value) &&
+    typeof value.status === 'number' &&
+    typeof value.statusText === 'string' &&
+    typeof value.message === 'string' &&
+    typeof value.timestamp === 'number'
+  );
+}

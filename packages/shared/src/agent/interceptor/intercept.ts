@@ -1,0 +1,89 @@
+import { join } from 'node:path';
+import { CONFIG_DIR } from '../../directories/index.ts';
+import { FEATURE_FLAGS } from '../../feature-flags/index.ts';
+import { readJsonFileSync } from '../../utils/index.ts';
+import { stripMetadataFromResponse } from './answer.ts';
+import { captureApiError } from './api-errors.ts';
+import { isFields, parseFields } from './fields.ts';
+import { addMetadataToAllTools, injectMetadataIntoHistory, type KeepLabels } from './labels.ts';
+import { debugLog, kindOf } from './log.ts';
+import { toolMetadataStore } from './tool-metadata.ts';
+
+export interface InterceptedRun {
+  /** Of the model's provider. */
+  baseUrl: string;
+  /** The folder that gets the labels of the tool calls. Without it they are dropped. */
+  sessionDir?: string;
+  /** The id under which failures are recorded. Without it they are not. */
+  runId?: string;
+}
+
+/**
+ * Sends requests as `send` does. Those to the model also ask it to label its tool calls, and the answers come without
+ * the labels. A fault in here costs labels, never a request.
+ */
+export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof fetch {
+  const { sessionDir, runId } = run;
+  const keepLabels: KeepLabels = async (toolUseId, metadata) => {
+    if (sessionDir) await attempt('store labels', () => toolMetadataStore.set(toolUseId, metadata, sessionDir));
+  };
+
+  return async (target, init) => {
+    const url = target instanceof Request ? target.url : String(target);
+    if (init?.method?.toUpperCase() !== 'POST' || !isApiMessagesUrl(url, run.baseUrl)) return send(target, init);
+    const start = Date.now();
+    const response = await send(target, rewriteRequest(init, sessionDir));
+    debugLog(`The model's provider answered ${response.status} after ${Date.now() - start} ms`);
+    if (response.ok) return stripMetadataFromResponse(response, keepLabels);
+    if (runId) await attempt('record a failure', () => captureApiError(runId, response.clone(), init.headers));
+    return response;
+  };
+}
+
+/** Only the endpoint itself: tool servers may have a path that ends alike. */
+export function isApiMessagesUrl(url: string, baseUrl: string): boolean {
+  const endpoint = `${baseUrl.replace(/\/$/, '')}/v1/messages`;
+  if (!URL.canParse(url) || !URL.canParse(endpoint)) return false;
+  const { origin, pathname } = new URL(url);
+  return origin + pathname === new URL(endpoint).href;
+}
+
+const FAST_MODE_MODEL = 'claude-opus-4-6';
+const FAST_MODE_BETA = 'fast-mode-2026-02-01';
+
+function rewriteRequest(init: RequestInit, sessionDir: string | undefined): RequestInit {
+  const request = typeof init.body === 'string' ? parseFields(init.body) : undefined;
+  if (!request) return init;
+  try {
+    const headers = new Headers(init.headers);
+    headers.delete('content-length');
+    addMetadataToAllTools(request, isRichToolDescriptionsEnabled());
+    if (sessionDir) injectMetadataIntoHistory(request, toolMetadataStore.getAll(sessionDir));
+    if (FEATURE_FLAGS.fastMode && request.model === FAST_MODE_MODEL) {
+      request.speed = 'fast';
+      headers.append('anthropic-beta', FAST_MODE_BETA);
+    }
+    return { ...init, headers, body: JSON.stringify(request) };
+  } catch (error) {
+    debugLog(`Could not rewrite a request: ${kindOf(error)}`);
+    return init;
+  }
+}
+
+/** The user may change the setting while the agent runs. */
+function isRichToolDescriptionsEnabled(): boolean {
+  try {
+    const config = readJsonFileSync(join(CONFIG_DIR, 'config.json'));
+    return !isFields(config) || config.richToolDescriptions !== false;
+  } catch {
+    return true; // as without a configuration
+  }
+}
+
+async function attempt(what: string, operation: () => Promise<void>): Promise<void> {
+  try {
+    await operation();
+  } catch (error) {
+    debugLog(`Could not ${what}: ${kindOf(error)}`);
+  }
+}
