@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { setInterceptorPath } from '@zorva-agent/shared/agent';
 import { setUrlOpener } from '@zorva-agent/shared/auth';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
@@ -8,6 +9,7 @@ import { BrowserMissingError, claimInstance, openUrl, Shell, type MessageBox } f
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import { Bridge } from './bridge.ts';
 import { prepareFiles } from './prepare-files.ts';
+import { SessionManager } from './sessions/session-manager.ts';
 import { createSystemTray } from './tray.ts';
 import { WindowManager } from './window-manager.ts';
 
@@ -31,9 +33,12 @@ const shell = new Shell({
   debuggingPort: process.env.TOLVAN_DEBUGGING_PORT === '1',
 });
 
+// No window shows a workspace of its own yet: all of them hear of every session.
+const sessions = new SessionManager((_workspaceId, channel, ...args) => windows?.send(channel, ...args));
+
 async function quit(exitCode = 0): Promise<never> {
   instance?.release(); // first: a start from now on is to open a window of its own
-  await Promise.all([sessionPersistenceQueue.flushAll(), shell.dispose()]);
+  await Promise.all([sessions.cleanup(), shell.dispose()]);
   process.exit(exitCode);
 }
 // However the process ends, short of being killed.
@@ -47,10 +52,12 @@ process.on('SIGINT', () => void quit());
 process.on('SIGTERM', () => void quit());
 
 setUrlOpener(openUrl);
+setInterceptorPath(join(programFolder, 'interceptor.js'));
 let notice: MessageBox | null = null;
 try {
   const started = shell.start();
   notice = prepareFiles(programFolder); // while the browser starts
+  void sessions.initialize();
   await started;
 } catch (error) {
   if (!(error instanceof BrowserMissingError)) throw error;

@@ -1,6 +1,7 @@
 import type { Shell, ShellWindow } from '@zorva-agent/shell';
 import { openUrl } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../shared/channels.ts';
+import type { EventChannel, Events } from '../shared/events.ts';
 import type { Bridge } from './bridge.ts';
 
 /** How long a page may take to agree to a close before its window goes all the same. */
@@ -35,6 +36,11 @@ export class WindowManager {
     window.on('closed', () => this.#forgetClose(window));
     reloadAfterCrash(window);
     return window;
+  }
+
+  /** To the pages of all windows. */
+  send<Channel extends EventChannel>(channel: Channel, ...args: Events[Channel]): void {
+    for (const { page } of this.#shell.windows) this.#bridge.send(page, channel, ...args);
   }
 
   /** Brings back the oldest window, or opens one. */

@@ -1,0 +1,82 @@
+import { readFileSync } from 'node:fs';
+import type { AbortReason } from '@zorva-agent/core';
+import type { AgentBackend, BackendConfig } from '@zorva-agent/shared/agent';
+import { createLogger } from '@zorva-agent/shared/utils';
+import type { ManagedSession, Turn } from './managed-session.ts';
+import { createMessage } from './messages.ts';
+import { persistSession } from './persistence.ts';
+import { changeStored } from './session-changes.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import { addSignInRequest } from './sign-in-requests.ts';
+import { activateSource } from './source-servers.ts';
+
+/** Has the agent stop. The turn ends when it has. */
+export type EndTurn = (session: ManagedSession, turn: Turn, reason: AbortReason) => void;
+
+type ConversationCallbacks = Pick<
+  BackendConfig,
+  'onSdkSessionIdUpdate' | 'onSdkSessionIdCleared' | 'getRecoveryMessages'
+>;
+
+const log = createLogger('session');
+
+/** So many messages are told to a new conversation that takes a lost one's place. */
+const RECOVERED_MESSAGES = 6;
+
+/** By these, the session finds the runtime's conversation again after a restart, and makes up for a lost one. */
+export function createConversationCallbacks(session: ManagedSession): ConversationCallbacks {
+  return {
+    onSdkSessionIdUpdate: (sdkSessionId) => void changeStored(session, { sdkSessionId }),
+    onSdkSessionIdCleared: () => void changeStored(session, { sdkSessionId: undefined }),
+    getRecoveryMessages: () => getRecoveryMessages(session),
+  };
+}
+
+/** Has the session hear of what its agent needs from the user. */
+export function connectAgent(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  agent: AgentBackend,
+  endTurn: EndTurn,
+): void {
+  /** The agent can only go on when the user has done something. */
+  const pause = (reason: AbortReason) => {
+    if (session.turn && session.agent === agent) endTurn(session, session.turn, reason);
+  };
+
+  agent.onPermissionRequest = (request) =>
+    registry.sendEvent(session, { type: 'permission_request', request: { ...request, sessionId: session.id } });
+  agent.onSourceActivationRequest = (slug) => activateSource(registry, session, agent, slug);
+  agent.onPlanSubmitted = (planPath) => {
+    if (addPlan(registry, session, planPath)) pause('plan_submitted');
+  };
+  agent.onAuthRequest = (request) => {
+    addSignInRequest(registry, session, request);
+    pause('auth_request');
+  };
+}
+
+/** Answers whether there is a plan to be read. */
+function addPlan(registry: SessionRegistry, session: ManagedSession, planPath: string): boolean {
+  let content: string;
+  try {
+    content = readFileSync(planPath, 'utf8');
+  } catch (error) {
+    log.error(`The plan of session ${session.id} cannot be read:`, error);
+    return false;
+  }
+  const message = createMessage(registry, { role: 'plan', content, planPath });
+  session.messages.push(message);
+  session.lastMessageRole = 'plan';
+  registry.sendEvent(session, { type: 'plan_submitted', message });
+  persistSession(session);
+  return true;
+}
+
+/** What was said before the message that the agent is to answer now. */
+function getRecoveryMessages({ messages, turn }: ManagedSession) {
+  return messages
+    .filter(({ id, isIntermediate, isQueued }) => !isIntermediate && !isQueued && id !== turn?.outgoing.messageId)
+    .flatMap(({ role, content }) => (role === 'user' || role === 'assistant' ? [{ type: role, content }] : []))
+    .slice(-RECOVERED_MESSAGES);
+}

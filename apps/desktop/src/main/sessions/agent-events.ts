@@ -1,0 +1,153 @@
+import type { AgentEvent, ErrorCode, Message, TypedError } from '@zorva-agent/core';
+import { markCompactionComplete } from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
+import type { ManagedSession, Turn } from './managed-session.ts';
+import { createMessage } from './messages.ts';
+import { persistSession } from './persistence.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import { addTurnUsage, updateContextUsage } from './token-usage.ts';
+import { finishTool, startTool } from './tool-events.ts';
+
+const log = createLogger('session');
+
+/** New credentials may be there for these: a subscription's token is renewed, a key is corrected in the settings. */
+const SIGN_IN_ERRORS: readonly ErrorCode[] = ['invalid_api_key', 'expired_oauth_token'];
+
+/**
+ * Brings what the agent reports into the conversation and to the windows. Answers the error for which the message is to
+ * be sent once more, with fresh credentials: of that one, nothing is kept or shown.
+ */
+export function applyAgentEvent(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  turn: Turn,
+  event: AgentEvent,
+): TypedError | undefined {
+  if (session.turn !== turn || session.isDeleted) return undefined;
+  switch (event.type) {
+    case 'text_delta':
+      registry.queueDelta(session, event.text, event.turnId);
+      break;
+    case 'text_complete':
+      addText(registry, session, event);
+      break;
+    case 'tool_start':
+      startTool(registry, session, event);
+      break;
+    case 'tool_result':
+      finishTool(registry, session, event);
+      break;
+    case 'status': {
+      const { message } = event;
+      const statusType = message.includes('Compacting') ? 'compacting' : undefined;
+      registry.sendEvent(session, { type: 'status', message, statusType });
+      break;
+    }
+    case 'info':
+      addNotice(registry, session, event.message);
+      break;
+    case 'error':
+      if (!isAbort(event.message)) addError(registry, session, event.message);
+      break;
+    case 'typed_error':
+      if (isAbort(event.error.message || event.error.title)) break;
+      log.error('The agent failed:', event.error);
+      if (SIGN_IN_ERRORS.includes(event.error.code) && !turn.isAuthRetry && !turn.isStopRequested) return event.error;
+      addTypedError(registry, session, event.error);
+      break;
+    case 'shell_backgrounded':
+      if (event.command) session.backgroundShellCommands.set(event.shellId, event.command);
+      registry.sendEvent(session, event);
+      break;
+    case 'task_backgrounded':
+    case 'task_progress':
+    case 'shell_killed':
+    case 'source_activated':
+      registry.sendEvent(session, event);
+      break;
+    case 'usage_update':
+      updateContextUsage(session, event.usage);
+      registry.sendEvent(session, { type: 'usage_update', tokenUsage: event.usage });
+      break;
+    case 'complete':
+      if (event.usage) addTurnUsage(session, event.usage);
+  }
+  return undefined;
+}
+
+function addText(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  event: Extract<AgentEvent, { type: 'text_complete' }>,
+): void {
+  const { type, text, isIntermediate, turnId, parentToolUseId } = event;
+  registry.flushDelta(session);
+  const message = createMessage(registry, {
+    role: 'assistant',
+    content: text,
+    isIntermediate,
+    turnId,
+    parentToolUseId,
+  });
+  session.messages.splice(findEndOfAnswer(session), 0, message);
+  if (!isIntermediate) {
+    session.lastMessageRole = 'assistant';
+    session.lastFinalMessageId = message.id;
+  }
+  const { timestamp } = message;
+  registry.sendEvent(session, { type, text, isIntermediate, turnId, parentToolUseId, timestamp });
+  persistSession(session);
+}
+
+/** The last text of an answer that was cut short comes when the reason for the cut is in the conversation already. */
+function findEndOfAnswer({ messages, turn }: ManagedSession): number {
+  const isReason = ({ role, isQueued }: Message) => isQueued || (turn?.isStopRequested && role === 'info');
+  return messages.findLastIndex((message) => !isReason(message)) + 1;
+}
+
+/** Only the notice that the conversation was compacted stays in it. */
+function addNotice(registry: SessionRegistry, session: ManagedSession, message: string): void {
+  if (!message.startsWith('Compacted')) {
+    registry.sendEvent(session, { type: 'info', message, timestamp: registry.monotonic() });
+    return;
+  }
+  const statusType = 'compaction_complete';
+  const notice = createMessage(registry, { role: 'info', content: message, statusType });
+  session.messages.push(notice);
+  // A plan may wait for this.
+  markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
+    log.error(`Cannot note the compaction of session ${session.id}:`, error),
+  );
+  if (session.tokenUsage) {
+    const { inputTokens, contextWindow } = session.tokenUsage;
+    registry.sendEvent(session, { type: 'usage_update', tokenUsage: { inputTokens, contextWindow } });
+  }
+  registry.sendEvent(session, { type: 'info', message, statusType, timestamp: notice.timestamp });
+}
+
+function addError(registry: SessionRegistry, session: ManagedSession, error: string): void {
+  const message = createMessage(registry, { role: 'error', content: error });
+  session.messages.push(message);
+  registry.sendEvent(session, { type: 'error', error, timestamp: message.timestamp });
+}
+
+function addTypedError(registry: SessionRegistry, session: ManagedSession, failure: TypedError): void {
+  const { code, title, message, actions, canRetry, details, originalError } = failure;
+  const entry = createMessage(registry, {
+    role: 'error',
+    content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
+    errorCode: code,
+    errorTitle: title,
+    errorDetails: details,
+    errorOriginal: originalError,
+    errorCanRetry: canRetry,
+  });
+  session.messages.push(entry);
+  const error = { code, title, message, actions, canRetry, details, originalError };
+  registry.sendEvent(session, { type: 'typed_error', error, timestamp: entry.timestamp });
+}
+
+/** What a stopped turn leaves behind is no failure. */
+function isAbort(text: string): boolean {
+  return /aborted|AbortError/.test(text);
+}

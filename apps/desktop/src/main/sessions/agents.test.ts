@@ -1,0 +1,73 @@
+import { writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import { flushSession } from './persistence.ts';
+import { addConnection, AgentWorkspace, prepareConfig, startModel } from './test-agents.ts';
+import { loadStored } from './test-session.ts';
+
+prepareConfig();
+const first = { slug: 'first', provider: await startModel('first') };
+const second = { slug: 'second', provider: await startModel('second') };
+let workspace: AgentWorkspace;
+
+beforeEach(() => void (workspace = new AgentWorkspace()));
+afterEach(() => workspace.dispose());
+afterAll(() => Promise.all([first.provider.close(), second.provider.close()]));
+
+test('two sessions on two connections work at once, and see nothing of each other', { timeout: 60_000 }, async () => {
+  const showAll = async ({ slug, provider }: typeof first) => {
+    provider.use({
+      when: 'show',
+      reply: [{ tool: { name: 'Bash', input: { command: 'env; ls' } } }, { text: 'Done' }],
+    });
+    const fields = { llmConnection: slug, permissionMode: 'allow-all' } as const;
+    const session = await workspace.addSession(`session-of-${slug}`, fields);
+    await workspace.send(session, 'show all');
+    const seen = provider.requests.at(-1)?.turn?.toolResults.join('\n');
+    expect(seen).toContain(`ZORVA_SESSION_DIR=${getSessionPath(session.workspace.rootPath, session.id)}\n`);
+    expect(seen).not.toContain('key-of');
+    return seen;
+  };
+  const [seenByFirst, seenBySecond] = await Promise.all([showAll(first), showAll(second)]);
+  for (const { seen, other } of [
+    { seen: seenByFirst, other: second },
+    { seen: seenBySecond, other: first },
+  ]) {
+    expect(seen).not.toContain(other.slug);
+    expect(seen).not.toContain(other.provider.url);
+  }
+});
+
+test('a plan ends the turn, and the model knows that it was submitted', { timeout: 60_000 }, async () => {
+  const session = await workspace.addSession('planning', { llmConnection: 'first', permissionMode: 'safe' });
+  const submit = (planPath: string) => ({ tool: { name: 'mcp__session__SubmitPlan', input: { planPath } } });
+  const planPath = join(homedir(), 'plan.md');
+  writeFileSync(planPath, '# The plan');
+  const reply = [submit('/nowhere.md'), submit(planPath), { text: 'Never said' }];
+  first.provider.use({ when: 'make a plan', reply });
+
+  await workspace.send(session, 'make a plan');
+  await workspace.send(session, 'What now?');
+
+  expect(workspace.events).toMatchObject([{ type: 'plan_submitted', message: { content: '# The plan', planPath } }]);
+  const history = JSON.stringify(first.provider.requests.at(-1)?.body);
+  expect(history).toMatch(/Plan file not found at \/nowhere\.md.*Plan submitted for review/);
+  expect(history).not.toMatch(/AbortError|Never said/);
+});
+
+test('the first message locks the session to the connection that it goes to', async () => {
+  const session = await workspace.addSession('new');
+  const agent = await workspace.agents.getOrCreateAgent(session);
+  expect(await workspace.agents.getOrCreateAgent(session)).toBe(agent);
+  await flushSession(session);
+  expect(loadStored(session)).toMatchObject({ llmConnection: 'first', connectionLocked: true });
+});
+
+test('a connection whose runtime is missing fails with a reason, and can be changed then', async () => {
+  addConnection('codex', { name: 'My Codex', providerType: 'openai', authType: 'api_key' });
+  const session = await workspace.addSession('on-codex', { llmConnection: 'codex' });
+  await expect(workspace.agents.getOrCreateAgent(session)).rejects.toThrow('"My Codex" needs the Codex runtime');
+  expect(session).toMatchObject({ agent: null, connectionLocked: undefined });
+});

@@ -1,0 +1,104 @@
+import type { LlmConnection } from '@zorva-agent/core';
+import {
+  createBackend,
+  createBackendFromConnection,
+  providerTypeToAgentProvider,
+  resolveSessionConnection,
+  type AgentBackend,
+  type BackendConfig,
+} from '@zorva-agent/shared/agent';
+import { replaceRefusedClaudeOAuthToken } from '@zorva-agent/shared/auth-state';
+import { getMiniModel } from '@zorva-agent/shared/config';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
+import { connectAgent, createConversationCallbacks, type EndTurn } from './agent-callbacks.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { persistSession } from './persistence.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import { connectSources } from './source-servers.ts';
+
+type CreateSessionTools = typeof import('@zorva-agent/shared/agent/session-scoped-tools').createSessionTools;
+
+const log = createLogger('session');
+
+/** Makes the sessions' agents. What one of them works with, no other sees: nothing goes through this process's environment. */
+export class SessionAgents {
+  readonly #registry: SessionRegistry;
+  readonly #endTurn: EndTurn;
+
+  constructor(registry: SessionRegistry, endTurn: EndTurn) {
+    this.#registry = registry;
+    this.#endTurn = endTurn;
+  }
+
+  /**
+   * For the next turn. The agent is made for the first one, and has the session's sources as they are now. Its credentials
+   * need nothing here: they are read, and refreshed, whenever it starts its runtime.
+   */
+  async getOrCreateAgent(session: ManagedSession): Promise<AgentBackend> {
+    // Not with this module: it brings the runtime's package, which takes a while to load.
+    const { createSessionTools } = await import('@zorva-agent/shared/agent/session-scoped-tools');
+    if (session.isDeleted) throw new Error(`Session ${session.id} was deleted`);
+    const agent = (session.agent ??= this.#createAgent(session, createSessionTools));
+    await connectSources(agent, session.workspace.rootPath, session.enabledSourceSlugs);
+    return agent;
+  }
+
+  /** The provider has refused the session's credentials. Fails when only the user can get others. */
+  async refreshCredentials(session: ManagedSession): Promise<void> {
+    const connection = findConnection(session);
+    if (connection?.authType !== 'oauth') return; // the user may have corrected a key meanwhile
+    const { accessToken } = await replaceRefusedClaudeOAuthToken(connection.slug);
+    if (!accessToken) throw new Error(`Nobody is signed in to "${connection.name}"`);
+  }
+
+  /** For one short task that is no part of the conversation, on the session's connection. */
+  async createHeadlessAgent(session: ManagedSession): Promise<AgentBackend> {
+    return createOnConnection(session, findConnection(session));
+  }
+
+  #createAgent(session: ManagedSession, createSessionTools: CreateSessionTools): AgentBackend {
+    const { id, createdAt, sdkSessionId, sdkCwd, workingDirectory, permissionMode } = session;
+    const workspaceRootPath = session.workspace.rootPath;
+    const record = { id, workspaceRootPath, createdAt, sdkSessionId, sdkCwd, workingDirectory, permissionMode };
+    const connection = findConnection(session);
+    const agent = createOnConnection(session, connection, {
+      session: record,
+      thinkingLevel: session.thinkingLevel,
+      systemPromptPreset: session.systemPromptPreset,
+      createSessionTools: (callbacks) => createSessionTools(record, callbacks),
+      ...createConversationCallbacks(session),
+    });
+    connectAgent(this.#registry, session, agent, this.#endTurn);
+    if (connection && !session.connectionLocked) {
+      Object.assign(session, { llmConnection: connection.slug, connectionLocked: true });
+      persistSession(session);
+    }
+    log.info(`Session ${id} has an agent on ${connection?.slug ?? 'no connection'}`);
+    return agent;
+  }
+}
+
+function findConnection({ workspace, llmConnection }: ManagedSession): LlmConnection | null {
+  const { defaultLlmConnection } = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
+  return resolveSessionConnection(llmConnection, defaultLlmConnection);
+}
+
+function createOnConnection(
+  { workspace, model }: ManagedSession,
+  connection: LlmConnection | null,
+  fields: Partial<BackendConfig> = {},
+): AgentBackend {
+  // It has no files to watch: every turn brings it what has changed.
+  const config = { provider: 'anthropic', workspace, model, isHeadless: true, ...fields } as const;
+  if (!connection) return createBackend(config); // it answers that nobody is signed in
+  const provider = providerTypeToAgentProvider(connection.providerType);
+  if (provider !== 'anthropic') {
+    const runtime = provider === 'openai' ? 'Codex' : 'Copilot';
+    throw new Error(
+      `"${connection.name}" needs the ${runtime} runtime, which is not supported yet. Please use another connection.`,
+    );
+  }
+  const miniModel = getMiniModel(connection) ?? connection.defaultModel ?? undefined;
+  return createBackendFromConnection(connection.slug, { ...config, miniModel });
+}

@@ -1,0 +1,135 @@
+import type { TypedError } from '@zorva-agent/core';
+import type { AgentBackend } from '@zorva-agent/shared/agent';
+import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
+import { reasonOf } from '@zorva-agent/shared/validation';
+import { applyAgentEvent } from './agent-events.ts';
+import { applyAutoLabels } from './auto-labels.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { createMessage } from './messages.ts';
+import type { RunningTurn } from './running-turn.ts';
+import { changeStored } from './session-changes.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import { enableSkillSources } from './skill-sources.ts';
+import { titleNewSession, type CreateHeadlessAgent } from './titles.ts';
+
+/** What a turn needs of those who make agents. */
+export interface TurnAgents {
+  /** The session's agent with its sources, ready for a message. Made when the session has none. */
+  getOrCreateAgent(session: ManagedSession): Promise<AgentBackend>;
+  /** The provider has refused the credentials: the session's next agent gets new ones. Fails when there are none. */
+  refreshCredentials(session: ManagedSession): Promise<void>;
+  createHeadlessAgent: CreateHeadlessAgent;
+}
+
+/** "complete": the agent has finished by itself. */
+export type Outcome = 'complete' | 'interrupted' | 'error';
+
+const INTERRUPTION_NOTE =
+  '\n\n<system-reminder>The previous assistant response was interrupted by the user and may be incomplete. ' +
+  'Do not repeat or continue the interrupted response unless asked. Focus on the new message above.</system-reminder>';
+
+/** Brings the turn's message to the agent, and what the agent does into the conversation. Never fails. */
+export async function answerMessage(
+  registry: SessionRegistry,
+  agents: TurnAgents,
+  turn: RunningTurn,
+): Promise<Outcome> {
+  try {
+    await prepareSession(registry, agents, turn);
+    return await chat(registry, agents, turn);
+  } catch (error) {
+    if (!isWanted(turn)) return 'interrupted'; // an agent may fail when it is stopped
+    console.error(`The turn of session ${turn.session.id} failed:`, error);
+    applyAgentEvent(registry, turn.session, turn, { type: 'error', message: reasonOf(error) });
+    return 'error';
+  }
+}
+
+/** The next message gets a new agent, which goes on with the conversation. */
+export function dropAgent(session: ManagedSession): void {
+  const { agent } = session;
+  session.agent = null;
+  try {
+    agent?.dispose();
+  } catch (error) {
+    console.error(`Failed to end the agent of session ${session.id}:`, error);
+  }
+}
+
+/** What a message does to its session before the agent sees it. */
+async function prepareSession(
+  registry: SessionRegistry,
+  agents: TurnAgents,
+  { session, outgoing: { text, options } }: RunningTurn,
+): Promise<void> {
+  const firstMessage = session.messages.find(({ role }) => role === 'user');
+  const createHeadlessAgent = agents.createHeadlessAgent.bind(agents);
+  if (firstMessage) await titleNewSession(registry, session, firstMessage, createHeadlessAgent);
+  applyAutoLabels(registry, session, text);
+  if (options?.skillSlugs) await enableSkillSources(registry, session, options.skillSlugs);
+  // A plan may wait for the compaction. Any other message takes its place.
+  if (text !== '/compact') await clearPendingPlanExecution(session.workspace.rootPath, session.id);
+}
+
+async function chat(registry: SessionRegistry, agents: TurnAgents, turn: RunningTurn): Promise<Outcome> {
+  const { session, outgoing } = turn;
+  const agent = await agents.getOrCreateAgent(session);
+  if (!isWanted(turn)) return 'interrupted';
+  turn.agent = agent;
+  turn.span.mark('chat.starting');
+  const { text, attachments, options } = outgoing;
+  agent.setUltrathinkOverride(options?.ultrathinkEnabled === true);
+  const { wasInterrupted } = session;
+  session.wasInterrupted = false;
+  let refusal: TypedError | undefined;
+  for await (const event of agent.chat(wasInterrupted ? text + INTERRUPTION_NOTE : text, attachments)) {
+    if (!turn.isCurrent) return 'interrupted';
+    refusal = applyAgentEvent(registry, session, turn, event);
+    if (refusal) break;
+    rememberConversation(session, agent);
+    if (event.type !== 'complete') continue;
+    const outcome = turn.isEnding ? 'interrupted' : 'complete';
+    turn.end();
+    return outcome;
+  }
+  if (!refusal) return 'interrupted';
+  // Nothing of this attempt counts.
+  session.wasInterrupted ||= wasInterrupted;
+  turn.agent = null;
+  turn.isAuthRetry = true;
+  const isRenewed = await renewCredentials(registry, agents, turn, refusal);
+  return isRenewed ? chat(registry, agents, turn) : 'error';
+}
+
+async function renewCredentials(
+  registry: SessionRegistry,
+  agents: TurnAgents,
+  turn: RunningTurn,
+  refusal: TypedError,
+): Promise<boolean> {
+  const { session } = turn;
+  dropAgent(session);
+  try {
+    await agents.refreshCredentials(session);
+    return true;
+  } catch (error) {
+    console.error(`Session ${session.id} gets no new credentials:`, error);
+    if (!isWanted(turn)) return false;
+    const content = 'Authentication failed. Please check your credentials.';
+    const message = createMessage(registry, { role: 'error', content, errorCode: refusal.code });
+    session.messages.push(message);
+    registry.sendEvent(session, { type: 'typed_error', error: refusal, timestamp: message.timestamp });
+    return false;
+  }
+}
+
+/** False when nobody waits for the answer any more. */
+function isWanted(turn: RunningTurn): boolean {
+  return turn.isCurrent && !turn.isEnding;
+}
+
+/** In case the agent has not told it itself. */
+function rememberConversation(session: ManagedSession, agent: AgentBackend): void {
+  const sdkSessionId = session.sdkSessionId ? null : agent.getSessionId();
+  if (sdkSessionId) void changeStored(session, { sdkSessionId });
+}

@@ -1,0 +1,71 @@
+import { fileURLToPath } from 'node:url';
+import { startFakeProvider } from '@zorva-agent/fake-provider';
+import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { applyAgentEvent } from './agent-events.ts';
+import { SessionAgents } from './agents.ts';
+import { endShells, killShell } from './background-shells.ts';
+import { endSessions } from './lifecycle.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { TestWorkspace } from './test-session.ts';
+
+const provider = await startFakeProvider();
+const workspace = new TestWorkspace();
+const { registry, events } = workspace;
+
+beforeAll(async () => {
+  setBundledAssetsRoot(fileURLToPath(new URL('../../..', import.meta.url)));
+  ensureConfigDir();
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+  const kind = { providerType: 'anthropic_compat', authType: 'api_key_with_endpoint' } as const;
+  addLlmConnection({ slug: 'fake', name: 'Fake', ...kind, baseUrl: provider.url, createdAt: 1 });
+  await getCredentialManager().setLlmApiKey('fake', 'key');
+});
+
+afterAll(async () => {
+  await Promise.all(registry.all().map(endShells));
+  await endSessions(registry);
+  await provider.close();
+});
+
+/** Has the real runtime leave them in the background. */
+async function runInBackground(session: ManagedSession, commands: string[]): Promise<void> {
+  const tools = commands.map((command) => ({ name: 'Bash', input: { command, run_in_background: true } }));
+  provider.use({ when: session.id, reply: [{ tools }, { text: 'They run' }] });
+  const turn = { outgoing: { messageId: 'm', text: session.id }, isStopRequested: false, isAuthRetry: false };
+  Object.assign(session, { turn, messagesLoaded: true });
+  const agent = await new SessionAgents(registry, () => {}).getOrCreateAgent(session);
+  for await (const event of agent.chat(session.id)) applyAgentEvent(registry, session, turn, event);
+  session.turn = null;
+}
+
+/** What the session's "sleep" commands are to sleep. */
+const sleeping = ({ id, workspace }: ManagedSession) =>
+  findProcessesWith(`ZORVA_SESSION_DIR=${getSessionPath(workspace.rootPath, id)}`)
+    .flatMap(({ commandLine }) => /^sleep (\d+)$/.exec(commandLine)?.[1] ?? [])
+    .toSorted();
+
+test('a shell ends with all that it has started, and nothing else does', async () => {
+  const fields = { llmConnection: 'fake', permissionMode: 'allow-all' } as const;
+  const session = await workspace.addSession('calm-river', fields);
+  const other = await workspace.addSession('loud-brook', fields);
+  const commands = ['sleep 601', `echo "it's up" && sleep 602`, 'for word in 起動 done\ndo\n\tsleep 603\ndone'];
+  await Promise.all([runInBackground(session, [...commands, 'sleep 601 && ls']), runInBackground(other, commands)]);
+  await vi.waitFor(() => expect(sleeping(session)).toEqual(['601', '601', '602', '603']), 5000);
+
+  for (const [shellId, command] of session.backgroundShellCommands) {
+    if (!commands.includes(command)) continue;
+    killShell(registry, session, shellId);
+    expect(events.at(-1)).toEqual({ type: 'shell_killed', shellId, sessionId: session.id });
+  }
+  await vi.waitFor(() => expect(sleeping(session)).toEqual(['601']), 5000);
+  expect(sleeping(other)).toEqual(['601', '602', '603']);
+
+  await endShells(session);
+  await vi.waitFor(() => expect(sleeping(session)).toEqual([]), 5000);
+  expect(sleeping(other)).toHaveLength(3);
+}, 30_000);

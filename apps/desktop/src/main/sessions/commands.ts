@@ -1,0 +1,109 @@
+import {
+  clearPendingPlanExecution,
+  getSessionFamily,
+  markCompactionComplete,
+  setPendingPlanExecution,
+} from '@zorva-agent/shared/sessions';
+import type { SessionCommand, SessionCommandAnswer } from '../../shared/session-commands.ts';
+import { deleteSessionCascade } from './deletion.ts';
+import { archiveSessionCascade } from './families.ts';
+import type { ManagedSession } from './managed-session.ts';
+import * as metadata from './metadata.ts';
+import { markSessionRead, markSessionUnread } from './read-state.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import { revokeShare, shareToViewer, updateShare } from './sharing.ts';
+import { startSessionOAuth, type SendMessage } from './sign-in-requests.ts';
+import { setSessionSources } from './source-servers.ts';
+import { refreshTitle, type CreateHeadlessAgent } from './titles.ts';
+import { setSessionLabels, setSessionPermissionMode, setSessionThinkingLevel } from './turn-controls.ts';
+
+/** Commands about one session. What concerns the desktop, or several sessions, is not among them. */
+export type ManagedCommand = Exclude<
+  SessionCommand,
+  { type: 'setActiveViewing' | 'updateSiblingOrder' | 'showInFinder' | 'copyPath' }
+>;
+
+/** What commands need besides the session. */
+export interface CommandContext {
+  registry: SessionRegistry;
+  sendMessage: SendMessage;
+  createHeadlessAgent: CreateHeadlessAgent;
+}
+
+export async function runCommand(
+  { registry, sendMessage, createHeadlessAgent }: CommandContext,
+  session: ManagedSession,
+  command: ManagedCommand,
+): Promise<SessionCommandAnswer> {
+  const { rootPath } = session.workspace;
+  switch (command.type) {
+    case 'flag':
+      return metadata.flagSession(registry, session);
+    case 'unflag':
+      return metadata.unflagSession(registry, session);
+    case 'archive':
+      return metadata.archiveSession(registry, session);
+    case 'unarchive':
+      return metadata.unarchiveSession(registry, session);
+    case 'rename':
+      return metadata.renameSession(registry, session, command.name);
+    case 'setSessionStatus':
+      return metadata.setSessionStatus(registry, session, command.state);
+    case 'setConnection':
+      return metadata.setSessionConnection(registry, session, command.connectionSlug);
+    case 'updateWorkingDirectory':
+      return metadata.updateWorkingDirectory(registry, session, command.dir);
+    case 'markRead':
+      return markSessionRead(session);
+    case 'markUnread':
+      return markSessionUnread(session);
+    case 'setLabels':
+      return setSessionLabels(registry, session, command.labels);
+    case 'setPermissionMode':
+      return setSessionPermissionMode(registry, session, command.mode);
+    case 'setThinkingLevel':
+      return setSessionThinkingLevel(session, command.level);
+    case 'setSources':
+      return setSessionSources(registry, session, command.sourceSlugs);
+    case 'shareToViewer':
+      return shareToViewer(registry, session);
+    case 'updateShare':
+      return updateShare(registry, session);
+    case 'revokeShare':
+      return revokeShare(registry, session);
+    case 'refreshTitle':
+      return refreshTitle(registry, session, createHeadlessAgent);
+    case 'startOAuth':
+      return startSessionOAuth(registry, session, command.requestId, sendMessage);
+    case 'setPendingPlanExecution':
+      return setPendingPlanExecution(rootPath, session.id, command.planPath);
+    case 'markCompactionComplete':
+      return markCompactionComplete(rootPath, session.id);
+    case 'clearPendingPlanExecution':
+      return clearPendingPlanExecution(rootPath, session.id);
+    case 'getSessionFamily':
+      return getSessionFamily(rootPath, session.id);
+    case 'archiveCascade':
+      return archiveSessionCascade(registry, session);
+    case 'deleteCascade':
+      return deleteSessionCascade(registry, session);
+  }
+}
+
+/** The session is gone, most often because another window has deleted it. */
+export function answerWithoutSession(sessionId: string, { type }: ManagedCommand): SessionCommandAnswer {
+  switch (type) {
+    case 'setConnection':
+      throw new Error(`Session ${sessionId} not found`);
+    case 'shareToViewer':
+    case 'updateShare':
+    case 'revokeShare':
+    case 'refreshTitle':
+      return { success: false, error: 'Session not found' };
+    case 'getSessionFamily':
+      return null;
+    case 'archiveCascade':
+    case 'deleteCascade':
+      return { count: 0 };
+  }
+}

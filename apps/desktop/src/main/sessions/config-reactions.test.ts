@@ -1,0 +1,96 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { getSessionFilePath } from '@zorva-agent/shared/sessions';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ConfigReactions } from './config-reactions.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { flagSession, unflagSession } from './metadata.ts';
+import { loadStored, TestWorkspace } from './test-session.ts';
+import { setSessionLabels } from './turn-controls.ts';
+
+let workspace: TestWorkspace;
+let session: ManagedSession;
+let rootPath: string;
+let sent: unknown[][];
+let reactions: ConfigReactions;
+
+beforeEach(async () => {
+  workspace = new TestWorkspace();
+  session = await workspace.addSession('calm-river', { labels: ['bug', 'ui'], sessionStatus: 'todo' });
+  ({ rootPath } = session.workspace);
+  sent = [];
+  reactions = new ConfigReactions(workspace.registry, (workspaceId, channel, ...args) => {
+    sent.push([workspaceId, channel, ...args]);
+  });
+  reactions.setupConfigWatcher(rootPath, 'w');
+});
+
+afterEach(() => reactions.dispose());
+
+/** As an editor does. */
+const editHeader = (change: (header: Record<string, unknown>) => void) => {
+  const file = getSessionFilePath(rootPath, session.id);
+  const [line = '', ...messages] = readFileSync(file, 'utf8').split('\n');
+  const header = JSON.parse(line);
+  change(header);
+  writeFileSync(file, [JSON.stringify(header), ...messages].join('\n'));
+};
+
+test('an edit of an idle session is taken over and told', async () => {
+  editHeader((header) => {
+    Object.assign(header, { name: 'Mine', isFlagged: true, labels: ['ui', 'bug'] });
+    delete header.sessionStatus;
+  });
+  await vi.waitFor(() => expect(workspace.events).not.toEqual([]), 5000);
+  expect(session).toMatchObject({ name: 'Mine', isFlagged: true, labels: ['ui', 'bug'], sessionStatus: 'todo' });
+  expect(workspace.events).toEqual([
+    { type: 'labels_changed', labels: ['ui', 'bug'], sessionId: session.id },
+    { type: 'session_flagged', sessionId: session.id },
+    { type: 'name_changed', name: 'Mine', sessionId: session.id },
+  ]);
+});
+
+test('an edit during a turn is not', async () => {
+  session.turn = { outgoing: { messageId: 'm', text: 'Hello' }, isStopRequested: false, isAuthRetry: false };
+  editHeader((header) => Object.assign(header, { name: 'Mine' }));
+  await sleep(400); // four times as long as it takes to be noticed
+  expect(session.name).toBeUndefined();
+  expect(workspace.events).toEqual([]);
+});
+
+test("the application's own writes never undo what it has changed since", async () => {
+  const { registry, events } = workspace;
+  for (let round = 1; round <= 6; round++) {
+    await (round % 2 ? flagSession : unflagSession)(registry, session); // written at once, and noticed a moment later
+    await sleep(20 * round);
+    setSessionLabels(registry, session, [`round-${round}`]); // written half a second later
+    await sleep(20 * round);
+  }
+  await sleep(1000); // until the last change is written, and noticed
+  const final = { isFlagged: false, labels: ['round-6'] };
+  expect(session).toMatchObject(final);
+  expect(loadStored(session)).toMatchObject(final);
+  expect(events).toHaveLength(12);
+});
+
+test.each([
+  ['labels/config.json', { labels: [] }, [null, 'labels:changed', 'w']],
+  ['statuses/config.json', { statuses: [] }, [null, 'statuses:changed', 'w']],
+  [
+    'skills/greet/SKILL.md',
+    '---\nname: Greet\ndescription: Greets\n---\nSay hello.',
+    ['w', 'skills:changed', [expect.objectContaining({ slug: 'greet' })]],
+  ],
+  [
+    'sources/crm/config.json',
+    { id: 'crm-1', slug: 'crm', name: 'CRM', type: 'local', provider: 'files', enabled: true, local: { path: '/tmp' } },
+    ['w', 'sources:changed', [expect.objectContaining({ config: expect.objectContaining({ slug: 'crm' }) })]],
+  ],
+])('windows hear of %s', async (path, content, event) => {
+  reactions.setupConfigWatcher(rootPath, 'w'); // a second window
+  const file = join(rootPath, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
+  await vi.waitFor(() => expect(sent).toContainEqual(event), 5000);
+});

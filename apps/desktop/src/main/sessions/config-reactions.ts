@@ -1,0 +1,91 @@
+import { isDeepStrictEqual } from 'node:util';
+import { createConfigWatcher, type ConfigWatcher, type ConfigWatcherCallbacks } from '@zorva-agent/shared/config';
+import { sessionPersistenceQueue, type StoredHeader } from '@zorva-agent/shared/sessions';
+import { loadAllSkills } from '@zorva-agent/shared/skills';
+import { loadWorkspaceSources } from '@zorva-agent/shared/sources';
+import { validateSessionStatus } from '@zorva-agent/shared/statuses';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import type { EventChannel, Events } from '../../shared/events.ts';
+import type { ManagedSession } from './managed-session.ts';
+import type { EventOfSession, SessionRegistry } from './session-registry.ts';
+
+/** Brings an event to the windows that show the workspace; to all windows when that is null. */
+export type SendToWindows = <Channel extends EventChannel>(
+  workspaceId: string | null,
+  channel: Channel,
+  ...args: Events[Channel]
+) => void;
+
+/**
+ * Keeps windows and sessions up with the files of every workspace that a window has shown, whoever changes them. Agents
+ * need nothing here: each turn begins with the sources as they are then.
+ */
+export class ConfigReactions {
+  readonly #registry: SessionRegistry;
+  readonly #send: SendToWindows;
+  readonly #watchers = new Map<string, ConfigWatcher>();
+
+  constructor(registry: SessionRegistry, sendToWindows: SendToWindows) {
+    this.#registry = registry;
+    this.#send = sendToWindows;
+  }
+
+  /** For every window that comes to show the workspace. The first call counts, until the application ends. */
+  setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
+    if (this.#watchers.has(workspaceRootPath)) return;
+    const callbacks = this.#createCallbacks(workspaceRootPath, workspaceId);
+    this.#watchers.set(workspaceRootPath, createConfigWatcher(workspaceRootPath, callbacks));
+  }
+
+  dispose(): void {
+    for (const watcher of this.#watchers.values()) watcher.stop();
+    this.#watchers.clear();
+  }
+
+  #createCallbacks(rootPath: string, workspaceId: string): ConfigWatcherCallbacks {
+    const send = this.#send;
+    const sendSources = () => send(workspaceId, IPC_CHANNELS.SOURCES_CHANGED, loadWorkspaceSources(rootPath));
+    const sendSkills = () => send(workspaceId, IPC_CHANNELS.SKILLS_CHANGED, loadAllSkills(rootPath));
+    const tellOfStatuses = () => send(null, IPC_CHANNELS.STATUSES_CHANGED, workspaceId);
+    return {
+      onSourceChange: sendSources,
+      onSourcesListChange: sendSources,
+      onSkillChange: sendSkills,
+      onSkillsListChange: sendSkills,
+      onStatusConfigChange: tellOfStatuses,
+      onStatusIconChange: tellOfStatuses,
+      onLabelConfigChange: () => send(null, IPC_CHANNELS.LABELS_CHANGED, workspaceId),
+      onLlmConnectionsChange: () => send(null, IPC_CHANNELS.LLM_CONNECTIONS_CHANGED),
+      onAppThemeChange: (theme) => send(null, IPC_CHANNELS.THEME_APP_CHANGED, theme),
+      onDefaultPermissionsChange: () => send(null, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
+      onSessionMetadataChange: (sessionId, header) => {
+        const session = this.#registry.get(sessionId);
+        // A copied workspace has sessions with the same ids.
+        if (session?.workspace.rootPath === rootPath) takeOverHeader(this.#registry, session, header);
+      },
+    };
+  }
+}
+
+/**
+ * The session's file was written. Most often this application did it, and may have changed the session again since:
+ * what is still to be written is newer than the file.
+ */
+function takeOverHeader(registry: SessionRegistry, session: ManagedSession, header: StoredHeader): void {
+  if (session.turn || sessionPersistenceQueue.unsavedCopy(session.id)) return;
+  const change = (fields: Partial<ManagedSession>, event: EventOfSession) => {
+    Object.assign(session, fields);
+    registry.sendEvent(session, event);
+  };
+  const shownStatus = (status?: string) => validateSessionStatus(session.workspace.rootPath, status);
+  const { name, labels = [], isFlagged = false } = header;
+  const sessionStatus = shownStatus(header.sessionStatus ?? header.todoState);
+  if (!isDeepStrictEqual(labels, session.labels ?? [])) change({ labels }, { type: 'labels_changed', labels });
+  if (isFlagged !== (session.isFlagged ?? false)) {
+    change({ isFlagged }, { type: isFlagged ? 'session_flagged' : 'session_unflagged' });
+  }
+  if (sessionStatus !== shownStatus(session.sessionStatus)) {
+    change({ sessionStatus }, { type: 'session_status_changed', sessionStatus });
+  }
+  if (name !== session.name) change({ name }, { type: 'name_changed', name });
+}

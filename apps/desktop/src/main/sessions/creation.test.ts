@@ -1,0 +1,130 @@
+import { mkdtempSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { LlmProviderType, Workspace, WorkspaceDefaults } from '@zorva-agent/core';
+import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
+import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { getSessionFamily, getSessionPath } from '@zorva-agent/shared/sessions';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
+import { beforeEach, describe, expect, test } from 'vitest';
+import type { CreateSessionOptions } from '../../shared/session.ts';
+import type { SessionEvent } from '../../shared/session-events.ts';
+import { createSession, createSubSession } from './creation.ts';
+import { archiveSessionCascade, updateSiblingOrder } from './families.ts';
+import { SessionRegistry } from './session-registry.ts';
+import { loadStored } from './test-session.ts';
+
+let workspace: Workspace;
+let events: SessionEvent[];
+let registry: SessionRegistry;
+
+beforeEach(() => {
+  setBundledAssetsRoot(new URL('../../..', import.meta.url).pathname);
+  ensureConfigDir();
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+  workspace = addWorkspace({ name: 'Notes', rootPath: join(mkdtempSync(join(homedir(), 'place-')), 'notes') });
+  events = [];
+  registry = new SessionRegistry((_, event) => events.push(event));
+});
+
+function setDefaults(defaults: WorkspaceDefaults): void {
+  const config = loadWorkspaceConfig(workspace.rootPath);
+  if (config) saveWorkspaceConfig(workspace.rootPath, { ...config, defaults });
+}
+
+function addConnection(slug: string, providerType: LlmProviderType, defaultModel?: string): void {
+  addLlmConnection({ slug, name: slug, providerType, authType: 'oauth', defaultModel, createdAt: 1 });
+}
+
+test('a new session has what was chosen, else the defaults of its workspace, else the built-in ones', async () => {
+  setDefaults({});
+  const plain = await createSession(registry, 'NOTES');
+  expect(plain).toMatchObject({ workspace: { id: workspace.id }, permissionMode: 'safe', thinkingLevel: 'think' });
+  expect(plain.sdkCwd).toBe(getSessionPath(workspace.rootPath, plain.id));
+  expect(plain).toMatchObject({ model: undefined, workingDirectory: undefined });
+
+  setDefaults({
+    permissionMode: 'ask',
+    thinkingLevel: 'max',
+    enabledSourceSlugs: ['linear'],
+    workingDirectory: '/work',
+  });
+  const usual = await createSession(registry, workspace.id, { workingDirectory: 'user_default' });
+  expect(loadStored(usual)).toMatchObject({
+    permissionMode: 'ask',
+    thinkingLevel: 'max',
+    enabledSourceSlugs: ['linear'],
+    workingDirectory: '/work',
+    sdkCwd: '/work',
+  });
+
+  const chosen: CreateSessionOptions = {
+    name: 'Mine',
+    permissionMode: 'allow-all',
+    enabledSourceSlugs: [],
+    model: 'haiku',
+    llmConnection: 'other',
+    hidden: true,
+    isFlagged: true,
+    labels: ['a'],
+    sessionStatus: 'todo',
+  };
+  const special = await createSession(registry, workspace.id, { ...chosen, workingDirectory: 'none' });
+  expect(loadStored(special)).toMatchObject(chosen);
+  expect(special.workingDirectory).toBeUndefined();
+  expect(registry.all()).toEqual([plain, usual, special]);
+  expect(events).toEqual([]);
+  await expect(createSession(registry, 'none')).rejects.toThrow('Workspace none not found');
+});
+
+test.each([
+  ['openai', 'claude-sonnet-4-6', 'gpt-5.3-codex', 'gpt-5.3-codex'],
+  ['anthropic', 'gpt-5.3-codex', 'claude-sonnet-4-6', 'claude-sonnet-4-6'],
+  ['anthropic', 'gpt-5.3-codex', undefined, 'gpt-5.3-codex'],
+  ['copilot', 'gpt-5.3-codex', 'gpt-5', 'gpt-5.3-codex'],
+] as const)('on a connection to %s, %s with the default %s becomes %s', async (type, model, defaultModel, used) => {
+  addConnection('first', 'anthropic');
+  addConnection('own', type, defaultModel);
+  expect(await createSession(registry, workspace.id, { llmConnection: 'own', model })).toMatchObject({ model: used });
+});
+
+describe('a sub-session', () => {
+  test('begins as its parent is, and has no sub-sessions itself', async () => {
+    const options: CreateSessionOptions = {
+      permissionMode: 'ask',
+      enabledSourceSlugs: ['linear'],
+      model: 'haiku',
+      llmConnection: 'own',
+      workingDirectory: '/work',
+    };
+    addConnection('own', 'anthropic');
+    const parent = await createSession(registry, workspace.id, options);
+    const child = await createSubSession(registry, workspace.id, parent.id, { name: 'Child', isFlagged: true });
+    const own = { name: 'Child', isFlagged: true, parentSessionId: parent.id };
+    expect(loadStored(child)).toMatchObject({ ...options, ...own });
+    expect(events).toEqual([{ type: 'session_created', sessionId: child.id, parentSessionId: parent.id }]);
+
+    await expect(createSubSession(registry, workspace.id, child.id)).rejects.toThrow('max 1 level');
+    await expect(createSubSession(registry, workspace.id, 'gone')).rejects.toThrow('Parent session not found: gone');
+  });
+
+  test('keeps the place among its siblings that the user gave it, and is archived with its parent', async () => {
+    const parent = await createSession(registry, workspace.id);
+    const a = await createSubSession(registry, workspace.id, parent.id);
+    const b = await createSubSession(registry, workspace.id, parent.id);
+    const c = await createSubSession(registry, workspace.id, parent.id);
+    events.length = 0;
+    const sent: [string, SessionEvent][] = [];
+    const send = (workspaceId: string, event: SessionEvent) => void sent.push([workspaceId, event]);
+    await updateSiblingOrder(registry, [], send);
+    await updateSiblingOrder(registry, ['gone', a.id], send);
+    expect(sent).toEqual([]);
+    await updateSiblingOrder(registry, [c.id, a.id, b.id], send);
+    expect(sent).toEqual([[workspace.id, { type: 'sessions_reordered' }]]);
+    expect(getSessionFamily(workspace.rootPath, a.id)?.siblings.map(({ id }) => id)).toEqual([c.id, b.id]);
+
+    expect(await archiveSessionCascade(registry, parent)).toEqual({ count: 4 });
+    expect([parent, a, b, c].every((session) => loadStored(session)?.isArchived)).toBe(true);
+    expect(events).toEqual([{ type: 'session_archived_cascade', sessionId: parent.id, count: 4 }]);
+  });
+});

@@ -1,0 +1,87 @@
+import type { LlmConnection, Workspace } from '@zorva-agent/core';
+import { resolveSessionConnection } from '@zorva-agent/shared/agent';
+import { getWorkspaceByNameOrId, isCodexModel, isCopilotProvider, isOpenAIProvider } from '@zorva-agent/shared/config';
+import { loadConfigDefaults } from '@zorva-agent/shared/defaults';
+import * as storage from '@zorva-agent/shared/sessions';
+import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
+import type { CreateSessionOptions } from '../../shared/session.ts';
+import { ensureMessagesLoaded } from './loading.ts';
+import { createManagedSession, type ManagedSession } from './managed-session.ts';
+import { changeStored } from './session-changes.ts';
+import type { SessionRegistry } from './session-registry.ts';
+
+/** The workspace may be given by its name. Only the caller hears of the session: no event tells the windows. */
+export async function createSession(
+  registry: SessionRegistry,
+  workspaceId: string,
+  options: CreateSessionOptions = {},
+): Promise<ManagedSession> {
+  return addSession(registry, findWorkspace(workspaceId), options);
+}
+
+/** What the options leave open is as in the parent. */
+export async function createSubSession(
+  registry: SessionRegistry,
+  workspaceId: string,
+  parentSessionId: string,
+  options: CreateSessionOptions = {},
+): Promise<ManagedSession> {
+  const workspace = findWorkspace(workspaceId);
+  const parent = registry.get(parentSessionId);
+  if (parent?.workspace.id !== workspace.id) throw new Error(`Parent session not found: ${parentSessionId}`);
+  if (parent.parentSessionId) throw new Error('Cannot create sub-session of a sub-session (max 1 level)');
+  await ensureMessagesLoaded(parent); // and with them its sources
+  const { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory = 'none' } = parent;
+  const inherited = { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory };
+  const session = await addSession(registry, workspace, { ...inherited, ...options }, parentSessionId);
+  registry.sendEvent(session, { type: 'session_created', parentSessionId });
+  return session;
+}
+
+function findWorkspace(nameOrId: string): Workspace {
+  const workspace = getWorkspaceByNameOrId(nameOrId);
+  if (!workspace) throw new Error(`Workspace ${nameOrId} not found`);
+  return workspace;
+}
+
+async function addSession(
+  registry: SessionRegistry,
+  workspace: Workspace,
+  options: CreateSessionOptions,
+  parentSessionId?: string,
+): Promise<ManagedSession> {
+  const builtIn = loadConfigDefaults().workspaceDefaults;
+  const defaults = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
+  const { name, hidden, sessionStatus, labels, isFlagged, llmConnection, systemPromptPreset, agentSlug } = options;
+  const connection = resolveSessionConnection(llmConnection, defaults.defaultLlmConnection);
+  const stored = await storage.createSession(workspace.rootPath, {
+    name,
+    hidden,
+    sessionStatus,
+    labels,
+    isFlagged,
+    parentSessionId,
+    permissionMode: options.permissionMode ?? defaults.permissionMode ?? builtIn.permissionMode,
+    enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs,
+    workingDirectory: chooseFolder(options.workingDirectory, defaults.workingDirectory),
+    model: fitModel(options.model ?? defaults.model, connection),
+  });
+  const thinkingLevel = defaults.thinkingLevel ?? builtIn.thinkingLevel;
+  const session = createManagedSession(workspace, { ...stored, llmConnection, thinkingLevel });
+  registry.add(session);
+  // Also on the disk: storage did not take all of it.
+  await changeStored(session, { messagesLoaded: true, systemPromptPreset, agentSlug });
+  return session;
+}
+
+function chooseFolder(chosen = 'user_default', defaultFolder?: string): string | undefined {
+  if (chosen === 'none') return undefined;
+  return (chosen === 'user_default' ? defaultFolder : chosen) || undefined;
+}
+
+/** A model that the connection's provider does not have gives way to the connection's own. */
+function fitModel(model: string | undefined, connection: LlmConnection | null): string | undefined {
+  if (!model || !connection || isCopilotProvider(connection.providerType)) return model;
+  const fits = isCodexModel(model) === isOpenAIProvider(connection.providerType);
+  return fits ? model : (connection.defaultModel ?? model);
+}

@@ -1,0 +1,71 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { deleteSession, deleteSessionCascade } from './deletion.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { flushSession, persistSession } from './persistence.ts';
+import { TestAgent, TestWorkspace } from './test-session.ts';
+
+let workspace: TestWorkspace;
+beforeEach(() => {
+  workspace = new TestWorkspace();
+});
+
+const folderOf = ({ id, workspace: { rootPath } }: ManagedSession) => getSessionPath(rootPath, id);
+
+async function addWorkingSession(id: string, parentSessionId?: string) {
+  const session = await workspace.addSession(id, { parentSessionId });
+  const agent = new TestAgent(session);
+  const turn = { outgoing: { messageId: 'message-3', text: 'Go on' }, isStopRequested: false, isAuthRetry: false };
+  Object.assign(session, { agent, turn, messageQueue: [turn.outgoing] });
+  return { session, agent, turn };
+}
+
+test('what runs for a session ends before its folder goes, and nothing brings that back', async () => {
+  const { session, agent, turn } = await addWorkingSession('one');
+  const steps: string[] = [];
+  const writeLate = (step: string) => {
+    steps.push(`${step}: ${existsSync(folderOf(session)) ? 'folder' : 'no folder'}`);
+    persistSession(session);
+  };
+  agent.abort = async () => {
+    await sleep(50);
+    writeLate('turn');
+  };
+  const env = { ...process.env, ZORVA_SESSION_DIR: folderOf(session) };
+  const shellEnded = once(spawn('sh', ['-c', "eval 'sleep 100'"], { env, detached: true }), 'exit');
+  session.backgroundShellCommands.set('shell', 'sleep 100');
+  const deleted = deleteSession(workspace.registry, session);
+  expect(workspace.registry.get('one')).toBeUndefined();
+  await deleted;
+  await shellEnded;
+  writeLate('afterwards');
+  await flushSession(session);
+
+  expect(steps).toEqual(['turn: folder', 'afterwards: no folder']);
+  expect(existsSync(folderOf(session))).toBe(false);
+  expect(agent.isDisposed).toBe(true);
+  expect(turn.isStopRequested).toBe(true);
+  expect(session).toMatchObject({ turn: null, messageQueue: [] });
+  expect(workspace.events).toEqual([{ type: 'session_deleted', sessionId: 'one' }]);
+});
+
+test('a family goes as a whole, also when an agent neither stops nor ends well', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const parent = await addWorkingSession('parent');
+  const children = [await addWorkingSession('first', 'parent'), await addWorkingSession('second', 'parent')];
+  const other = await workspace.addSession('other', { parentSessionId: 'someone' });
+  parent.agent.abort = () => new Promise(() => {});
+  if (children[0]) children[0].agent.abort = () => Promise.reject(new Error('Gone'));
+
+  const { count } = await deleteSessionCascade(workspace.registry, parent.session);
+  expect(count).toBe(3);
+  for (const { session, agent } of [parent, ...children]) {
+    expect([agent.isDisposed, existsSync(folderOf(session))]).toEqual([true, false]);
+  }
+  expect(workspace.registry.all()).toEqual([other]);
+  expect(workspace.events).toEqual([{ type: 'session_deleted_cascade', sessionId: 'parent', count: 3 }]);
+});

@@ -1,0 +1,48 @@
+import * as storage from '@zorva-agent/shared/sessions';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { dropAgent } from './answering.ts';
+import { endShells } from './background-shells.ts';
+import { getFamily } from './families.ts';
+import type { ManagedSession } from './managed-session.ts';
+import type { SessionRegistry } from './session-registry.ts';
+
+/** How long an agent may take to stop before the folder goes in which it works. */
+const STOP_LIMIT_MS = 1000;
+
+/** Sub-sessions stay. */
+export async function deleteSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
+  await endSession(registry, session);
+  const isDeleted = deleteFolder(session);
+  registry.sendEvent(session, { type: 'session_deleted' });
+  if (!isDeleted) throw new Error(`Not all files of session ${session.id} could be deleted`);
+}
+
+/** Deletes a session with its sub-sessions. Answers how many are gone from the disk. */
+export async function deleteSessionCascade(
+  registry: SessionRegistry,
+  session: ManagedSession,
+): Promise<{ count: number }> {
+  const family = getFamily(registry, session);
+  await Promise.all(family.map((member) => endSession(registry, member)));
+  const count = family.filter(deleteFolder).length;
+  registry.sendEvent(session, { type: 'session_deleted_cascade', count });
+  return { count };
+}
+
+/** Never fails: a session that is half gone can only be deleted. */
+async function endSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
+  // First: whatever wakes up from a wait from now on finds its session gone.
+  registry.remove(session.id);
+  const { turn, agent } = session;
+  if (turn) turn.isStopRequested = true;
+  session.turn = null;
+  session.messageQueue = [];
+  const report = (error: unknown) => console.error(`Not all of session ${session.id} could be ended:`, error);
+  await Promise.race([agent?.abort('user_stop'), sleep(STOP_LIMIT_MS)]).catch(report);
+  dropAgent(session);
+  await endShells(session).catch(report);
+}
+
+function deleteFolder({ id, workspace }: ManagedSession): boolean {
+  return storage.deleteSession(workspace.rootPath, id);
+}

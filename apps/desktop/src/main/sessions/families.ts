@@ -1,0 +1,41 @@
+import type { ManagedSession } from './managed-session.ts';
+import { changeStored, sendUnlessDeleted } from './session-changes.ts';
+import type { SendToWorkspace, SessionRegistry } from './session-registry.ts';
+
+// A session may have sub-sessions, which have none themselves.
+
+/** The sub-sessions of a session, and then the session. */
+export function getFamily(registry: SessionRegistry, session: ManagedSession): ManagedSession[] {
+  const isChild = ({ parentSessionId, workspace }: ManagedSession) =>
+    parentSessionId === session.id && workspace.id === session.workspace.id;
+  return [...registry.all().filter(isChild), session];
+}
+
+/** Archives a session with its sub-sessions. Their turns go on. */
+export async function archiveSessionCascade(
+  registry: SessionRegistry,
+  session: ManagedSession,
+): Promise<{ count: number }> {
+  const family = getFamily(registry, session);
+  const archivedAt = Date.now();
+  await Promise.all(family.map((member) => changeStored(member, { isArchived: true, archivedAt })));
+  sendUnlessDeleted(registry, session, { type: 'session_archived_cascade', count: family.length });
+  return { count: family.length };
+}
+
+/** Gives the sub-sessions of one parent the order in which they are listed. */
+export async function updateSiblingOrder(
+  registry: SessionRegistry,
+  orderedSessionIds: readonly string[],
+  sendToWorkspace: SendToWorkspace,
+): Promise<void> {
+  const [first] = orderedSessionIds;
+  const workspace = first === undefined ? undefined : registry.get(first)?.workspace;
+  if (!workspace) return;
+  const changes = orderedSessionIds.map(async (id, siblingOrder) => {
+    const session = registry.get(id);
+    if (session?.workspace.id === workspace.id) await changeStored(session, { siblingOrder });
+  });
+  await Promise.all(changes);
+  sendToWorkspace(workspace.id, { type: 'sessions_reordered' });
+}

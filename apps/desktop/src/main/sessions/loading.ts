@@ -1,0 +1,146 @@
+import { existsSync } from 'node:fs';
+import type { StoredAttachment, StoredMessage } from '@zorva-agent/core';
+import type { SentAttachment } from '@zorva-agent/shared/agent';
+import { readFileAttachment } from '@zorva-agent/shared/attachments';
+import { getLlmConnections, getWorkspaces } from '@zorva-agent/shared/config';
+import { getSessionFilePath, getSessionPath, listSessions } from '@zorva-agent/shared/sessions';
+import { createLogger, isFolder } from '@zorva-agent/shared/utils';
+import { getWorkspaceSessionsPath, loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
+import type { Session } from '../../shared/session.ts';
+import { createManagedSession, type ManagedSession, type OutgoingMessage } from './managed-session.ts';
+import { storedToMessage } from './messages.ts';
+import { loadNewestCopy } from './persistence.ts';
+import type { SessionRegistry } from './session-registry.ts';
+
+const log = createLogger('session');
+
+/** Every session of every workspace, from the first line of its file. */
+export function loadSessions(registry: SessionRegistry): void {
+  const connections = new Set(getLlmConnections().map(({ slug }) => slug));
+  for (const workspace of getWorkspaces()) {
+    try {
+      const { workingDirectory } = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
+      for (const metadata of listSessions(workspace.rootPath)) {
+        const session = createManagedSession(workspace, metadata);
+        session.workingDirectory ??= workingDirectory;
+        dropMissingConnection(session, connections);
+        registry.add(session);
+      }
+    } catch (error) {
+      console.error(`Failed to load the sessions of ${workspace.rootPath}:`, error);
+    }
+  }
+  log.info(`Loaded ${registry.all().length} sessions`);
+}
+
+/**
+ * Reads the conversation when it has not been read. Messages that waited to be sent when the application ended are in
+ * the session's queue then: whoever runs the turns goes on with them.
+ */
+export async function ensureMessagesLoaded(session: ManagedSession): Promise<void> {
+  if (session.messagesLoaded) return;
+  // In one go: who asks at the same time finds it done.
+  const stored = loadNewestCopy(session);
+  // Taken for empty, it would be saved as empty.
+  if (!stored && !isGone(session)) throw new Error(`The conversation of session ${session.id} cannot be read`);
+  const messages = stored?.messages ?? [];
+  session.messages = messages.map(storedToMessage);
+  session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;
+  session.messageQueue.push(...messages.filter(({ type, isQueued }) => type === 'user' && isQueued).map(toOutgoing));
+  session.messagesLoaded = true;
+}
+
+/** As the pages list them, without their conversations: the last active first. */
+export function getSessions(registry: SessionRegistry, workspaceId?: string): Session[] {
+  return registry
+    .all()
+    .filter(({ workspace }) => !workspaceId || workspace.id === workspaceId)
+    .toSorted((a, b) => b.lastMessageAt - a.lastMessageAt)
+    .map(toPageSession);
+}
+
+/** As a page opens it, with its conversation. */
+export async function getSession(registry: SessionRegistry, sessionId: string): Promise<Session | null> {
+  const session = registry.get(sessionId);
+  if (!session) return null;
+  await ensureMessagesLoaded(session);
+  return {
+    ...toPageSession(session),
+    messages: session.messages,
+    messageCount: undefined, // the header's, which is older
+    sessionFolderPath: getSessionPath(session.workspace.rootPath, sessionId),
+  };
+}
+
+function dropMissingConnection(session: ManagedSession, connections: ReadonlySet<string>): void {
+  const { id, llmConnection } = session;
+  if (!llmConnection || connections.has(llmConnection)) return;
+  log.warn(`The connection "${llmConnection}" of session ${id} is gone`);
+  Object.assign(session, { llmConnection: undefined, connectionLocked: false });
+}
+
+/** False also when the whole workspace is away, with the drive that it is on. */
+function isGone({ id, workspace: { rootPath } }: ManagedSession): boolean {
+  return isFolder(getWorkspaceSessionsPath(rootPath)) && !existsSync(getSessionFilePath(rootPath, id));
+}
+
+function toOutgoing({ id, content, attachments, ultrathink }: StoredMessage): OutgoingMessage {
+  return {
+    messageId: id,
+    text: content,
+    attachments: attachments?.map(readAgain),
+    storedAttachments: attachments,
+    options: ultrathink ? { ultrathinkEnabled: true } : undefined,
+  };
+}
+
+/** The agent is told where the file is, also when its content cannot be had. */
+function readAgain(stored: StoredAttachment): SentAttachment {
+  const { type, name, mimeType, size, storedPath, markdownPath, resizedBase64 } = stored;
+  const attachment = { type, name, mimeType, size, path: storedPath, storedPath, markdownPath };
+  try {
+    const file = readFileAttachment(storedPath);
+    return { ...attachment, text: file?.text, base64: resizedBase64 ?? file?.base64 };
+  } catch (error) {
+    log.warn(`Cannot read the attachment ${storedPath}`, error);
+    return attachment;
+  }
+}
+
+/** As a list has it. */
+function toPageSession(session: ManagedSession): Session {
+  return {
+    id: session.id,
+    workspaceId: session.workspace.id,
+    workspaceName: session.workspace.name,
+    createdAt: session.createdAt,
+    lastMessageAt: session.lastMessageAt,
+    name: session.name,
+    preview: session.preview,
+    isFlagged: session.isFlagged,
+    sessionStatus: session.sessionStatus,
+    labels: session.labels,
+    hidden: session.hidden,
+    lastReadMessageId: session.lastReadMessageId,
+    hasUnread: session.hasUnread,
+    enabledSourceSlugs: session.enabledSourceSlugs,
+    permissionMode: session.permissionMode,
+    workingDirectory: session.workingDirectory,
+    model: session.model,
+    llmConnection: session.llmConnection,
+    thinkingLevel: session.thinkingLevel,
+    sharedUrl: session.sharedUrl,
+    sharedId: session.sharedId,
+    isArchived: session.isArchived,
+    archivedAt: session.archivedAt,
+    parentSessionId: session.parentSessionId,
+    siblingOrder: session.siblingOrder,
+    agentSlug: session.agentSlug,
+    messages: [],
+    messageCount: session.messageCount,
+    lastMessageRole: session.lastMessageRole,
+    lastFinalMessageId: session.lastFinalMessageId,
+    tokenUsage: session.tokenUsage,
+    isProcessing: session.turn !== null,
+  };
+}

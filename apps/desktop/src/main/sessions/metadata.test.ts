@@ -1,0 +1,96 @@
+import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
+import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { beforeEach, expect, test } from 'vitest';
+import type { ManagedSession } from './managed-session.ts';
+import {
+  archiveSession,
+  flagSession,
+  renameSession,
+  setSessionConnection,
+  setSessionStatus,
+  unarchiveSession,
+  unflagSession,
+  updateSessionModel,
+  updateWorkingDirectory,
+} from './metadata.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import { conversation, loadStored, TestAgent, TestWorkspace } from './test-session.ts';
+
+let workspace: TestWorkspace;
+let registry: SessionRegistry;
+let session: ManagedSession;
+
+beforeEach(async () => {
+  setBundledAssetsRoot(new URL('../../..', import.meta.url).pathname);
+  ensureConfigDir();
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+  const connection = { name: 'Mine', providerType: 'anthropic', authType: 'api_key', createdAt: 1 } as const;
+  addLlmConnection({ ...connection, slug: 'mine', defaultModel: 'model-of-mine' });
+  addLlmConnection({ ...connection, slug: 'other', defaultModel: 'model-of-other' });
+  workspace = new TestWorkspace();
+  registry = workspace.registry;
+  session = await workspace.addSession('one', { llmConnection: 'other', model: 'chosen', sdkCwd: '/old' });
+});
+
+test('each change reaches the file before the windows, and keeps the conversation that nobody has opened', async () => {
+  const change = async (changed: Promise<void>) => {
+    await changed;
+    expect(loadStored(session)?.messages).toEqual(conversation);
+    return [loadStored(session), workspace.events.splice(0)];
+  };
+  const event = (type: string, fields = {}) => [{ type, sessionId: 'one', ...fields }];
+  expect(await change(flagSession(registry, session))).toMatchObject([{ isFlagged: true }, event('session_flagged')]);
+  expect(await change(unflagSession(registry, session))).toMatchObject([
+    { isFlagged: false },
+    event('session_unflagged'),
+  ]);
+  expect(await change(archiveSession(registry, session))).toMatchObject([
+    { isArchived: true, archivedAt: expect.any(Number) },
+    event('session_archived'),
+  ]);
+  expect(await change(unarchiveSession(registry, session))).toMatchObject([
+    { isArchived: false },
+    event('session_unarchived'),
+  ]);
+  expect(loadStored(session)).not.toHaveProperty('archivedAt');
+  expect(await change(setSessionStatus(registry, session, 'done'))).toMatchObject([
+    { sessionStatus: 'done' },
+    event('session_status_changed', { sessionStatus: 'done' }),
+  ]);
+  expect(await change(renameSession(registry, session, 'New'))).toMatchObject([
+    { name: 'New' },
+    event('title_generated', { title: 'New' }),
+  ]);
+});
+
+test('a connection is chosen before the first message, and exists', async () => {
+  await expect(setSessionConnection(registry, session, 'mine')).rejects.toThrow('after session has started');
+  const fresh = await workspace.addSession('fresh', { messages: [] });
+  await expect(setSessionConnection(registry, fresh, 'gone')).rejects.toThrow('LLM connection "gone" not found');
+  expect(workspace.events).toEqual([]);
+  await setSessionConnection(registry, fresh, 'mine');
+  expect(loadStored(fresh)?.llmConnection).toBe('mine');
+});
+
+test('the folder of the transcript moves only before the first message', async () => {
+  const fresh = await workspace.addSession('fresh', { messages: [], sdkCwd: '/old' });
+  await updateWorkingDirectory(registry, fresh, '/new');
+  await updateWorkingDirectory(registry, session, '/new');
+  expect(loadStored(fresh)).toMatchObject({ workingDirectory: '/new', sdkCwd: '/new' });
+  expect(loadStored(session)).toMatchObject({ workingDirectory: '/new', sdkCwd: '/old' });
+});
+
+test('without a model of its own, a session goes on with the default of its connection', async () => {
+  const agent = (session.agent = new TestAgent(session));
+  await updateSessionModel(registry, session, null);
+  expect(agent.getModel()).toBe('model-of-other');
+  expect(loadStored(session)).not.toHaveProperty('model');
+  expect(workspace.events).toMatchObject([{ type: 'session_model_changed', model: null }]);
+
+  await updateSessionModel(registry, session, 'new', 'mine');
+  expect(loadStored(session)).toMatchObject({ model: 'new', llmConnection: 'mine' });
+  session.connectionLocked = true;
+  await updateSessionModel(registry, session, 'newer', 'other');
+  expect(loadStored(session)).toMatchObject({ model: 'newer', llmConnection: 'mine' });
+  expect(agent.getModel()).toBe('newer');
+});

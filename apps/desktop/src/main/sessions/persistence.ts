@@ -1,0 +1,58 @@
+import type { StoredSession } from '@zorva-agent/core';
+import {
+  getSessionFilePath,
+  loadSession,
+  pickSessionFields,
+  readLongSessionHeader,
+  readSessionHeader,
+  sessionPersistenceQueue,
+} from '@zorva-agent/shared/sessions';
+import type { ManagedSession } from './managed-session.ts';
+import { messageToStored } from './messages.ts';
+
+/** Has the session written as it is now, once it has been quiet for a while. Never fails: the next save makes up for it. */
+export function persistSession(session: ManagedSession): void {
+  if (session.isDeleted) return;
+  try {
+    sessionPersistenceQueue.enqueue(toStoredSession(session));
+  } catch (error) {
+    console.error(`Failed to queue session ${session.id} for persistence:`, error);
+  }
+}
+
+/** Resolves when what was persisted is in the session's file. */
+export function flushSession({ id }: ManagedSession): Promise<void> {
+  return sessionPersistenceQueue.flush(id);
+}
+
+/** The session as it was last persisted, whether or not that is on the disk yet. Null when there is none to be read. */
+export function loadNewestCopy({ id, workspace }: ManagedSession): StoredSession | null {
+  return sessionPersistenceQueue.unsavedCopy(id) ?? loadSession(workspace.rootPath, id);
+}
+
+function toStoredSession(session: ManagedSession): StoredSession {
+  const stored = session.messagesLoaded ? withMessagesOf(session) : loadNewestCopy(session);
+  if (!stored) throw new Error('Its conversation cannot be read');
+  return {
+    ...pickSessionFields({
+      ...session,
+      workspaceRootPath: session.workspace.rootPath,
+      // Until the conversation is needed, only the file has them.
+      enabledSourceSlugs: session.enabledSourceSlugs ?? stored.enabledSourceSlugs,
+      // Changed in the file alone.
+      pendingPlanExecution: stored.pendingPlanExecution,
+    }),
+    messages: stored.messages,
+    tokenUsage: session.tokenUsage ?? stored.tokenUsage,
+  };
+}
+
+function withMessagesOf(session: ManagedSession): Partial<StoredSession> & Pick<StoredSession, 'messages'> {
+  const messages = session.messages.filter(({ role }) => role !== 'status').map(messageToStored);
+  return { ...(sessionPersistenceQueue.unsavedCopy(session.id) ?? readHeader(session)), messages };
+}
+
+function readHeader({ id, workspace }: ManagedSession) {
+  const file = getSessionFilePath(workspace.rootPath, id);
+  return readSessionHeader(file) ?? readLongSessionHeader(file);
+}

@@ -1,0 +1,52 @@
+import type { PendingPrompt, Workspace } from '@zorva-agent/core';
+import { loadSkillBySlug } from '@zorva-agent/shared/skills';
+import { loadSource } from '@zorva-agent/shared/sources';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { createSession } from './creation.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import type { SendMessage } from './sign-in-requests.ts';
+
+const log = createLogger('session');
+
+const NAME_LENGTH = 50;
+
+/** Runs a prompt of a hook, a schedule or a heartbeat in a session of its own. Resolves when the agent has answered. */
+export async function executePromptHook(
+  registry: SessionRegistry,
+  workspace: Workspace,
+  pending: PendingPrompt,
+  sendMessage: SendMessage,
+): Promise<{ sessionId: string }> {
+  const { prompt, labels, permissionMode, agentPermissionMode, agentSlug } = pending;
+  const mentioned = resolveHookMentions(workspace.rootPath, pending.mentions);
+  const sourceSlugs = [...mentioned.sourceSlugs, ...(pending.agentSourceSlugs ?? [])];
+  const skillSlugs = [...mentioned.skillSlugs, ...(pending.agentSkillSlugs ?? [])];
+  const session = await createSession(registry, workspace.id, {
+    name: `${agentSlug ? `[${agentSlug}]` : 'Hook:'} ${shorten(prompt)}`,
+    labels,
+    // The workspace's own mode is for sessions that somebody watches.
+    permissionMode: agentPermissionMode ?? permissionMode ?? 'safe',
+    enabledSourceSlugs: sourceSlugs.length > 0 ? sourceSlugs : undefined,
+    model: pending.agentModel,
+    llmConnection: pending.agentLlmConnection,
+    agentSlug,
+  });
+  await sendMessage(session, prompt, { skillSlugs });
+  return { sessionId: session.id };
+}
+
+/** A name that is both a source's and a skill's means the source. */
+function resolveHookMentions(workspaceRoot: string, mentions: string[]) {
+  const sourceSlugs = mentions.filter((slug) => loadSource(workspaceRoot, slug));
+  const others = mentions.filter((slug) => !sourceSlugs.includes(slug));
+  const skillSlugs = others.filter((slug) => loadSkillBySlug(workspaceRoot, slug));
+  const unknown = others.filter((slug) => !skillSlugs.includes(slug));
+  if (unknown.length > 0) log.warn(`A prompt mentions what is neither a source nor a skill: ${unknown.join(', ')}`);
+  return { sourceSlugs, skillSlugs };
+}
+
+function shorten(prompt: string): string {
+  if (prompt.length <= NAME_LENGTH) return prompt;
+  // The cut may have halved a character.
+  return `${prompt.slice(0, NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')}...`;
+}

@@ -1,0 +1,45 @@
+import type { Message } from '@zorva-agent/core';
+import type { ManagedSession } from './managed-session.ts';
+import { changeStored } from './session-changes.ts';
+import type { SessionRegistry } from './session-registry.ts';
+
+// Whether the user has seen a session's last answer. Pages mark their own copy themselves: no event tells them.
+
+/** The session that the user has open, by workspace. With several windows, the one opened last. */
+const viewedSessions = new Map<string, string>();
+
+/** Without a session, the user looks at none. One with a turn running is read when the turn has ended. */
+export function setActiveViewingSession(
+  registry: SessionRegistry,
+  sessionId: string | null,
+  workspaceId: string,
+): void {
+  if (!sessionId) {
+    viewedSessions.delete(workspaceId);
+    return;
+  }
+  viewedSessions.set(workspaceId, sessionId);
+  const session = registry.get(sessionId);
+  if (session?.hasUnread) void markSessionRead(session);
+}
+
+export function isSessionBeingViewed({ id, workspace }: ManagedSession): boolean {
+  return viewedSessions.get(workspace.id) === id;
+}
+
+/** Does nothing while a turn is running. */
+export async function markSessionRead(session: ManagedSession): Promise<void> {
+  if (session.turn) return;
+  const lastReadMessageId = getLastAnswer(session.messages)?.id ?? session.lastReadMessageId;
+  if (lastReadMessageId === session.lastReadMessageId && !session.hasUnread) return;
+  await changeStored(session, { lastReadMessageId, hasUnread: false });
+}
+
+export async function markSessionUnread(session: ManagedSession): Promise<void> {
+  await changeStored(session, { lastReadMessageId: undefined, hasUnread: true });
+}
+
+/** The last message of the agent that is no text between tool calls. */
+export function getLastAnswer(messages: readonly Message[]): Message | undefined {
+  return messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
+}

@@ -1,0 +1,40 @@
+import type { ManagedSession } from './managed-session.ts';
+import { flushSession, persistSession } from './persistence.ts';
+import type { EventOfSession, SessionRegistry } from './session-registry.ts';
+
+/** Changes a session, also on the disk. */
+export async function changeStored(session: ManagedSession, fields: Partial<ManagedSession>): Promise<void> {
+  Object.assign(session, fields);
+  persistSession(session);
+  await flushSession(session);
+}
+
+/** Then tells the windows of the session's workspace. Not before: one may read the session's file on the event. */
+export async function changeSession(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  fields: Partial<ManagedSession>,
+  event: EventOfSession,
+): Promise<void> {
+  await changeStored(session, fields);
+  sendUnlessDeleted(registry, session, event);
+}
+
+/** For events after a wait: a window would show a deleted session again. */
+export function sendUnlessDeleted(registry: SessionRegistry, session: ManagedSession, event: EventOfSession): void {
+  if (!session.isDeleted) registry.sendEvent(session, event);
+}
+
+/** Windows show that something is going on with the session until the work has ended. */
+export async function showAsyncOperation<Result>(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  registry.sendEvent(session, { type: 'async_operation', isOngoing: true });
+  try {
+    return await work();
+  } finally {
+    sendUnlessDeleted(registry, session, { type: 'async_operation', isOngoing: false });
+  }
+}

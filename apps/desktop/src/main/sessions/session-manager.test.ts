@@ -1,0 +1,178 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { Message } from '@zorva-agent/core';
+import { addWorkspace } from '@zorva-agent/shared/config';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { bundleForNode } from '../../../scripts/bundle.mjs';
+import type { SessionEvent } from '../../shared/session-events.ts';
+import { SessionManager } from './session-manager.ts';
+import { prepareConfig, startModel } from './test-agents.ts';
+
+// Whole sessions with the real agent runtime, as windows use them. Only the model is a stand-in.
+
+vi.setConfig({ testTimeout: 60_000 });
+prepareConfig();
+const first = await startModel('first');
+const second = await startModel('second');
+const rootPath = mkdtempSync(join(homedir(), 'workspace-'));
+const workspace = addWorkspace({ name: 'Work', rootPath });
+
+let events: SessionEvent[];
+let sessions: SessionManager;
+
+function start(): void {
+  events = [];
+  sessions = new SessionManager((_, __, ...args) => events.push(args[0] as SessionEvent));
+  void sessions.initialize();
+}
+
+beforeEach(start);
+afterEach(() => sessions.cleanup());
+afterAll(() => Promise.all([first.close(), second.close()]));
+
+/** Waits for an event of the session that has not been waited for before. */
+async function waitFor<Type extends SessionEvent['type']>(sessionId: string, type: Type) {
+  return vi.waitFor(
+    () => {
+      const index = events.findIndex(
+        (event) => event.type === type && 'sessionId' in event && event.sessionId === sessionId,
+      );
+      if (index < 0) throw new Error(`No event "${type}"`);
+      return events.splice(0, index + 1).at(-1) as Extract<SessionEvent, { type: Type }>;
+    },
+    { timeout: 20_000, interval: 20 },
+  );
+}
+
+async function readConversation(sessionId: string): Promise<string[]> {
+  const session = await sessions.getSession(sessionId);
+  return (session?.messages ?? []).map(({ role, content }: Message) => `${role}: ${content}`);
+}
+
+function bash(command: string) {
+  return { tool: { name: 'Bash', input: { command, description: 'Run it' } } };
+}
+
+test('a session from its first message to its end', async () => {
+  first.use(
+    { when: 'make a note', reply: [bash('echo done > note.txt'), { text: 'The note is made.' }] },
+    { when: 'count', reply: { text: 'one two three four five six', pieces: 6, delayMs: 500 } },
+    { when: 'never mind', reply: { text: 'Fine.' } },
+  );
+  const fields = { llmConnection: 'first', permissionMode: 'ask', workingDirectory: rootPath } as const;
+  const { id } = await sessions.createSession(workspace.id, fields);
+
+  const turn = sessions.sendMessage(id, 'Please make a note');
+  const { request } = await waitFor(id, 'permission_request');
+  expect(existsSync(join(rootPath, 'note.txt'))).toBe(false);
+  sessions.respondToPermission(id, request.requestId, true, false);
+  await turn;
+  expect(readFileSync(join(rootPath, 'note.txt'), 'utf8')).toBe('done\n');
+  const answered = ['tool_result', 'text_delta', 'text_complete', 'complete'];
+  expect(events.map(({ type }) => type).filter((type) => answered.includes(type))).toEqual(answered);
+
+  await waitFor(id, 'complete');
+
+  void sessions.sendMessage(id, 'Please count');
+  await waitFor(id, 'text_delta');
+  void sessions.sendMessage(id, 'Never mind, never mind');
+  expect(await waitFor(id, 'user_message')).toMatchObject({ status: 'queued' });
+  expect(await waitFor(id, 'user_message')).toMatchObject({ status: 'processing' });
+  await waitFor(id, 'complete');
+
+  void sessions.sendMessage(id, 'Please count');
+  await waitFor(id, 'text_delta');
+  sessions.cancelProcessing(id);
+  await waitFor(id, 'interrupted');
+  await waitFor(id, 'complete');
+  expect(await readConversation(id)).toEqual([
+    'user: Please make a note',
+    'tool: (Bash completed with no output)',
+    'assistant: The note is made.',
+    'user: Please count',
+    expect.stringMatching(/^assistant: one/),
+    'user: Never mind, never mind',
+    'assistant: Fine.',
+    'user: Please count',
+    expect.stringMatching(/^assistant: one/),
+    'info: Response interrupted',
+  ]);
+
+  await sessions.runCommand(id, { type: 'rename', name: 'Notes' });
+  await sessions.runCommand(id, { type: 'setLabels', labels: ['work'] });
+  await sessions.runCommand(id, { type: 'flag' });
+  await sessions.cleanup();
+  start();
+
+  expect(sessions.getSessions(workspace.id)).toMatchObject([{ id, name: 'Notes', labels: ['work'], isFlagged: true }]);
+  await sessions.sendMessage(id, 'What did I say?');
+  expect(JSON.stringify(first.requests.at(-1)?.body)).toContain('Please make a note');
+  const child = await sessions.createSubSession(workspace.id, id);
+  expect(await sessions.runCommand(id, { type: 'deleteCascade' })).toEqual({ count: 2 });
+  expect(sessions.getSessions()).toEqual([]);
+  expect(existsSync(join(rootPath, 'sessions', child.id))).toBe(false);
+});
+
+test('ten sessions work at once on two connections, and each gets its own answer', async () => {
+  const providers = { first, second };
+  for (const [slug, provider] of Object.entries(providers)) {
+    provider.use({
+      when: /number (\d)/,
+      reply: (_, match) => ({ text: `${slug} ${match?.[1]}`, pieces: 5, delayMs: 100 }),
+    });
+  }
+  const ask = async (_: unknown, number: number) => {
+    const llmConnection = number % 2 ? 'first' : 'second';
+    const { id } = await sessions.createSession(workspace.id, { llmConnection });
+    await sessions.sendMessage(id, `You are number ${number}`);
+    const answer = `${llmConnection} ${number}`;
+    expect(await readConversation(id)).toEqual([`user: You are number ${number}`, `assistant: ${answer}`]);
+    const own = events.filter((event) => 'sessionId' in event && event.sessionId === id);
+    expect(own.map((event) => (event.type === 'text_delta' ? event.delta : '')).join('')).toBe(answer);
+  };
+  await Promise.all(Array.from({ length: 10 }, ask));
+});
+
+test('after a kill in the middle of an answer, the conversation goes on where it was', async () => {
+  first.use({ when: 'count', reply: { text: 'one two three four five six', pieces: 6, delayMs: 500 } });
+  const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first' });
+  await sessions.sendMessage(id, '!say First');
+  const program = join(homedir(), 'killed.mjs');
+  symlinkSync(join(import.meta.dirname, '../../../../../node_modules'), join(homedir(), 'node_modules'), 'junction');
+  writeFileSync(
+    `${program}.ts`,
+    `import { SessionManager } from ${JSON.stringify(join(import.meta.dirname, 'session-manager.ts'))};
+    const sessions = new SessionManager((_, __, event) => event?.type === 'text_delta' && console.log('speaking'));
+    await sessions.sendMessage(${JSON.stringify(id)}, 'Please count');`,
+  );
+  await bundleForNode(`${program}.ts`, program);
+  const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await once(child.stdout, 'data');
+  child.kill('SIGKILL');
+  await once(child, 'exit');
+
+  await sessions.cleanup();
+  start();
+  await sessions.sendMessage(id, '!say Here I am');
+  expect(await readConversation(id)).toEqual([
+    'user: !say First',
+    'assistant: First',
+    'user: Please count',
+    'user: !say Here I am',
+    'assistant: Here I am',
+  ]);
+  expect(JSON.stringify(first.requests.at(-1)?.body)).toContain('!say First');
+});
+
+test.each([
+  { failure: 'a cut stream', text: '!cut' },
+  { failure: 'a refusal', text: '!status 400' },
+])('after $failure, the session works at the next message', async ({ text }) => {
+  const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first' });
+  await sessions.sendMessage(id, text);
+  await sessions.sendMessage(id, '!say Here I am');
+  expect((await readConversation(id)).at(-1)).toBe('assistant: Here I am');
+});

@@ -1,0 +1,200 @@
+import type { PendingPrompt, StoredAttachment, Workspace } from '@zorva-agent/core';
+import type { SentAttachment } from '@zorva-agent/shared/agent';
+import { getPendingPlanExecution, getSessionPath } from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import type { CredentialResponse, Outcome } from '../../shared/records.ts';
+import type { SendMessageOptions, SessionCommandAnswer } from '../../shared/session-commands.ts';
+import type { CreateSessionOptions, Session } from '../../shared/session.ts';
+import { SessionAgents } from './agents.ts';
+import { killShell } from './background-shells.ts';
+import { answerWithoutSession, runCommand, type CommandContext, type ManagedCommand } from './commands.ts';
+import { ConfigReactions, type SendToWindows } from './config-reactions.ts';
+import { createSession, createSubSession } from './creation.ts';
+import { deleteSession } from './deletion.ts';
+import { updateSiblingOrder } from './families.ts';
+import { endSessions, startSessions } from './lifecycle.ts';
+import { getSession, getSessions } from './loading.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { updateSessionModel } from './metadata.ts';
+import { executePromptHook } from './prompt-hooks.ts';
+import { setActiveViewingSession } from './read-state.ts';
+import { SessionRegistry, type SendToWorkspace } from './session-registry.ts';
+import { handleCredentialInput } from './sign-in-requests.ts';
+import { getTaskOutput, respondToPermission } from './turn-controls.ts';
+import { SessionTurns, type PowerManager } from './turns.ts';
+
+const log = createLogger('session');
+
+/**
+ * The sessions of all workspaces, for the windows and for what runs by itself. Windows name a session by its id; one that
+ * is gone meanwhile is no failure, unless the answer would be taken for a success.
+ */
+export class SessionManager {
+  readonly #sendToWorkspace: SendToWorkspace;
+  readonly #registry: SessionRegistry;
+  readonly #turns: SessionTurns;
+  readonly #reactions: ConfigReactions;
+  readonly #context: CommandContext;
+  #isReady?: Promise<void>;
+
+  constructor(sendToWindows: SendToWindows, power?: PowerManager) {
+    this.#sendToWorkspace = (workspaceId, event) => sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event);
+    this.#registry = new SessionRegistry(this.#sendToWorkspace);
+    const agents = new SessionAgents(this.#registry, (...end) => this.#turns.endTurn(...end));
+    this.#turns = new SessionTurns(this.#registry, agents, power);
+    this.#reactions = new ConfigReactions(this.#registry, sendToWindows);
+    this.#context = {
+      registry: this.#registry,
+      sendMessage: ({ id }, text, options) => this.sendMessage(id, text, undefined, undefined, options),
+      createHeadlessAgent: (session) => agents.createHeadlessAgent(session),
+    };
+  }
+
+  /** Once, at the start. The sessions are listed from then on; the first messages wait until it has resolved. */
+  initialize(): Promise<void> {
+    this.#isReady ??= startSessions(this.#registry).catch((error: unknown) => {
+      log.error('Not all of the stored configuration could be brought up to date:', error);
+    });
+    return this.#isReady;
+  }
+
+  /** At the end. Resolves when every session is on the disk. */
+  async cleanup(): Promise<void> {
+    this.#reactions.dispose();
+    await endSessions(this.#registry);
+  }
+
+  /** For every window that comes to show the workspace. */
+  setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
+    this.#reactions.setupConfigWatcher(workspaceRootPath, workspaceId);
+  }
+
+  /** Without their conversations; of every workspace when none is given. */
+  getSessions(workspaceId?: string): Session[] {
+    return getSessions(this.#registry, workspaceId);
+  }
+
+  /** With its conversation. What has waited to be sent since the application ended is sent now. */
+  async getSession(sessionId: string): Promise<Session | null> {
+    const page = await getSession(this.#registry, sessionId);
+    await this.#continue(sessionId);
+    return page;
+  }
+
+  getSessionPath(sessionId: string): string | null {
+    const session = this.#registry.get(sessionId);
+    return session ? getSessionPath(session.workspace.rootPath, sessionId) : null;
+  }
+
+  async createSession(workspaceId: string, options?: CreateSessionOptions): Promise<Session> {
+    return this.#show(await createSession(this.#registry, workspaceId, options));
+  }
+
+  async createSubSession(
+    workspaceId: string,
+    parentSessionId: string,
+    options?: CreateSessionOptions,
+  ): Promise<Session> {
+    return this.#show(await createSubSession(this.#registry, workspaceId, parentSessionId, options));
+  }
+
+  async deleteSession(sessionId: string): Promise<void> {
+    const session = this.#registry.get(sessionId);
+    if (session) await deleteSession(this.#registry, session);
+    else log.warn(`Cannot delete session ${sessionId}: there is none`);
+  }
+
+  /** Resolves when the agent has answered, or at once when the message has to wait. Fails when it was not taken. */
+  async sendMessage(
+    sessionId: string,
+    text: string,
+    attachments?: SentAttachment[],
+    storedAttachments?: StoredAttachment[],
+    options?: SendMessageOptions,
+  ): Promise<void> {
+    await this.initialize();
+    await this.#turns.sendMessage(sessionId, text, attachments, storedAttachments, options);
+  }
+
+  cancelProcessing(sessionId: string, isSilent?: boolean): void {
+    this.#turns.cancelProcessing(sessionId, isSilent);
+  }
+
+  /** Answers whether there is an agent that could have asked. */
+  respondToPermission(sessionId: string, requestId: string, isAllowed: boolean, isAlways: boolean): boolean {
+    const session = this.#registry.get(sessionId);
+    return session !== undefined && respondToPermission(session, requestId, isAllowed, isAlways);
+  }
+
+  /** Answers whether the session waits for that. */
+  async respondToCredential(sessionId: string, requestId: string, response: CredentialResponse): Promise<boolean> {
+    const session = this.#registry.get(sessionId);
+    if (!session) return false;
+    return handleCredentialInput(this.#registry, session, requestId, response, this.#context.sendMessage);
+  }
+
+  killShell(sessionId: string, shellId: string): Outcome {
+    const session = this.#registry.get(sessionId);
+    if (!session) return { success: false, error: 'Session not found' };
+    killShell(this.#registry, session, shellId);
+    return { success: true };
+  }
+
+  getTaskOutput(taskId: string): string {
+    return getTaskOutput(taskId);
+  }
+
+  /** Null stands for the default model. */
+  async updateSessionModel(sessionId: string, model: string | null, connectionSlug?: string): Promise<void> {
+    const session = this.#registry.get(sessionId);
+    if (session) await updateSessionModel(this.#registry, session, model, connectionSlug);
+  }
+
+  getPendingPlanExecution(sessionId: string) {
+    const session = this.#registry.get(sessionId);
+    return session ? getPendingPlanExecution(session.workspace.rootPath, sessionId) : null;
+  }
+
+  /** Without a session id, the user looks at none of the workspace's sessions. */
+  setActiveViewingSession(sessionId: string | null, workspaceId: string): void {
+    setActiveViewingSession(this.#registry, sessionId, workspaceId);
+  }
+
+  /** Gives the sub-sessions of one parent the order in which they are listed. */
+  async updateSiblingOrder(orderedSessionIds: string[]): Promise<void> {
+    await updateSiblingOrder(this.#registry, orderedSessionIds, this.#sendToWorkspace);
+  }
+
+  /** What the user does with one session, or asks about it. */
+  async runCommand<Command extends ManagedCommand>(
+    sessionId: string,
+    command: Command,
+  ): Promise<SessionCommandAnswer<Command['type']>>;
+  async runCommand(sessionId: string, command: ManagedCommand): Promise<SessionCommandAnswer> {
+    const session = this.#registry.get(sessionId);
+    if (!session) return answerWithoutSession(sessionId, command);
+    const answer = await runCommand(this.#context, session, command);
+    await this.#continue(sessionId);
+    return answer;
+  }
+
+  /** Runs a prompt of a hook, a schedule or a heartbeat in a session of its own. Resolves when the agent has answered. */
+  async executePromptHook(workspace: Workspace, pending: PendingPrompt): Promise<{ sessionId: string }> {
+    return executePromptHook(this.#registry, workspace, pending, this.#context.sendMessage);
+  }
+
+  async #show({ id }: ManagedSession): Promise<Session> {
+    const page = await getSession(this.#registry, id);
+    if (!page) throw new Error(`Session ${id} was deleted`);
+    return page;
+  }
+
+  /** Reading a conversation may have brought up messages that were never sent. */
+  async #continue(sessionId: string): Promise<void> {
+    if (!this.#registry.get(sessionId)?.messageQueue.length) return;
+    await this.initialize();
+    const session = this.#registry.get(sessionId);
+    if (session) this.#turns.processNextQueuedMessage(session);
+  }
+}

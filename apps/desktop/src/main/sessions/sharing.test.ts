@@ -1,0 +1,89 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ManagedSession } from './managed-session.ts';
+import { conversation, loadStored, TestWorkspace } from './test-session.ts';
+
+// A session viewer: it notes what it gets, and answers as the test wants.
+const requests: { call: string; body: string }[] = [];
+let answer: { status: number; body: string };
+const viewer = createServer(async (request, response) => {
+  requests.push({ call: `${request.method} ${request.url}`, body: await text(request) });
+  response.writeHead(answer.status).end(answer.body);
+});
+await new Promise<void>((resolve) => void viewer.listen(0, '127.0.0.1', resolve));
+afterAll(() => viewer.close());
+
+/** The address is read when the module loads. */
+async function loadSharing(viewerUrl: string) {
+  vi.stubEnv('TOLVAN_VIEWER_URL', viewerUrl);
+  vi.resetModules();
+  return import('./sharing.ts');
+}
+const { port } = viewer.address() as AddressInfo;
+const { shareToViewer, updateShare, revokeShare } = await loadSharing(`http://127.0.0.1:${port}`);
+
+const copy = { id: 'a/b', url: 'https://viewer.test/s/ab' };
+const working = [
+  { type: 'async_operation', isOngoing: true, sessionId: 'one' },
+  { type: 'async_operation', isOngoing: false, sessionId: 'one' },
+];
+let workspace: TestWorkspace;
+let session: ManagedSession;
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  requests.length = 0;
+  answer = { status: 200, body: JSON.stringify(copy) };
+  workspace = new TestWorkspace();
+  session = await workspace.addSession('one', {
+    lastMessageAt: 2,
+    workingDirectory: '/home/ann',
+    llmConnection: 'mine',
+  });
+});
+
+test('a conversation is shared, brought up to date and taken back', async () => {
+  const { registry, events } = workspace;
+  expect(await shareToViewer(registry, session)).toEqual({ success: true, url: copy.url });
+  expect(loadStored(session)).toMatchObject({ sharedId: copy.id, sharedUrl: copy.url, messages: conversation });
+  expect(await updateShare(registry, session)).toEqual({ success: true, url: copy.url });
+  expect(await revokeShare(registry, session)).toEqual({ success: true });
+  expect(loadStored(session)).not.toHaveProperty('sharedId');
+  expect(session.sharedUrl).toBeUndefined();
+
+  expect(requests.map(({ call }) => call)).toEqual(['POST /s/api', 'PUT /s/api/a%2Fb', 'DELETE /s/api/a%2Fb']);
+  const uploaded = JSON.stringify({ id: 'one', createdAt: 1, lastMessageAt: 2, messages: conversation });
+  expect(requests.map(({ body }) => body)).toEqual([uploaded, uploaded, '']);
+  const [begin, end] = working;
+  const shared = { type: 'session_shared', sharedUrl: copy.url, sessionId: 'one' };
+  const unshared = { type: 'session_unshared', sessionId: 'one' };
+  expect(events).toEqual([begin, shared, end, begin, end, begin, unshared, end]);
+});
+
+test.each([
+  [shareToViewer, 413, '', 'Session file is too large to share'],
+  [shareToViewer, 500, '', 'Failed to upload session'],
+  [shareToViewer, 200, '{"id":"1","url":"javascript:alert(1)"}', 'Failed to upload session'],
+  [updateShare, 500, '', 'Failed to update shared session'],
+  [revokeShare, 404, '', 'Failed to revoke share'],
+])('%o, answered with %i %s, changes nothing', async (share, status, body, error) => {
+  Object.assign(session, { sharedId: 'old', sharedUrl: 'https://viewer.test/old' });
+  answer = { status, body };
+  expect(await share(workspace.registry, session)).toEqual({ success: false, error });
+  expect(session).toMatchObject({ sharedId: 'old', sharedUrl: 'https://viewer.test/old' });
+  expect(workspace.events).toEqual(working);
+});
+
+test('nothing leaves the machine for a session that is not shared, or without a viewer', async () => {
+  const fetched = vi.spyOn(globalThis, 'fetch');
+  expect(await updateShare(workspace.registry, session)).toEqual({ success: false, error: 'Session not shared' });
+  expect(await revokeShare(workspace.registry, session)).toEqual({ success: false, error: 'Session not shared' });
+  const withoutViewer = await loadSharing('');
+  expect(await withoutViewer.shareToViewer(workspace.registry, session)).toMatchObject({
+    success: false,
+    error: expect.stringContaining('Sharing is off'),
+  });
+  expect(fetched).not.toHaveBeenCalled();
+});

@@ -1,0 +1,86 @@
+import { VIEWER_URL } from '@zorva-agent/shared/branding';
+import { loadSession } from '@zorva-agent/shared/sessions';
+import { reasonOf } from '@zorva-agent/shared/validation';
+import * as z from 'zod';
+import type { ShareResult } from '../../shared/session-commands.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { flushSession } from './persistence.ts';
+import { changeSession, showAsyncOperation } from './session-changes.ts';
+import type { SessionRegistry } from './session-registry.ts';
+
+// The session viewer shows a copy of a conversation to everybody who has its address.
+
+/** Once more, it makes a new copy. The old one stays. */
+export function shareToViewer(registry: SessionRegistry, session: ManagedSession): Promise<ShareResult> {
+  return reportOutcome(registry, session, async () => {
+    const failure = 'Failed to upload session';
+    const answer = await request('POST', '', failure, await readConversation(session));
+    const copy = copySchema.safeParse(await answer.json());
+    if (!copy.success) throw new Error(failure, { cause: copy.error });
+    const { id: sharedId, url: sharedUrl } = copy.data;
+    await changeSession(registry, session, { sharedId, sharedUrl }, { type: 'session_shared', sharedUrl });
+    return sharedUrl;
+  });
+}
+
+/** Replaces the copy by what the conversation is now. */
+export async function updateShare(registry: SessionRegistry, session: ManagedSession): Promise<ShareResult> {
+  const { sharedId, sharedUrl } = session;
+  if (!sharedId) return notShared;
+  return reportOutcome(registry, session, async () => {
+    await request('PUT', pathOf(sharedId), 'Failed to update shared session', await readConversation(session));
+    return sharedUrl;
+  });
+}
+
+export async function revokeShare(registry: SessionRegistry, session: ManagedSession): Promise<ShareResult> {
+  const { sharedId } = session;
+  if (!sharedId) return notShared;
+  return reportOutcome(registry, session, async () => {
+    await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
+    await changeSession(registry, session, { sharedId: undefined, sharedUrl: undefined }, { type: 'session_unshared' });
+    return undefined;
+  });
+}
+
+const notShared: ShareResult = { success: false, error: 'Session not shared' };
+
+/** People open the address that the service gives. */
+const copySchema = z.object({ id: z.string().min(1), url: z.url({ protocol: /^https?$/ }) });
+
+function reportOutcome(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  work: () => Promise<string | undefined>,
+): Promise<ShareResult> {
+  return showAsyncOperation(registry, session, async () => {
+    try {
+      return { success: true, url: await work() };
+    } catch (error) {
+      console.error(`Sharing session ${session.id} failed:`, error);
+      return { success: false, error: reasonOf(error) };
+    }
+  });
+}
+
+function pathOf(sharedId: string): string {
+  return `/${encodeURIComponent(sharedId)}`;
+}
+
+async function request(method: string, path: string, failure: string, body?: string): Promise<Response> {
+  if (!VIEWER_URL) throw new Error('Sharing is off: no session viewer is set up (TOLVAN_VIEWER_URL)');
+  const headers = body === undefined ? undefined : { 'Content-Type': 'application/json' };
+  const answer = await fetch(`${VIEWER_URL}/s/api${path}`, { method, headers, body });
+  if (answer.ok) return answer;
+  const reason = answer.status === 413 ? 'Session file is too large to share' : failure;
+  throw new Error(reason, { cause: `HTTP status ${answer.status}` });
+}
+
+/** As it is in the session's file, without what the file says of this machine and of the user's settings. */
+async function readConversation(session: ManagedSession): Promise<string> {
+  await flushSession(session);
+  const stored = loadSession(session.workspace.rootPath, session.id);
+  if (!stored) throw new Error('Session file not found');
+  const { id, name, createdAt, lastMessageAt, messages } = stored;
+  return JSON.stringify({ id, name, createdAt, lastMessageAt, messages });
+}

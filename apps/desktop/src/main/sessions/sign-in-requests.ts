@@ -1,0 +1,160 @@
+import type { AuthRequest, LoadedSource, Message } from '@zorva-agent/core';
+import { getSourceCredentialManager, type SourceSignInResult } from '@zorva-agent/shared/auth';
+import { loadSource, markSourceAuthenticated } from '@zorva-agent/shared/sources';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { reasonOf } from '@zorva-agent/shared/validation';
+import type { CredentialResponse } from '../../shared/records.ts';
+import type { SendMessageOptions } from '../../shared/session-commands.ts';
+import { ensureMessagesLoaded } from './loading.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { createMessage } from './messages.ts';
+import { persistSession } from './persistence.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import { enableSource } from './source-servers.ts';
+
+// An agent may ask that the user signs in to a source. The request is a message of the conversation, in which the user
+// signs in when they like, also after a restart. What comes of it, the agent hears as the next message.
+
+export type SendMessage = (session: ManagedSession, text: string, options?: SendMessageOptions) => Promise<void>;
+
+type Outcome = SourceSignInResult & { cancelled?: boolean };
+
+const log = createLogger('session');
+
+/** The scheme of the links that lead back into the application. */
+const DEEPLINK_SCHEME = process.env.TOLVAN_DEEPLINK_SCHEME || process.env.ZORVA_DEEPLINK_SCHEME || 'tolvanrudozivori';
+
+const DESCRIPTIONS: Record<AuthRequest['type'], string> = {
+  credential: 'Authentication required for',
+  oauth: 'OAuth authentication for',
+  'oauth-google': 'Sign in with Google for',
+  'oauth-slack': 'Sign in with Slack for',
+  'oauth-microsoft': 'Sign in with Microsoft for',
+};
+
+export function addSignInRequest(registry: SessionRegistry, session: ManagedSession, request: AuthRequest): void {
+  const message = createMessage(registry, {
+    role: 'auth-request',
+    content: `${DESCRIPTIONS[request.type]} ${request.sourceName}`,
+    authRequestId: request.requestId,
+    authRequestType: request.type,
+    authSourceSlug: request.sourceSlug,
+    authSourceName: request.sourceName,
+    authStatus: 'pending',
+    ...(request.type === 'credential' && {
+      authCredentialMode: request.mode,
+      authLabels: request.labels,
+      authDescription: request.description,
+      authHint: request.hint,
+      authHeaderName: request.headerName,
+      authHeaderNames: request.headerNames,
+      authSourceUrl: request.sourceUrl,
+      authPasswordRequired: request.passwordRequired,
+    }),
+  });
+  session.messages.push(message);
+  registry.sendEvent(session, { type: 'auth_request', message, request });
+  persistSession(session);
+}
+
+/** The user wants to sign in, in the browser. */
+export async function startSessionOAuth(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  requestId: string,
+  sendMessage: SendMessage,
+): Promise<void> {
+  const request = await findRequest(session, requestId);
+  if (!request || request.authRequestType === 'credential') return;
+  const context = { sessionId: session.id, deeplinkScheme: DEEPLINK_SCHEME };
+  const outcome = await signIn(session, request, (source) =>
+    getSourceCredentialManager().authenticate(source, undefined, context),
+  );
+  await closeRequest(registry, session, request, outcome, sendMessage);
+}
+
+/** The user has filled in the form, or closed it. Answers whether anybody waits for that. */
+export async function handleCredentialInput(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  requestId: string,
+  response: CredentialResponse,
+  sendMessage: SendMessage,
+): Promise<boolean> {
+  const request = await findRequest(session, requestId);
+  if (request?.authRequestType !== 'credential') return false;
+  const outcome = response.cancelled
+    ? { success: false, cancelled: true }
+    : await signIn(session, request, (source) => storeCredential(source, request, response));
+  await closeRequest(registry, session, request, outcome, sendMessage);
+  return true;
+}
+
+async function findRequest(session: ManagedSession, requestId: string): Promise<Message | undefined> {
+  await ensureMessagesLoaded(session);
+  const request = session.messages.find((message) => message.authRequestId === requestId);
+  if (request?.authStatus === 'pending') return request;
+  log.warn(`Session ${session.id} does not wait for the sign-in ${requestId}`);
+  return undefined;
+}
+
+async function signIn(
+  { workspace }: ManagedSession,
+  { authSourceSlug: slug = '' }: Message,
+  run: (source: LoadedSource) => Promise<Outcome>,
+): Promise<Outcome> {
+  try {
+    const source = loadSource(workspace.rootPath, slug);
+    return source ? await run(source) : { success: false, error: `Source ${slug} not found` };
+  } catch (error) {
+    log.error(`The sign-in to ${slug} failed:`, error);
+    return { success: false, error: reasonOf(error) };
+  }
+}
+
+async function storeCredential(
+  source: LoadedSource,
+  { authCredentialMode: mode }: Message,
+  { value, username, password = '', headers }: CredentialResponse,
+): Promise<Outcome> {
+  let secret = value;
+  if (mode === 'basic') secret = username && JSON.stringify({ username, password });
+  if (mode === 'multi-header') secret = headers && JSON.stringify(headers);
+  if (!secret) return { success: false, error: 'The form was not filled in' };
+  await getSourceCredentialManager().save(source, { value: secret });
+  markSourceAuthenticated(source.workspaceRootPath, source.config.slug);
+  return { success: true };
+}
+
+async function closeRequest(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  request: Message,
+  outcome: Outcome,
+  sendMessage: SendMessage,
+): Promise<void> {
+  // The session was deleted meanwhile, or another window was faster.
+  if (session.isDeleted || request.authStatus !== 'pending') return;
+  const { success, cancelled, error, email } = outcome;
+  const { authRequestId: requestId = '', authSourceSlug: slug = '' } = request;
+  request.authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
+  request.authError = error;
+  request.authEmail = email;
+  persistSession(session);
+  registry.sendEvent(session, { type: 'auth_completed', requestId, success, cancelled, error });
+  if (success) {
+    session.agent?.markSourceUnseen(slug);
+    await enableSource(registry, session, slug);
+  }
+  // The window that signed in does not wait for the agent's answer.
+  sendMessage(session, describeOutcome(slug, outcome)).catch((error: unknown) =>
+    console.error(`Session ${session.id} does not hear of its sign-in:`, error),
+  );
+}
+
+function describeOutcome(slug: string, { success, cancelled, error, email }: Outcome): string {
+  if (cancelled) return `Authentication cancelled for ${slug}.`;
+  if (!success) return `Authentication failed for ${slug}: ${error ?? 'Unknown error'}`;
+  const account = email ? ` Signed in as ${email}.` : '';
+  return `Authentication completed for ${slug}.${account} Credentials have been saved.`;
+}

@@ -1,0 +1,58 @@
+import type { AgentBackend } from '@zorva-agent/shared/agent';
+import { getSourcesBySlugs, isSourceUsable, loadAllSources } from '@zorva-agent/shared/sources';
+import { buildServersFromSources } from '@zorva-agent/shared/sources/server-builder';
+import { refreshExpiringTokens } from '@zorva-agent/shared/sources/token-refresh-manager';
+import { createLogger } from '@zorva-agent/shared/utils';
+import type { ManagedSession } from './managed-session.ts';
+import { changeSession } from './session-changes.ts';
+import type { SessionRegistry } from './session-registry.ts';
+
+const log = createLogger('session');
+
+/**
+ * Gives an agent the sources of its session as they are now, with their tools. Every turn begins with this: a source that
+ * was edited, switched or signed in to needs nothing else.
+ */
+export async function connectSources(
+  agent: AgentBackend,
+  workspaceRoot: string,
+  enabledSlugs: string[] = [],
+): Promise<void> {
+  await refreshExpiringTokens(getSourcesBySlugs(workspaceRoot, enabledSlugs));
+  const sources = loadAllSources(workspaceRoot); // not before: a sign-in that has ended is noted in the source's file
+  const usable = sources.filter((source) => enabledSlugs.includes(source.config.slug) && isSourceUsable(source));
+  const { mcpServers, apiServers } = await buildServersFromSources(usable);
+  const usableSlugs = usable.map(({ config }) => config.slug);
+  agent.setAllSources(sources);
+  agent.setSourceServers(mcpServers, apiServers, usableSlugs);
+}
+
+/** For the session's next turn. One that is running keeps the tools that it began with. */
+export async function setSessionSources(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  enabledSourceSlugs: string[],
+): Promise<void> {
+  await changeSession(registry, session, { enabledSourceSlugs }, { type: 'sources_changed', enabledSourceSlugs });
+}
+
+export async function enableSource(registry: SessionRegistry, session: ManagedSession, slug: string): Promise<void> {
+  const { enabledSourceSlugs = [] } = session;
+  if (!enabledSourceSlugs.includes(slug)) await setSessionSources(registry, session, [...enabledSourceSlugs, slug]);
+}
+
+/** The model has called a tool of a source that is not connected. Answers whether the next turn has the source's tools. */
+export async function activateSource(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  agent: AgentBackend,
+  slug: string,
+): Promise<boolean> {
+  await connectSources(agent, session.workspace.rootPath, [...(session.enabledSourceSlugs ?? []), slug]);
+  const isConnected = agent.isSourceServerActive(slug);
+  log.info(
+    `The agent of session ${session.id} asked for the source ${slug}: ${isConnected ? 'enabled' : 'not usable'}`,
+  );
+  if (isConnected) await enableSource(registry, session, slug);
+  return isConnected;
+}

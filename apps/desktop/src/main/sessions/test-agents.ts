@@ -1,0 +1,47 @@
+import { fileURLToPath } from 'node:url';
+import type { LlmConnection } from '@zorva-agent/core';
+import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider';
+import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { SessionAgents } from './agents.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { TestWorkspace } from './test-session.ts';
+
+// For tests with the real agent runtime, whose model is the fake provider.
+
+export function prepareConfig(): void {
+  setBundledAssetsRoot(fileURLToPath(new URL('../../..', import.meta.url)));
+  ensureConfigDir();
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+}
+
+export function addConnection(slug: string, fields: Partial<LlmConnection>): void {
+  const kind = { providerType: 'anthropic_compat', authType: 'api_key_with_endpoint' } as const;
+  addLlmConnection({ slug, name: slug, ...kind, createdAt: 1, ...fields });
+}
+
+/** Makes a connection with a provider of its own, which lets in that connection's key only. */
+export async function startModel(slug: string): Promise<FakeProvider> {
+  const apiKey = `key-of-${slug}`;
+  const provider = await startFakeProvider({ apiKey });
+  addConnection(slug, { baseUrl: provider.url });
+  await getCredentialManager().setLlmApiKey(slug, apiKey);
+  return provider;
+}
+
+export class AgentWorkspace extends TestWorkspace {
+  readonly agents = new SessionAgents(this.registry, (session, _, reason) => session.agent?.forceAbort(reason));
+
+  /** Has the agent answer a message, of which the session keeps nothing. */
+  async send(session: ManagedSession, text: string): Promise<void> {
+    session.turn = { outgoing: { messageId: '', text }, isStopRequested: false, isAuthRetry: false };
+    const agent = await this.agents.getOrCreateAgent(session);
+    for await (const event of agent.chat(text)) if (event.type === 'complete') break;
+    session.turn = null;
+  }
+
+  dispose(): void {
+    for (const { agent } of this.registry.all()) agent?.dispose();
+  }
+}

@@ -1,0 +1,76 @@
+import type { ToolDisplayMeta } from '@zorva-agent/core';
+import { loadSkillBySlug } from '@zorva-agent/shared/skills';
+import { findSourceIcon, loadSourceConfig } from '@zorva-agent/shared/sources';
+import { encodeIconToDataUrl, getEmojiIcon, getToolIconsDir, resolveToolIcon } from '@zorva-agent/shared/tool-icons';
+
+/** Tools of the agents and of our own tool servers. */
+const NATIVE_TOOL_NAMES = new Map([
+  ['Read', 'Read'],
+  ['Write', 'Write'],
+  ['Edit', 'Edit'],
+  ['Bash', 'Terminal'],
+  ['Grep', 'Search'],
+  ['Glob', 'Find Files'],
+  ['Task', 'Agent'],
+  ['WebFetch', 'Fetch URL'],
+  ['WebSearch', 'Web Search'],
+  ['TodoWrite', 'Update Todos'],
+  ['NotebookEdit', 'Edit Notebook'],
+  ['KillShell', 'Kill Shell'],
+  ['TaskOutput', 'Task Output'],
+  ['mcp__session__SubmitPlan', 'Submit Plan'],
+  ['mcp__session__call_llm', 'LLM Query'],
+  ['mcp__session__config_validate', 'Validate Config'],
+  ['mcp__session__skill_validate', 'Validate Skill'],
+  ['mcp__session__mermaid_validate', 'Validate Mermaid'],
+  ['mcp__session__source_test', 'Test Source'],
+  ['mcp__session__source_oauth_trigger', 'OAuth'],
+  ['mcp__session__source_google_oauth_trigger', 'Google Auth'],
+  ['mcp__session__source_slack_oauth_trigger', 'Slack Auth'],
+  ['mcp__session__source_microsoft_oauth_trigger', 'Microsoft Auth'],
+  ['mcp__session__source_credential_prompt', 'Enter Credentials'],
+  ['mcp__session__transform_data', 'Transform Data'],
+  ['mcp__session__render_template', 'Render Template'],
+  ['mcp__preferences__update_user_preferences', 'Update Preferences'],
+  ['mcp__zorva-agents-docs__SearchZorvaAgents', 'Search Docs'],
+]);
+
+/** How a tool call is shown, by what lies on the disk at that moment. Without an answer, the tool's own name is shown. */
+export function resolveToolDisplayMeta(
+  toolName: string,
+  toolInput: Record<string, unknown> | undefined,
+  workspaceRoot: string,
+): ToolDisplayMeta | undefined {
+  if (toolName === 'Skill') return describeSkill(toolInput?.skill, workspaceRoot);
+  if (toolName === 'Bash' && typeof toolInput?.command === 'string') {
+    const tool = resolveToolIcon(toolInput.command, getToolIconsDir());
+    if (tool) return { displayName: tool.displayName, iconDataUrl: tool.iconDataUrl, category: 'native' };
+  }
+  const displayName = NATIVE_TOOL_NAMES.get(toolName);
+  return displayName ? { displayName, category: 'native' } : describeSource(toolName, workspaceRoot);
+}
+
+/** The reference may be qualified: "workspace:skill". */
+function describeSkill(reference: unknown, workspaceRoot: string): ToolDisplayMeta | undefined {
+  const slug = typeof reference === 'string' ? reference.slice(reference.lastIndexOf(':') + 1) : '';
+  const skill = loadSkillBySlug(workspaceRoot, slug);
+  if (!skill) return undefined;
+  const { name, icon, description } = skill.metadata;
+  return { displayName: name, iconDataUrl: iconOf(skill.iconPath, icon), description, category: 'skill' };
+}
+
+function describeSource(toolName: string, workspaceRoot: string): ToolDisplayMeta | undefined {
+  const [, server, tool] = /^mcp__(.*?)__(.*)$/s.exec(toolName) ?? [];
+  if (server === undefined || tool === undefined) return undefined;
+  // This server has one tool for each of the sources that it serves.
+  const slug = server === 'api-bridge' && tool.startsWith('api_') ? tool.slice('api_'.length) : server;
+  const source = loadSourceConfig(workspaceRoot, slug);
+  if (!source) return undefined;
+  const { name, icon, tagline } = source;
+  const iconDataUrl = iconOf(findSourceIcon(workspaceRoot, slug), icon);
+  return { displayName: name, iconDataUrl, description: tagline, category: 'source' };
+}
+
+function iconOf(file: string | undefined, configured: string | undefined): string | undefined {
+  return file ? encodeIconToDataUrl(file) : getEmojiIcon(configured);
+}

@@ -1,0 +1,124 @@
+import type { AgentEvent, Message } from '@zorva-agent/core';
+import { formatPathsToRelative, formatToolInputPaths } from '@zorva-agent/shared/attachments';
+import { MODEL_REGISTRY } from '@zorva-agent/shared/config';
+import type { ManagedSession } from './managed-session.ts';
+import { createMessage } from './messages.ts';
+import { persistSession } from './persistence.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import { resolveToolDisplayMeta } from './tool-display.ts';
+
+type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
+type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
+
+/** What is longer is neither stored nor shown whole. */
+const MAX_PERSISTED_RESULT_CHARS = 200_000;
+
+/** Results of a sub-agent's own calls may never come: when it has finished, they have. */
+const PARENT_TOOLS_FOR_CLEANUP = ['Task', 'TaskOutput'];
+
+/** A call can be reported twice, at first without its input. */
+export function startTool(registry: SessionRegistry, session: ManagedSession, event: ToolStart): void {
+  const { toolName, toolUseId, intent, displayName, turnId, parentToolUseId } = event;
+  const toolInput = shownInput(event);
+  const call = {
+    toolName,
+    toolUseId,
+    toolInput,
+    toolIntent: intent,
+    toolDisplayName: displayName,
+    toolDisplayMeta: isEmpty(toolInput)
+      ? undefined
+      : resolveToolDisplayMeta(toolName, toolInput, session.workspace.rootPath),
+    turnId,
+    parentToolUseId,
+  };
+  const known = findCall(session, toolUseId);
+  if (known && !fillIn(known, call)) return;
+  const content = `Running ${toolName}...`;
+  const message = known ?? addCall(registry, session, { content, toolStatus: 'executing', ...call });
+  registry.sendEvent(session, { type: 'tool_start', ...call, timestamp: message.timestamp });
+}
+
+/** Adds what the call's message lacks. Answers whether that was the input. */
+function fillIn(message: Message, call: Partial<Message>): boolean {
+  const hadInput = !isEmpty(message.toolInput);
+  const hasInput = !isEmpty(call.toolInput);
+  if (hasInput) message.toolInput = call.toolInput;
+  message.toolIntent ||= call.toolIntent;
+  message.toolDisplayName ||= call.toolDisplayName;
+  message.toolDisplayMeta ||= call.toolDisplayMeta;
+  message.parentToolUseId ||= call.parentToolUseId;
+  return hasInput && !hadInput;
+}
+
+/** The result of a sub-agent's call in the background can come without its start. */
+export function finishTool(registry: SessionRegistry, session: ManagedSession, event: ToolResult): void {
+  const { type, toolUseId, turnId, isError } = event;
+  const known = findCall(session, toolUseId);
+  const toolName = event.toolName ?? known?.toolName ?? 'unknown';
+  const result = shownResult(event);
+  if (known?.toolStatus === 'completed' && (!result || result === known.toolResult)) return;
+
+  const parentToolUseId = known?.parentToolUseId || event.parentToolUseId;
+  const outcome = { content: result, toolResult: result, toolStatus: 'completed', isError, parentToolUseId } as const;
+  const message = known
+    ? Object.assign(known, outcome)
+    : addCall(registry, session, {
+        toolName,
+        toolUseId,
+        toolDisplayMeta: resolveToolDisplayMeta(toolName, undefined, session.workspace.rootPath),
+        ...outcome,
+      });
+  const { timestamp } = message;
+  registry.sendEvent(session, { type, toolUseId, toolName, result, turnId, parentToolUseId, isError, timestamp });
+  if (PARENT_TOOLS_FOR_CLEANUP.includes(toolName)) finishChildren(registry, session, toolUseId);
+  persistSession(session);
+}
+
+function finishChildren(registry: SessionRegistry, session: ManagedSession, parentToolUseId: string): void {
+  for (const message of session.messages) {
+    const { role, toolUseId, toolName = 'unknown', toolStatus, toolResult: result = '', turnId } = message;
+    const isChild = role === 'tool' && message.parentToolUseId === parentToolUseId;
+    if (!isChild || !toolUseId || toolStatus === 'completed' || toolStatus === 'error') continue;
+    Object.assign(message, { toolStatus: 'completed', toolResult: result });
+    registry.sendEvent(session, { type: 'tool_result', toolUseId, toolName, result, turnId, parentToolUseId });
+  }
+}
+
+function findCall({ messages }: ManagedSession, toolUseId: string): Message | undefined {
+  return messages.find((message) => message.toolUseId === toolUseId);
+}
+
+function addCall(
+  registry: SessionRegistry,
+  { messages }: ManagedSession,
+  fields: Omit<Message, 'id' | 'timestamp' | 'role'>,
+): Message {
+  const message = createMessage(registry, { role: 'tool', ...fields });
+  messages.push(message);
+  return message;
+}
+
+function shownInput({ toolName, input }: ToolStart): Record<string, unknown> {
+  const shown = formatToolInputPaths(input) ?? {};
+  return toolName === 'mcp__session__call_llm' && shown.model ? { ...shown, model: fullModelId(shown.model) } : shown;
+}
+
+/** The model may be called by its short name. */
+function fullModelId(model: unknown): unknown {
+  const name = String(model).toLowerCase();
+  const findBy = (field: 'id' | 'shortName' | 'name') =>
+    MODEL_REGISTRY.find((known) => known[field].toLowerCase() === name);
+  return (findBy('id') ?? findBy('shortName') ?? findBy('name'))?.id ?? model;
+}
+
+function shownResult(event: ToolResult): string {
+  const result = formatPathsToRelative(event.result);
+  if (result.length <= MAX_PERSISTED_RESULT_CHARS) return result;
+  const note = `[Truncated for storage: ${result.length.toLocaleString()} chars total]`;
+  return `${result.slice(0, MAX_PERSISTED_RESULT_CHARS)}\n\n${note}`;
+}
+
+function isEmpty(input: Record<string, unknown> = {}): boolean {
+  return Object.keys(input).length === 0;
+}

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { flushSession } from './persistence.ts';
+import { loadStored, TestAgent, TestWorkspace } from './test-session.ts';
+import { respondToPermission, setSessionPermissionMode, setSessionThinkingLevel } from './turn-controls.ts';
+
+test('what the user sets holds for the agent that is there, and for the next one', async () => {
+  const workspace = new TestWorkspace();
+  const session = await workspace.addSession('calm-river');
+  expect(respondToPermission(session, 'question', true, false)).toBe(false);
+  const agent = (session.agent = new TestAgent(session));
+  expect(respondToPermission(session, 'question', true, false)).toBe(true);
+
+  setSessionPermissionMode(workspace.registry, session, 'allow-all');
+  setSessionThinkingLevel(session, 'max');
+  expect([agent.getPermissionMode(), agent.getThinkingLevel()]).toEqual(['allow-all', 'max']);
+  expect(workspace.events).toEqual([
+    { type: 'permission_mode_changed', permissionMode: 'allow-all', sessionId: session.id },
+  ]);
+  await flushSession(session);
+  expect(loadStored(session)).toMatchObject({ permissionMode: 'allow-all', thinkingLevel: 'max' });
+  agent.dispose();
+});

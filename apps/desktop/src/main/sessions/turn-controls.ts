@@ -1,0 +1,53 @@
+import type { PermissionMode, ThinkingLevel } from '@zorva-agent/core';
+import type { ManagedSession } from './managed-session.ts';
+import { persistSession } from './persistence.ts';
+import type { SessionRegistry } from './session-registry.ts';
+
+// What the user answers and sets while the agent works.
+
+/** Answers whether there is an agent that could have asked. */
+export function respondToPermission(
+  { agent }: ManagedSession,
+  requestId: string,
+  isAllowed: boolean,
+  isAlways: boolean,
+): boolean {
+  agent?.respondToPermission(requestId, isAllowed, isAlways);
+  return agent !== null;
+}
+
+/** Holds for the next tool call of a running turn. */
+export function setSessionPermissionMode(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  permissionMode: PermissionMode,
+): void {
+  session.agent?.setPermissionMode(permissionMode);
+  session.permissionMode = permissionMode;
+  registry.sendEvent(session, { type: 'permission_mode_changed', permissionMode });
+  persistSession(session);
+}
+
+export function setSessionLabels(registry: SessionRegistry, session: ManagedSession, labels: string[]): void {
+  session.labels = labels;
+  registry.sendEvent(session, { type: 'labels_changed', labels });
+  persistSession(session);
+}
+
+/** From the next turn on. */
+export function setSessionThinkingLevel(session: ManagedSession, thinkingLevel: ThinkingLevel): void {
+  session.agent?.setThinkingLevel(thinkingLevel);
+  session.thinkingLevel = thinkingLevel;
+  persistSession(session);
+}
+
+export function getTaskOutput(taskId: string): string {
+  return `Background task output retrieval is not yet implemented.
+
+Task ID: ${taskId}
+
+To view this task's output:
+• Check the main chat panel where tool results are displayed
+• Look for the tool_result message associated with this task
+• For ongoing shells, the agent can use BashOutput to check status`;
+}

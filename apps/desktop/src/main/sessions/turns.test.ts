@@ -1,0 +1,341 @@
+import { existsSync } from 'node:fs';
+import { setImmediate as eventLoop } from 'node:timers/promises';
+import type { AgentEvent, TypedError } from '@zorva-agent/core';
+import type { AgentEventStream } from '@zorva-agent/shared/agent';
+import {
+  getPendingPlanExecution,
+  getSessionPath,
+  sessionPersistenceQueue,
+  setPendingPlanExecution,
+} from '@zorva-agent/shared/sessions';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { deleteSession } from './deletion.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { flushSession } from './persistence.ts';
+import { setActiveViewingSession } from './read-state.ts';
+import { conversation, loadStored, TestAgent, TestWorkspace } from './test-session.ts';
+import { SessionTurns } from './turns.ts';
+
+const expired: TypedError = { code: 'expired_oauth_token', title: '', message: 'Expired', actions: [], canRetry: true };
+
+/** Works on a message until the test says what comes of it. */
+class SteeredAgent extends TestAgent {
+  readonly received: string[] = [];
+  /** Goes on when it is told to stop. */
+  isStuck = false;
+  #isBusy = false;
+  #work?: ReadableStreamDefaultController<AgentEvent>;
+
+  get isWorking(): boolean {
+    return this.#work !== undefined;
+  }
+
+  override async *chat(text = ''): AgentEventStream {
+    if (this.#isBusy) throw new Error('It has not finished with the last message');
+    this.#isBusy = true;
+    this.received.push(text);
+    try {
+      yield* new ReadableStream<AgentEvent>({ start: (work) => void (this.#work = work) });
+    } finally {
+      this.#isBusy = false;
+    }
+  }
+
+  say(...events: AgentEvent[]): void {
+    for (const event of events) this.#work?.enqueue(event);
+    if (events.some(({ type }) => type === 'complete')) this.#work = undefined;
+  }
+
+  answer(text = 'Done'): void {
+    this.say({ type: 'text_complete', text }, { type: 'complete' });
+  }
+
+  refuse(): void {
+    this.say({ type: 'typed_error', error: expired }, { type: 'complete' });
+  }
+
+  fail(): void {
+    this.#work?.error(new Error('The process has died'));
+    this.#work = undefined;
+  }
+
+  override forceAbort = () => {
+    if (this.isStuck) return;
+    this.#work?.close();
+    this.#work = undefined;
+  };
+  override abort = async () => this.forceAbort();
+}
+
+let workspace: TestWorkspace;
+let agents: SteeredAgent[];
+let prepareAgent: (session: ManagedSession) => Promise<void>;
+let refreshCredentials: () => Promise<void>;
+let turns: SessionTurns;
+let awake: number;
+
+beforeEach(() => {
+  workspace = new TestWorkspace();
+  agents = [];
+  awake = 0;
+  prepareAgent = refreshCredentials = async () => {};
+  const getOrCreateAgent = async (session: ManagedSession) => {
+    await prepareAgent(session);
+    return (session.agent ??= createAgent(session));
+  };
+  const createHeadlessAgent = async (session: ManagedSession) => new TestAgent(session);
+  turns = new SessionTurns(
+    workspace.registry,
+    { getOrCreateAgent, refreshCredentials: () => refreshCredentials(), createHeadlessAgent },
+    { onSessionStarted: () => void awake++, onSessionStopped: () => void awake-- },
+  );
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await sessionPersistenceQueue.flushAll();
+  expect(awake).toBe(0);
+});
+
+function createAgent(session: ManagedSession): SteeredAgent {
+  const agent = new SteeredAgent(session);
+  agents.push(agent);
+  return agent;
+}
+
+const agentOf = (session: ManagedSession) => agents.find((agent) => agent === session.agent);
+const contentOf = ({ messages }: ManagedSession) => messages.map(({ content }) => content);
+
+/** Resolves when the session is idle, or else with the agent, when it works on a message. */
+async function settled(session: ManagedSession): Promise<SteeredAgent | undefined> {
+  await eventLoop(); // a message that was just sent begins its turn
+  const isSettled = () => expect(!session.turn || agentOf(session)?.isWorking).toBe(true);
+  await vi.waitFor(isSettled, { interval: 1, timeout: 20_000 });
+  return session.turn ? agentOf(session) : undefined;
+}
+
+async function answerAll(session: ManagedSession): Promise<void> {
+  for (let agent = await settled(session); agent; agent = await settled(session)) agent.answer();
+}
+
+test('in whatever order things happen, each message reaches the agent once or was stopped, and the next one works', async () => {
+  const actions = {
+    message: ({ id }: ManagedSession, text: string) => void turns.sendMessage(id, text),
+    stop: ({ id }: ManagedSession) => turns.cancelProcessing(id),
+    plan: (session: ManagedSession) => session.turn && turns.endTurn(session, session.turn, 'plan_submitted'),
+    answer: (session: ManagedSession) => agentOf(session)?.answer(),
+    fail: (session: ManagedSession) => agentOf(session)?.fail(),
+    wait: settled,
+  };
+  type Action = keyof typeof actions;
+  const next = (['message', 'stop', 'plan', 'answer', 'fail'] as const).flatMap((action): Action[][] => [
+    [action],
+    ['wait', action],
+  ]);
+  const orders = next.flatMap((second) => next.map((third): Action[] => ['message', ...second, ...third, 'message']));
+
+  const play = async (order: Action[], index: number) => {
+    const session = await workspace.addSession(`261221-order-${index}`, { name: 'Named', messages: [] });
+    const textOf = (step: number) => `${step} of ${index}`;
+    for (const [step, action] of order.entries()) await actions[action](session, textOf(step));
+    await answerAll(session);
+
+    const story = order.join(', ');
+    const received = agentOf(session)?.received.map((text) => text.split('\n')[0]) ?? [];
+    const sent = [...order.keys()].filter((step) => order[step] === 'message');
+    const hasArrived = (step: number) => received.includes(textOf(step)) || !order.slice(step).includes('stop');
+    expect(received, story).toEqual(sent.filter(hasArrived).map(textOf));
+    const events = workspace.events.filter((event) => 'sessionId' in event && event.sessionId === session.id);
+    expect(events.at(-1)?.type, story).toBe('complete');
+    await flushSession(session);
+    const stored = loadStored(session)?.messages.filter(({ type }) => type === 'user');
+    expect(stored, story).toMatchObject(sent.map((step) => ({ content: textOf(step) })));
+    expect(
+      stored?.some(({ isQueued }) => isQueued),
+      story,
+    ).toBe(false);
+  };
+  await Promise.all(orders.map(play));
+}, 60_000);
+
+test('a message during a turn cuts the answer short, and the agent is told so once', async () => {
+  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+  void turns.sendMessage(session.id, 'Build', undefined, undefined, { optimisticMessageId: 'page-1' });
+  (await settled(session))?.say({ type: 'text_delta', text: 'I wi' });
+  await turns.sendMessage(session.id, 'Test', undefined, undefined, { optimisticMessageId: 'page-2' });
+  const agent = await settled(session);
+  await vi.waitFor(() => expect(session.name).toBe('Build'));
+  agent?.answer();
+  await settled(session);
+  expect(workspace.events).toMatchObject([
+    { type: 'user_message', status: 'accepted', optimisticMessageId: 'page-1' },
+    { type: 'title_generated', title: 'Build' },
+    { type: 'user_message', status: 'queued', optimisticMessageId: 'page-2' },
+    { type: 'text_delta', delta: 'I wi' },
+    { type: 'user_message', status: 'processing', optimisticMessageId: 'page-2' },
+    { type: 'text_complete' },
+    { type: 'complete', hasUnread: true },
+  ]);
+  void turns.sendMessage(session.id, 'Commit');
+  await answerAll(session);
+  expect(agent?.received).toEqual(['Build', expect.stringMatching(/^Test\n\n<system-reminder>/), 'Commit']);
+});
+
+describe('a stop', () => {
+  test('drops what waits, and is noted once', async () => {
+    const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+    void turns.sendMessage(session.id, 'Build');
+    const agent = await settled(session);
+    if (agent) agent.isStuck = true;
+    await turns.sendMessage(session.id, 'Test');
+    workspace.events.length = 0;
+    turns.cancelProcessing(session.id);
+    turns.cancelProcessing(session.id);
+    expect(workspace.events).toMatchObject([
+      { type: 'user_message', status: 'accepted', message: { content: 'Test' } },
+      { type: 'interrupted', message: { content: 'Response interrupted' } },
+    ]);
+    agent?.say({ type: 'complete' });
+    await settled(session);
+    expect(contentOf(session)).toEqual(['Build', 'Test', 'Response interrupted']);
+    expect(agent?.received).toEqual(['Build']);
+  });
+
+  test('during the preparation keeps the message from the agent', async () => {
+    const session = await workspace.addSession('261221-brave-otter');
+    const turn = turns.sendMessage(session.id, 'Delete everything');
+    prepareAgent = async () => turns.cancelProcessing(session.id, true);
+    await turn;
+    expect(agentOf(session)?.received).toEqual([]);
+    expect(workspace.events.slice(-2)).toMatchObject([
+      { type: 'interrupted', message: undefined },
+      { type: 'complete' },
+    ]);
+  });
+
+  test('ends an agent that goes on for 5 seconds, and the next message gets a new one', async () => {
+    const session = await workspace.addSession('261221-brave-otter');
+    void turns.sendMessage(session.id, 'Build');
+    const agent = await settled(session);
+    if (agent) agent.isStuck = true;
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    turns.cancelProcessing(session.id);
+    await turns.sendMessage(session.id, 'Test');
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(agent?.isDisposed).toBe(false);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(agent?.isDisposed).toBe(true);
+    const next = await settled(session);
+    agent?.answer('Built');
+    next?.answer('Tested');
+    await settled(session);
+    expect(contentOf(session).slice(-3)).toEqual(['Response interrupted', 'Test', 'Tested']);
+  });
+});
+
+describe('when the provider refuses the credentials', () => {
+  let session: ManagedSession;
+  let renewed: (error?: Error) => void;
+
+  beforeEach(async () => {
+    session = await workspace.addSession('261221-brave-otter', { messages: [] });
+    refreshCredentials = () =>
+      new Promise((resolve, reject) => {
+        renewed = (error) => (error ? reject(error) : resolve());
+      });
+    void turns.sendMessage(session.id, 'Build');
+    (await settled(session))?.refuse();
+    await vi.waitFor(() => expect(agents[0]?.isDisposed).toBe(true));
+  });
+
+  test('the message is sent once more, by a new agent', async () => {
+    renewed();
+    (await settled(session))?.refuse();
+    await settled(session);
+    expect(agents.map(({ received }) => received)).toEqual([['Build'], ['Build']]);
+    expect(contentOf(session)).toEqual(['Build', 'Expired']);
+  });
+
+  test('a stop holds, and what was sent meanwhile stays', async () => {
+    turns.cancelProcessing(session.id);
+    await turns.sendMessage(session.id, 'Test');
+    renewed();
+    await answerAll(session);
+    expect(agents[1]?.received).toEqual([expect.stringMatching(/^Test/)]);
+    expect(contentOf(session)).toEqual(['Build', 'Response interrupted', 'Test', 'Done']);
+  });
+
+  test('and there are no others, the user is told, and what waits is sent', async () => {
+    await turns.sendMessage(session.id, 'Test');
+    renewed(new Error('Signed out'));
+    await answerAll(session);
+    expect(contentOf(session)).toEqual([
+      'Build',
+      'Test',
+      'Authentication failed. Please check your credentials.',
+      'Done',
+    ]);
+    expect(workspace.events).toContainEqual(expect.objectContaining({ type: 'typed_error', error: expired }));
+  });
+});
+
+test('an agent that cannot be made is told of, and tried again with the next message', async () => {
+  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+  prepareAgent = () => Promise.reject(new Error('No runtime'));
+  await turns.sendMessage(session.id, 'Build');
+  expect(contentOf(session)).toEqual(['Build', 'No runtime']);
+  expect(workspace.events.slice(-2)).toMatchObject([{ type: 'error', error: 'No runtime' }, { type: 'complete' }]);
+  prepareAgent = async () => {};
+  void turns.sendMessage(session.id, 'Test');
+  await answerAll(session);
+  expect(contentOf(session).at(-1)).toBe('Done');
+});
+
+test('a session that is deleted during its turn stays gone', async () => {
+  const session = await workspace.addSession('261221-brave-otter');
+  const turn = turns.sendMessage(session.id, 'Build');
+  (await settled(session))?.say({ type: 'text_complete', text: 'Working' });
+  await deleteSession(workspace.registry, session);
+  await turn;
+  await flushSession(session);
+  expect(workspace.events.at(-1)).toMatchObject({ type: 'session_deleted' });
+  expect(existsSync(getSessionPath(session.workspace.rootPath, session.id))).toBe(false);
+});
+
+test('what waited when the application ended is sent first', async () => {
+  const waiting = { id: 'message-3', type: 'user' as const, content: 'Test', isQueued: true };
+  const session = await workspace.addSession('261221-brave-otter', { messages: [...conversation, waiting] });
+  await turns.sendMessage(session.id, 'Commit');
+  await answerAll(session);
+  expect(agentOf(session)?.received).toEqual(['Test', 'Commit']);
+});
+
+test('a plan that waits for the compaction gives way to any other message', async () => {
+  const session = await workspace.addSession('261221-brave-otter');
+  const { rootPath } = session.workspace;
+  await setPendingPlanExecution(rootPath, session.id, '/plan.md');
+  for (const [text, planPath] of [
+    ['/compact', '/plan.md'],
+    ['Forget it', undefined],
+  ] as const) {
+    void turns.sendMessage(session.id, text);
+    await answerAll(session);
+    await flushSession(session);
+    expect(getPendingPlanExecution(rootPath, session.id)?.planPath).toBe(planPath);
+  }
+});
+
+test('an answer is unread unless the user looks at its session, and finishes a quick edit', async () => {
+  const [viewed, other] = [
+    await workspace.addSession('261221-brave-otter'),
+    await workspace.addSession('261221-calm-fox'),
+  ];
+  other.systemPromptPreset = 'mini';
+  setActiveViewingSession(workspace.registry, viewed.id, viewed.workspace.id);
+  for (const session of [viewed, other]) {
+    void turns.sendMessage(session.id, 'Build');
+    await answerAll(session);
+  }
+  expect(viewed).toMatchObject({ hasUnread: false, lastReadMessageId: viewed.messages.at(-1)?.id });
+  expect(viewed.sessionStatus).toBeUndefined();
+  expect(other).toMatchObject({ hasUnread: true, sessionStatus: 'done' });
+});
