@@ -8,6 +8,9 @@ const applicationTests = ['apps/desktop/e2e/**/*.test.ts'];
 
 export default defineConfig({
   test: {
+    // Many tests start programs, which takes long when all cores are busy.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
     projects: [
       {
         extends: true,
@@ -21,7 +24,7 @@ export default defineConfig({
       { extends: true, test: { name: 'pages', include: pageTests, environment: 'happy-dom' } },
       {
         extends: true,
-        test: { name: 'application', include: applicationTests, testTimeout: 30_000, hookTimeout: 60_000 },
+        test: { name: 'application', include: applicationTests },
       },
     ],
   },

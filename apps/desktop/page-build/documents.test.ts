@@ -11,7 +11,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 beforeAll(async () => {
   const configFile = resolve(import.meta.dirname, '../vite.config.ts');
   await build({ configFile, logLevel: 'warn', build: { outDir: folder } });
-}, 30_000);
+});
 
 function pageDocument(name: string) {
   const { document } = new Window();

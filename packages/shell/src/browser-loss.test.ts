@@ -1,8 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { eventually, pageOf, TestApplication } from './test-application.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 let application: TestApplication;
 afterEach(() => application.end());
 

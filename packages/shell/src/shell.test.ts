@@ -12,8 +12,6 @@ import type { ShellWindow } from './windows/shell-window.ts';
 declare const bridge: PageLink;
 declare const heardEarly: unknown[];
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
-
 const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>';
 
 let application: TestApplication;

@@ -173,46 +173,42 @@ function exit() {
 }
 `;
 
-test.each(['is killed', 'exits'])(
-  'A process that %s during a write leaves whole files',
-  { timeout: 60_000 },
-  async (ending) => {
-    const script = join(root, 'write.mjs');
-    buildSync({
-      stdin: { contents: program, resolveDir: import.meta.dirname },
-      outfile: script,
-      bundle: true,
-      platform: 'node',
-      format: 'esm',
+test.each(['is killed', 'exits'])('A process that %s during a write leaves whole files', async (ending) => {
+  const script = join(root, 'write.mjs');
+  buildSync({
+    stdin: { contents: program, resolveDir: import.meta.dirname },
+    outfile: script,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
+  const runs = Array.from({ length: 12 }, async () => {
+    const folder = mkdtempSync(join(root, 'run-'));
+    const child = spawn(process.execPath, [script, folder, ending], {
+      env: { ...process.env, UV_THREADPOOL_SIZE: '1' },
+      stdio: ['ignore', 'pipe', 'inherit'],
     });
-    const runs = Array.from({ length: 12 }, async () => {
-      const folder = mkdtempSync(join(root, 'run-'));
-      const child = spawn(process.execPath, [script, folder, ending], {
-        env: { ...process.env, UV_THREADPOOL_SIZE: '1' },
-        stdio: ['ignore', 'pipe', 'inherit'],
-      });
-      let output = '';
-      child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text));
-      if (ending === 'is killed') {
-        await once(child.stdout, 'data');
-        await sleep(Math.random() * 100);
-        child.kill('SIGKILL');
-      }
-      await once(child, 'close');
-      const told = output
-        .trim()
-        .split('\n')
-        .map((line): [string, number] => JSON.parse(line));
-      for (const [sessionId, copy] of new Map(told)) {
-        const session = loadSession(folder, sessionId);
-        expect(session?.messages).toHaveLength(200);
-        expect(Number(session?.name)).toBeGreaterThanOrEqual(copy);
-      }
-      return told.length;
-    });
-    expect(Math.min(...(await Promise.all(runs)))).toBeGreaterThan(0);
-  },
-);
+    let output = '';
+    child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text));
+    if (ending === 'is killed') {
+      await once(child.stdout, 'data');
+      await sleep(Math.random() * 100);
+      child.kill('SIGKILL');
+    }
+    await once(child, 'close');
+    const told = output
+      .trim()
+      .split('\n')
+      .map((line): [string, number] => JSON.parse(line));
+    for (const [sessionId, copy] of new Map(told)) {
+      const session = loadSession(folder, sessionId);
+      expect(session?.messages).toHaveLength(200);
+      expect(Number(session?.name)).toBeGreaterThanOrEqual(copy);
+    }
+    return told.length;
+  });
+  expect(Math.min(...(await Promise.all(runs)))).toBeGreaterThan(0);
+});
 
 function messagesOf(count: number): StoredMessage[] {
   return Array.from({ length: count }, (_, number) => ({

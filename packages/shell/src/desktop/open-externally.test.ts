@@ -50,7 +50,7 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     install(`while [ -e '${open}' ]; do /bin/sleep 0.1; done`);
     expect(await openPath(file)).toBe('');
     rmSync(open);
-  }, 30_000);
+  });
 
   test.each(['https://example.com/a?b=1&c=$(x)', 'http://localhost:8080/', 'mailto:ann@example.com'])(
     'opens %s',

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { buildSync } from 'esbuild';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 
 // Every start is a process of its own. It claims each folder that it reads, and reports what comes of it.
 const program = `
@@ -25,7 +25,6 @@ const root = mkdtempSync(join(tmpdir(), 'single-instance-'));
 const children: ChildProcess[] = [];
 const reports: { name: string; dir: string; event: unknown }[] = [];
 
-vi.setConfig({ testTimeout: 60_000 });
 const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 
 beforeAll(() => {

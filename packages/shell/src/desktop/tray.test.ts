@@ -9,7 +9,6 @@ import type { TrayOptions } from './tray-options.ts';
 const dir = mkdtempSync(join(tmpdir(), 'tray-'));
 const cleanUps: (() => void)[] = [];
 
-vi.setConfig({ testTimeout: 30_000 });
 const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 });
 
 afterEach(() => {

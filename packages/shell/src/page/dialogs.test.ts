@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { findBrowser } from '../browser/find-browser.ts';
 import type { FolderListing, MessageBox } from '../types.ts';
 
@@ -32,8 +32,6 @@ const pages = {
     field.focus();`,
 };
 const policy = "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'";
-
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 
 let browser: Browser;
 let page: Page;

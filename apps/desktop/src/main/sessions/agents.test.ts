@@ -16,7 +16,7 @@ beforeEach(() => void (workspace = new AgentWorkspace()));
 afterEach(() => workspace.dispose());
 afterAll(() => Promise.all([first.provider.close(), second.provider.close()]));
 
-test('two sessions on two connections work at once, and see nothing of each other', { timeout: 60_000 }, async () => {
+test('two sessions on two connections work at once, and see nothing of each other', async () => {
   const showAll = async ({ slug, provider }: typeof first) => {
     provider.use({
       when: 'show',
@@ -40,7 +40,7 @@ test('two sessions on two connections work at once, and see nothing of each othe
   }
 });
 
-test('a plan ends the turn, and the model knows that it was submitted', { timeout: 60_000 }, async () => {
+test('a plan ends the turn, and the model knows that it was submitted', async () => {
   const session = await workspace.addSession('planning', { llmConnection: 'first', permissionMode: 'safe' });
   const submit = (planPath: string) => ({ tool: { name: 'mcp__session__SubmitPlan', input: { planPath } } });
   const planPath = join(homedir(), 'plan.md');

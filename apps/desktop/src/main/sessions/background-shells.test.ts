@@ -68,4 +68,4 @@ test('a shell ends with all that it has started, and nothing else does', async (
   await endShells(session);
   await vi.waitFor(() => expect(sleeping(session)).toEqual([]), 5000);
   expect(sleeping(other)).toHaveLength(3);
-}, 30_000);
+});

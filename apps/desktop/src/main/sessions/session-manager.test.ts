@@ -13,7 +13,6 @@ import { prepareConfig, startModel } from './test-agents.ts';
 
 // Whole sessions with the real agent runtime, as windows use them. Only the model is a stand-in.
 
-vi.setConfig({ testTimeout: 60_000 });
 prepareConfig();
 const first = await startModel('first');
 const second = await startModel('second');

@@ -54,4 +54,4 @@ test('a source that the model wants is switched on, and works when the message i
   expect(workspace.events).toMatchObject([{ type: 'sources_changed', enabledSourceSlugs: ['notes'] }]);
   await workspace.send(session, 'read my notes');
   expect(provider.requests.at(-1)?.turn?.toolResults).toEqual(['Buy milk']);
-}, 60_000);
+});

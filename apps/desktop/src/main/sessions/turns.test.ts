@@ -155,7 +155,7 @@ test('in whatever order things happen, each message reaches the agent once or wa
     ).toBe(false);
   };
   await Promise.all(orders.map(play));
-}, 60_000);
+});
 
 test('a message during a turn cuts the answer short, and the agent is told so once', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });

@@ -179,6 +179,6 @@ describe('an agent', () => {
     expect(askedWith(provider, 'Build a house')?.turn).toMatchObject({ model: 'claude-haiku-4-5', tools: [] });
     await expect(agent.queryLlm({ prompt: 'Build a ship' })).rejects.toThrow('The API rejected this request.');
   });
-}, 60_000);
+});
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';

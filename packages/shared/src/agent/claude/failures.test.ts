@@ -48,7 +48,7 @@ describe('a failure is told once', () => {
     const ending = [{ type: 'error', message: 'Cannot send empty message' }, { type: 'complete' }];
     expect(await readTurn(agent.chat(' \n'))).toEqual(ending);
   });
-}, 60_000);
+});
 
 test('a conversation that the runtime has lost goes on with its latest messages', async () => {
   const onSdkSessionIdCleared = vi.fn();
@@ -64,7 +64,7 @@ test('a conversation that the runtime has lost goes on with its latest messages'
   expect(JSON.stringify(request?.body)).toContain('[User]: My name is Ann');
   await readTurn(agent.chat('And now?'));
   expect(historyAt(provider, 'And now?')).toEqual(['Who am I?', 'ok', 'And now?']);
-}, 60_000);
+});
 
 test('a damaged configuration file of the runtime is repaired', async () => {
   const { agent } = createTestAgent();
@@ -73,7 +73,7 @@ test('a damaged configuration file of the runtime is repaired', async () => {
   const events = await readTurn(agent.chat('Hello again'));
   expect(events[0]).toEqual({ type: 'info', message: 'Repairing configuration file...' });
   expect(events).toContainEqual(expect.objectContaining({ type: 'text_complete', text: 'ok' }));
-}, 60_000);
+});
 
 test('a missing program', async () => {
   program.executable = '/nowhere/bun';

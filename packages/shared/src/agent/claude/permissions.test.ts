@@ -106,4 +106,4 @@ describe('every call passes the permission mode', () => {
     expect(turn?.toolResults).toEqual([answer]);
     expect(existsSync(`${folder}/made`)).toBe(false);
   });
-}, 60_000);
+});

@@ -64,7 +64,7 @@ describe('a stop ends the turn at once, and all that it has started', () => {
     await readTurn(agent.chat('Now begin'));
     expect(historyAt(provider, 'Now begin')).toEqual(['Use tabs\n\nNow begin']);
   });
-}, 60_000);
+});
 
 test('a command that was left in the background outlives its turn, and the stop of a later one', async () => {
   const { agent, folder } = createTestAgent();
@@ -79,4 +79,4 @@ test('a command that was left in the background outlives its turn, and the stop 
     if (type === 'text_delta') agent.forceAbort();
   });
   expect(findProcessesOf(folder)).toContain('sleep\u00004321\0');
-}, 60_000);
+});

@@ -103,7 +103,7 @@ describe.concurrent('the runtime tells of a failed request', () => {
     expect(end.apiError).toMatchObject({ status: 529 });
     expect(told).toMatchObject([{ code: 'network_error' }]);
   });
-}, 60_000);
+});
 
 describe.concurrent('the runtime ends without a word', () => {
   test.each([
@@ -130,4 +130,4 @@ describe.concurrent('the runtime ends without a word', () => {
     expect(isConversationLost(end)).toBe(true);
     expect(isRuntimeConfigDamaged(end)).toBe(false);
   });
-}, 60_000);
+});

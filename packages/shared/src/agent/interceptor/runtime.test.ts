@@ -72,7 +72,7 @@ test('the model labels its tool calls, and the runtime knows nothing of it', asy
       expect(fields.slice(0, 2)).toEqual(['_displayName', '_intent']);
     }
   }
-}, 30_000);
+});
 
 test('of turns that fail at the same time, each has its own failure', async () => {
   provider.use({ when: 'one', reply: { status: 400, message: 'first' } }, { when: 'two', reply: { status: 529 } });
@@ -84,7 +84,7 @@ test('of turns that fail at the same time, each has its own failure', async () =
   const log = readFileSync(join(LEGACY_CONFIG_DIR, 'logs/interceptor.log'), 'utf8');
   const line = /^\S+Z \[interceptor\] The model's provider answered \d+ after \d+ ms\n/gm;
   expect(log.replaceAll(line, '')).toBe('');
-}, 30_000);
+});
 
 test('processes that write at the same time lose nothing', async () => {
   const script = `
@@ -99,4 +99,4 @@ test('processes that write at the same time lose nothing', async () => {
   await Promise.all(['a', 'b', 'c', 'd'].map(write));
   expect(toolMetadataStore.getAll(folder).size).toBe(100);
   expect(readdirSync(folder)).toEqual(['tool-metadata.json']);
-}, 30_000);
+});
