@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { pageScriptOptions } from '@zorva-agent/shell/page-script-options';
@@ -20,7 +20,10 @@ const packages = ['packages', 'package-lock.json', 'tsconfig.base.json', `${appF
 const mainProcess: Step = {
   name: 'main process',
   sources: [...packages, `${appFolder}/src/main`, `${appFolder}/scripts/bundle.mjs`],
-  run: () => bundleForNode(`${appFolder}/src/main/index.ts`, `${appFolder}/dist/main.js`),
+  run: () => {
+    rmSync(`${appFolder}/dist/chunks`, { recursive: true, force: true });
+    return bundleForNode(`${appFolder}/src/main/index.ts`, `${appFolder}/dist/main.js`);
+  },
 };
 
 /** Runs inside the Claude runtime, where nothing else of ours is. */

@@ -1,3 +1,4 @@
+import { basename, dirname, extname } from 'node:path';
 import { build } from 'esbuild';
 
 /** Our own packages are TypeScript sources and belong into a bundle; installed ones stay outside, as Node finds them. */
@@ -12,14 +13,20 @@ const ownPackagesOnly = {
 };
 
 /**
+ * What the entry imports later (`await import`) comes into files of its own, in the folder `chunks` beside the outfile.
+ *
  * @param {string} entry
  * @param {string} outfile
  */
 export async function bundleForNode(entry, outfile) {
+  const extension = extname(outfile);
   await build({
-    entryPoints: [entry],
-    outfile,
+    entryPoints: [{ in: entry, out: basename(outfile, extension) }],
+    outdir: dirname(outfile),
+    outExtension: { '.js': extension },
     bundle: true,
+    splitting: true,
+    chunkNames: 'chunks/[hash]',
     platform: 'node',
     target: 'node20',
     format: 'esm',

@@ -1,15 +1,11 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { setInterceptorPath } from '@zorva-agent/shared/agent';
-import { setUrlOpener } from '@zorva-agent/shared/auth';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
-import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
-import { BrowserMissingError, claimInstance, openUrl, Shell, type MessageBox } from '@zorva-agent/shell';
+import { BrowserMissingError, claimInstance, Shell } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import { Bridge } from './bridge.ts';
-import { prepareFiles } from './prepare-files.ts';
-import { SessionManager } from './sessions/session-manager.ts';
+import type { SessionManager } from './sessions/session-manager.ts';
 import { createSystemTray } from './tray.ts';
 import { WindowManager } from './window-manager.ts';
 
@@ -33,16 +29,13 @@ const shell = new Shell({
   debuggingPort: process.env.TOLVAN_DEBUGGING_PORT === '1',
 });
 
-// No window shows a workspace of its own yet: all of them hear of every session.
-const sessions = new SessionManager((_workspaceId, channel, ...args) => windows?.send(channel, ...args));
+let sessions: SessionManager | undefined;
 
 async function quit(exitCode = 0): Promise<never> {
   instance?.release(); // first: a start from now on is to open a window of its own
-  await Promise.all([sessions.cleanup(), shell.dispose()]);
+  await Promise.all([sessions?.cleanup(), shell.dispose()]);
   process.exit(exitCode);
 }
-// However the process ends, short of being killed.
-process.on('exit', () => sessionPersistenceQueue.flushAllSync());
 
 shell.on('browser-lost', (reason) => {
   console.error(reason);
@@ -51,19 +44,13 @@ shell.on('browser-lost', (reason) => {
 process.on('SIGINT', () => void quit());
 process.on('SIGTERM', () => void quit());
 
-setUrlOpener(openUrl);
-setInterceptorPath(join(programFolder, 'interceptor.js'));
-let notice: MessageBox | null = null;
-try {
-  const started = shell.start();
-  notice = prepareFiles(programFolder); // while the browser starts
-  void sessions.initialize();
-  await started;
-} catch (error) {
-  if (!(error instanceof BrowserMissingError)) throw error;
-  console.error(error.message);
-  await quit(1);
-}
+const starting = startShell();
+// While the browser starts. It brings most of the program along, which takes as long.
+const { startWork } = await import('./start-work.ts');
+// No window shows a workspace of its own yet: all of them hear of every session.
+const work = startWork(programFolder, (_workspaceId, channel, ...args) => windows?.send(channel, ...args));
+sessions = work.sessions;
+await starting;
 
 const bridge = new Bridge(shell);
 windows = new WindowManager(shell, bridge);
@@ -74,7 +61,17 @@ shell.on('no-windows-left', () => {
   if (!tray.isShown && process.platform !== 'darwin') void quit();
 });
 const window = windows.createWindow();
-if (notice) void shell.ask(window, notice);
+if (work.notice) void shell.ask(window, work.notice);
+
+async function startShell(): Promise<void> {
+  try {
+    await shell.start();
+  } catch (error) {
+    if (!(error instanceof BrowserMissingError)) throw error;
+    console.error(error.message);
+    await quit(1);
+  }
+}
 
 function registerHandlers(bridge: Bridge, windows: WindowManager): void {
   bridge.handle(IPC_CHANNELS.GET_HOME_DIR, () => homedir());

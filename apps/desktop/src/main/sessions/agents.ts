@@ -8,6 +8,7 @@ import {
   type BackendConfig,
 } from '@zorva-agent/shared/agent';
 import { replaceRefusedClaudeOAuthToken } from '@zorva-agent/shared/auth-state';
+import { createSessionTools } from '@zorva-agent/shared/agent/session-scoped-tools';
 import { getMiniModel } from '@zorva-agent/shared/config';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
@@ -16,8 +17,6 @@ import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { connectSources } from './source-servers.ts';
-
-type CreateSessionTools = typeof import('@zorva-agent/shared/agent/session-scoped-tools').createSessionTools;
 
 const log = createLogger('session');
 
@@ -36,10 +35,7 @@ export class SessionAgents {
    * need nothing here: they are read, and refreshed, whenever it starts its runtime.
    */
   async getOrCreateAgent(session: ManagedSession): Promise<AgentBackend> {
-    // Not with this module: it brings the runtime's package, which takes a while to load.
-    const { createSessionTools } = await import('@zorva-agent/shared/agent/session-scoped-tools');
-    if (session.isDeleted) throw new Error(`Session ${session.id} was deleted`);
-    const agent = (session.agent ??= this.#createAgent(session, createSessionTools));
+    const agent = (session.agent ??= this.#createAgent(session));
     await connectSources(agent, session.workspace.rootPath, session.enabledSourceSlugs);
     return agent;
   }
@@ -57,7 +53,7 @@ export class SessionAgents {
     return createOnConnection(session, findConnection(session));
   }
 
-  #createAgent(session: ManagedSession, createSessionTools: CreateSessionTools): AgentBackend {
+  #createAgent(session: ManagedSession): AgentBackend {
     const { id, createdAt, sdkSessionId, sdkCwd, workingDirectory, permissionMode } = session;
     const workspaceRootPath = session.workspace.rootPath;
     const record = { id, workspaceRootPath, createdAt, sdkSessionId, sdkCwd, workingDirectory, permissionMode };

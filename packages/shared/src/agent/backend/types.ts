@@ -40,7 +40,7 @@ export interface BackendConfig extends PromptBuilderConfig {
   /** The latest messages of the session, oldest first, for a conversation that takes a lost one's place. */
   getRecoveryMessages?: () => RecoveryMessage[];
   /** The application's own tools, for a runtime that takes tools from this process. Each of its starts has new ones. */
-  createSessionTools?: (callbacks: SessionToolCallbacks) => ToolServer;
+  createSessionTools?: (callbacks: SessionToolCallbacks) => Promise<ToolServer>;
   /** An MCP server with guides to the services that a source can be for. */
   docsServerUrl?: string;
   /** The user's commands for events of the runtime. */

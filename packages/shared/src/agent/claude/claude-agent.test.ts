@@ -103,7 +103,7 @@ describe('an agent', () => {
   });
 
   test('takes tools from the application, and saves what it learns about the user', async () => {
-    const createSessionTools = ({ onPlanSubmitted }: SessionToolCallbacks) =>
+    const createSessionTools = async ({ onPlanSubmitted }: SessionToolCallbacks) =>
       createSdkMcpServer({
         name: 'session',
         tools: [

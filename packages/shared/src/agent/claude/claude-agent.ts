@@ -294,7 +294,7 @@ export class ClaudeAgent extends BaseAgent {
     const { workspace, createSessionTools, docsServerUrl } = this.config;
     const isLocalAllowed = isLocalMcpEnabled(workspace.rootPath);
     const sources = Object.entries(this.#mcpServers).filter(([, { type }]) => isLocalAllowed || type !== 'stdio');
-    const session = createSessionTools?.({
+    const session = await createSessionTools?.({
       onPlanSubmitted: (path) => this.onPlanSubmitted?.(path),
       onAuthRequest: (request) => this.onAuthRequest?.(request),
       queryFn: (query) => this.queryLlm(query),

@@ -81,8 +81,10 @@ export function parse(source: string): Script {
  * below a comment that ends in a backslash.
  */
 function isComment(comment: Node & Kinds['Comment'], source: Buffer): boolean {
-  const before = source.toString('latin1', 0, comment.Pos().Offset()).replace(/(?:\\\n)+$/, '');
-  return /(?:^|[\s;&|()<>])$/.test(before) && !comment.Text.endsWith('\n');
+  let start = comment.Pos().Offset();
+  while (source.toString('latin1', start - 2, start) === '\\\n') start -= 2;
+  const before = source.toString('latin1', start - 1, start);
+  return /^[ \t\n;&|()<>]?$/.test(before) && !comment.Text.endsWith('\n');
 }
 
 function parseFile(source: string): File {

@@ -1,5 +1,4 @@
 import { statSync } from 'node:fs';
-import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk';
 import * as z from 'zod';
 import { loadSource } from '../../sources/index.ts';
 import type { SessionToolCallbacks, ToolServer } from '../backend/types.ts';
@@ -40,10 +39,11 @@ const TOOLS: { name: string; description: string; input: z.ZodRawShape }[] = [
 ];
 
 /** For one run of a runtime that takes tools from this process. */
-export function createSessionTools(
+export async function createSessionTools(
   session: { id: string; workspaceRootPath: string },
   callbacks: Pick<SessionToolCallbacks, 'onPlanSubmitted' | 'onAuthRequest'>,
-): ToolServer {
+): Promise<ToolServer> {
+  const { createSdkMcpServer, tool } = await import('@anthropic-ai/claude-agent-sdk');
   const nameOfSource = (slug: string) => {
     const source = loadSource(session.workspaceRootPath, slug);
     if (!source) throw new Error(`Source '${slug}' not found.`);
