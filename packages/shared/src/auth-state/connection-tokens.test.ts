@@ -75,6 +75,20 @@ test('each subscription has its own token, renewed once for all who ask', async 
   expect(await Promise.all(['claude-max', 'claude-max-2'].map(tokenOf))).toEqual([first, second]);
 });
 
+test('a refresh token is sent once, whoever needs it', async () => {
+  await signIn('claude-max', -1);
+  const ended = await Promise.all(
+    [getValidClaudeOAuthToken, replaceRefusedClaudeOAuthToken].map((ask) => ask('claude-max')),
+  );
+  expect(ended[1]).toEqual(ended[0]);
+  expect(refreshes()).toHaveLength(1);
+
+  provider.answers.set(TOKEN_PATH, () => ({ body: { access_token: 'new' } }));
+  await credentials.setClaudeOAuthCredentials({ accessToken: 'old', refreshToken: 'old', expiresAt: 1 });
+  expect(await Promise.all(['claude-max-2', 'claude-max-3'].map(tokenOf))).toEqual(['new', 'new']);
+  expect(refreshes()).toHaveLength(2);
+});
+
 test('the set-up after a sign-in brings its access token alone, and takes nothing away', async () => {
   const token = await signIn('claude-max');
   await storeOAuthTokens('claude-max', { accessToken: token });

@@ -17,7 +17,8 @@ const MIGRATION = {
   message: 'Your Claude authentication needs to be refreshed. Please sign in again.',
 } as const;
 
-const requests = new Map<string, Promise<ClaudeTokenResult>>();
+/** By refresh token, which is good for one use. Connections without tokens of their own may share one. */
+const renewals = new Map<string, Promise<ClaudeTokenResult>>();
 
 /** What could not be stored, by the refresh token that it was got with. That one is used up. */
 const unstored = new Map<string, StoredCredential>();
@@ -37,20 +38,12 @@ export async function storeOAuthTokens(connectionSlug: string, tokens: LlmOAuthC
  * the old one has ended and the provider cannot be asked. All who ask meanwhile share the answer.
  */
 export function getValidClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
-  return share(connectionSlug, () => findValidToken(connectionSlug));
+  return findValidToken(connectionSlug);
 }
 
 /** As above, for a token that the provider has refused before its end. */
 export function replaceRefusedClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
-  return share(`refused ${connectionSlug}`, () => findValidToken(connectionSlug, true));
-}
-
-function share(key: string, ask: () => Promise<ClaudeTokenResult>): Promise<ClaudeTokenResult> {
-  const running = requests.get(key);
-  if (running) return running;
-  const request = ask().finally(() => requests.delete(key));
-  requests.set(key, request);
-  return request;
+  return findValidToken(connectionSlug, true);
 }
 
 async function findValidToken(connectionSlug: string, isRefused = false): Promise<ClaudeTokenResult> {
@@ -58,9 +51,15 @@ async function findValidToken(connectionSlug: string, isRefused = false): Promis
   if (!credential?.value) return { accessToken: null };
   if (!isRefused && !isEnding(credential)) return { accessToken: credential.value };
   const { refreshToken } = credential;
-  if (refreshToken) return performTokenRefresh(connectionSlug, id, credential, refreshToken);
-  debug('[auth] No refresh token available, cannot refresh expired token');
-  return { accessToken: null };
+  if (!refreshToken) {
+    debug('[auth] No refresh token available, cannot refresh expired token');
+    return { accessToken: null };
+  }
+  const running = renewals.get(refreshToken);
+  if (running) return running;
+  const renewal = performTokenRefresh(connectionSlug, id, credential, refreshToken);
+  renewals.set(refreshToken, renewal);
+  return renewal.finally(() => renewals.delete(refreshToken));
 }
 
 async function performTokenRefresh(

@@ -22,6 +22,8 @@ const USUAL_ADDRESS: CallbackAddress = {
 export interface CallbackServerOptions {
   /** What the flow sent to the provider. A callback with another one is refused, and the sign-in goes on. */
   state: string;
+  /** The server that has to answer, where the callback names one ("iss"): the code of one must not be shown to another. */
+  issuer?: string;
   /** The link on the page that leads back to the application. */
   deeplinkUrl?: string;
   address?: CallbackAddress;
@@ -45,6 +47,7 @@ export interface OAuthCallbackServer {
 /** Waits on a port of this machine for the browser to come back from the provider. */
 export async function createCallbackServer({
   state,
+  issuer,
   deeplinkUrl,
   address = USUAL_ADDRESS,
 }: CallbackServerOptions): Promise<OAuthCallbackServer> {
@@ -66,6 +69,9 @@ export async function createCallbackServer({
           response.writeHead(404).end('Not found');
         } else if (query.state !== state) {
           response.writeHead(400).end(generateCallbackPage(REFUSED));
+        } else if (issuer !== undefined && query.iss !== undefined && query.iss !== issuer) {
+          response.once('close', () => reject(new Error('OAuth issuer mismatch')));
+          response.writeHead(400).end(generateCallbackPage(FROM_ANOTHER));
         } else {
           response.once('close', () => resolve({ query }));
           response.end(generateCallbackPage(pageOf(query, deeplinkUrl)));
@@ -92,6 +98,12 @@ const REFUSED = {
   title: 'Security Error',
   isSuccess: false,
   errorDetail: 'State mismatch - possible CSRF attack. This page belongs to no sign-in that is under way.',
+};
+
+const FROM_ANOTHER = {
+  title: 'Security Error',
+  isSuccess: false,
+  errorDetail: 'Issuer mismatch - the answer comes from another server than the one that was asked.',
 };
 
 function pageOf({ code, error, error_description }: Record<string, string>, deeplinkUrl?: string) {

@@ -48,6 +48,10 @@ test('a person signs in with the code of the page, and the tokens are refreshed'
   expect(await refreshClaudeToken('refresh-2')).toBeNull();
   provider.tokenAnswer = ({ access_token }) => ({ access_token });
   expect(await refreshClaudeToken('refresh-3')).toMatchObject({ accessToken: 'access-4', refreshToken: 'refresh-3' });
+
+  const error = { type: 'invalid_request_error', message: 'Refresh token not found or invalid' };
+  provider.answers.set(TOKEN_PATH, () => ({ status: 400, body: { error } }));
+  expect(await refreshClaudeToken('refresh-4')).toBeNull();
 });
 
 test('after a wrong code, or no answer, the person can paste again', async () => {

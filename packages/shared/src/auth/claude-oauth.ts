@@ -84,8 +84,11 @@ export async function refreshClaudeToken(refreshToken: string): Promise<TokenAns
   }
 }
 
+/** The provider says it as a code or in words. */
+const REFUSAL = /invalid_grant|invalid_refresh_token|Refresh token not found or invalid/;
+
 function isRefusal(error: unknown): boolean {
   if (!(error instanceof ProviderError)) return false;
-  const { status = 400, code = '' } = error;
-  return [400, 401, 403].includes(status) && ['invalid_grant', 'invalid_refresh_token'].includes(code);
+  const { status = 400, code, message } = error;
+  return [400, 401, 403].includes(status) && REFUSAL.test(`${code} ${message}`);
 }

@@ -29,27 +29,27 @@ interface Discovery {
   mcpUrl: URL;
   log: (line: string) => void;
   signal?: AbortSignal;
+  /** Why the first address that is not safe was not taken. */
+  refusal?: string;
 }
 
-/** Null when nothing was found. `log` is told each step. */
+/** Fails when nothing was found. `log` is told each step. */
 export async function discoverOAuthMetadata(
   mcpUrl: string,
   log: (line: string) => void,
   signal?: AbortSignal,
-): Promise<OAuthMetadata | null> {
-  if (!URL.canParse(mcpUrl)) {
-    log(`Invalid MCP URL: ${publicPart(mcpUrl)}`);
-    return null;
-  }
+): Promise<OAuthMetadata> {
+  if (!URL.canParse(mcpUrl)) throw new Error(`Invalid MCP URL: ${publicPart(mcpUrl)}`);
   log(`Discovering OAuth metadata for ${publicPart(mcpUrl)}`);
-  const discovery = { mcpUrl: new URL(mcpUrl), log, signal };
+  const discovery: Discovery = { mcpUrl: new URL(mcpUrl), log, signal };
   const { origin, pathname } = discovery.mcpUrl;
   const metadata =
     (await discoverViaProtectedResource(discovery)) ??
     (await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN)) ??
     (await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN + pathname));
-  if (!metadata) log(`No OAuth metadata found for ${publicPart(mcpUrl)}`);
-  return metadata;
+  if (metadata) return metadata;
+  const reason = discovery.refusal ? `. ${discovery.refusal}` : '';
+  throw new Error(`No OAuth metadata found for ${publicPart(mcpUrl)}${reason}`);
 }
 
 /** The query of an address, or the part before its host, may hold a key. */
@@ -115,7 +115,7 @@ async function tryFetchAuthServerMetadata(discovery: Discovery, url: string): Pr
     if (!data) throw new Error(`Invalid metadata at ${url} (missing required fields)`);
     const endpoints = [data.authorization_endpoint, data.token_endpoint, data.registration_endpoint];
     if (!endpoints.every((endpoint) => endpoint === undefined || isSecure(endpoint, discovery.mcpUrl))) {
-      throw new Error(`Invalid metadata at ${url} (endpoints must use HTTPS)`);
+      refuse(discovery, `Invalid metadata at ${url} (endpoints must use HTTPS)`);
     }
     log(`  ✓ Found OAuth metadata at ${url}`);
     return data;
@@ -148,13 +148,18 @@ async function follow(discovery: Discovery, url: URL, method: 'GET' | 'HEAD', ti
   throw new Error('Too many redirects');
 }
 
-async function refuseUnsafe({ mcpUrl }: Discovery, url: string, what: string): Promise<void> {
+async function refuseUnsafe(discovery: Discovery, url: string, what: string): Promise<void> {
   const safety = isUrlSafeToFetch(url);
-  if (!safety.safe) throw new Error(`Unsafe ${what} rejected: ${safety.reason}`);
+  if (!safety.safe) refuse(discovery, `Unsafe ${what} rejected: ${safety.reason}`);
   // A company's server may name another one inside the company.
-  if ((await leadsInside(new URL(url))) && !(await leadsInside(mcpUrl))) {
-    throw new Error(`Unsafe ${what} rejected: Private IP range not allowed`);
+  if ((await leadsInside(new URL(url))) && !(await leadsInside(discovery.mcpUrl))) {
+    refuse(discovery, `Unsafe ${what} rejected: Private IP range not allowed`);
   }
+}
+
+function refuse(discovery: Discovery, reason: string): never {
+  discovery.refusal ??= reason;
+  throw new Error(reason);
 }
 
 function isSuccess(status: number): boolean {

@@ -1,22 +1,6 @@
-export { buildOAuthDeeplinkUrl, generateCallbackPage, type CallbackPageOptions } from './callback-page.ts';
-export {
-  createCallbackServer,
-  type CallbackAddress,
-  type CallbackServerOptions,
-  type OAuthCallbackResult,
-  type OAuthCallbackServer,
-} from './callback-server.ts';
+export { generateCallbackPage, type CallbackPageOptions } from './callback-page.ts';
 export { ZorvaOAuth, type OAuthFlowCallbacks, type OAuthTokens } from './oauth.ts';
-export { openUrl, setUrlOpener } from './open-url.ts';
-export { generatePKCE, generateState } from './pkce.ts';
-export {
-  ProviderError,
-  requestJson,
-  requestTokens,
-  toTokens,
-  type ProviderRequest,
-  type TokenAnswer,
-} from './provider-request.ts';
+export { setUrlOpener } from './open-url.ts';
 export type { OAuthSessionContext } from './types.ts';
 export {
   cancelChatGptOAuth,

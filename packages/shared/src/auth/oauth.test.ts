@@ -48,9 +48,10 @@ describe('a sign-in ends with an error', () => {
     ['the person says no', { consent: 'denied' as const }, 'OAuth error: access_denied'],
     ['another server answers', { callbackFields: { iss: 'https://other.example' } }, 'OAuth issuer mismatch'],
     ['the code is missing', { callbackFields: { code: '' } }, 'No authorization code'],
-  ])('when %s', async (_, behaviour, message) => {
+  ])('when %s, and the page says so', async (_, behaviour, message) => {
     Object.assign(provider, behaviour);
     await expect(client().authenticate()).rejects.toThrow(message);
+    expect(provider.pages.at(-1)?.text).toContain('Authorization failed: ');
     expect(asked('/token')).toEqual([]);
   });
 
@@ -175,6 +176,18 @@ describe('discovery', () => {
     provider.answers.set(`${WELL_KNOWN}/mcp`, () => ({ body: good }));
     await client('https://mcp.example/mcp').authenticate();
     expect(askedServers()).toEqual([`https://mcp.example${WELL_KNOWN}`, `https://mcp.example${WELL_KNOWN}/mcp`]);
+  });
+
+  test.each([
+    ['a redirect to an inner address', { status: 302, headers: { Location: 'https://10.0.0.1/' } }, 'Unsafe redirect'],
+    [
+      'a token endpoint without encryption',
+      { body: { authorization_endpoint: 'https://login.example/auth', token_endpoint: 'http://login.example/token' } },
+      'endpoints must use HTTPS',
+    ],
+  ])('%s ends the sign-in, which says why', async (_, answer, reason) => {
+    provider.answers.set(WELL_KNOWN, () => answer);
+    await expect(client('https://mcp.example/mcp').authenticate()).rejects.toThrow(reason);
   });
 
   test('finds nothing at a server that has nothing', async () => {

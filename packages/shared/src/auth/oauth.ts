@@ -53,7 +53,10 @@ export class ZorvaOAuth {
     const { signal } = this.#flow;
 
     this.#report('Fetching OAuth server configuration...');
-    const metadata = await this.#step('Failed to get OAuth metadata', this.#getServerMetadata(signal));
+    const metadata = await this.#step(
+      'Failed to get OAuth metadata',
+      discoverOAuthMetadata(this.#mcpUrl, this.#report, signal),
+    );
     this.#report(`Found OAuth endpoints at ${publicPart(this.#mcpUrl)}`);
 
     const { verifier, challenge } = generatePKCE();
@@ -64,7 +67,7 @@ export class ZorvaOAuth {
     const deeplinkUrl = buildOAuthDeeplinkUrl(this.#context);
     const server = await this.#step(
       'Failed to start callback server',
-      createCallbackServer({ state, deeplinkUrl, address: CALLBACK_ADDRESS }),
+      createCallbackServer({ state, issuer: metadata.issuer ?? '', deeplinkUrl, address: CALLBACK_ADDRESS }),
     );
     signal.addEventListener('abort', server.close);
     try {
@@ -84,7 +87,7 @@ export class ZorvaOAuth {
         }),
       );
       this.#report('Waiting for you to authorize in browser...');
-      const code = readCode((await server.promise).query, metadata);
+      const code = readCode((await server.promise).query);
       this.#report('Authorization code received!');
 
       this.#report('Exchanging authorization code for tokens...');
@@ -106,7 +109,7 @@ export class ZorvaOAuth {
 
   /** Keeps the refresh token when the server gives no new one. */
   async refreshAccessToken(refreshToken: string, clientId: string): Promise<OAuthTokens> {
-    const { token_endpoint } = await this.#getServerMetadata();
+    const { token_endpoint } = await discoverOAuthMetadata(this.#mcpUrl, this.#report);
     const body = new URLSearchParams({ grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId });
     const answer = await requestTokens(token_endpoint, { failure: 'Failed to refresh token', body });
     return { refreshToken, ...toOAuthTokens(answer) };
@@ -115,22 +118,19 @@ export class ZorvaOAuth {
   /** Whether the server says where to sign in. */
   async checkAuthRequired(): Promise<boolean> {
     this.#report('Checking if authentication is required...');
-    const metadata = await discoverOAuthMetadata(this.#mcpUrl, this.#report);
-    this.#report(
-      metadata ? 'OAuth required - server has OAuth metadata' : 'No OAuth metadata found - server may be public',
+    const isRequired = await discoverOAuthMetadata(this.#mcpUrl, this.#report).then(
+      () => true,
+      () => false,
     );
-    return metadata !== null;
+    this.#report(
+      isRequired ? 'OAuth required - server has OAuth metadata' : 'No OAuth metadata found - server may be public',
+    );
+    return isRequired;
   }
 
   /** Ends a running sign-in with "OAuth flow cancelled". */
   cancel(): void {
     this.#flow.abort(new Error('OAuth flow cancelled'));
-  }
-
-  async #getServerMetadata(signal?: AbortSignal): Promise<OAuthMetadata> {
-    const metadata = await discoverOAuthMetadata(this.#mcpUrl, this.#report, signal);
-    if (!metadata) throw new Error(`No OAuth metadata found for ${publicPart(this.#mcpUrl)}`);
-    return metadata;
   }
 
   async #getClientId({ registration_endpoint }: OAuthMetadata, redirectUri: string, signal: AbortSignal) {
@@ -181,10 +181,8 @@ function withQuery(address: string, fields: Record<string, string>): string {
   return url.href;
 }
 
-function readCode({ error, iss, code }: Record<string, string>, { issuer }: OAuthMetadata): string {
+function readCode({ error, code }: Record<string, string>): string {
   if (error) throw new Error(`OAuth error: ${error}`);
-  // The code of one server must not be shown to another.
-  if (iss !== undefined && iss !== issuer) throw new Error('OAuth issuer mismatch');
   if (!code) throw new Error('No authorization code');
   return code;
 }

@@ -269,6 +269,11 @@ describe('refreshing', () => {
     ['is out of reach', 'google', () => provider.close()],
     ['is out of reach, and nobody says where to refresh', 'notes', () => provider.close()],
     ['is busy', 'slack', () => provider.answers.set('/slack/access', () => ({ status: 429, body: 'Later' }))],
+    [
+      'is behind a guard',
+      'google',
+      () => provider.answers.set('/google/token', () => ({ status: 403, body: 'Blocked' })),
+    ],
     ['is broken', 'microsoft', () => provider.answers.set('/microsoft/token', () => ({ status: 500 }))],
     [
       'does not answer',
@@ -302,7 +307,7 @@ describe('refreshing', () => {
     test('a newer sign-in stays', async () => {
       const newer = { value: 'newer', refreshToken: 'newer' };
       const source = await refreshDuring((signedIn) => manager.save(signedIn, newer));
-      expect(await manager.load(source)).toEqual(newer);
+      expect(await manager.load(source)).toMatchObject(newer);
       expect(statusOf(source)).toBe('connected');
     });
 
@@ -360,7 +365,7 @@ test('deleting takes every kind of credential, of the one source', async () => {
 
 test('an MCP token that was typed in counts, whatever the configuration says', async () => {
   const source = sources.notes();
-  const typed = save({ ...named('notes'), type: 'mcp', mcp: { url: 'https://notes.example', authType: 'bearer' } });
+  const typed = save({ ...named('notes'), type: 'mcp', mcp: { url: provider.url, authType: 'bearer' } });
   await manager.save(typed, { value: 'typed' });
   expect(await manager.getToken(source)).toBe('typed');
   await manager.save(source, { value: 'signed in' });

@@ -18,6 +18,14 @@ export interface SourceSignInResult {
   email?: string;
 }
 
+/**
+ * The server's address is kept with the credential, as `origin`, and no other one gets it: somebody may edit the source's
+ * file, or open a stranger's workspace whose folder has the same name.
+ */
+interface SourceCredential extends StoredCredential {
+  origin?: string;
+}
+
 /** A token is refreshed so long before its end. */
 const REFRESH_MARGIN_MS = 5 * 60_000;
 
@@ -43,7 +51,8 @@ export class SourceCredentialManager {
 
   save({ config, workspaceId }: LoadedSource, credential: StoredCredential): Promise<void> {
     const id = { type: credentialTypeOf(config), workspaceId, sourceId: config.slug };
-    return getCredentialManager().set(id, credential);
+    const bound: SourceCredential = { ...credential, origin: originOf(config) };
+    return getCredentialManager().set(id, bound);
   }
 
   /**
@@ -102,7 +111,7 @@ export class SourceCredentialManager {
    * while it lasts, then null. When only a new sign-in helps, it is null and the source is marked. Never fails.
    */
   refresh(source: LoadedSource): Promise<string | null> {
-    const key = `${source.workspaceId}::${source.config.slug}`;
+    const key = [source.workspaceId, source.config.slug, originOf(source.config)].join('::');
     const running = this.#refreshes.get(key);
     if (running) return running;
     const refresh = this.#refresh(source).finally(() => this.#refreshes.delete(key));
@@ -163,11 +172,12 @@ export class SourceCredentialManager {
   }
 }
 
-/** A provider that is out of reach, busy or broken may accept the same refresh token later. */
+/** A provider that is out of reach, busy or broken may accept the same refresh token later, as may one behind a guard. */
 function needsNewSignIn(error: unknown): boolean {
   if (!(error instanceof ProviderError)) return false;
   const { status, code = '' } = error;
-  return status === undefined ? /^(invalid|token)_/.test(code) : [400, 401, 403].includes(status);
+  if (status === undefined) return /^(invalid|token)_/.test(code);
+  return status === 400 || status === 401 || (status === 403 && code !== '');
 }
 
 async function find({ config, workspaceId }: LoadedSource) {
@@ -177,12 +187,19 @@ async function find({ config, workspaceId }: LoadedSource) {
   if (config.type === 'mcp' && config.mcp.transport !== 'stdio' && config.mcp.authType !== 'none') {
     types.push(type === 'source_oauth' ? 'source_bearer' : 'source_oauth');
   }
+  const origin = originOf(config);
   for (const candidate of types) {
     const id = { type: candidate, workspaceId, sourceId: config.slug };
-    const credential = await getCredentialManager().get(id);
-    if (credential?.value) return { id, credential };
+    const credential: SourceCredential | null = await getCredentialManager().get(id);
+    // Those of earlier versions name no server.
+    if (credential?.value && (credential.origin ?? origin) === origin) return { id, credential };
   }
   return null;
+}
+
+function originOf(config: FolderSourceConfig): string | undefined {
+  if (config.type === 'api') return new URL(config.api.baseUrl).origin;
+  return config.type === 'mcp' && config.mcp.transport !== 'stdio' ? new URL(config.mcp.url).origin : undefined;
 }
 
 function credentialTypeOf(config: FolderSourceConfig): CredentialType {

@@ -23,16 +23,16 @@ export interface Passwords {
   current: Buffer;
   /** What an existing file may have been sealed with instead. */
   older: Buffer[];
-  /** The machine's identifier could not be read this time: no file may lose a better key to the current one. */
+  /** The machine's identifier cannot be read this time: a file that these do not open may still be this machine's. */
   isStandIn: boolean;
 }
 
-/** Without a machine id, login name and home folder stand in for it. */
+/** Where the machine id is empty or null, login name and home folder stand in for it. */
 export function passwordsOf(machineId: string | null): Passwords {
   const login = loginName();
   const fallback = digest(login + homedir() + LABEL);
   const legacy = digest(hostname() + login + homedir() + LEGACY_LABEL);
-  if (machineId === null) return { current: fallback, older: [legacy], isStandIn: true };
+  if (!machineId) return { current: fallback, older: [legacy], isStandIn: machineId === null };
   const account = process.getuid?.() ?? login;
   return { current: digest(`${machineId}/${account}${LABEL}`), older: [fallback, legacy], isStandIn: false };
 }
@@ -41,11 +41,12 @@ export function deriveKey(password: Buffer, salt: Buffer): Promise<Buffer> {
   return derive(password, salt, PBKDF2_ITERATIONS, KEY_SIZE, 'sha256');
 }
 
-/** The identifier that the operating system keeps for the machine; null when it cannot be read this time. */
+/** What the operating system calls this machine. Empty when it has no name for it, null when it cannot say now. */
 export async function getStableMachineId(): Promise<string | null> {
   try {
     return (await lookUpMachineId()) ?? null;
   } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return '';
     debug('[CredentialManager] The machine has no readable identifier:', error);
     return null;
   }

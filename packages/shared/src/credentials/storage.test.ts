@@ -1,4 +1,5 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CredentialId } from '@zorva-agent/core';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
@@ -29,6 +30,10 @@ test('a credential comes back as it was, from a file that only its owner opens',
   const bytes = readFileSync(file);
   expect(bytes.subarray(0, 12).toString('latin1')).toBe('ZORVA01\0\0\0\0\0');
   expect(bytes.includes('top-secret')).toBe(false);
+
+  chmodSync(file, 0o644); // as a backup may bring it back
+  await here().get(keyOf('work'));
+  expect(statSync(file).mode & 0o777).toBe(0o600);
 });
 
 test('each write keeps the salt and takes a new IV', async () => {
@@ -142,6 +147,18 @@ describe('a file that cannot be used', () => {
     expect(storage.replacedFile?.state).toBe('undecryptable');
   });
 
+  test('one that a full disk leaves no room to replace stays', async ({ skip }) => {
+    if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', folder]).status !== 0) skip();
+    try {
+      writeFileSync(file, 'damaged');
+      expect(() => writeFileSync(join(folder, 'filling'), Buffer.alloc(2 ** 17))).toThrow('ENOSPC');
+      await expect(here().set(keyOf('work'), { value: 'a' })).rejects.toThrow('ENOSPC');
+      expect(readFileSync(file, 'utf8')).toBe('damaged');
+    } finally {
+      spawnSync('umount', [folder]);
+    }
+  });
+
   test('one that cannot be read now makes every change fail, and reading answers nothing', async () => {
     mkdirSync(file);
     const storage = here();
@@ -188,11 +205,12 @@ describe('a file with an older key of this machine', () => {
   });
 });
 
-test('one failed look-up of the machine does not last', async () => {
+test('one failed look-up of the machine does not last, and costs no credential', async () => {
   await here().set(keyOf('work'), { value: 'a' });
-  const answers = [null, 'this-machine'];
+  const answers = [null, null, 'this-machine'];
   const storage = new SecureStorageBackend(async () => answers.shift() ?? null);
   expect(await storage.get(keyOf('work'))).toBeNull();
+  await expect(storage.set(keyOf('new'), { value: 'b' })).rejects.toThrow('cannot be read now');
   expect(await storage.get(keyOf('work'))).toEqual({ value: 'a' });
   expect(await storage.get(keyOf('work'))).toEqual({ value: 'a' });
 });

@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, copyFileSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@zorva-agent/core';
 import * as z from 'zod';
@@ -147,10 +147,10 @@ export class SecureStorageBackend {
     });
   }
 
-  /** What is about to be replaced may still be opened elsewhere. */
+  /** What is about to be replaced may still be opened elsewhere. It also stays in its place, should the disk be full. */
   private keepAside(file: UnusableFile): void {
     const kept = `${CREDENTIALS_FILE}.unreadable-${Date.now()}`;
-    renameSync(CREDENTIALS_FILE, kept);
+    copyFileSync(CREDENTIALS_FILE, kept);
     this.replacedFile = file;
     console.error(`[credentials] ${file.reason}. A new one takes its place. Kept as ${kept}`);
   }
@@ -172,6 +172,7 @@ export class SecureStorageBackend {
     let bytes: Buffer;
     try {
       bytes = readFileSync(CREDENTIALS_FILE);
+      closeToOthers();
     } catch (error) {
       if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return { state: 'missing' };
       return { state: 'unreadable', reason: reasonOf(error) };
@@ -185,6 +186,8 @@ export class SecureStorageBackend {
       if (!store) return { state: 'corrupted', reason: 'The content of the credential file is malformed' };
       return { state: 'open', store, salt, hasOldKey: password !== current && !isStandIn };
     }
+    // One failed look-up must not cost all credentials.
+    if (isStandIn) return { state: 'unreadable', reason: 'The machine does not tell its identifier' };
     return {
       state: 'undecryptable',
       reason: 'The credential file was sealed by another machine or account, or changed since',
@@ -215,6 +218,16 @@ export class SecureStorageBackend {
 
 function lockFile(): string {
   return join(ensureLegacyConfigDir(), 'credentials.enc.lock');
+}
+
+/** A file that was restored or copied may be open to all, and every account here can read what its key is made of. */
+function closeToOthers(): void {
+  if (process.platform === 'win32' || !(statSync(CREDENTIALS_FILE).mode & 0o077)) return;
+  try {
+    chmodSync(CREDENTIALS_FILE, 0o600);
+  } catch (error) {
+    console.error('[credentials] Other accounts can read the credential file:', error);
+  }
 }
 
 function newStore(): CredentialStore {
