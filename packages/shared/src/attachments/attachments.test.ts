@@ -36,8 +36,11 @@ describe('reading a file to attach', () => {
       size: 15,
     });
     expect(readFileAttachment(file('a.png', 'png'))).toMatchObject({ type: 'image', base64: 'cG5n' });
-    expect(readFileAttachment('~/missing')).toBeNull();
-    expect(readFileAttachment('~/')).toBeNull();
+  });
+
+  test.each(['~/missing', '~/', '~/a.txt/b', `~/${'a'.repeat(300)}`, '~/a\0'])('finds no file at %j', (path) => {
+    file('a.txt', '');
+    expect(readFileAttachment(path)).toBeNull();
   });
 
   test('cuts a long text between two characters and says so', () => {

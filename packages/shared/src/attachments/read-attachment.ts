@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
+import { closeSync, openSync, readFileSync, readSync, statSync, type Stats } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import type { FileAttachment } from '@zorva-agent/core';
 import { debug } from '../utils/index.ts';
@@ -15,8 +15,8 @@ export const MAX_TEXT_SIZE = 100 * KIB;
 export function readFileAttachment(path: string): FileAttachment | null {
   const absolutePath = resolveHome(path);
   const name = basename(absolutePath);
-  const file = statSync(absolutePath, { throwIfNoEntry: false });
-  if (!file?.isFile()) return null;
+  const file = findFile(absolutePath);
+  if (!file) return null;
   if (file.size > MAX_FILE_SIZE) {
     throw new Error(`File too large: ${name} (${Math.round(file.size / MIB)}MB > ${MAX_FILE_SIZE / MIB}MB limit)`);
   }
@@ -29,6 +29,16 @@ export function readFileAttachment(path: string): FileAttachment | null {
   } catch (error) {
     debug('[attachments] Cannot read file:', absolutePath, error);
     return null;
+  }
+}
+
+/** Nothing also for what no file can be called, and for a path through a file. */
+function findFile(path: string): Stats | undefined {
+  try {
+    const entry = statSync(path);
+    return entry.isFile() ? entry : undefined;
+  } catch {
+    return undefined;
   }
 }
 

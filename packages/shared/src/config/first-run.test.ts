@@ -44,6 +44,12 @@ test.each(['', '{"workspaces": [', '{"llmConnections": []}'])(
   },
 );
 
+test('a start without the file finds the workspaces again', () => {
+  createWorkspaceAtPath(join(DEFAULT_WORKSPACES_DIR, 'old'), 'Old');
+  expect(ensureUsableConfig()).toBeNull();
+  expect(names()).toEqual(['Old']);
+});
+
 test('a file that cannot be read ends the start and stays where it is', () => {
   mkdirSync(getConfigPath());
   expect(() => ensureUsableConfig()).toThrow('EISDIR');

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { getCredentialManager } from '../credentials/index.ts';
-import { keepDamagedFile, safeJsonParse } from '../utils/index.ts';
+import { safeJsonParse } from '../utils/index.ts';
 import { ensureDefaultWorkspacesDir, getWorkspacePath } from '../workspaces/index.ts';
 import { getConfigPath, loadStoredConfig, parseConfig, saveConfig } from './stored-config.ts';
 import { WORKSPACES_DATA_DIR } from './workspace-data.ts';
@@ -14,16 +14,27 @@ import { addWorkspace, syncWorkspaces } from './workspace-list.ts';
  * read at all: what it holds is not lost then, and comes back with the disk or the permission.
  */
 export function ensureUsableConfig(): string | null {
-  const file = getConfigPath();
-  const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
-  const keptFile = keepDamagedFile(file, () => parseConfig(safeJsonParse(text)));
-  if (!existsSync(file)) saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
-  if (keptFile) syncWorkspaces();
+  let keptFile: string | null = null;
+  if (!isUsable(getConfigPath())) {
+    keptFile = saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+    syncWorkspaces();
+  }
   if (loadStoredConfig()?.workspaces.length === 0) {
     ensureDefaultWorkspacesDir();
     addWorkspace({ name: 'My Workspace', rootPath: getWorkspacePath('my-workspace') });
   }
   return keptFile;
+}
+
+function isUsable(file: string): boolean {
+  if (!existsSync(file)) return false;
+  const text = readFileSync(file, 'utf8');
+  try {
+    parseConfig(safeJsonParse(text));
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Forgets the workspaces, the settings and all credentials. The workspace folders stay. */

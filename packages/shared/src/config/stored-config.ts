@@ -3,14 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import type { LlmConnection, StoredConfig, Workspace } from '@zorva-agent/core';
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
-import {
-  debug,
-  expandPath,
-  keepDamagedFile,
-  readJsonFileSync,
-  toPortablePath,
-  writeJsonFileSync,
-} from '../utils/index.ts';
+import { debug, expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
 import { optional } from '../validation/index.ts';
 import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
@@ -83,12 +76,14 @@ export function loadStoredConfig(): StoredConfig | null {
   return config;
 }
 
-export function saveConfig(config: StoredConfig): void {
+/** Answers where the old file is kept, when it held something that could not be read. */
+export function saveConfig(config: StoredConfig): string | null {
   ensureConfigDir();
   const workspaces = config.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
-  // An entry that a person has mistyped is not in the configuration any more.
-  keepDamagedFile(getConfigPath(), (file) => wholeConfigSchema.parse(readJsonFileSync(file)));
-  writeJsonFileSync(getConfigPath(), withActiveWorkspace({ ...config, workspaces }));
+  return writeJsonFileSync(getConfigPath(), withActiveWorkspace({ ...config, workspaces }), {
+    // An entry that a person has mistyped is not in the configuration any more.
+    readOld: (file) => wholeConfigSchema.parse(readJsonFileSync(file)),
+  });
 }
 
 /** Fails when it is no configuration. */

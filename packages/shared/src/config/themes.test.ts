@@ -53,6 +53,12 @@ test('built-in themes are added and repaired; what the user made of one stays, a
   expect([resetPresetTheme('gone'), resetPresetTheme('../themes/nord')]).toEqual([false, false]);
 });
 
+test('without a folder that can be listed there are no themes', async () => {
+  rmSync(themes, { recursive: true });
+  writeFileSync(themes, '');
+  expect((await start()).loadPresetThemes()).toEqual([]);
+});
+
 test('a value that means nothing is left out of a theme', () => {
   writeTheme('mine', { name: 'Mine', accent: 5, info: 'blue', dark: { accent: [], info: 'navy' }, mode: 'loud' });
   expect(loadPresetTheme('mine')?.theme).toEqual({ name: 'Mine', info: 'blue', dark: { info: 'navy' } });

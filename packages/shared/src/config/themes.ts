@@ -108,7 +108,12 @@ function readTheme(path: string): ThemeFile | null {
 }
 
 function listThemeFiles(folder: string): string[] {
-  return existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith('.json')) : [];
+  try {
+    return readdirSync(folder).filter((name) => name.endsWith('.json'));
+  } catch {
+    // Without the folder there are no themes; the windows have their own look.
+    return [];
+  }
 }
 
 function isThemeId(id: string): boolean {

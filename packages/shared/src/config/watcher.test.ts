@@ -1,9 +1,11 @@
+import { once } from 'node:events';
 import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { StoredSession } from '@zorva-agent/core';
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { LoadedSkill, StoredSession } from '@zorva-agent/core';
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { CONFIG_DIR, setBundledAssetsRoot } from '../directories/index.ts';
 import { permissionsConfigCache } from '../permissions/index.ts';
 import { getSessionFilePath, saveSession } from '../sessions/index.ts';
@@ -152,6 +154,33 @@ test('the files of the application and of the workspace', async () => {
   ]);
 });
 
+test('an icon is fetched and told of, and a callback that fails harms nobody', async () => {
+  const icons = createServer((_, response) => response.setHeader('content-type', 'image/svg+xml').end('<svg/>'));
+  await once(icons.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void icons.close());
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => logged.mockRestore());
+  const onSkillChange = vi.fn<(slug: string, skill: LoadedSkill | null) => void>((_, skill) => {
+    if (skill?.iconPath) throw new Error('No window');
+  });
+  const failing = createConfigWatcher(workspace, { onSkillChange });
+  onTestFinished(() => failing.stop());
+
+  const address = icons.address();
+  const port = typeof address === 'object' && address?.port;
+  write(
+    'skills/tidy/SKILL.md',
+    `---\nname: Tidy\ndescription: Tidies\nicon: http://127.0.0.1:${port}/a\n---\nTidy up.`,
+  );
+  const iconPath = join(workspace, 'skills/tidy/icon.svg');
+  await vi.waitFor(
+    () => expect(onSkillChange).toHaveBeenCalledWith('tidy', expect.objectContaining({ iconPath })),
+    3000,
+  );
+  await sleep(150);
+  expect(logged.mock.calls.length).toBe(onSkillChange.mock.results.filter(({ type }) => type === 'throw').length);
+});
+
 test('after its end a watcher reports nothing, while another one of the same folder goes on', async () => {
   const onSourcesListChange = vi.fn<() => void>();
   const manager = new ConfigWatcherManager({ workspaceRootPath: workspace });
@@ -165,8 +194,14 @@ test('after its end a watcher reports nothing, while another one of the same fol
   expect(manager.isRunning()).toBe(false);
 });
 
-test('a workspace on a drive that is not there stays away', () => {
+test('a workspace on a drive that is not there stays away, and one that cannot be completed is watched', async () => {
   const missing = join(homedir(), 'drive/workspace');
   createConfigWatcher(missing, {}).stop();
   expect(() => readFileSync(join(homedir(), 'drive'))).toThrow('ENOENT');
+
+  watcher.stop();
+  rmSync(join(workspace, 'sources'), { recursive: true });
+  write('sources', 'in the way');
+  watcher.start();
+  expect(await namesAfter(() => write('hooks.json', {}), 1)).toEqual(['onHooksConfigChange']);
 });

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { getAppPermissionsDir, permissionsConfigCache } from '../permissions/index.ts';
 import { getSessionFilePath, readLongSessionHeader, readSessionHeader } from '../sessions/index.ts';
@@ -13,7 +13,7 @@ import {
   validateSource,
 } from '../sources/index.ts';
 import { downloadStatusIcon, loadStatusConfig, statusNeedsIconDownload } from '../statuses/index.ts';
-import { debug, listFolders, perf } from '../utils/index.ts';
+import { debug, ensureFolder, listFolders, perf, tryListFolders } from '../utils/index.ts';
 import type { ValidationResult } from '../validation/index.ts';
 import { getWorkspacePath, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/index.ts';
 import { getLlmConnections } from './connections.ts';
@@ -60,16 +60,18 @@ export class ConfigWatcher {
     return this.workspaceId;
   }
 
-  /** Makes the folders it watches, so that a change in them is never missed. */
+  /** Makes the folders it watches, where it can. */
   start(): void {
     if (this.#isRunning) return;
     const span = perf.span('configWatcher.start', { workspaceId: this.workspaceId });
     const sourcesDir = getWorkspaceSourcesPath(this.workspaceDir);
     const skillsDir = getWorkspaceSkillsPath(this.workspaceDir);
-    // Without the folder around it, the workspace's drive is not there: nothing must take its place.
-    const ownFolders = existsSync(dirname(this.workspaceDir)) ? [sourcesDir, skillsDir] : [];
-    for (const folder of [...ownFolders, getAppThemesDir(), getAppPermissionsDir()]) {
-      mkdirSync(folder, { recursive: true });
+    for (const folder of [getAppThemesDir(), getAppPermissionsDir()]) mkdirSync(folder, { recursive: true });
+    try {
+      for (const folder of [this.workspaceDir, sourcesDir, skillsDir]) ensureFolder(folder);
+    } catch (error) {
+      // Its drive is read-only or not there. What comes later is found all the same.
+      debug('[ConfigWatcher] Cannot complete the workspace:', error);
     }
     this.#isRunning = true;
     span.mark('ensureDir');
@@ -82,9 +84,9 @@ export class ConfigWatcher {
     span.mark('watchWorkspaceDir');
 
     // Nothing is reported before this inventory ends: every report waits longer.
-    addAll(this.#knownSources, listFolders(sourcesDir));
+    addAll(this.#knownSources, tryListFolders(sourcesDir));
     span.mark('scanSources');
-    addAll(this.#knownSkills, listFolders(skillsDir));
+    addAll(this.#knownSkills, tryListFolders(skillsDir));
     span.mark('scanSkills');
     const themes = readdirSync(getAppThemesDir()).filter((name) => name.endsWith('.json'));
     addAll(
@@ -291,9 +293,11 @@ export class ConfigWatcher {
 
   /** What was reported at once is reported again when its icon has come. */
   #after(download: Promise<string | null>, tell: () => void): void {
-    void download.then((path) => {
-      if (path && this.#isRunning) tell();
-    });
+    download
+      .then((path) => {
+        if (path && this.#isRunning) tell();
+      })
+      .catch((error: unknown) => console.error('[ConfigWatcher] Failed to report an icon:', error));
   }
 }
 

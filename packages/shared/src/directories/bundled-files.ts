@@ -30,8 +30,16 @@ export function bundledTextsDir(subfolder: string): string {
 
 /** Puts built-in texts where people and agents read them, over older ones. Other files there stay. */
 export function copyBundledTexts(texts: Map<string, string>, target: string): void {
-  mkdirSync(target, { recursive: true });
-  for (const [name, text] of texts) atomicWriteFileSync(join(target, name), text);
+  try {
+    mkdirSync(target, { recursive: true });
+    for (const [name, text] of texts) {
+      const file = join(target, name);
+      if (!existsSync(file) || readFileSync(file, 'utf8') !== text) atomicWriteFileSync(file, text);
+    }
+  } catch (error) {
+    // The application works without them.
+    console.error(`Failed to put the built-in texts into ${target}:`, error);
+  }
 }
 
 /** Adds the files of a folder of the built-in assets that are missing. What is there stays: it may be the user's own. */

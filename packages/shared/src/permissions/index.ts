@@ -8,7 +8,6 @@ export {
   getWorkspacePermissionsPath,
 } from './rules-file.ts';
 export {
-  isValidPermissionsFile,
   validateAllPermissions,
   validateDefaultPermissions,
   validatePermissionsContent,

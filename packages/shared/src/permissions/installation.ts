@@ -4,7 +4,6 @@ import type { PermissionPattern, PermissionsConfigFile } from '@zorva-agent/core
 import { getBundledAssetsDir } from '../directories/index.ts';
 import { atomicWriteFileSync, debug, keepDamagedFile, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
 import { getAppPermissionsDir, getDefaultPermissionsPath, patternOf, PermissionsConfigSchema } from './rules-file.ts';
-import { isValidPermissionsFile } from './validation.ts';
 
 let isEnsured = false;
 
@@ -27,9 +26,8 @@ export function ensureDefaultPermissions(): void {
 
 function installRules(bundledFile: string, file: string): void {
   const bundledText = readFileSync(bundledFile);
-  keepDamagedFile(file, () => {
-    if (!isValidPermissionsFile(file)) throw new Error('Some of its rules cannot be used');
-  });
+  // A pattern that cannot be used costs only itself.
+  keepDamagedFile(file, readRulesFile);
   if (!existsSync(file)) {
     atomicWriteFileSync(file, bundledText, { flush: true });
     return debug('[Permissions] Installed default.json');

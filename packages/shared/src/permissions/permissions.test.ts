@@ -5,7 +5,6 @@ import { CONFIG_DIR } from '../directories/index.ts';
 import {
   getDefaultPermissionsPath,
   isApiEndpointAllowed,
-  isValidPermissionsFile,
   permissionsConfigCache,
   validateAllPermissions,
   validatePermissionsContent,
@@ -49,7 +48,7 @@ describe('at start', () => {
   test('the built-in rules are installed, and every one of them can be used', async () => {
     await start();
     expect(installed()).toEqual(builtIn);
-    expect(isValidPermissionsFile(defaultFile)).toBe(true);
+    expect(validateAllPermissions(workspace).errors).toEqual([]);
     const { readOnlyBashPatterns } = mergedRules();
     expect(readOnlyBashPatterns).toHaveLength(builtIn.allowedBashPatterns.length);
     const isReadOnly = (command: string) => readOnlyBashPatterns.some(({ regex }) => regex.test(command));
@@ -69,14 +68,14 @@ describe('at start', () => {
   });
 
   test('a file of the same version stays as it is', async () => {
-    write(defaultFile, { version: builtIn.version, allowedBashPatterns: ['^mine$'] });
+    write(defaultFile, { version: builtIn.version, allowedBashPatterns: ['^mine$', '('] });
     await start();
-    expect(installed().allowedBashPatterns).toEqual(['^mine$']);
+    expect(installed().allowedBashPatterns).toEqual(['^mine$', '(']);
   });
 
-  test('a file with a rule that cannot be used is kept beside the built-in one', async () => {
+  test('a damaged file is kept beside the built-in one', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
-    const damaged = JSON.stringify({ version: '2099-01-01', allowedBashPatterns: ['^mine$', '('] });
+    const damaged = JSON.stringify({ version: '2099-01-01', allowedBashPatterns: '^mine$' });
     write(defaultFile, damaged);
     await start();
     expect(installed()).toEqual(builtIn);

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionsConfigFile } from '@zorva-agent/core';
 import { isEntryName, listFolders } from '../utils/index.ts';
@@ -56,15 +55,6 @@ export function validateAllPermissions(workspaceRoot: string): ValidationResult 
     validateWorkspacePermissions(workspaceRoot),
     ...listFolders(join(workspaceRoot, 'sources')).map((slug) => validateSourcePermissions(workspaceRoot, slug)),
   ]);
-}
-
-/** Whether every rule of the file can be used. */
-export function isValidPermissionsFile(path: string): boolean {
-  try {
-    return validatePermissionsContent(readFileSync(path, 'utf8')).valid;
-  } catch {
-    return false;
-  }
 }
 
 function findBadPatterns(rules: PermissionsConfigFile, file: string): ValidationIssue[] {

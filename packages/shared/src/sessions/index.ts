@@ -36,6 +36,7 @@ export {
   SESSION_PATH_TOKEN,
 } from './session-file.ts';
 export {
+  loadNewestSession,
   saveSession,
   SessionPersistenceQueue,
   sessionPersistenceQueue,

@@ -1,11 +1,11 @@
 import type { StoredSession } from '@zorva-agent/core';
 import { rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { atomicWriteFile, atomicWriteFileSync, debug } from '../utils/index.ts';
-import { ensureSessionDir, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
+import { ensureSessionDir, getSessionPath, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
 import { validateSessionId } from './ids.ts';
-import { formatSessionFile, loadSession } from './session-file.ts';
+import { assertReadWhole, formatSessionFile, loadSession } from './session-file.ts';
 
 const RETRY_MS = 5000;
 const FLUSH_ALL_LIMIT_MS = 10_000;
@@ -13,10 +13,12 @@ const FLUSH_ALL_LIMIT_MS = 10_000;
 /**
  * Writes sessions that change many times a second: each one whole, once it has been quiet for a while. A copy stays
  * here until it or a newer one is on the disk.
+ *
+ * A copied workspace has sessions with the same ids. Who names no workspace means the one whose session is waiting.
  */
 export class SessionPersistenceQueue {
   readonly debounceMs: number;
-  /** The newest copy of each session that is not on the disk yet: it waits, or is being written. */
+  /** The newest copy of each session that is not on the disk yet, by its folder: it waits, or is being written. */
   readonly #unsaved = new Map<string, StoredSession>();
   /** One for each copy that waits. */
   readonly #timers = new Map<string, NodeJS.Timeout>();
@@ -34,26 +36,21 @@ export class SessionPersistenceQueue {
       logFailure(session.id, error);
       return;
     }
-    this.#unsaved.set(session.id, session);
-    this.#flushAfter(this.debounceMs, session.id);
+    const folder = getSessionPath(session.workspaceRootPath, session.id);
+    this.#unsaved.set(folder, session);
+    this.#flushAfter(this.debounceMs, folder);
   }
 
   /** Writes the session's waiting copy now. Resolves also when that fails; then the copy is written later. */
-  async flush(sessionId: string): Promise<void> {
-    while (this.#writes.has(sessionId)) await this.#writes.get(sessionId);
-    const session = this.#unsaved.get(sessionId);
-    if (!session) return;
-    this.#stopTimer(sessionId);
-    const write = this.#write(session);
-    this.#writes.set(sessionId, write);
-    await write;
+  flush(sessionId: string, workspaceRoot?: string): Promise<void> {
+    return this.#flush(this.#folderOf(sessionId, workspaceRoot));
   }
 
   /** Writes until nothing is left, also what is handed over meanwhile. Gives up after ten seconds. */
   async flushAll(): Promise<void> {
     const limit = sleep(FLUSH_ALL_LIMIT_MS, 'late', { ref: false });
     for (let round = 0; this.#unsaved.size > 0; round++) {
-      const flushes = [...this.#unsaved.keys()].map((id) => this.flush(id));
+      const flushes = [...this.#unsaved.keys()].map((folder) => this.#flush(folder));
       // What could not be written needs a while: for a full disk to have room, or a folder to come back.
       const flushed = Promise.all([...flushes, sleep(round * 100)]);
       if ((await Promise.race([limit, flushed])) === 'late') return;
@@ -72,53 +69,69 @@ export class SessionPersistenceQueue {
   }
 
   /** Forgets the session. A write that is under way goes on, but is not repeated when it fails. */
-  cancel(sessionId: string): void {
-    this.#unsaved.delete(sessionId);
-    this.#stopTimer(sessionId);
+  cancel(sessionId: string, workspaceRoot?: string): void {
+    const folder = this.#folderOf(sessionId, workspaceRoot);
+    this.#unsaved.delete(folder);
+    this.#stopTimer(folder);
     debug(`[PersistenceQueue] Cancelled pending write for session ${sessionId}`);
   }
 
   /** What the session's file will hold soon. Nothing when it holds it already. */
-  unsavedCopy(sessionId: string): StoredSession | undefined {
-    return this.#unsaved.get(sessionId);
+  unsavedCopy(sessionId: string, workspaceRoot?: string): StoredSession | undefined {
+    return this.#unsaved.get(this.#folderOf(sessionId, workspaceRoot));
   }
 
-  hasPending(sessionId: string): boolean {
-    return this.#timers.has(sessionId);
+  hasPending(sessionId: string, workspaceRoot?: string): boolean {
+    return this.#timers.has(this.#folderOf(sessionId, workspaceRoot));
   }
 
   pendingCount(): number {
     return this.#timers.size;
   }
 
-  isWriting(sessionId: string): boolean {
-    return this.#writes.has(sessionId);
+  isWriting(sessionId: string, workspaceRoot?: string): boolean {
+    return this.#writes.has(this.#folderOf(sessionId, workspaceRoot));
   }
 
-  async #write(session: StoredSession): Promise<void> {
-    const { id } = session;
+  async #flush(folder: string): Promise<void> {
+    while (this.#writes.has(folder)) await this.#writes.get(folder);
+    const session = this.#unsaved.get(folder);
+    if (!session) return;
+    this.#stopTimer(folder);
+    const write = this.#write(folder, session);
+    this.#writes.set(folder, write);
+    await write;
+  }
+
+  async #write(folder: string, session: StoredSession): Promise<void> {
     try {
       await writeSession(session);
-      debug(`[PersistenceQueue] Wrote session ${id}`);
-      if (!this.hasPending(id)) this.#unsaved.delete(id);
+      debug(`[PersistenceQueue] Wrote session ${session.id}`);
+      if (!this.#timers.has(folder)) this.#unsaved.delete(folder);
     } catch (error) {
-      logFailure(id, error);
-      if (this.#unsaved.has(id) && !this.hasPending(id)) this.#flushAfter(RETRY_MS, id);
+      logFailure(session.id, error);
+      if (this.#unsaved.has(folder) && !this.#timers.has(folder)) this.#flushAfter(RETRY_MS, folder);
     }
-    this.#writes.delete(id);
+    this.#writes.delete(folder);
   }
 
-  #flushAfter(delay: number, sessionId: string): void {
-    this.#stopTimer(sessionId);
+  #folderOf(sessionId: string, workspaceRoot?: string): string {
+    if (workspaceRoot !== undefined) return getSessionPath(workspaceRoot, sessionId);
+    const folders = [...this.#unsaved.keys(), ...this.#writes.keys()];
+    return folders.find((folder) => basename(folder) === sessionId) ?? '';
+  }
+
+  #flushAfter(delay: number, folder: string): void {
+    this.#stopTimer(folder);
     this.#timers.set(
-      sessionId,
-      setTimeout(() => void this.flush(sessionId), delay),
+      folder,
+      setTimeout(() => void this.#flush(folder), delay),
     );
   }
 
-  #stopTimer(sessionId: string): void {
-    clearTimeout(this.#timers.get(sessionId));
-    this.#timers.delete(sessionId);
+  #stopTimer(folder: string): void {
+    clearTimeout(this.#timers.get(folder));
+    this.#timers.delete(folder);
   }
 }
 
@@ -128,7 +141,12 @@ export const sessionPersistenceQueue = new SessionPersistenceQueue();
 /** Writes a complete session at once. */
 export async function saveSession(session: StoredSession): Promise<void> {
   sessionPersistenceQueue.enqueue(session);
-  await sessionPersistenceQueue.flush(session.id);
+  await sessionPersistenceQueue.flush(session.id, session.workspaceRootPath);
+}
+
+/** The session as it was last handed over, whether or not that is on the disk yet. Null when there is none to be read. */
+export function loadNewestSession(workspaceRoot: string, sessionId: string): StoredSession | null {
+  return sessionPersistenceQueue.unsavedCopy(sessionId, workspaceRoot) ?? loadSession(workspaceRoot, sessionId);
 }
 
 /**
@@ -140,7 +158,7 @@ export async function updateStoredSession(
   sessionId: string,
   change: (session: StoredSession) => void,
 ): Promise<boolean> {
-  const newest = sessionPersistenceQueue.unsavedCopy(sessionId) ?? loadSession(workspaceRoot, sessionId);
+  const newest = loadNewestSession(workspaceRoot, sessionId);
   if (!newest) return false;
   // The copy in the queue is not ours to change, and may share its values with the session that runs.
   const { messages, ...fields } = newest;
@@ -156,6 +174,7 @@ async function writeSession(session: StoredSession): Promise<void> {
   await atomicWriteFile(join(folder, SESSION_FILE), formatSessionFile(session, folder), {
     temporaryName: TEMPORARY_SESSION_FILE,
     flush: true,
+    readOld: assertReadWhole,
   });
 }
 
@@ -163,7 +182,7 @@ function writeSessionSync(session: StoredSession): void {
   const folder = ensureSessionDir(session.workspaceRootPath, session.id);
   // An asynchronous write may be about to rename its older copy over the file. Without that copy it cannot.
   rmSync(join(folder, TEMPORARY_SESSION_FILE), { force: true });
-  atomicWriteFileSync(join(folder, SESSION_FILE), formatSessionFile(session, folder));
+  atomicWriteFileSync(join(folder, SESSION_FILE), formatSessionFile(session, folder), { readOld: assertReadWhole });
 }
 
 function logFailure(sessionId: string, error: unknown): void {

@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { atomicWriteFileSync, firstFreeName, isEntryName } from '../utils/index.ts';
-import { getSessionPlansPath } from './folders.ts';
+import { ensureSessionDir, getSessionPlansPath } from './folders.ts';
 import { SESSION_ID_PATTERN } from './ids.ts';
 
 // A session's plans are Markdown files. Agents write there too, in a form of their choosing.
@@ -63,7 +63,7 @@ export function savePlanToFile(workspaceRoot: string, sessionId: string, plan: P
   const folder = getSessionPlansPath(workspaceRoot, sessionId);
   const path = planFile(workspaceRoot, sessionId, name ?? generatePlanFileName(plan, folder));
   if (!path) throw new Error(`No place for a plan: "${name}" of session "${sessionId}"`);
-  mkdirSync(folder, { recursive: true });
+  ensureSessionDir(workspaceRoot, sessionId);
   atomicWriteFileSync(path, formatPlanAsMarkdown(plan));
   return path;
 }

@@ -1,7 +1,7 @@
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { closeSync, existsSync, openSync, readFileSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { debug, expandPath, normalizePath, safeJsonParse } from '../utils/index.ts';
+import { debug, expandPath, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
 import { getSessionFilePath } from './folders.ts';
 import { createSessionHeader, pickSessionFields, toStoredHeader, type StoredHeader } from './header.ts';
 
@@ -13,13 +13,17 @@ export const SESSION_PATH_TOKEN = '{{SESSION_PATH}}';
 
 const LINE_FEED = 10;
 
+/** Files of which reading has left out a line. */
+const damagedFiles = new Set<string>();
+
 /** Used for every header: the session list reads thousands in a row. */
 const fileStart = Buffer.alloc(8192);
 
 /** The session as its file has it, or null when there is none to be read. */
 export function loadSession(workspaceRoot: string, sessionId: string): StoredSession | null {
   const file = getSessionFilePath(workspaceRoot, sessionId);
-  const session = existsSync(file) ? readSessionJsonl(file) : null;
+  const read = () => (existsSync(file) ? readSessionJsonl(file) : null);
+  const session = perf.measureSync('session.loadSession', read, { sessionId });
   // A moved or copied folder still names the old place in its files, and a session is saved where it says it belongs.
   return session && { ...session, id: sessionId, workspaceRootPath: workspaceRoot };
 }
@@ -46,13 +50,22 @@ export function readSessionJsonl(file: string): StoredSession | null {
       workspaceRootPath: expandPath(header.workspaceRootPath),
       workingDirectory,
       sdkCwd: expandPath(header.sdkCwd) || workingDirectory,
-      messages: messageLines.flatMap((line) => parseMessage(line, folder) ?? []),
+      messages: messageLines.flatMap((line) => {
+        const message = parseMessage(line, folder);
+        if (!message) damagedFiles.add(file);
+        return message ?? [];
+      }),
       tokenUsage: header.tokenUsage,
     };
   } catch (error) {
     debug('[jsonl] Failed to read session:', file, error);
     return null;
   }
+}
+
+/** For who is about to replace the file. Fails, once, when the session that was read from it lacks something. */
+export function assertReadWhole(file: string): void {
+  if (damagedFiles.delete(file)) throw new Error('Some of its lines could not be read');
 }
 
 /**

@@ -1,9 +1,10 @@
 import { unlink } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { SessionMetadata, SessionPersistentFields, StatusConfig } from '@zorva-agent/core';
 import { getStatusCategory, loadStatusConfig, validateSessionStatus } from '../statuses/index.ts';
 import { expandPath, listFolders, perf } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
-import { SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
+import { getSessionPath, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
 import { pickSessionFields } from './header.ts';
 import { SESSION_ID_PATTERN } from './ids.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
@@ -25,7 +26,7 @@ export function listSessions(workspaceRoot: string): SessionMetadata[] {
   span.setMetadata('count', sessions.length);
   sessions.sort((a, b) => b.lastUsedAt - a.lastUsedAt);
   span.end();
-  void removeLeftovers(folder, ids);
+  void removeLeftovers(workspaceRoot, ids);
   return sessions;
 }
 
@@ -102,18 +103,18 @@ const planCount = {
   },
 };
 
-const cleanedFolders = new Set<string>();
+const cleanedWorkspaces = new Set<string>();
 
 /**
  * Removes what was being written when the application last ended: once in the life of the process, and after the list,
  * because asking each session takes as long as reading them.
  */
-async function removeLeftovers(folder: string, ids: string[]): Promise<void> {
-  if (cleanedFolders.has(folder)) return;
-  cleanedFolders.add(folder);
+async function removeLeftovers(workspaceRoot: string, ids: string[]): Promise<void> {
+  if (cleanedWorkspaces.has(workspaceRoot)) return;
+  cleanedWorkspaces.add(workspaceRoot);
   for (const id of ids) {
-    if (sessionPersistenceQueue.isWriting(id)) continue;
+    if (sessionPersistenceQueue.isWriting(id, workspaceRoot)) continue;
     // Most have none. One that stays only takes room, and the session's next write replaces it.
-    await unlink(`${folder}/${id}/${TEMPORARY_SESSION_FILE}`).catch(() => {});
+    await unlink(join(getSessionPath(workspaceRoot, id), TEMPORARY_SESSION_FILE)).catch(() => {});
   }
 }

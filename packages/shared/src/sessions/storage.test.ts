@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredMessage } from '@zorva-agent/core';
@@ -17,6 +17,7 @@ import {
   setPendingPlanExecution,
   setSessionLabels,
   setSessionStatus,
+  unflagSession,
   updateSessionMetadata,
 } from './storage.ts';
 
@@ -80,6 +81,32 @@ test('A copied session folder is a session of its own, though its file names the
   ]);
   deleteSession(workspace, 'copy');
   expect(loadSession(workspace, original.id)?.name).toBe('Original');
+});
+
+test('A copied workspace has sessions of its own, though their ids are the same', async () => {
+  const { id } = await createSession(workspace, { name: 'Original' });
+  const copy = mkdtempSync(join(homedir(), 'copy-'));
+  cpSync(workspace, copy, { recursive: true });
+  const original = { ...(await getOrCreateSessionById(workspace, id)), messages: [hello] };
+  sessionPersistenceQueue.enqueue(original);
+  await updateSessionMetadata(copy, id, { name: 'Copy' });
+  expect(loadSession(copy, id)).toMatchObject({ name: 'Copy', messages: [] });
+  expect(deleteSession(copy, id)).toBe(true);
+  await sessionPersistenceQueue.flushAll();
+  expect(loadSession(workspace, id)).toMatchObject({ name: 'Original', messages: [hello] });
+});
+
+test('A line that cannot be read is kept beside the file when the session is saved', async () => {
+  const session = await createSession(workspace);
+  const file = getSessionFilePath(workspace, session.id);
+  appendFileSync(file, `{"id":"message-0","type":"user","content":"Long work, one slip}\n${JSON.stringify(hello)}\n`);
+  const damaged = readFileSync(file, 'utf8');
+  await flagSession(workspace, session.id);
+  await unflagSession(workspace, session.id);
+  expect(loadSession(workspace, session.id)?.messages).toEqual([hello]);
+  const folder = getSessionPath(workspace, session.id);
+  const kept = readdirSync(folder).filter((name) => name.startsWith('session.jsonl.broken-'));
+  expect(kept.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([damaged]);
 });
 
 test('A session whose file is damaged starts anew under its id, and the damaged file is kept', async () => {

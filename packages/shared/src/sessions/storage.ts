@@ -3,8 +3,7 @@ import { debug, keepDamagedFile } from '../utils/index.ts';
 import { ensureSessionDir, getSessionFilePath, removeSessionDir } from './folders.ts';
 import { pickSessionFields } from './header.ts';
 import { generateSessionId, validateSessionId } from './ids.ts';
-import { saveSession, sessionPersistenceQueue, updateStoredSession } from './persistence-queue.ts';
-import { loadSession } from './session-file.ts';
+import { loadNewestSession, saveSession, sessionPersistenceQueue, updateStoredSession } from './persistence-queue.ts';
 
 // One session of a workspace: made, changed, deleted. Changing a session that does not exist does nothing.
 
@@ -37,8 +36,7 @@ export async function getOrCreateSessionById(
   sessionId: string,
 ): Promise<SessionPersistentFields> {
   validateSessionId(sessionId);
-  await sessionPersistenceQueue.flush(sessionId);
-  const session = loadSession(workspaceRoot, sessionId);
+  const session = loadNewestSession(workspaceRoot, sessionId);
   if (session) return pickSessionFields(session);
   keepDamagedFile(getSessionFilePath(workspaceRoot, sessionId), () => {
     throw new Error('It did not load');
@@ -51,7 +49,7 @@ export function deleteSession(workspaceRoot: string, sessionId: string): boolean
   try {
     validateSessionId(sessionId);
     // A copy on its way to the disk would bring the folder back.
-    sessionPersistenceQueue.cancel(sessionId);
+    sessionPersistenceQueue.cancel(sessionId, workspaceRoot);
     removeSessionDir(workspaceRoot, sessionId);
     return true;
   } catch (error) {
@@ -151,7 +149,6 @@ export async function setPendingPlanExecution(
 }
 
 export async function markCompactionComplete(workspaceRoot: string, sessionId: string): Promise<void> {
-  await sessionPersistenceQueue.flush(sessionId);
   if (!getPendingPlanExecution(workspaceRoot, sessionId)) return;
   await updateStoredSession(workspaceRoot, sessionId, (session) => {
     const plan = session.pendingPlanExecution;
@@ -166,7 +163,7 @@ export async function clearPendingPlanExecution(workspaceRoot: string, sessionId
 }
 
 export function getPendingPlanExecution(workspaceRoot: string, sessionId: string): PendingPlanExecution | null {
-  return loadSession(workspaceRoot, sessionId)?.pendingPlanExecution ?? null;
+  return loadNewestSession(workspaceRoot, sessionId)?.pendingPlanExecution ?? null;
 }
 
 async function saveNewSession(

@@ -1,7 +1,6 @@
 import type { SessionFamily, SessionMetadata, SessionPersistentFields } from '@zorva-agent/core';
 import { SESSION_ID_PATTERN } from './ids.ts';
-import { sessionPersistenceQueue, updateStoredSession } from './persistence-queue.ts';
-import { loadSession } from './session-file.ts';
+import { loadNewestSession, updateStoredSession } from './persistence-queue.ts';
 import { listSessions } from './session-list.ts';
 import { archiveSession, createSession, deleteSession, type NewSessionFields, unarchiveSession } from './storage.ts';
 
@@ -13,8 +12,7 @@ export async function createSubSession(
   parentSessionId: string,
   fields: Omit<NewSessionFields, 'hidden' | 'isFlagged' | 'parentSessionId'> = {},
 ): Promise<SessionPersistentFields> {
-  await sessionPersistenceQueue.flush(parentSessionId);
-  const parent = loadSession(workspaceRoot, parentSessionId);
+  const parent = loadNewestSession(workspaceRoot, parentSessionId);
   if (!parent) throw new Error(`Parent session not found: ${parentSessionId}`);
   if (parent.parentSessionId) throw new Error('Cannot create sub-session of a sub-session (max 1 level)');
   return createSession(workspaceRoot, {

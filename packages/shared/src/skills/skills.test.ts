@@ -80,6 +80,16 @@ test('a refused skill leaves nothing that would refuse the next attempt', () => 
   for (const slug of ['review', 'a--b', 'a'.repeat(64)]) expect(createSkill(workspace, slug, skill)?.slug).toBe(slug);
 });
 
+test('a skill whose file cannot be written leaves its name free', () => {
+  // Its folder's path is as long as Linux allows: the file's would be longer.
+  const length = 4095 - '/skills/review'.length;
+  const deep = `${workspace}${`/${'d'.repeat(200)}`.repeat(20)}`.slice(0, length - 101).padEnd(length - 100, 'd');
+  const root = `${deep}/${'d'.repeat(99)}`;
+  mkdirSync(join(root, 'skills'), { recursive: true });
+  expect(createSkill(root, 'review', { name: 'Review', description: 'Reviews', content: '' })).toBeNull();
+  expect(readdirSync(join(root, 'skills'))).toEqual([]);
+});
+
 test("a project's skill wins over the workspace's, and that over the global one, at its place", () => {
   const project = join(workspace, 'project');
   write(join(GLOBAL_AGENT_SKILLS_DIR, 'a', 'SKILL.md'), skillText('global a'));

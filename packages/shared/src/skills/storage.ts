@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LoadedSkill, SkillMetadata, SkillOrigin } from '@zorva-agent/core';
 import { downloadIcon, findIconFile, needsIconDownload } from '../icons/index.ts';
-import { atomicWriteFileSync, debug, ensureFolder, isEntryName, isFolder, listFolders } from '../utils/index.ts';
+import { atomicWriteFileSync, debug, ensureFolder, isEntryName, isFolder, tryListFolders } from '../utils/index.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/index.ts';
 import { isValidSkillSlug } from './names.ts';
 import { formatSkillFile, parseSkillFile } from './skill-file.ts';
@@ -96,6 +96,8 @@ export function createSkill(
     atomicWriteFileSync(join(path, SKILL_FILE), text);
   } catch (error) {
     debug(`[skills] Cannot write ${path}:`, error);
+    // Empty, the folder would keep the slug from being used.
+    deleteSkill(workspaceRoot, slug);
     return null;
   }
   return loadSkill(workspaceRoot, slug);
@@ -140,10 +142,5 @@ function skillFolders(workspaceRoot: string, projectRoot?: string): [folder: str
 }
 
 function listSlugs(folder: string): string[] {
-  try {
-    return listFolders(folder).filter((slug) => existsSync(join(folder, slug, SKILL_FILE)));
-  } catch (error) {
-    debug(`[skills] Cannot list ${folder}:`, error);
-    return [];
-  }
+  return tryListFolders(folder).filter((slug) => existsSync(join(folder, slug, SKILL_FILE)));
 }

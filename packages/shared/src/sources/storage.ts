@@ -5,10 +5,9 @@ import {
   debug,
   expandPath,
   isEntryName,
-  keepDamagedFile,
-  listFolders,
   readJsonFileSync,
   toPortablePath,
+  tryListFolders,
   writeJsonFileSync,
 } from '../utils/index.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/index.ts';
@@ -25,7 +24,7 @@ const configFile = (workspaceRoot: string, slug: string) => join(getSourcePath(w
 
 /** Every source of the workspace that can be used once it is enabled and signed in. */
 export function loadWorkspaceSources(workspaceRoot: string): LoadedSource[] {
-  return getSourcesBySlugs(workspaceRoot, listFolders(getWorkspaceSourcesPath(workspaceRoot)));
+  return getSourcesBySlugs(workspaceRoot, tryListFolders(getWorkspaceSourcesPath(workspaceRoot)));
 }
 
 export function getEnabledSources(workspaceRoot: string): LoadedSource[] {
@@ -82,10 +81,13 @@ export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConf
   assertSourceConfig(config);
   const file = configFile(workspaceRoot, config.slug);
   ensureSourcesDir(workspaceRoot);
-  // What loading left out of a faulty file is not in the configuration any more.
-  keepDamagedFile(file, (path) => FolderSourceConfigSchema.parse(readJsonFileSync(path)));
-  // An MCP server's environment and an OAuth client hold secrets.
-  writeJsonFileSync(file, { ...withLocalPath(config, toPortablePath), updatedAt: Date.now() }, { mode: 0o600 });
+  const stored = { ...withLocalPath(config, toPortablePath), updatedAt: Date.now() };
+  writeJsonFileSync(file, stored, {
+    // An MCP server's environment and an OAuth client hold secrets.
+    mode: 0o600,
+    // What loading left out of a faulty file is not in the configuration any more.
+    readOld: (path) => FolderSourceConfigSchema.parse(readJsonFileSync(path)),
+  });
 }
 
 /** Answers whether there is such a source. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { StatusConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { migrateStatusColors } from '../colors/index.ts';
-import { debug, keepDamagedFile, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { debug, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
 
 /** In a workspace's folder. */
@@ -61,10 +61,8 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
 
 /** Replaces the workspace's statuses. A file that loading had to pass over is kept beside the new one. */
 export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusConfig): void {
-  const file = join(workspaceRoot, STATUS_CONFIG_FILE);
   try {
-    keepDamagedFile(file, readUsableStatusFile);
-    writeJsonFileSync(file, config);
+    writeJsonFileSync(join(workspaceRoot, STATUS_CONFIG_FILE), config, { readOld: readUsableStatusFile });
   } catch (error) {
     console.error('[saveStatusConfig] Failed to save config:', error);
     throw error;

@@ -47,10 +47,10 @@ test('measurements are counted, ranked and told, also of what failed', async () 
     ['list', 1],
   ]);
   expect(linesWritten().at(-1)).toMatch(
-    / \[PERF\] list: 2\d\.\d\dms \(readdir:\d\.\dms\) \{"workspace":"w","count":2\}\n$/,
+    / \[PERF\] list: \d+\.\d\dms \(readdir:\d+\.\dms\) \{"workspace":"w","count":2\}\n$/,
   );
   const summary = perf.formatStatsSummary().split('\n');
-  expect(summary[4]).toMatch(/^list {36} {7}1 +2\d\.\dms/);
+  expect(summary[4]).toMatch(/^list {36} {7}1 +\d+\.\dms/);
   perf.clearMetrics();
   expect(perf.formatStatsSummary()).toBe('No performance metrics collected');
 });

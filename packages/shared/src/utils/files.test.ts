@@ -44,6 +44,14 @@ describe.each([
     expect(readlinkSync(file)).toBe('elsewhere/real.json');
   });
 
+  test('finds a link that leads out of a folder behind a link', async () => {
+    mkdirSync(join(folder, 'real/configs'), { recursive: true });
+    symlinkSync('real/configs', join(folder, 'configs'));
+    symlinkSync('../shared.json', join(folder, 'configs/config.json'));
+    await write(join(folder, 'configs/config.json'), 'text');
+    expect(readFileSync(join(folder, 'real/shared.json'), 'utf8')).toBe('text');
+  });
+
   test('a failed write leaves the old content and no temporary file', async () => {
     mkdirSync(join(file, 'in the way'), { recursive: true });
     await expect(async () => write(file, 'text')).rejects.toThrow(/EISDIR|ENOTEMPTY|EEXIST/);
@@ -59,6 +67,13 @@ test('a damaged file is kept beside the one that takes its place', () => {
   expect(readJsonFileSync(file)).toEqual({ workspaces: ['second'] });
   const kept = readdirSync(folder).filter((name) => /^config\.json\.broken-\d+$/.test(name));
   expect(kept.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual(['{"workspaces": [']);
+});
+
+test('a damaged file stays where it is when nothing can take its place', () => {
+  writeFileSync(file, '{"workspaces": [');
+  mkdirSync(join(folder, 'new'));
+  expect(() => writeJsonFileSync(file, {}, { temporaryName: 'new' })).toThrow('new');
+  expect(readdirSync(folder).toSorted()).toEqual(['config.json', 'new']);
 });
 
 test('JSON is read with a byte-order mark and written without', () => {

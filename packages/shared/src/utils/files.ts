@@ -13,17 +13,28 @@ export interface WriteOptions {
   flush?: boolean;
   /** The temporary file's name, where others know it. By default each write has its own. */
   temporaryName?: string;
+  /** Fails for an old file that holds more than the new one will: it is kept beside it. */
+  readOld?: (file: string) => unknown;
 }
 
-/** Replaces the file through a temporary one beside it. The folder must exist. */
-export function atomicWriteFileSync(file: string, content: string | Uint8Array, options: WriteOptions = {}): void {
+/**
+ * Replaces the file through a temporary one beside it. The folder must exist. Answers where the old file is kept, when
+ * `readOld` has failed for it.
+ */
+export function atomicWriteFileSync(
+  file: string,
+  content: string | Uint8Array,
+  options: WriteOptions = {},
+): string | null {
   const { target, temporary, mode } = planWrite(file, options);
   try {
     fs.rmSync(temporary, { force: true });
     fs.writeFileSync(temporary, content, { flag: 'wx', mode, flush: options.flush });
     // The process's umask has narrowed the mode of the new file.
     if (mode !== undefined) fs.chmodSync(temporary, mode);
+    const keptFile = options.readOld ? keepDamagedFile(target, options.readOld, linkOrMove) : null;
     retrySync(() => fs.renameSync(temporary, target));
+    return keptFile;
   } catch (error) {
     fs.rmSync(temporary, { force: true });
     throw error;
@@ -41,6 +52,7 @@ export async function atomicWriteFile(
     await fsAsync.rm(temporary, { force: true });
     await fsAsync.writeFile(temporary, content, { flag: 'wx', mode, flush: options.flush });
     if (mode !== undefined) await fsAsync.chmod(temporary, mode);
+    if (options.readOld) keepDamagedFile(target, options.readOld, linkOrMove);
     await retry(() => fsAsync.rename(temporary, target));
   } catch (error) {
     await fsAsync.rm(temporary, { force: true });
@@ -49,10 +61,13 @@ export async function atomicWriteFile(
 }
 
 /** Writes a configuration file, in a folder that is made when only it is missing. A damaged file in its place is kept beside it. */
-export function writeJsonFileSync(file: string, value: unknown, options: WriteOptions = {}): void {
+export function writeJsonFileSync(file: string, value: unknown, options: WriteOptions = {}): string | null {
   ensureFolder(dirname(file));
-  keepDamagedFile(file, readJsonFileSync);
-  atomicWriteFileSync(file, JSON.stringify(value, null, 2), { flush: true, ...options });
+  return atomicWriteFileSync(file, JSON.stringify(value, null, 2), {
+    flush: true,
+    readOld: readJsonFileSync,
+    ...options,
+  });
 }
 
 /** Fails when the file is missing, unreadable or malformed. */
@@ -73,7 +88,11 @@ export function stripBom(text: string): string {
  * Before something replaces a file that cannot be read, moves it to `<name>.broken-<time>`: it may hold work that a
  * person can save. Answers where it is now, or null when the file is missing or in order.
  */
-export function keepDamagedFile(file: string, read: (file: string) => unknown): string | null {
+export function keepDamagedFile(
+  file: string,
+  read: (file: string) => unknown,
+  keep: (from: string, to: string) => void = fs.renameSync,
+): string | null {
   if (!fs.existsSync(file)) return null;
   try {
     read(file);
@@ -81,9 +100,18 @@ export function keepDamagedFile(file: string, read: (file: string) => unknown): 
   } catch {
     const target = followLinks(file);
     const kept = `${target}.broken-${Date.now()}`;
-    fs.renameSync(target, kept);
+    keep(target, kept);
     console.error(`[files] ${file} cannot be read and is about to be replaced. Kept as ${kept}`);
     return kept;
+  }
+}
+
+/** Leaves the file in its place too, until the new one takes it. Not every disk can do that. */
+function linkOrMove(from: string, to: string): void {
+  try {
+    fs.linkSync(from, to);
+  } catch {
+    fs.renameSync(from, to);
   }
 }
 
@@ -92,7 +120,8 @@ function followLinks(file: string): string {
   let target = file;
   for (let links = 0; links < 40; links++) {
     if (!fs.lstatSync(target, { throwIfNoEntry: false })?.isSymbolicLink()) return target;
-    target = resolve(dirname(target), fs.readlinkSync(target));
+    // The folder may be behind a link too, and ".." leads out of where it really is.
+    target = resolve(fs.realpathSync(dirname(target)), fs.readlinkSync(target));
   }
   throw new Error(`Too many links: ${file}`);
 }
@@ -104,7 +133,7 @@ function planWrite(file: string, options: WriteOptions): { target: string; tempo
   return {
     target,
     temporary: join(dirname(target), temporaryName),
-    mode: oldFile ? oldFile.mode & 0o777 : options.mode,
+    mode: oldFile?.isFile() ? oldFile.mode & 0o777 : options.mode,
   };
 }
 

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { debug } from './debug.ts';
 
 /**
  * Makes a folder when it is missing, but none of those around it: without them, the drive it belongs on may not be
@@ -19,6 +20,16 @@ export function listFolders(folder: string): string[] {
   return readEntries(folder)
     .filter((entry) => entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name))))
     .map(({ name }) => name);
+}
+
+/** The same for who can do without them: none also when the folder cannot be listed. */
+export function tryListFolders(folder: string): string[] {
+  try {
+    return listFolders(folder);
+  } catch (error) {
+    debug(`[folders] Cannot list ${folder}:`, error);
+    return [];
+  }
 }
 
 /** False also for a link that leads nowhere, and for what has just gone. */

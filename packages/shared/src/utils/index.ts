@@ -17,5 +17,5 @@ export { findProcessesWith, type RunningProcess } from './processes.ts';
 export { readBody } from './read-body.ts';
 export { withoutSecrets } from './secrets.ts';
 export { firstFreeName, toSlug } from './slugs.ts';
-export { ensureFolder, isFolder, listFolders } from './folders.ts';
+export { ensureFolder, isFolder, listFolders, tryListFolders } from './folders.ts';
 export { watchFolders } from './watch-folders.ts';

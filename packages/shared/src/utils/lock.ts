@@ -1,4 +1,5 @@
-import { rmSync, statSync, writeFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 
 /** Far longer than anyone holds a lock: one that is still there was left behind by a crash. */
 const ABANDONED_AFTER_MS = 5000;
@@ -6,21 +7,32 @@ const RETRY_AFTER_MS = 10;
 
 /** Runs the operation while no other instance of the application runs one under the same lock file. */
 export async function whileLocked<Result>(lockFile: string, operation: () => Promise<Result>): Promise<Result> {
-  while (!takeLock(lockFile)) {
+  const owner = randomUUID();
+  while (!takeLock(lockFile, owner)) {
     const takenAt = statSync(lockFile, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-    if (Date.now() - takenAt > ABANDONED_AFTER_MS) rmSync(lockFile, { force: true });
+    // The clock may have been set back since.
+    if (Math.abs(Date.now() - takenAt) > ABANDONED_AFTER_MS) rmSync(lockFile, { force: true });
     else await new Promise((resolve) => setTimeout(resolve, RETRY_AFTER_MS));
   }
   try {
     return await operation();
   } finally {
-    rmSync(lockFile, { force: true });
+    // After a long sleep of the machine it may be somebody else's.
+    if (readOwner(lockFile) === owner) rmSync(lockFile, { force: true });
   }
 }
 
-function takeLock(lockFile: string): boolean {
+function readOwner(lockFile: string): string | null {
   try {
-    writeFileSync(lockFile, '', { flag: 'wx' });
+    return readFileSync(lockFile, 'utf8');
+  } catch {
+    return null;
+  }
+}
+
+function takeLock(lockFile: string, owner: string): boolean {
+  try {
+    writeFileSync(lockFile, owner, { flag: 'wx' });
     return true;
   } catch (error) {
     if (error instanceof Error && 'code' in error && error.code === 'EEXIST') return false;

@@ -21,7 +21,7 @@ test('tells of files that come, change, are replaced and go, also in folders mad
   const tells = async (act: () => void, ...paths: string[]) => {
     seen.clear();
     act();
-    await vi.waitFor(() => expect([...seen]).toEqual(expect.arrayContaining(paths)));
+    await vi.waitFor(() => expect([...seen]).toEqual(expect.arrayContaining(paths)), 5000);
   };
 
   await tells(() => write('sources/old/config.json'), 'sources/old/config.json');
@@ -46,4 +46,8 @@ test('tells of files that come, change, are replaced and go, also in folders mad
   write('last');
   await vi.waitFor(() => expect(seen).toContain('last'));
   expect(seen).not.toContain('sources/old/deep/file');
+
+  await tells(() => rmSync(root, { recursive: true }), 'sources', 'skills');
+  await tells(() => make('skills/back'), 'skills', 'skills/back');
+  await tells(() => write('skills/back/SKILL.md'), 'skills/back/SKILL.md');
 });

@@ -1,7 +1,10 @@
-import { readdirSync, watch, type FSWatcher } from 'node:fs';
+import { readdirSync, unwatchFile, watch, watchFile, type FSWatcher, type Stats } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from './debug.ts';
 import { isFolder, listFolders } from './folders.ts';
+
+/** How soon a folder is found that comes back. */
+const RETURN_CHECK_MS = 1000;
 
 /**
  * Tells of every change in a folder and in those folders below it that `covers` accepts, by the changed entry's path
@@ -10,6 +13,8 @@ import { isFolder, listFolders } from './folders.ts';
  * One watch for each folder and none for files: ten thousand sessions cost a tenth of a second and a few megabytes,
  * where watching their files takes seconds and hundreds. It also sees a file that is replaced again and again, which
  * the platform's watch of a whole tree does not.
+ *
+ * The folder itself may go and come back, with a drive or made anew: then all that is in it is told.
  */
 export function watchFolders(
   root: string,
@@ -62,6 +67,19 @@ export function watchFolders(
     }
   };
 
+  const followRoot = (now: Stats, before: Stats): void => {
+    if (!isSameFolder(now, before)) follow('');
+  };
+
   open('');
-  return () => close('');
+  watchFile(root, { interval: RETURN_CHECK_MS, persistent: false }, followRoot);
+  return () => {
+    unwatchFile(root, followRoot);
+    close('');
+  };
+}
+
+/** Not by its number: a new folder may get that of the old one, and some network drives change it. */
+function isSameFolder(a: Stats, b: Stats): boolean {
+  return a.dev === b.dev && a.birthtimeMs === b.birthtimeMs;
 }

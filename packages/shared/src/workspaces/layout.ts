@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { DEFAULT_WORKSPACES_DIR, ensureLegacyConfigDir } from '../directories/index.ts';
-import { firstFreeName, listFolders, toSlug } from '../utils/index.ts';
+import { firstFreeName, toSlug, tryListFolders } from '../utils/index.ts';
 
 // A workspace is a folder anywhere on the disk. This says what lies where in it, and where new ones are made.
 
@@ -51,5 +51,5 @@ export function getWorkspacePath(folderName: string): string {
 }
 
 export function discoverWorkspacesInDefaultLocation(): string[] {
-  return listFolders(DEFAULT_WORKSPACES_DIR).map(getWorkspacePath).filter(isValidWorkspace);
+  return tryListFolders(DEFAULT_WORKSPACES_DIR).map(getWorkspacePath).filter(isValidWorkspace);
 }

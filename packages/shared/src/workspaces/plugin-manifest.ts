@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as z from 'zod';
-import { keepDamagedFile, writeJsonFileSync } from '../utils/index.ts';
+import { writeJsonFileSync } from '../utils/index.ts';
 
 // The Claude runtime loads the workspace as a plugin, and knows its skills as `<plugin name>:<skill>`.
 
@@ -11,10 +11,8 @@ const manifestPath = (rootPath: string) => join(rootPath, '.claude-plugin', 'plu
 export function ensurePluginManifest(rootPath: string, workspaceName: string): void {
   if (readPluginName(rootPath) !== null) return;
   // With one that the runtime refuses, the workspace would have no skills.
-  const file = manifestPath(rootPath);
-  keepDamagedFile(file, readManifestName);
   const name = `zorva-workspace-${workspaceName.toLowerCase().replace(/[^a-z0-9]+/g, '-')}`;
-  writeJsonFileSync(file, { name, version: '1.0.0' });
+  writeJsonFileSync(manifestPath(rootPath), { name, version: '1.0.0' }, { readOld: readManifestName });
 }
 
 /** Null when there is no manifest, or one that the runtime refuses. */

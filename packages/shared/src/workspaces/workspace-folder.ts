@@ -11,7 +11,7 @@ import {
   saveStatusConfig,
   STATUS_CONFIG_FILE,
 } from '../statuses/index.ts';
-import { listFolders } from '../utils/index.ts';
+import { tryListFolders } from '../utils/index.ts';
 import { generateSlug, getWorkspaceSessionsPath, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './layout.ts';
 import { ensurePluginManifest } from './plugin-manifest.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from './workspace-config.ts';
@@ -59,8 +59,8 @@ export function loadWorkspace(rootPath: string): LoadedWorkspace | null {
   mkdirSync(getWorkspaceSkillsPath(rootPath), { recursive: true });
   return {
     config,
-    sourceSlugs: listFolders(getWorkspaceSourcesPath(rootPath)),
-    sessionCount: listFolders(getWorkspaceSessionsPath(rootPath)).length,
+    sourceSlugs: tryListFolders(getWorkspaceSourcesPath(rootPath)),
+    sessionCount: tryListFolders(getWorkspaceSessionsPath(rootPath)).length,
   };
 }
 
@@ -71,8 +71,8 @@ export function getWorkspaceSummary(rootPath: string): WorkspaceSummary | null {
   return {
     slug,
     name,
-    sourceCount: listFolders(getWorkspaceSourcesPath(rootPath)).length,
-    sessionCount: listFolders(getWorkspaceSessionsPath(rootPath)).length,
+    sourceCount: tryListFolders(getWorkspaceSourcesPath(rootPath)).length,
+    sessionCount: tryListFolders(getWorkspaceSessionsPath(rootPath)).length,
     createdAt,
     updatedAt,
   };

@@ -77,6 +77,13 @@ test('a workspace that lost its configuration keeps everything else', () => {
   expect(read('labels/config.json')).toEqual({ version: 1, labels: [] });
 });
 
+test('a folder that cannot be listed counts as empty', () => {
+  newWorkspace();
+  rmSync(join(root, 'sources'), { recursive: true });
+  writeFileSync(join(root, 'sources'), '');
+  expect(loadWorkspace(root)).toMatchObject({ sourceSlugs: [], sessionCount: 0 });
+});
+
 test('saving keeps what this version does not know, and the working folder moves with the home folder', () => {
   const config = newWorkspace();
   const workingDirectory = join(homedir(), 'code');

@@ -68,6 +68,18 @@ test('a source that has lost its token has no tools, and asks for a new sign-in'
   expect(reload().config).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
 });
 
+test('a token goes to no other server, whoever changed the address or has a workspace of this name', async () => {
+  const source = addSource({ url: 'https://notes.example/mcp', authType: 'bearer' });
+  await credentials.save(source, { value: 'secret' });
+  const tokenFor = async (url: string) => {
+    const { notes } = (await buildServersFromSources([addSource({ url, authType: 'bearer' })])).mcpServers;
+    return notes?.type === 'http' ? notes.headers?.Authorization : undefined;
+  };
+  expect(await tokenFor('https://other.example/mcp')).toBeUndefined();
+  expect(await tokenFor('http://notes.example/mcp')).toBeUndefined();
+  expect(await tokenFor('https://notes.example/v2/mcp')).toBe('Bearer secret');
+});
+
 describe('the token of a sign-in that has ended', () => {
   /** The token that the source's server gets at the beginning of a turn. */
   async function beginTurn(): Promise<string | undefined> {
