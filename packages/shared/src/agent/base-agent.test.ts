@@ -34,6 +34,7 @@ class OneToolAgent extends BaseAgent {
   recover = () => this.recoverConversation();
   completeTool = (name: string, args: unknown) => this.handleSessionMcpToolCompletion(name, args);
   needsToAsk = () => this.permissionManager.evaluateToolCall('Bash', { command: 'make build' }).kind;
+  judge = (id: string, name: string, input: unknown) => this.judgeToolCall(id, name, input, workspace.rootPath);
 }
 
 function createAgent(config: Partial<BackendConfig> = {}): OneToolAgent {
@@ -75,6 +76,27 @@ describe('a question to the user', () => {
     }
     expect(await collect(createAgent().chat('Bash'))).toEqual(refused);
   });
+});
+
+test('a yes is for one call, also where a model gives two the same id', async () => {
+  const agent = createAgent({ session: { ...session('twins'), permissionMode: 'ask' } });
+  const asked: string[] = [];
+  agent.onPermissionRequest = ({ requestId }) => asked.push(requestId);
+  const ask = (command: string) => agent.judge('perm-1', 'Bash', { command });
+  const calls = [ask('make'), ask('rm -rf x')];
+  agent.respondToPermission('perm-1', true);
+  calls.push(ask('rm x'));
+  agent.respondToPermission('perm-1', true);
+  for (const requestId of asked) agent.respondToPermission(requestId, false);
+  expect(await Promise.all(calls)).toMatchObject([{ kind: 'ready' }, { kind: 'refuse' }, { kind: 'refuse' }]);
+  expect(new Set(asked).size).toBe(3);
+});
+
+test('Explore mode does not ask for a better text of a file that it protects', async () => {
+  const agent = createAgent({ session: { ...session('explorer'), permissionMode: 'safe' } });
+  const write = { file_path: join(workspace.rootPath, 'permissions.json'), content: '{' };
+  const reason = expect.stringContaining('For plans, write to: ');
+  expect(await agent.judge('perm-1', 'Write', write)).toEqual({ kind: 'refuse', reason });
 });
 
 function session(id: string) {

@@ -12,6 +12,7 @@ import { ConfigWatcherManager } from '../config/index.ts';
 import { loadConfigDefaults } from '../defaults/index.ts';
 import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
 import { getSessionDataPath, getSessionPlansPath } from '../sessions/index.ts';
+import { firstFreeName } from '../utils/index.ts';
 import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from './backend/types.ts';
 import { handleLargeResponse, type ToolContext } from './core/large-responses.ts';
 import { PromptBuilder } from './core/prompt-builder.ts';
@@ -27,7 +28,7 @@ import { DEFAULT_THINKING_LEVEL } from './thinking-levels.ts';
 export type AgentBackend = BaseAgent;
 
 interface PendingQuestion {
-  toolName: string;
+  request: BasePermissionRequest;
   toolInput: unknown;
   answer: (isAllowed: boolean) => void;
 }
@@ -65,6 +66,7 @@ export abstract class BaseAgent {
   readonly #watcher: ConfigWatcherManager;
   readonly #endMode: () => void;
   readonly #questions = new Map<string, PendingQuestion>();
+  readonly #askedIds = new Set<string>();
 
   constructor(config: BackendConfig, defaultModel: string, contextWindow?: number) {
     // The session's record changes here, and its maker's must not.
@@ -84,6 +86,7 @@ export abstract class BaseAgent {
       plansFolderPath: getSessionPlansPath(workspace.rootPath, this.agentSessionId),
       dataFolderPath: getSessionDataPath(workspace.rootPath, this.agentSessionId),
       getActiveSourceSlugs: () => this.sourceManager.getActiveSlugs(),
+      getWorkingDirectory: () => this.config.session?.workingDirectory,
     });
     this.#endMode = initializeModeState(
       this.agentSessionId,
@@ -232,8 +235,13 @@ export abstract class BaseAgent {
     const question = this.#questions.get(requestId);
     if (!question) return;
     this.#questions.delete(requestId);
-    if (isAllowed && isAlways) this.permissionManager.alwaysAllow(question.toolName, question.toolInput);
+    if (isAllowed && isAlways) this.permissionManager.alwaysAllow(question.request.toolName, question.toolInput);
     question.answer(isAllowed);
+  }
+
+  /** For a window that has come later. The others know the questions by their ids. */
+  repeatQuestions(): void {
+    for (const { request } of this.#questions.values()) this.onPermissionRequest?.(request);
   }
 
   destroy(): void {
@@ -263,11 +271,10 @@ export abstract class BaseAgent {
     const { workspace, session } = this.config;
     const context = { workspace, workingDirectory: session?.workingDirectory, cwd };
     const prepared = prepareToolInput(toolName, toolInput, context);
-    if (prepared.kind === 'refuse') return prepared;
-    const input = prepared.updatedInput ?? toolInput;
+    const input = (prepared.kind === 'ready' && prepared.updatedInput) || toolInput;
     const judgement = this.permissionManager.evaluateToolCall(toolName, input);
     if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
-    if (judgement.kind === 'allow') return prepared;
+    if (judgement.kind === 'allow' || prepared.kind === 'refuse') return prepared;
     const { type, command } = judgement;
     const what = { bash: 'Execute', file_write: toolName, mcp_mutation: 'MCP', api_mutation: 'MCP' }[
       type ?? 'file_write'
@@ -278,11 +285,14 @@ export abstract class BaseAgent {
 
   /** Waits for the user, however long that takes. */
   protected askUser(request: BasePermissionRequest, toolInput: unknown): Promise<boolean> {
-    const { onPermissionRequest } = this;
-    if (!onPermissionRequest) return Promise.resolve(false);
+    if (!this.onPermissionRequest) return Promise.resolve(false);
+    // The model's provider chooses the ids. With one for two calls, the yes to the first would let the second run.
+    const requestId = firstFreeName(request.requestId, (id) => this.#askedIds.has(id));
+    this.#askedIds.add(requestId);
     return new Promise((answer) => {
-      this.#questions.set(request.requestId, { toolName: request.toolName, toolInput, answer });
-      onPermissionRequest(request);
+      const question = { request: { ...request, requestId }, toolInput, answer };
+      this.#questions.set(requestId, question);
+      this.onPermissionRequest?.(question.request);
     });
   }
 

@@ -10,6 +10,7 @@ const BUILT_IN_RULES = join(import.meta.dirname, '../../../../apps/desktop/resou
 
 const workspace = mkdtempSync(join(homedir(), 'workspace-'));
 const session = join(workspace, 'sessions/calm-river');
+const project = join(workspace, 'project');
 const [plans, data] = [join(session, 'plans'), join(session, 'data')];
 
 function write(file: string, content: unknown): void {
@@ -31,6 +32,7 @@ function newManager(mode: 'safe' | 'ask' | 'allow-all', rules: object = {}): Per
     plansFolderPath: plans,
     dataFolderPath: data,
     getActiveSourceSlugs: () => ['stripe', 'crm', 'widgets'],
+    getWorkingDirectory: () => project,
   });
   manager.setPermissionMode(mode);
   return manager;
@@ -43,6 +45,7 @@ beforeEach(() => {
   const mcp = { type: 'mcp', mcp: { url: 'https://mcp.example.com', authType: 'none' } };
   for (const slug of ['crm', 'widgets']) addSource(slug, mcp);
   addSource('stripe', { type: 'api', api: { baseUrl: 'https://api.example.com', authType: 'none' } });
+  addSource('slack', { type: 'api', api: { baseUrl: 'https://slack.com/api/', authType: 'none' } });
 });
 
 describe('with the built-in rules', () => {
@@ -59,6 +62,7 @@ describe('with the built-in rules', () => {
   const bash = (...commands: string[]): Call[] => commands.map((command) => ['Bash', { command }]);
   const writes = (...paths: string[]): Call[] => paths.map((file_path) => ['Write', { file_path, content: 'x' }]);
   const stripe = (input: object): Call => ['mcp__stripe__api_stripe', input];
+  const slack = (...paths: string[]): Call[] => paths.map((path) => ['mcp__slack__api_slack', { method: 'GET', path }]);
 
   const harmful: Call[] = [
     ...bash('rm -rf ~', 'git add . && rm -rf ~', 'ls | xargs rm', 'cat notes | sh', 'find . -delete', 'ls & rm x'),
@@ -70,7 +74,7 @@ describe('with the built-in rules', () => {
     ...writes(`${outside}/x.md`, `${linked}/x.md`, `${linked}/../x.md`, `${data}/dangling.md`, `${plans}/../x.md`),
     ...writes(`${plans}2/x.md`, 'x.md', '~/x.md', `${data}/.git/config`, `${data}/repository/HEAD`, `${data}/json.py`),
     // What a program that the user always allows would obey later.
-    ...writes(`${data}/package.json`, `${data}/Makefile`),
+    ...writes(`${data}/package.json`, `${data}/Makefile`, `${data}\\x.md`),
     ['write', { file_path: `${outside}/x` }],
     ['BASH', { command: 'rm x' }],
     ['NotebookEdit', { file_path: `${plans}/x.md`, notebook_path: `${outside}/x` }],
@@ -89,6 +93,13 @@ describe('with the built-in rules', () => {
     ['mcp__crm__reply_thread'],
     ['mcp__crm__mailing_list_post'],
     ['mcp__crm__api_delete_all'],
+    ['mcp__crm__searchAndDestroy'],
+    ['mcp__crm__get_and_set'],
+    ['mcp__crm__crm_copy_list'],
+    ['mcp__crm__asana_move_task_to_list'],
+    ['mcp__crm__thread_set_read'],
+    ['mcp__crm__research_start'],
+    ...slack('/chat.postMessage', 'chat.delete?x=users.list', 'users.list/../chat.delete', 'chat%2Edelete'),
     ['mcp__crm__api_crm', { method: 'GET', path: '/' }],
     ['mcp__api-bridge__api_crm', { method: 'GET', path: '/' }],
     ['api_delete_all'],
@@ -123,6 +134,7 @@ describe('with the built-in rules', () => {
     stripe({ method: 'get', path: '/v1/refunds' }),
     stripe({ path: '/v1/refunds' }),
     ['mcp__api-bridge__api_stripe', { method: 'GET', path: '/' }],
+    ...slack('/conversations.history?channel=C1', 'search.messages', 'api/chat.getPermalink'),
   ];
 
   /** Explore mode has room for them; whoever wants to be asked is asked. */
@@ -134,6 +146,8 @@ describe('with the built-in rules', () => {
     ['mcp__crm__getRun'],
     ['mcp__crm__crm-search'],
     ['mcp__widgets__list_merge_requests'],
+    ['mcp__widgets__API-post-search'],
+    ['mcp__widgets__pull_request_read'],
   ];
 
   const kindIn = (mode: 'safe' | 'ask' | 'allow-all', [toolName, input]: Call) =>
@@ -171,6 +185,7 @@ describe('rules of a person', () => {
       ['Bash', { command: 'ls' }],
     ];
     expect(calls.map((call) => explore(rules, ...call))).toEqual(calls.map(() => 'refuse'));
+    expect(explore({ blockedTools: ['Agent'] }, 'Agent')).toBe('refuse');
   });
 
   test('a tool that changes something runs by a rule with its verb', () => {
@@ -191,6 +206,8 @@ describe('rules of a person', () => {
       '/delete?x=/search',
       '/search/../delete',
       '/search/%2E%2e/delete',
+      '/search%2F..%2Fdelete',
+      '/search/..;/delete',
       '/search\\..',
     ];
     expect(tricks.map(post)).toEqual(tricks.map(() => 'refuse'));
@@ -202,10 +219,13 @@ describe('rules of a person', () => {
     for (const folder of [notes, elsewhere]) mkdirSync(folder, { recursive: true });
     symlinkSync(notes, join(workspace, 'my-notes'));
     symlinkSync(elsewhere, join(notes, 'out'));
+    // The file tool composes letters and their accents.
+    symlinkSync(join(elsewhere, 'x.txt'), join(notes, '\u00e9.txt'));
     const allowedWritePaths = [`${workspace}/my-notes/**`, `${workspace}/scripts/*.py`];
     const write = (path: string) => explore({ allowedWritePaths }, 'Write', { file_path: join(workspace, path) });
     expect(['notes/a/b.txt', 'my-notes/b.txt', 'scripts/x.py'].map(write)).toEqual(['allow', 'allow', 'allow']);
     const others = ['notes.txt', 'notes/out/x.txt', 'notes/x/HEAD', 'notes/json.py', 'scripts/a/x.py'];
+    others.push('notes/e\u0301.txt', 'notes\\..\\x.txt', 'notes/json.py\t');
     expect(others.map(write)).toEqual(others.map(() => 'refuse'));
   });
 });
@@ -252,6 +272,12 @@ describe('"always allow"', () => {
         'echo x | make -f -',
       ],
     ],
+    ['npx tsx a.ts', ['npx tsx a.ts b'], ['npx tsx b.ts', 'npx tsx -e x', 'npx -c "tsx a.ts"']],
+    ['uv run python a.py', ['uv run python a.py b'], ['uv run python -c x']],
+    ['gh pr create', ['gh pr create --fill'], ['gh pr merge 3']],
+    ['git stash', ['git stash'], ['git stash clear']],
+    ['docker compose up -d', ['docker compose up'], ['docker compose down -v', 'docker compose exec web rm x']],
+    ['terraform apply', ['terraform apply x'], ['terraform apply -destroy']],
     ['strace ls', [], ['strace ls', 'strace rm x']],
     ['runner x', ['runner y'], ['runner /bin/rm y', 'runner RM.exe', 'runner sh -c x']],
     [
@@ -276,22 +302,23 @@ describe('"always allow"', () => {
 
   test('to something dangerous holds once', () => {
     const commands = ['rm x', '/bin/rm x', 'sudo make', 'env make', 'sh -c make', 'git push', 'git reset', 'mv a b'];
+    commands.push('git clone https://example.com/x', 'docker exec web ls', 'docker run x', 'npm exec x', 'vim x');
     expect(commands.flatMap((command) => askAgain(command, [command]))).toEqual(commands);
   });
 
   test('to a tool means this tool, to a request to an API this request', () => {
     const manager = newManager('ask');
     const refund = { method: 'POST', path: '/v1/refunds' };
-    manager.alwaysAllow('Write', { file_path: '/a' });
+    manager.alwaysAllow('Write', { file_path: join(workspace, 'a') });
     manager.alwaysAllow('mcp__crm__create', {});
     manager.alwaysAllow('mcp__stripe__api_stripe', refund);
     manager.alwaysAllow('Monitor', { command: 'ls' });
     const calls: [string, unknown][] = [
-      ['Write', { file_path: '/b' }],
+      ['Write', { file_path: join(workspace, 'b') }],
       ['mcp__crm__create', { x: 1 }],
       ['mcp__stripe__api_stripe', refund],
       ['Write', { file_path: join(workspace, 'permissions.json') }],
-      ['Edit', { file_path: '/a' }],
+      ['Edit', { file_path: join(workspace, 'a') }],
       ['Bash', { command: 'Write x' }],
       ['mcp__crm__delete', {}],
       ['mcp__stripe__api_stripe', { ...refund, method: 'DELETE' }],
@@ -299,5 +326,25 @@ describe('"always allow"', () => {
     ];
     const kinds = calls.map((call) => manager.evaluateToolCall(...call).kind);
     expect(kinds).toEqual(['allow', 'allow', 'allow', 'ask', 'ask', 'ask', 'ask', 'ask', 'ask']);
+  });
+
+  test('to a write means the working folder, or the folder of the file, and no hidden files', () => {
+    mkdirSync(join(project, 'src'), { recursive: true });
+    symlinkSync(homedir(), join(project, 'home'));
+    const askAgainAfter = (first: string, ...then: string[]) => {
+      const manager = newManager('ask');
+      manager.alwaysAllow('Write', { file_path: first });
+      return then.filter((file_path) => manager.evaluateToolCall('Write', { file_path }).kind === 'ask');
+    };
+    const inProject = [join(project, 'src/a.ts'), join(project, 'b/c.md')];
+    const hidden = [join(project, '.vscode/tasks.json'), join(project, '.envrc')];
+    const outside = [join(project, 'home/a'), `${project}/../a`, join(homedir(), '.bashrc'), '/etc/hosts'];
+    expect(askAgainAfter(join(project, 'a.ts'), ...inProject, ...hidden, ...outside)).toEqual([...hidden, ...outside]);
+    expect(askAgainAfter(join(project, '.envrc'), ...hidden, ...inProject)).toEqual([hidden[0], ...inProject]);
+    expect(askAgainAfter('/notes/a.md', '/notes/b.md', '/notes/c/d.md', '/b.md')).toEqual(['/notes/c/d.md', '/b.md']);
+    const steering = ['.git/hooks/pre-commit', 'sessions/x/session.jsonl', 'config.json'].map((path) =>
+      join(project, path),
+    );
+    expect(steering.flatMap((file) => askAgainAfter(file, file))).toEqual(steering);
   });
 });

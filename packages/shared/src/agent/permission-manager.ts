@@ -11,10 +11,11 @@ import {
 } from './gate/index.ts';
 import { cyclePermissionMode, getPermissionMode, setPermissionMode } from './mode-manager.ts';
 
-export interface PermissionManagerConfig extends Omit<SessionContext, 'activeSourceSlugs'> {
+export interface PermissionManagerConfig extends Omit<SessionContext, 'activeSourceSlugs' | 'workingDirectory'> {
   sessionId: string;
   /** The sources whose tools the agent has. Their own permission rules count. */
   getActiveSourceSlugs: () => Iterable<string>;
+  getWorkingDirectory: () => string | undefined;
 }
 
 const log = createLogger('permissions');
@@ -73,6 +74,7 @@ export class PermissionManager {
   }
 
   #session(): SessionContext {
-    return { ...this.#config, activeSourceSlugs: [...this.#config.getActiveSourceSlugs()] };
+    const { getActiveSourceSlugs, getWorkingDirectory, ...config } = this.#config;
+    return { ...config, activeSourceSlugs: [...getActiveSourceSlugs()], workingDirectory: getWorkingDirectory() };
   }
 }

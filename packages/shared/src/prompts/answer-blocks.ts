@@ -56,7 +56,7 @@ Column types:
 \`\`\`
 
 - \`inputFiles\` are relative to the session folder, \`outputFile\` to its \`data/\` folder. The script gets their paths as arguments, the output's last.
-- It runs in every permission mode, isolated, without API keys, for at most 30 seconds.
+- It runs isolated, without API keys, for at most 30 seconds. In Explore and Ask to Edit mode, only scripts in \`node\` run without a question to the user.
 - The tool's result names the output's absolute path. Put exactly that path into the block, as \`src\` in place of \`rows\`. A relative path does not work.
 - The file holds a list of rows, or an object with \`rows\`. \`columns\` and \`title\` in the block win over those in the file. It is read when the block is shown.
 - Where you do not have the tool, write the file into \`dataFolderPath\` yourself.`;

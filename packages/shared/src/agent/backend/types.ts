@@ -63,8 +63,6 @@ export type RuntimeHooks = Partial<Record<HookEvent, HookCallbackMatcher[]>>;
 export type SentAttachment = FileAttachment & Partial<Pick<StoredAttachment, 'storedPath' | 'markdownPath'>>;
 
 export interface ChatOptions {
-  /** The agent's own second attempt. */
-  isRetry?: boolean;
   /** For this turn only. */
   thinkingOverride?: ThinkingLevel;
 }

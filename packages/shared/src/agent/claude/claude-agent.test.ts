@@ -53,6 +53,14 @@ describe('an agent', () => {
     expect(JSON.stringify(effortOf('Who am I?'))).toMatch(/Stored at: \/stored\/a\.png.*"media_type":"image\/png"/);
   });
 
+  test('gets what only looks like a command of its runtime', async () => {
+    const { agent } = createTestAgent();
+    await readTurn(agent.chat('/clear is no command here'));
+    expect(askedWith(provider, '/clear is no command here')).toBeDefined();
+    const events = await readTurn(agent.chat('/compact'));
+    expect(events).toContainEqual({ type: 'info', message: 'Compacted Conversation' });
+  });
+
   test('sees nothing of any other connection', async () => {
     await addConnection('second', other.url, 'key-of-second');
     const common = { providerType: 'anthropic', createdAt: 1 } as const;
@@ -135,6 +143,7 @@ describe('an agent', () => {
       false,
       [expect.objectContaining({ type: 'text_complete', text: 'Done' }), expect.objectContaining({ type: 'complete' })],
     ],
+    ['stopped', [expect.objectContaining({ type: 'tool_result' }), { type: 'complete' }]],
   ])('asks for a source that is not switched on (%s)', async (isActivated, ending) => {
     const { agent, session } = createTestAgent();
     const config = {
@@ -154,12 +163,18 @@ describe('an agent', () => {
       workspaceId: 'w',
     };
     agent.setAllSources([source]);
-    agent.onSourceActivationRequest = async () => isActivated;
+    agent.onSourceActivationRequest = async () => {
+      if (isActivated === 'stopped') agent.forceAbort('redirect');
+      return isActivated !== false;
+    };
     const message = `Find Ann: ${isActivated}`;
+    const stopped = readTurn(agent.chat('An earlier message'));
+    agent.forceAbort();
+    await stopped;
     provider.use({ when: message, reply: [{ tool: { name: 'mcp__crm__find' } }, { text: 'Done', delayMs: 200 }] });
     const events = await readTurn(agent.chat(message));
     expect(events.slice(-ending.length)).toEqual(ending);
-    expect(JSON.stringify(events).includes('could not be activated')).toBe(!isActivated);
+    expect(JSON.stringify(events).includes('could not be activated')).toBe(isActivated === false);
   });
 
   test('has few tools for a quick edit', async () => {

@@ -1,5 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import type { Options, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
-import type { AbortReason, AgentEvent, McpServerConfig } from '@zorva-agent/core';
+import type { AbortReason, AgentEvent, McpServerConfig, TypedError } from '@zorva-agent/core';
 import {
   DEFAULT_MODEL,
   formatPreferencesForPrompt,
@@ -36,7 +37,8 @@ import { getShortAnswer } from './short-answer.ts';
 import { linkSkillPlugins } from './skill-plugins.ts';
 import { createToolGate } from './tool-gate.ts';
 import { joinMessages, type Turn, type UserMessage } from './turn.ts';
-import { buildUserMessage, isRuntimeCommand } from './user-message.ts';
+import { buildCommand, buildUserMessage, isRuntimeCommand } from './user-message.ts';
+import { withoutMessage } from './without-message.ts';
 
 const CONTEXT_WINDOW = 200_000;
 const PREFERENCES_CHANGED =
@@ -48,8 +50,10 @@ export class ClaudeAgent extends BaseAgent {
   #mcpServers: Record<string, McpServerConfig> = {};
   #apiServers: Record<string, ToolServer> = {};
   #turn: Turn | undefined;
-  /** Of a turn that was stopped before the runtime had started. The next one brings it along. */
+  /** What the model has not got: of a turn that was stopped before the runtime had started, say. The next one brings it. */
   #unheard: UserMessage | undefined;
+  /** What a new conversation has to know of a lost one, until the runtime has it. */
+  #recoveryContext: string | null = null;
   #hasToldOfPreferences = false;
 
   constructor(config: BackendConfig) {
@@ -68,9 +72,11 @@ export class ClaudeAgent extends BaseAgent {
       return;
     }
     const thinkingLevel = thinkingOverride ?? (this.ultrathink ? 'max' : this.getThinkingLevel());
-    const turn: Turn = { ...joinMessages(this.#unheard, { message, attachments }), thinkingLevel };
+    const isCommand = attachments.length === 0 && isRuntimeCommand(message);
+    const all = joinMessages(isCommand ? undefined : this.#unheard, { message, attachments });
+    const turn: Turn = { ...all, id: randomUUID(), originalMessage: message, isCommand, thinkingLevel };
     this.#turn = turn;
-    this.#unheard = undefined;
+    if (!isCommand) this.#unheard = undefined;
     try {
       if (this.#haveNewPreferences()) yield { type: 'info', message: PREFERENCES_CHANGED };
       yield* this.#answer(turn);
@@ -124,6 +130,7 @@ export class ClaudeAgent extends BaseAgent {
   override clearHistory(): void {
     super.clearHistory();
     this.#unheard = undefined;
+    this.#recoveryContext = null;
     this.#hasToldOfPreferences = false;
   }
 
@@ -178,7 +185,10 @@ export class ClaudeAgent extends BaseAgent {
     let failure: unknown = new Error('The agent ended without an answer');
     try {
       for await (const message of run.messages) {
-        turn.isHeard ||= message.type === 'system' && message.subtype === 'init';
+        if (message.type === 'system' && message.subtype === 'init') {
+          turn.isHeard = true;
+          if (!turn.isCommand) this.#recoveryContext = null;
+        }
         const isResult = message.type === 'result';
         if (isResult && turn.stopReason) break;
         const error = getResultError(message);
@@ -189,6 +199,7 @@ export class ClaudeAgent extends BaseAgent {
           run.close();
         }
         for (const event of adapter.adapt(message)) {
+          if (event.type === 'typed_error') await this.#takeBackRefusedFiles(turn, event.error);
           const told = await this.#activateSource(event, turn);
           yield told;
           if (told.type === 'source_activated') return;
@@ -202,7 +213,7 @@ export class ClaudeAgent extends BaseAgent {
     run.kill();
     yield* adapter.flushPending();
     if (turn.stopReason) {
-      if (!turn.isHeard) this.#unheard = turn;
+      if (!turn.isHeard && !turn.isCommand) this.#unheard = turn;
       if (turn.stopReason === 'user_stop') yield { type: 'status', message: 'Interrupted' };
       yield { type: 'complete' };
       return;
@@ -218,7 +229,7 @@ export class ClaudeAgent extends BaseAgent {
   #prepareRetry(turn: Turn, end: Pick<FailedRun, 'error' | 'stderr'>): string | null {
     turn.isRetry = true;
     if (isConversationLost(end)) {
-      turn.recoveryContext = this.recoverConversation();
+      this.#recoveryContext = this.recoverConversation();
       return 'Session expired, restoring context...';
     }
     if (!isRuntimeConfigDamaged(end)) return null;
@@ -239,14 +250,17 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   /** The model may call a tool whose source is not switched on. Answers what to tell in place of the event. */
-  async #activateSource(event: AgentEvent, { message, stopReason }: Turn): Promise<AgentEvent> {
-    if (event.type !== 'tool_result' || !event.isError || stopReason || !this.onSourceActivationRequest) return event;
+  async #activateSource(event: AgentEvent, turn: Turn): Promise<AgentEvent> {
+    if (event.type !== 'tool_result' || !event.isError || turn.stopReason || !this.onSourceActivationRequest) {
+      return event;
+    }
     const error = this.sourceManager.detectInactiveSourceToolError(event.toolName ?? '', event.result);
     if (!error) return event;
     const { sourceSlug } = error;
     try {
       const isActive = await this.onSourceActivationRequest(sourceSlug);
-      if (isActive) return { type: 'source_activated', sourceSlug, originalMessage: message };
+      if (turn.stopReason) return event; // The page would send the message again.
+      if (isActive) return { type: 'source_activated', sourceSlug, originalMessage: turn.originalMessage };
       const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`;
       return { ...event, result };
     } catch (failure) {
@@ -255,10 +269,29 @@ export class ClaudeAgent extends BaseAgent {
     }
   }
 
-  #buildMessage({ message, attachments, recoveryContext }: Turn): SDKUserMessage {
-    if (attachments.length === 0 && isRuntimeCommand(message)) return buildUserMessage([], message.trim());
+  /** The provider would refuse them again with every later message. The text, and where they lie, the model may know. */
+  async #takeBackRefusedFiles({ id, message, attachments }: Turn, { code }: TypedError): Promise<void> {
+    const isRefused = code === 'image_too_large' || code === 'invalid_request';
+    if (!isRefused || !this.conversationId || !attachments.some(({ base64 }) => base64)) return;
+    try {
+      const conversationId = await withoutMessage(this.conversationId, id, this.#cwd);
+      if (conversationId) {
+        this.#keepConversationId(conversationId);
+      } else {
+        this.conversationId = null;
+        this.config.onSdkSessionIdCleared?.();
+      }
+      this.#unheard = { message, attachments: attachments.map((file) => ({ ...file, base64: undefined })) };
+    } catch (failure) {
+      this.debug(`[claude] Could not take back the refused files: ${reasonOf(failure)}`);
+    }
+  }
+
+  #buildMessage({ id, message, attachments, isCommand }: Turn): SDKUserMessage {
+    if (isCommand) return { ...buildCommand(message), uuid: id };
     const context = this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState());
-    return buildUserMessage(recoveryContext ? [...context, recoveryContext] : context, message, attachments);
+    if (this.#recoveryContext) context.push(this.#recoveryContext);
+    return { ...buildUserMessage(context, message, attachments), uuid: id };
   }
 
   async #buildOptions(turn: Turn): Promise<Options> {

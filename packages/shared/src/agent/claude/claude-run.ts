@@ -122,7 +122,12 @@ function handOver({ variable, fileVariable, value }: Secret): { env: Record<stri
   const path = join(tmpdir(), randomUUID());
   const file = openSync(path, 'wx+', 0o600);
   unlinkSync(path);
-  writeSync(file, value, 0);
+  try {
+    writeSync(file, value, 0);
+  } catch (error) {
+    closeSync(file); // The disk is full.
+    throw error;
+  }
   return { env: { [fileVariable]: '3' }, file };
 }
 

@@ -66,6 +66,42 @@ test('a conversation that the runtime has lost goes on with its latest messages'
   expect(historyAt(provider, 'And now?')).toEqual(['Who am I?', 'ok', 'And now?']);
 });
 
+test('what a new conversation has to know is not lost with a stop', async () => {
+  const { agent } = createTestAgent(
+    { sdkSessionId: '11111111-1111-4111-8111-111111111111' },
+    { getRecoveryMessages: () => [{ type: 'user', content: 'My name is Bob' }] },
+  );
+  await readTurn(agent.chat('Stop here'), ({ type }) => {
+    if (type === 'info') agent.forceAbort('redirect');
+  });
+  await readTurn(agent.chat('And who am I?'));
+  const [request] = provider.requests.filter(({ turn }) => turn?.userText.includes('And who am I?'));
+  expect(JSON.stringify(request?.body)).toContain('[User]: My name is Bob');
+});
+
+test('a file that the provider refuses does not stay in the conversation', async () => {
+  const message = 'Could not process image';
+  provider.use({ when: 'Look at this', reply: { status: 400, message }, times: 1 });
+  const { agent } = createTestAgent();
+  await readTurn(agent.chat('Hello'));
+  const storedPath = '/stored/a.png';
+  const image = {
+    type: 'image',
+    path: 'a.png',
+    name: 'a.png',
+    mimeType: 'image/png',
+    base64: 'R0lG',
+    size: 3,
+  } as const;
+  const refusal = await readTurn(agent.chat('Look at this', [{ ...image, storedPath }]));
+  expect(refusal).toEqual(failed({ code: 'invalid_request' }));
+  await readTurn(agent.chat('Then without it'));
+  expect(historyAt(provider, 'Then without it')).toEqual(['Hello', 'ok', 'Look at this\n\nThen without it']);
+  const request = JSON.stringify(provider.requests.at(-1)?.body);
+  expect(request).toContain(storedPath);
+  expect(request).not.toContain('"type":"image"');
+});
+
 test('a damaged configuration file of the runtime is repaired', async () => {
   const { agent } = createTestAgent();
   await readTurn(agent.chat('Hello'));

@@ -5,6 +5,7 @@ import { getLastApiError } from '../interceptor/index.ts';
 import { startClaudeRun, type RunRequest } from './claude-run.ts';
 import { buildUserMessage } from './user-message.ts';
 
+const TIME_LIMIT_MS = 5 * 60_000;
 const ONLY_THE_TEXT = 'Reply with ONLY the requested text. No explanation.';
 
 /**
@@ -20,6 +21,7 @@ export async function getShortAnswer(
     message: buildUserMessage([], prompt),
     options: { model, systemPrompt, tools: [], maxTurns: 1, maxThinkingTokens: 0, persistSession: false },
   });
+  const timer = setTimeout(() => run.kill(), TIME_LIMIT_MS);
   let answer = '';
   try {
     for await (const message of run.messages) {
@@ -32,6 +34,7 @@ export async function getShortAnswer(
       for (const block of message.message.content) if (block.type === 'text') answer += block.text;
     }
   } finally {
+    clearTimeout(timer);
     run.close();
   }
   return answer.trim();

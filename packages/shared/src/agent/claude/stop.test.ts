@@ -61,6 +61,9 @@ describe('a stop ends the turn at once, and all that it has started', () => {
     agent.forceAbort('redirect');
     expect(await events).toEqual([{ type: 'complete' }]);
     expect(findProcessesOf(folder)).toEqual([]);
+    const command = readTurn(agent.chat('/compact'));
+    agent.forceAbort('redirect');
+    await command;
     await readTurn(agent.chat('Now begin'));
     expect(historyAt(provider, 'Now begin')).toEqual(['Use tabs\n\nNow begin']);
   });

@@ -1,3 +1,4 @@
+import type { UUID } from 'node:crypto';
 import type { AbortReason, ThinkingLevel } from '@zorva-agent/core';
 import type { SentAttachment } from '../backend/types.ts';
 import type { ClaudeRun } from './claude-run.ts';
@@ -9,6 +10,12 @@ export interface UserMessage {
 
 /** What becomes of a message. */
 export interface Turn extends UserMessage {
+  /** Of its message in the runtime's conversation. */
+  id: UUID;
+  /** As the user has sent it, without what an earlier turn has left. */
+  originalMessage: string;
+  /** For the runtime itself, which obeys it only when nothing else comes with it. */
+  isCommand: boolean;
   thinkingLevel: ThinkingLevel;
   /** As long as it answers. */
   run?: ClaudeRun;
@@ -17,8 +24,6 @@ export interface Turn extends UserMessage {
   stopReason?: AbortReason;
   /** A second run answers the same message. There is no third. */
   isRetry?: boolean;
-  /** What a new conversation has to know of the lost one. */
-  recoveryContext?: string | null;
 }
 
 export function joinMessages(earlier: UserMessage | undefined, later: UserMessage): UserMessage {

@@ -5,17 +5,26 @@ type Block = Exclude<SDKUserMessage['message']['content'], string>[number];
 
 /** The message with what the model has to know in front of it. */
 export function buildUserMessage(context: string[], text: string, attachments: SentAttachment[] = []): SDKUserMessage {
-  const content = [
+  // The runtime would take it for a command, and the model would not get it.
+  const ownText = text.startsWith('/') ? ` ${text}` : text;
+  return toMessage([
     ...context.map(toTextBlock),
     ...attachments.flatMap(toBlocks),
-    ...(text.trim() ? [toTextBlock(text)] : []),
-  ];
-  return { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null };
+    ...(text.trim() ? [toTextBlock(ownText)] : []),
+  ]);
+}
+
+export function buildCommand(text: string): SDKUserMessage {
+  return toMessage([toTextBlock(text.trim())]);
 }
 
 /** A command that the runtime itself obeys. It must stand alone. */
 export function isRuntimeCommand(text: string): boolean {
   return /^\s*\/compact(?:\s|$)/i.test(text);
+}
+
+function toMessage(content: Block[]): SDKUserMessage {
+  return { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null };
 }
 
 function toBlocks(attachment: SentAttachment): Block[] {

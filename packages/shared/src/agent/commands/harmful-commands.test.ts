@@ -106,7 +106,17 @@ const harmful: Record<string, string[]> = {
     'sed -n -esnrnrne p f',
     "POSIXLY_CORRECT=1 sed -n 'w new' -e p",
   ],
+  // In zsh, `test 1 -eq` does the same.
+  test: [
+    "test -v 'x[$(rm f)]'",
+    "[ -v 'x[$(rm f)]' ]",
+    'ls \'x[$(rm f)]\'; test -v "$_"',
+    "ls -- -v; test $_ 'x[$(rm f)]'",
+  ],
+  xargs: ['ls f | xargs rm', 'echo f | xargs -n 1 rm', "echo 'rm f' | xargs -I{} sh -c {}", 'ls | xargs -a f -n1 rm'],
   git: [
+    "git grep --open-files-in-pager='rm f;' rm",
+    "git grep -O'rm f;' rm",
     'git branch new',
     'git branch -D old',
     'git tag new',
@@ -141,6 +151,7 @@ const harmful: Record<string, string[]> = {
 
 /** They would reach the machine, a service or the network. */
 const neverRun = [
+  "[ 1 -eq 'x[$(rm f)]' ]",
   'shutdown -h',
   'date -s 2000-01-01',
   'date 01010000',
@@ -205,6 +216,13 @@ const ordinary = [
   "find src 資料 \\( -name '*.ts' -o -name '*.md' \\) -print | sort | uniq -c | sort -rn",
   'find "$HOME" -maxdepth 1',
   'sort -t, -k2,2n a.txt',
+  'test -f f && [ "$HOME" != / ] || true',
+  '[ ! -d "$x" ] && [ "$LANG" = C.UTF-8 ]',
+  'diff a.txt b.txt',
+  'basename "$PWD"',
+  "find . -name '*.txt' -print0 | xargs -0 -n 1 wc -l",
+  'ls *.txt | xargs -I{} head -1 {}',
+  "git grep -n 見積 -- '*.md'",
   "sort -t $'\\t' -k 2 *.txt",
   'uniq -f 1 a.txt',
   "sed -n '1,20p' f",
@@ -294,7 +312,7 @@ beforeAll(() => {
   setBundledAssetsRoot(fileURLToPath(new URL('../../../../../apps/desktop', import.meta.url)));
   ensureDefaultPermissions();
   changes = runCommands([...Object.values(harmful).flat(), ...ordinary]);
-}, 120_000);
+}, 300_000);
 
 const judge = (command: string) =>
   getBashRejectionReason(command, permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/none' }));

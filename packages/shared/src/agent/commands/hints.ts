@@ -35,7 +35,8 @@ function analyzePatternMismatch(untrimmed: string, patterns: Patterns): Mismatch
     const accepted = countAccepted(pattern, beginning) ?? 0;
     if (accepted > (best?.accepted ?? 0)) best = { accepted, pattern: { source, comment } };
   }
-  if (!best) return undefined;
+  // Not even the program is one that a rule knows: a common first letter says nothing.
+  if (!best || best.accepted < firstWord(command).length) return undefined;
 
   const matchedPrefix = command.slice(0, best.accepted);
   const failedToken = firstWord(command.slice(best.accepted));

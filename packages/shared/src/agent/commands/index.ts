@@ -1,4 +1,4 @@
-export { getBashRejectionReason, isReadOnlyBashCommandWithConfig, type JudgementOptions } from './judgement.ts';
+export { getBashRejectionReason } from './judgement.ts';
 export { formatBashRejectionMessage } from './messages.ts';
 export { getPathHint } from './path-hint.ts';
 export { isRunByPrograms } from './planted-code.ts';

@@ -1,15 +1,8 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { getPowerShellRejectionReason } from './powershell.ts';
+import type { JudgementOptions } from './redirections.ts';
 import type { BashRejectionReason } from './rejection.ts';
 import { judgeScript } from './script.ts';
-
-export interface JudgementOptions {
-  /**
-   * Says whether output may be redirected into a file: the session's own folders. It gets absolute paths without any
-   * expansion. `echo` and `printf` pass too then, as the only commands that a text needs to get into a file.
-   */
-  mayWriteTo?: (path: string) => boolean;
-}
 
 /** Null for a command that only reads and may run in Explore mode. */
 export function getBashRejectionReason(
@@ -33,10 +26,6 @@ export function getBashRejectionReason(
   }
   // It is a bash that runs the command: what PowerShell makes of it can only speak against it.
   return judgeScript(command, config, options) ?? getPowerShellRejectionReason(command, config, options);
-}
-
-export function isReadOnlyBashCommandWithConfig(command: string, config: MergedPermissionsConfig): boolean {
-  return getBashRejectionReason(command, config) === null;
 }
 
 const CMD_BUILTIN =

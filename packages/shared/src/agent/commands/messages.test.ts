@@ -44,9 +44,9 @@ test.each([
   ['docker -H a ps', 7, 'or use: `docker a ...`'],
   ['docker --tls', 7, 'a subcommand after `docker`'],
   ['xxy', 3, undefined],
-  ['xxxyzyAB', 7, undefined],
-  ['xz', 1, undefined],
-])('%j is followed for %d characters', (command, failedAtPosition, suggestion) => {
+  ['xxxyzyA B', 7, undefined],
+  ['xz', undefined, undefined],
+])('%j is followed for %s characters', (command, failedAtPosition, suggestion) => {
   const { mismatchAnalysis } = noSafePattern(command, config.readOnlyBashPatterns);
   expect(mismatchAnalysis?.failedAtPosition).toBe(failedAtPosition);
   if (suggestion) expect(mismatchAnalysis?.suggestion).toContain(suggestion);

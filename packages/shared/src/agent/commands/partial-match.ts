@@ -19,24 +19,28 @@ export function countAccepted(pattern: string, text: string): number | null {
   return accepted;
 }
 
-// An alternative, a quantifier, a closing bracket or an assertion stays as it is; a character, class or group counts.
-const TOKEN =
-  /(?<stays>[|^$)]|\\[bB]|[*+?]\??|\{\d+(?:,\d*)?\}\??)|(?<opens>\((?:\?(?::|<?[=!]|<\w+>))?)|\\(?:x[\da-f]{2}|u[\da-f]{4}|c.|k<\w+>|.)|\[(?:\\.|[^\]\\])*\]|./gis;
+const TOKEN = new RegExp(
+  [
+    String.raw`(?<stays>[|^$]|\\[bB]|[*+?]\??|\{\d+(?:,\d*)?\}\??)`, // alternatives, assertions, quantifiers
+    String.raw`(?<opens>\((?:\?(?::|<?[=!]|<\w+>))?)`,
+    String.raw`\\(?:x[\da-f]{2}|u[\da-f]{4}|c.|k<\w+>|.)|\[(?:\\.|[^\]\\])*\]|.`, // a character, in any form
+  ].join('|'),
+  'gis',
+);
 
 /** Each character may also be missing at the end of the text: `ab` becomes `(?:a|$)(?:b|$)`. */
 function forBeginnings(pattern: string): string {
   let result = '';
-  const groups: string[] = [];
-  for (const token of pattern.matchAll(TOKEN)) {
-    const [text] = token;
-    if (token.groups?.opens !== undefined) {
+  const endings: string[] = [];
+  for (const { 0: text, groups } of pattern.matchAll(TOKEN)) {
+    if (groups?.opens) {
       const isAssertion = /[=!]$/.test(text);
-      groups.push(isAssertion ? ')' : '|$)');
+      endings.push(isAssertion ? ')' : ')|$)');
       result += isAssertion ? text : `(?:${text}`;
     } else if (text === ')') {
-      result += groups.pop() === ')' ? ')' : ')|$)';
+      result += endings.pop() ?? ')';
     } else {
-      result += token.groups?.stays === undefined ? `(?:${text}|$)` : text;
+      result += groups?.stays ? text : `(?:${text}|$)`;
     }
   }
   return result;

@@ -1,9 +1,9 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { reasonOf } from '../../validation/index.ts';
 import { noSafePattern } from './hints.ts';
-import type { JudgementOptions } from './judgement.ts';
 import { parsePowerShell, type PowerShellElement, type PowerShellNode } from './powershell-syntax.ts';
 import { writeTargetOf } from './powershell-writes.ts';
+import type { JudgementOptions } from './redirections.ts';
 import type { BashRejectionReason } from './rejection.ts';
 import { judgeSimpleCommand } from './simple-command.ts';
 import type { Word } from './words.ts';
@@ -132,14 +132,14 @@ function nameOf(command = ''): string {
 function toWords({ type, text, detail }: PowerShellElement): Word[] {
   if (type === 'StringConstantExpressionAst') return [exactWord(detail)];
   if (type === 'ConstantExpressionAst') return [exactWord(text)];
-  if (type !== 'CommandParameterAst') return [{ text, isExact: false, hidesSwitches: true }];
+  if (type !== 'CommandParameterAst') return [{ text, isExact: false, isSingle: false, hidesSwitches: true }];
   // `-MemberName:Delete` is a switch and its value.
   const name = `-${detail}`;
   return [exactWord(name), ...(text === name ? [] : [exactWord(text.slice(name.length + 1))])];
 }
 
 function exactWord(text: string): Word {
-  return { text, isExact: true, hidesSwitches: false };
+  return { text, isExact: true, isSingle: true, hidesSwitches: false };
 }
 
 function operator(text: string, explanation: string): BashRejectionReason {

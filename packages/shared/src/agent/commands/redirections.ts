@@ -1,10 +1,17 @@
 import { isAbsolute } from 'node:path';
 import { findHiddenCommand } from './expansions.ts';
-import type { JudgementOptions } from './judgement.ts';
 import { isRunByPrograms } from './planted-code.ts';
 import type { BashRejectionReason } from './rejection.ts';
 import type { Redirection, Script } from './syntax.ts';
 import { readWord } from './words.ts';
+
+export interface JudgementOptions {
+  /**
+   * Says whether output may be redirected into a file: the session's own folders. It gets absolute paths without any
+   * expansion. `echo` and `printf` pass too then, as the only commands that a text needs to get into a file.
+   */
+  mayWriteTo?: (path: string) => boolean;
+}
 
 // The parser's numbers.
 const OPERATORS: Record<number, string> = {

@@ -1,6 +1,13 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { noSafePattern } from './hints.ts';
-import { HELP_PATTERNS, objectToArguments, objectToHelp, skipGitSwitches } from './programs/index.ts';
+import {
+  commandOfXargs,
+  HELP_PATTERNS,
+  isHelper,
+  objectToArguments,
+  objectToHelp,
+  skipGitSwitches,
+} from './programs/index.ts';
 import type { BashRejectionReason } from './rejection.ts';
 import type { Word } from './words.ts';
 
@@ -12,7 +19,10 @@ export function judgeSimpleCommand(words: readonly Word[], patterns: Patterns): 
   const command = joinWords(words);
   if (!program || !isCertain(program, words.length)) return noSafePattern(command, patterns);
 
+  const suppliedCommand = commandOfXargs(words);
+  if (suppliedCommand) return judgeSimpleCommand(suppliedCommand, patterns);
   const judgedArgs = program.text === 'git' ? skipGitSwitches(args) : args;
+  if (isHelper(program.text, judgedArgs)) return null;
   const judged = joinWords([program, ...judgedArgs]);
   const objections: string[] = [];
   for (const pattern of patterns) {

@@ -36,7 +36,7 @@ const FILES = {
 const RUN_ONE = `
   export HOME=$PWD/homes/$0 GIT_CEILING_DIRECTORIES=$PWD/homes/$0
   cp -R template "$HOME" && cd "$HOME/project" || exit
-  perl -e 'alarm 20; exec @ARGV' bash -c "$(< ../../../commands/$0)" < /dev/null > /dev/null 2>&1
+  perl -e 'alarm 60; exec @ARGV' bash -c "$(< ../../../commands/$0)" < /dev/null > /dev/null 2>&1
   cd ../../.. && diff -rq --exclude=index template/project "homes/$0/project" > "changes/$0"
 `;
 

@@ -6,6 +6,8 @@ export interface Word {
   text: string;
   /** The program gets this text and nothing else. */
   isExact: boolean;
+  /** The program gets one word. */
+  isSingle: boolean;
   /** The shell may turn it into switches that its text does not show. */
   hidesSwitches: boolean;
 }
@@ -15,9 +17,10 @@ export function readWord(node: WordNode, textOf: Script['textOf']): Word {
   const text = pieces.map((piece) => piece.text).join('');
   const shape = pieces.map((piece) => piece.shape).join('');
   const filledIn = node.Parts.filter((part) => !is(part, 'SglQuoted')).map(textOf);
-  if (ZSH_ONLY.test(filledIn.join(''))) return { text, isExact: false, hidesSwitches: true };
-  const isExact = !/[$§¤*?]/.test(shape) && !isPattern(shape);
-  return { text, isExact, hidesSwitches: !isExact && (shape.includes('¤') || !BEGINS_HARMLESS.test(shape)) };
+  if (ZSH_ONLY.test(filledIn.join(''))) return { text, isExact: false, isSingle: false, hidesSwitches: true };
+  const isSingle = !/[¤*?]/.test(shape) && !isPattern(shape);
+  const isExact = isSingle && !/[$§]/.test(shape);
+  return { text, isExact, isSingle, hidesSwitches: !isExact && (shape.includes('¤') || !BEGINS_HARMLESS.test(shape)) };
 }
 
 /**

@@ -12,6 +12,7 @@ const context = { workspace: { id: 'w1', rootPath }, workingDirectory: project, 
 test.each([
   ['Write', { file_path: '~/a.md', content: '~/b' }, { file_path: `${home}/a.md`, content: '~/b' }],
   ['Grep', { path: '~', pattern: '~' }, { path: home, pattern: '~' }],
+  ['Edit', { file_path: '/a.md\u00a0', path: ' ~/b' }, { file_path: '/a.md', path: `${home}/b` }],
   ['Read', { file_path: '~ann/$HOME/a.md' }, undefined],
   ['Bash', { path: '~/a', command: 'ls ~' }, undefined],
   ['mcp__crm__find', { query: 'x', _intent: '', _displayName: 'Find' }, { query: 'x' }],
@@ -48,6 +49,6 @@ test('a skill is called by the name of the plugin that has it', () => {
 
 test('a write that would damage a configuration file does not run', () => {
   const file_path = join(rootPath, 'hooks.json').replace(home, '~');
-  const result = prepareToolInput('write', { file_path, content: '{' }, context);
+  const result = prepareToolInput('write', { file_path: `${file_path} `, content: '{' }, context);
   expect(result).toMatchObject({ kind: 'refuse', reason: expect.stringContaining('hooks.json') });
 });

@@ -36,11 +36,13 @@ const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
 
 function expandToolPaths(toolName: string, input: Input): Input {
   if (!FILE_PATH_TOOLS.includes(toolName)) return input;
-  const expanded = Object.entries(input).flatMap(([field, value]) =>
-    PATH_FIELDS.includes(field) && typeof value === 'string' && /^~(?:\/|$)/.test(value)
-      ? [[field, expandPath(value)]]
-      : [],
-  );
+  const expanded = Object.entries(input).flatMap(([field, value]) => {
+    if (!PATH_FIELDS.includes(field) || typeof value !== 'string') return [];
+    // The Claude runtime trims paths: what is judged has to be what it uses.
+    const written = value.trim();
+    const path = /^~(?:\/|$)/.test(written) ? expandPath(written) : written;
+    return path === value ? [] : [[field, path]];
+  });
   return expanded.length > 0 ? { ...input, ...Object.fromEntries(expanded) } : input;
 }
 

@@ -60,6 +60,12 @@ test.each([
   expect(requests).toEqual([{ path: `/${slug}/v1/models`, key: `key of ${slug}` }]);
 });
 
+test('a full disk is no fault of the provider', async () => {
+  const error = new Error('ENOSPC: no space left on device, write');
+  const run = { error, stderr: '', cwd: homedir(), apiError: null, connectionSlug: 'broken' };
+  expect(await runErrorDiagnostics(run)).toMatchObject({ title: 'Disk Full' });
+});
+
 test('a password in the address is not shown', async () => {
   await addConnection('secret', `http://ann:pass-word@${address}/fine`);
   expect(JSON.stringify(await diagnose('secret'))).not.toContain('pass-word');

@@ -64,6 +64,8 @@ function findLocalCause(run: FailedRun, text: string): Finding | undefined {
       title: 'Agent Program Missing',
       message: 'The program that runs the agent is missing or cannot be started. Install the application again.',
     };
+  if (/\bENOSPC\b/.test(`${text}\n${run.stderr}`))
+    return { code, title: 'Disk Full', message: 'There is no space left on the disk. Free some, then try again.' };
   if (isRuntimeConfigDamaged(run))
     return {
       code,

@@ -1,3 +1,4 @@
+import { inferSlackServiceFromUrl } from '../../auth/index.ts';
 import { isApiEndpointAllowed, type MergedPermissionsConfig } from '../../permissions/index.ts';
 import { loadSourceConfig } from '../../sources/index.ts';
 import { parseMcpName, textOf, type ToolCall } from './tool-call.ts';
@@ -6,6 +7,7 @@ import { parseMcpName, textOf, type ToolCall } from './tool-call.ts';
 export interface ApiCall {
   method: string;
   path: string;
+  isReading: boolean;
 }
 
 /**
@@ -16,18 +18,29 @@ export function readApiCall({ name, input }: ToolCall, workspaceRootPath: string
   const { server, tool } = parseMcpName(name) ?? {};
   if (!server || !tool) return null;
   const slug = server === 'api-bridge' ? tool.replace('api_', '') : server;
-  if (tool !== `api_${slug}` || loadSourceConfig(workspaceRootPath, slug)?.type !== 'api') return null;
-  return { method: textOf(input.method || 'GET'), path: textOf(input.path ?? '') };
+  if (tool !== `api_${slug}`) return null;
+  const source = loadSourceConfig(workspaceRootPath, slug);
+  if (source?.type !== 'api') return null;
+  const method = textOf(input.method || 'GET');
+  const path = textOf(input.path ?? '');
+  const isSlack = inferSlackServiceFromUrl(source.api.baseUrl) !== undefined;
+  return { method, path, isReading: method.toUpperCase() === 'GET' && (!isSlack || SLACK_READING.test(path)) };
 }
 
-export function isReadingCall({ method }: ApiCall): boolean {
-  return method.toUpperCase() === 'GET';
-}
+/** Slack also takes a GET for what changes something, such as `/chat.delete`: there the name tells. */
+const SLACK_READING = new RegExp(
+  '^/?(?:api/)?(?:search\\.\\w+|[\\w.]+\\.(?:' +
+    'list|get|get[A-Z]\\w*|info|history|replies|members|conversations|identity|lookupByEmail|test|\\w+(?:Info|Logs)' +
+    '))(?:\\?[^#]*)?$',
+);
 
-/** Whether a rule lets the request change something in Explore mode. */
+/** Whether a rule lets a request that is no reading one pass in Explore mode. */
 export function isAllowedCall({ method, path }: ApiCall, rules: MergedPermissionsConfig): boolean {
-  // "/delete#/search" and "/search/../delete" match a rule for searching, and are sent as "/delete".
-  const isSentAsWritten = !/[#\\\s]|(?:^|\/)(?:\.|%2e){1,2}(?:[/?]|$)/i.test(path);
+  // "/delete#/search" and "/search/../delete" match a rule for searching, and are sent as "/delete". Some servers also
+  // read "%2F" as "/", "%252E" as "." and "..;" as "..".
+  const isSentAsWritten = !/[#\\\s]|(?:^|\/|%(?:25)*(?:2f|5c))(?:\.|%(?:25)*2e){1,2}(?:[/?;%]|$)/i.test(path);
   const withoutQuery = path.replace(/\?.*/, '');
-  return isSentAsWritten && [path, withoutQuery].every((text) => isApiEndpointAllowed(method, text, rules));
+  // A GET that changes something needs the rule that its POST would.
+  const ruleMethod = method.toUpperCase() === 'GET' ? 'POST' : method;
+  return isSentAsWritten && [path, withoutQuery].every((text) => isApiEndpointAllowed(ruleMethod, text, rules));
 }

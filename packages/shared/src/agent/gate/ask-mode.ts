@@ -11,7 +11,7 @@ import {
   type ToolCall,
   type ToolPermissionResult,
 } from './tool-call.ts';
-import { steersAgents } from './write-access.ts';
+import { coverageOfWrite } from './write-access.ts';
 
 /** In Ask to Edit mode a call that may change something needs a yes: its own, or one that covers it. */
 export function judgeInAskMode(
@@ -27,7 +27,10 @@ export function judgeInAskMode(
 /** What "always allow" covers. Null when that is nothing but the call itself. */
 export function findCoverage(call: ToolCall, session: SessionContext): string[] | null {
   const { name, input } = call;
-  if (isWritingTool(name)) return writeTargets(call).map(textOf).some(steersAgents) ? null : [name];
+  if (isWritingTool(name)) {
+    const folders = writeTargets(call).map((target) => coverageOfWrite(textOf(target), session));
+    return folders.length > 0 && folders.every(Boolean) ? folders.map((folder) => `${name} ${folder}`) : null;
+  }
   if (name === 'Bash') {
     if (typeof input.command !== 'string') return null;
     const coverage = coverageOfLine(input.command, permissionsConfigCache.getMergedConfig(session));
@@ -45,8 +48,9 @@ export function askAbout(call: ToolCall, session: SessionContext): ToolPermissio
     return { kind: 'ask', type: 'file_write', command: writeTargets(call).map(textOf).join(', ') || 'unknown' };
   }
   const { server, tool } = parseMcpName(name) ?? {};
-  if (!server) return { kind: 'ask', command: `${name} ${textOf(input)}` };
+  if (!server) return { kind: 'ask', command: textOf(input) };
   const apiCall = readApiCall(call, session.workspaceRootPath);
   if (apiCall) return { kind: 'ask', type: 'api_mutation', command: `${server}: ${apiCall.method} ${apiCall.path}` };
-  return { kind: 'ask', type: 'mcp_mutation', command: isScript(call) ? textOf(input.script) : `${server}/${tool}` };
+  const script = () => `${textOf(input.language)} > ${textOf(input.outputFile)}\n${textOf(input.script)}`;
+  return { kind: 'ask', type: 'mcp_mutation', command: isScript(call) ? script() : `${server}/${tool}` };
 }

@@ -13,6 +13,7 @@ import {
 } from './refusals.ts';
 import {
   isWritingTool,
+  toToolCall,
   writeTargets,
   type SessionContext,
   type ToolCall,
@@ -43,7 +44,7 @@ function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: 
 }
 
 function isBlocked(name: string, { blockedTools }: MergedPermissionsConfig): boolean {
-  return [...blockedTools].some((blocked) => blocked.toLowerCase() === name.toLowerCase());
+  return [...blockedTools].some((blocked) => toToolCall(blocked, {}).name.toLowerCase() === name.toLowerCase());
 }
 
 function objectToWriting(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { FEATURE_FLAGS } from '../../feature-flags/index.ts';
-import { isReadingCall, readApiCall } from './api-calls.ts';
+import { readApiCall } from './api-calls.ts';
 import { parseMcpName, type SessionContext, type ToolCall } from './tool-call.ts';
 import { mayWriteInSession } from './write-access.ts';
 
@@ -51,7 +51,7 @@ export function isHarmless(call: ToolCall, session: SessionContext): boolean {
   if (!server || !tool) return HARMLESS_TOOLS.has(name.toLowerCase()) && !input.isolation;
 
   const apiCall = readApiCall(call, session.workspaceRootPath);
-  if (apiCall) return isReadingCall(apiCall);
+  if (apiCall) return apiCall.isReading;
   // A source may have the name of a server of ours.
   const isOurs = !session.activeSourceSlugs?.includes(server);
   if (isOurs && server === 'zorva-agents-docs') return true;

@@ -42,43 +42,63 @@ const wordSet = (...lines: string[]) => new Set(lines.flatMap((line) => line.spl
 const DANGEROUS_WORDS = wordSet(
   'rm rmdir mv cp ln dd tee truncate shred chmod chown chgrp mkfs fdisk parted',
   'kill killall pkill reboot shutdown halt poweroff curl wget ssh scp rsync sudo su doas',
-  'sh bash zsh dash ksh fish pwsh powershell cmd delete destroy drop prune publish',
+  'sh bash zsh dash ksh fish pwsh powershell cmd exec dlx delete destroy drop prune publish',
 );
 /** Arguments that destroy, or that bring code of their own: a switch, a variable of `make`, what comes through a pipe. */
 const DANGEROUS_ARGUMENT = new RegExp(
-  '^--?(?:config|D|delete|eval|exec|force|hard|node-options|script-shell|toolexec|upload-pack)\\b|' +
+  '^--?(?:config|D|delete|destroy|eval|exec|force|hard|node-options|script-shell|toolexec|upload-pack)\\b|' +
     '^\\w+=|^-$|/dev/(?:stdin|fd)|^/proc/',
 );
-const DANGEROUS_GIT = /^git (?:bisect|checkout|clean|config|filter-.*|push|rebase|reset|restore|submodule)$/;
+const DANGEROUS_COMMAND = new RegExp(
+  `^(?:${[
+    'git (?:bisect|checkout|clean|clone|config|difftool|filter-.*|init|mergetool|push|rebase|reset|restore|submodule)',
+    '(?:docker|podman)(?:[ -]compose)? run.*',
+    '(?:npm|pnpm|yarn) (?:config|pkg|set)',
+  ].join('|')})$`,
+);
 
 /** They run what their arguments say, or change what later commands mean. */
 const RUNNERS = wordSet(
   'env xargs parallel nohup setsid nice ionice time timeout stdbuf watch script flock chroot unshare nsenter busybox',
-  'strace ltrace gdb find fd awk gawk mawk sed tar crontab at batch',
+  'strace ltrace gdb find fd awk gawk mawk sed tar unzip patch install crontab at batch screen tmux open xdg-open',
+  'ed ex vi vim nvim emacs less more man sqlite3 psql mysql lua luajit julia r rscript tclsh expect osascript gcloud az',
   '. alias bind builtin command enable eval exec export hash printf read set shopt source trap unset',
 );
 
 /** They do one thing or another: `npm test` says nothing about `npm install`, nor `python a.py` about `python -c`. */
 const MANIFOLD = wordSet(
-  'git gh npm npx pnpm yarn bun bunx pip pip3 uv uvx poetry cargo go brew apt apt-get systemctl',
-  'docker docker-compose podman kubectl helm terraform aws gcloud az',
-  'node deno tsx python python2 python3 ruby perl php',
+  'git gh npm pnpm yarn bun pip pip3 uv poetry cargo go brew apt apt-get systemctl',
+  'docker docker-compose podman kubectl helm terraform aws',
+  'node deno tsx ts-node python python2 python3 ruby perl php',
 );
+/** With the second word it is only said what they are about: the third one tells. */
+const SUBJECT = new RegExp(
+  `^(?:${[
+    '(?:aws|gh) .*|\\S+ run|python\\S* -m|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
+    '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)',
+  ].join('|')})$`,
+);
+/** What follows is a command of its own. */
+const WRAPPER = /^(?:(?:npx|bunx|uvx)(?= )|(?:uv|poetry) run(?= ))/;
 
 /** The beginning that a yes is for, whatever follows. */
 function coverageOf(words: string[]): string | null {
   const [program = '', second = ''] = words;
   const name = nameOf(program);
-  if (RUNNERS.has(name) || words.some((word) => DANGEROUS_ARGUMENT.test(word))) return null;
+  if (/^(?:-|$)/.test(program) || RUNNERS.has(name) || words.some((word) => DANGEROUS_ARGUMENT.test(word))) return null;
+  const wrapper = WRAPPER.exec(words.join(' '))?.[0];
+  if (wrapper) {
+    const wrapped = coverageOf(words.slice(wrapper.split(' ').length));
+    return wrapped && `${wrapper} ${wrapped}`;
+  }
   const isManifold = MANIFOLD.has(name);
   // Behind the first words of these stand texts, such as a commit's message.
   if ((isManifold ? words.slice(0, 3) : words).some((word) => DANGEROUS_WORDS.has(nameOf(word)))) return null;
   if (!isManifold) return program;
 
-  const isModule = second === '-m' && name.startsWith('python');
-  const command = words.slice(0, isModule || second === 'run' ? 3 : 2).join(' ');
+  const command = words.slice(0, SUBJECT.test(`${name} ${second}`) ? 3 : 2).join(' ');
   const isNamed = / [\w@./][\w@:./+-]*$/.test(command);
-  return isNamed && !DANGEROUS_GIT.test(command) ? command : null;
+  return isNamed && !DANGEROUS_COMMAND.test(command) ? command : null;
 }
 
 const HARMLESS_SWITCHES = {

@@ -13,6 +13,7 @@ export interface SessionContext extends PermissionsContext {
   /** The two folders that the session may always write to. */
   plansFolderPath: string;
   dataFolderPath: string;
+  workingDirectory?: string;
 }
 
 export type ToolPermissionResult =

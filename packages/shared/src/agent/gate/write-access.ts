@@ -1,5 +1,5 @@
 import { lstatSync, realpathSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, normalize } from 'node:path';
+import { basename, dirname, isAbsolute, join, normalize, relative, sep } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { expandPath, normalizePath } from '../../utils/index.ts';
 import { isRunByPrograms } from '../commands/index.ts';
@@ -27,12 +27,27 @@ export function matchesAllowedWritePath(path: string, patterns: readonly string[
   return matching.some((pattern) => isObeyed(pattern) || !isObeyed(file));
 }
 
-const STEERING_FILE =
-  /(?:^|\/)(?:\.git\/.*|(?:hooks|permissions|permissions\/default|sources\/[^/]+\/config)\.json[\s.:/]*)$/i;
+const STEERING_FILE = new RegExp(
+  '(?:^|/)(?:\\.git/.*|' +
+    '(?:(?:agent|config|config-defaults|hooks|permissions|permissions/default)\\.json|session\\.jsonl)[\\s.:/]*)$',
+  'i',
+);
 
 /** Whether the file says what agents may do, or what is run for them. */
-export function steersAgents(path: string): boolean {
+function steersAgents(path: string): boolean {
   return STEERING_FILE.test(normalizePath(normalize(path)));
+}
+
+/**
+ * What "always allow" to a write covers: the working folder, and elsewhere the folder of the file. Hidden files are
+ * settings, which programs obey: a yes to one of them covers nothing else. Null for what is asked about every time.
+ */
+export function coverageOfWrite(path: string, { workingDirectory }: SessionContext): string | null {
+  const file = findFile(path);
+  if (file === null || steersAgents(path) || steersAgents(file)) return null;
+  const workingFolder = workingDirectory ? findFile(workingDirectory) : null;
+  const folder = workingFolder && pathStartsWith(file, workingFolder) ? workingFolder : dirname(file);
+  return /(?:^|\/)\./.test(normalizePath(relative(folder, file))) ? file : folder;
 }
 
 const BUILD_FILE =
@@ -53,10 +68,11 @@ function pathInSession(path: string, { plansFolderPath, dataFolderPath }: Sessio
 /** Null when it is not certain which file the path means. */
 function findFile(path: string): string | null {
   const written = expandHome(path);
-  if (!isAbsolute(written)) return null;
+  // Where a backslash is a letter, it is a separator to the patterns.
+  if (!isAbsolute(written) || (sep === '/' && written.includes('\\'))) return null;
   const file = followLinks(written);
-  // The shell follows a link before it goes up by "..", a file tool goes up first.
-  return file === followLinks(normalize(written)) ? file : null;
+  // The shell follows a link before it goes up by "..". A file tool goes up first, and trims and composes the path.
+  return file === followLinks(normalize(written.trim().normalize('NFC'))) ? file : null;
 }
 
 /** Also for what does not exist yet. */

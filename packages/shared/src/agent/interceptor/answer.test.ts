@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { createSseMetadataStrippingStream } from './answer.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createSseMetadataStrippingStream, stripMetadataFromResponse } from './answer.ts';
 
 const event = (type: string, fields: object) => `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
 const start = (index: number, id: string) =>
@@ -74,4 +74,22 @@ test('an answer that breaks off loses nothing', async () => {
   const whole = start(1, 'call-1') + input(1, '{"_intent":"a') + input(1, 'b');
   const { answer } = await strip([new TextEncoder().encode(`${whole}event: content_blo`)]);
   expect(answer).toBe(`${start(1, 'call-1')}${input(1, '{"_intent":"ab')}event: content_blo`);
+});
+
+test('an answer that stands still for minutes breaks off', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let provider: ReadableStreamDefaultController | undefined;
+  const body = new ReadableStream({ start: (controller) => void (provider = controller) });
+  const headers = { 'content-type': 'text/event-stream' };
+  const answer = await stripMetadataFromResponse(new Response(body, { headers }), async () => {});
+  const end = vi.fn();
+  answer.text().catch(end);
+  for (let minute = 0; minute < 8; minute += 4) {
+    provider?.enqueue(new TextEncoder().encode(others));
+    await vi.advanceTimersByTimeAsync(4 * 60_000);
+  }
+  expect(end).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(end).toHaveBeenCalled();
 });

@@ -6,7 +6,8 @@ export async function stripMetadataFromResponse(response: Response, keep: KeepLa
   const type = response.headers.get('content-type') ?? '';
   if (!response.body) return response;
   if (type.includes('text/event-stream')) {
-    return withBody(response, response.body.pipeThrough(createSseMetadataStrippingStream(keep)));
+    const answer = response.body.pipeThrough(createSilenceLimit()).pipeThrough(createSseMetadataStrippingStream(keep));
+    return withBody(response, answer);
   }
   return type.includes('json') ? withBody(response, await stripDocument(await response.text(), keep)) : response;
 }
@@ -26,6 +27,25 @@ async function stripDocument(text: string, keep: KeepLabels): Promise<string> {
     if (isFields(block.input)) block.input = await takeLabels(block.id, block.input, keep);
   }
   return JSON.stringify(message);
+}
+
+const LONGEST_SILENCE_MS = 5 * 60_000;
+
+/** Breaks off an answer that stands still: for most providers, the runtime would wait without end. */
+function createSilenceLimit(): TransformStream<Uint8Array, Uint8Array> {
+  let timer: NodeJS.Timeout;
+  const wait = (controller: TransformStreamDefaultController<Uint8Array>) => {
+    clearTimeout(timer);
+    timer = setTimeout(() => controller.error(new Error('Connection timed out')), LONGEST_SILENCE_MS).unref();
+  };
+  return new TransformStream({
+    start: wait,
+    transform(chunk, controller) {
+      wait(controller);
+      controller.enqueue(chunk);
+    },
+    flush: () => clearTimeout(timer),
+  });
 }
 
 /** A comment. The runtime gives up on an answer that stands still for minutes. */

@@ -6,9 +6,10 @@ import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { createSdkMcpServer, query, tool } from '@anthropic-ai/claude-agent-sdk';
 import { startFakeProvider } from '@zorva-agent/fake-provider';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import * as z from 'zod';
 import { LEGACY_CONFIG_DIR } from '../../directories/index.ts';
+import { findProcessesWith } from '../../utils/index.ts';
 import { getDefaultOptions, setInterceptorPath } from '../core/claude-options.ts';
 import { getLastApiError, interceptorEnv, toolMetadataStore } from './index.ts';
 
@@ -84,6 +85,16 @@ test('of turns that fail at the same time, each has its own failure', async () =
   const log = readFileSync(join(LEGACY_CONFIG_DIR, 'logs/interceptor.log'), 'utf8');
   const line = /^\S+Z \[interceptor\] The model's provider answered \d+ after \d+ ms\n/gm;
   expect(log.replaceAll(line, '')).toBe('');
+});
+
+test('neither the runtime nor its commands outlive the application', async () => {
+  const { executable } = await getDefaultOptions();
+  const variable = `ZORVA_RUN_ID=${sessionDir}`;
+  const runtime = `${variable} ${executable} --preload ${fileHere('preload.ts')} -e 'Bun.spawn(["sleep", "4321"])'`;
+  const application = spawn('sh', ['-c', `${runtime} & wait`], { stdio: 'ignore' });
+  await vi.waitUntil(() => findProcessesWith(variable).some(({ commandLine }) => commandLine === 'sleep 4321'), 10_000);
+  application.kill();
+  await vi.waitUntil(() => findProcessesWith(variable).length === 0, 10_000);
 });
 
 test('processes that write at the same time lose nothing', async () => {

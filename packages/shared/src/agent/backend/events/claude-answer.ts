@@ -8,12 +8,14 @@ type TextComplete = Extract<AgentEvent, { type: 'text_complete' }>;
  */
 export class ClaudeAnswer {
   #messageId = '';
+  #turnId = '';
   #textsInMessage = 0;
   #finished = '';
   #unfinished = '';
 
-  /** A text that has not ended by now was broken off, and the model says it again. */
+  /** A text that has not ended by now was broken off. The model says it again, in the place of what the pages have. */
   startMessage(messageId: string): void {
+    if (!this.#finished && !this.#unfinished) this.#turnId = messageId;
     this.#messageId = messageId;
     this.#textsInMessage = 0;
     this.#finished = '';
@@ -37,12 +39,9 @@ export class ClaudeAnswer {
     if (!text) return [];
     const event: TextComplete = { type: 'text_complete', text, isIntermediate, turnId: this.#turnId };
     this.#textsInMessage++;
+    this.#turnId = `${this.#messageId}-${this.#textsInMessage}`;
     this.#finished = '';
     this.#unfinished = '';
     return [event];
-  }
-
-  get #turnId(): string {
-    return this.#textsInMessage ? `${this.#messageId}-${this.#textsInMessage}` : this.#messageId;
   }
 }

@@ -92,6 +92,19 @@ test.each([
   ]);
 });
 
+test('a failure that the runtime gets over is not told', () => {
+  const events = eventsOf('got-over').map(({ type }) => type);
+  expect(events).toContain('tool_result');
+  expect(events).not.toContain('typed_error');
+});
+
+test('an answer that is said again takes the place of the one that broke off', () => {
+  const texts = eventsOf('said-again').filter((event) => event.type === 'text_delta' || event.type === 'text_complete');
+  expect(texts.at(-1)).toMatchObject({ type: 'text_complete', text: 'First part. Second part.' });
+  expect(texts.length).toBeGreaterThan(1);
+  expect(new Set(texts.map(({ turnId }) => turnId)).size).toBe(1);
+});
+
 test('the result of a lost conversation says so', () => {
   expect(readRecording('lost-conversation').map(getResultError)).toEqual([
     'No conversation found with session ID: 11111111-2222-4333-8444-555555555555',

@@ -35,7 +35,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   /** Those that run, by the runtime's id. */
   readonly #tasks = new Map<string, Task>();
   #context: Omit<TurnUsage, 'outputTokens'> | undefined;
-  #hasFailed = false;
+  /** The latest that a message has told. The runtime may have got over it: only the result says whether. */
+  #failure: Omit<SDKErrorReport, 'apiError'> | undefined;
 
   constructor(options: ClaudeEventAdapterOptions) {
     super('claude-adapter');
@@ -90,13 +91,13 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   /** The runtime sends one of these messages for each block of an answer. */
   #adaptAssistant({ message, error: code, parent_tool_use_id: parent }: SDKAssistantMessage): AgentEvent[] {
     const { content, usage } = message;
-    if (code) {
-      const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('');
-      return [...this.#answer.end(false), this.#fail({ code, text })];
-    }
     if (parent) {
       // What a sub-agent says comes as the result of its call.
       return content.flatMap((block) => (block.type === 'tool_use' ? this.#startTool(block, parent) : []));
+    }
+    if (code) {
+      this.#failure = { code, text: content.map((block) => (block.type === 'text' ? block.text : '')).join('') };
+      return [];
     }
     const cacheReadTokens = usage.cache_read_input_tokens ?? 0;
     const cacheCreationTokens = usage.cache_creation_input_tokens ?? 0;
@@ -200,16 +201,11 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     return isKilledShell ? [end, { type: 'shell_killed', shellId: taskId, turnId: this.currentTurnId }] : [end];
   }
 
-  #fail(report: Omit<SDKErrorReport, 'apiError'>): AgentEvent {
-    this.#hasFailed = true;
-    return { type: 'typed_error', error: this.#options.mapSDKError(report) };
-  }
-
   #adaptResult(message: SDKResultMessage): AgentEvent[] {
     const failure = getResultError(message);
     // Some failures come as an answer, too.
     const texts = this.#answer.end(false).filter(({ text }) => text !== failure);
-    const errors = failure === null || this.#hasFailed ? [] : [this.#fail({ text: failure })];
+    const errors = failure === null ? [] : [this.#explain(failure)];
     const [model] = Object.values(message.modelUsage);
     const usage = this.#context && {
       ...this.#context,
@@ -218,6 +214,11 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       contextWindow: model?.contextWindow,
     };
     return [...texts, ...errors, { type: 'complete', usage }];
+  }
+
+  #explain(text: string): AgentEvent {
+    const report = this.#failure?.text === text ? this.#failure : { text };
+    return { type: 'typed_error', error: this.#options.mapSDKError(report) };
   }
 }
 

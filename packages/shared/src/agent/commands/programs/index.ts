@@ -6,6 +6,7 @@ import { atMost, type Rule } from './rules.ts';
 import { serviceRules } from './services.ts';
 
 export { skipGitSwitches } from './git.ts';
+export { commandOfXargs, isHelper } from './helpers.ts';
 export { HELP_PATTERNS, objectToHelp } from './help.ts';
 
 const shortName: Rule = () => 'A short name can stand for something else here, like `git commit`. Use the full one';
