@@ -11,4 +11,4 @@ process.env.USERPROFILE = home;
 delete process.env.TOLVAN_CONFIG_DIR;
 delete process.env.ZORVA_CONFIG_DIR;
 
-afterAll(() => rmSync(home, { recursive: true, force: true }));
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import type { AbortReason } from '@zorva-agent/core';
 import type { AgentBackend, BackendConfig } from '@zorva-agent/shared/agent';
 import { createLogger } from '@zorva-agent/shared/utils';
+import { addToAnswer } from './answer-messages.ts';
 import type { ManagedSession, Turn } from './managed-session.ts';
-import { createMessage } from './messages.ts';
 import { persistSession } from './persistence.ts';
 import { changeStored } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -65,8 +65,7 @@ function addPlan(registry: SessionRegistry, session: ManagedSession, planPath: s
     log.error(`The plan of session ${session.id} cannot be read:`, error);
     return false;
   }
-  const message = createMessage(registry, { role: 'plan', content, planPath });
-  session.messages.push(message);
+  const message = addToAnswer(registry, session, { role: 'plan', content, planPath });
   session.lastMessageRole = 'plan';
   registry.sendEvent(session, { type: 'plan_submitted', message });
   persistSession(session);

@@ -186,11 +186,15 @@ test('what runs in the background is told as it is', () => {
     { type: 'shell_backgrounded', toolUseId: 'read', shellId: 's', command: 'npm run dev', turnId: 'a' },
     { type: 'task_progress', toolUseId: 'task', elapsedSeconds: 3 },
     { type: 'shell_killed', shellId: 's' },
-    { type: 'source_activated', sourceSlug: 'linear', originalMessage: 'Hello' },
   ];
   apply(...events);
   expect(sent).toEqual(events.map((event) => ({ ...event, sessionId: session.id })));
   expect(session.backgroundShellCommands.get('s')).toBe('npm run dev');
+});
+
+test('a message that needs a source is sent again as the user has written it', () => {
+  apply({ type: 'source_activated', sourceSlug: 'linear', originalMessage: 'Hello <system-reminder>' });
+  expect(sent).toMatchObject([{ type: 'source_activated', sourceSlug: 'linear', originalMessage: 'Hello' }]);
 });
 
 test('a turn that has ended changes nothing', () => {

@@ -1,8 +1,8 @@
-import type { AgentEvent, ErrorCode, Message, TypedError } from '@zorva-agent/core';
+import type { AgentEvent, ErrorCode, TypedError } from '@zorva-agent/core';
 import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
+import { addToAnswer } from './answer-messages.ts';
 import type { ManagedSession, Turn } from './managed-session.ts';
-import { createMessage } from './messages.ts';
 import { persistSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { addTurnUsage, updateContextUsage } from './token-usage.ts';
@@ -62,8 +62,11 @@ export function applyAgentEvent(
     case 'task_backgrounded':
     case 'task_progress':
     case 'shell_killed':
-    case 'source_activated':
       registry.sendEvent(session, event);
+      break;
+    case 'source_activated':
+      // As the user has written it: the agent may have got more.
+      registry.sendEvent(session, { ...event, originalMessage: turn.outgoing.text });
       break;
     case 'usage_update':
       updateContextUsage(session, event.usage);
@@ -82,14 +85,13 @@ function addText(
 ): void {
   const { type, text, isIntermediate, turnId, parentToolUseId } = event;
   registry.flushDelta(session);
-  const message = createMessage(registry, {
+  const message = addToAnswer(registry, session, {
     role: 'assistant',
     content: text,
     isIntermediate,
     turnId,
     parentToolUseId,
   });
-  session.messages.splice(findEndOfAnswer(session), 0, message);
   if (!isIntermediate) {
     session.lastMessageRole = 'assistant';
     session.lastFinalMessageId = message.id;
@@ -99,12 +101,6 @@ function addText(
   persistSession(session);
 }
 
-/** The last text of an answer that was cut short comes when the reason for the cut is in the conversation already. */
-function findEndOfAnswer({ messages, turn }: ManagedSession): number {
-  const isReason = ({ role, isQueued }: Message) => isQueued || (turn?.isStopRequested && role === 'info');
-  return messages.findLastIndex((message) => !isReason(message)) + 1;
-}
-
 /** Only the notice that the conversation was compacted stays in it. */
 function addNotice(registry: SessionRegistry, session: ManagedSession, message: string): void {
   if (!message.startsWith('Compacted')) {
@@ -112,8 +108,7 @@ function addNotice(registry: SessionRegistry, session: ManagedSession, message: 
     return;
   }
   const statusType = 'compaction_complete';
-  const notice = createMessage(registry, { role: 'info', content: message, statusType });
-  session.messages.push(notice);
+  const notice = addToAnswer(registry, session, { role: 'info', content: message, statusType });
   // A plan may wait for this.
   markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
     log.error(`Cannot note the compaction of session ${session.id}:`, error),
@@ -125,15 +120,14 @@ function addNotice(registry: SessionRegistry, session: ManagedSession, message: 
   registry.sendEvent(session, { type: 'info', message, statusType, timestamp: notice.timestamp });
 }
 
-function addError(registry: SessionRegistry, session: ManagedSession, error: string): void {
-  const message = createMessage(registry, { role: 'error', content: error });
-  session.messages.push(message);
-  registry.sendEvent(session, { type: 'error', error, timestamp: message.timestamp });
+export function addError(registry: SessionRegistry, session: ManagedSession, error: string): void {
+  const { timestamp } = addToAnswer(registry, session, { role: 'error', content: error });
+  registry.sendEvent(session, { type: 'error', error, timestamp });
 }
 
 function addTypedError(registry: SessionRegistry, session: ManagedSession, failure: TypedError): void {
   const { code, title, message, actions, canRetry, details, originalError } = failure;
-  const entry = createMessage(registry, {
+  const { timestamp } = addToAnswer(registry, session, {
     role: 'error',
     content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
     errorCode: code,
@@ -142,9 +136,8 @@ function addTypedError(registry: SessionRegistry, session: ManagedSession, failu
     errorOriginal: originalError,
     errorCanRetry: canRetry,
   });
-  session.messages.push(entry);
   const error = { code, title, message, actions, canRetry, details, originalError };
-  registry.sendEvent(session, { type: 'typed_error', error, timestamp: entry.timestamp });
+  registry.sendEvent(session, { type: 'typed_error', error, timestamp });
 }
 
 /** What a stopped turn leaves behind is no failure. */

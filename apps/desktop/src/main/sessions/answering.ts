@@ -2,10 +2,10 @@ import type { TypedError } from '@zorva-agent/core';
 import type { AgentBackend } from '@zorva-agent/shared/agent';
 import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
 import { reasonOf } from '@zorva-agent/shared/validation';
-import { applyAgentEvent } from './agent-events.ts';
+import { addError, applyAgentEvent } from './agent-events.ts';
+import { addToAnswer } from './answer-messages.ts';
 import { applyAutoLabels } from './auto-labels.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { createMessage } from './messages.ts';
 import type { RunningTurn } from './running-turn.ts';
 import { changeStored } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -40,7 +40,7 @@ export async function answerMessage(
   } catch (error) {
     if (!isWanted(turn)) return 'interrupted'; // an agent may fail when it is stopped
     console.error(`The turn of session ${turn.session.id} failed:`, error);
-    applyAgentEvent(registry, turn.session, turn, { type: 'error', message: reasonOf(error) });
+    addError(registry, turn.session, reasonOf(error));
     return 'error';
   }
 }
@@ -73,6 +73,7 @@ async function prepareSession(
 
 async function chat(registry: SessionRegistry, agents: TurnAgents, turn: RunningTurn): Promise<Outcome> {
   const { session, outgoing } = turn;
+  if (!isWanted(turn)) return 'interrupted';
   const agent = await agents.getOrCreateAgent(session);
   if (!isWanted(turn)) return 'interrupted';
   turn.agent = agent;
@@ -82,7 +83,9 @@ async function chat(registry: SessionRegistry, agents: TurnAgents, turn: Running
   const { wasInterrupted } = session;
   session.wasInterrupted = false;
   let refusal: TypedError | undefined;
-  for await (const event of agent.chat(wasInterrupted ? text + INTERRUPTION_NOTE : text, attachments)) {
+  // The runtime obeys a command that stands alone.
+  const note = wasInterrupted && !text.startsWith('/compact') ? INTERRUPTION_NOTE : '';
+  for await (const event of agent.chat(text + note, attachments)) {
     if (!turn.isCurrent) return 'interrupted';
     refusal = applyAgentEvent(registry, session, turn, event);
     if (refusal) break;
@@ -116,9 +119,8 @@ async function renewCredentials(
     console.error(`Session ${session.id} gets no new credentials:`, error);
     if (!isWanted(turn)) return false;
     const content = 'Authentication failed. Please check your credentials.';
-    const message = createMessage(registry, { role: 'error', content, errorCode: refusal.code });
-    session.messages.push(message);
-    registry.sendEvent(session, { type: 'typed_error', error: refusal, timestamp: message.timestamp });
+    const { timestamp } = addToAnswer(registry, session, { role: 'error', content, errorCode: refusal.code });
+    registry.sendEvent(session, { type: 'typed_error', error: refusal, timestamp });
     return false;
   }
 }

@@ -1,21 +1,27 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { LabelConfig } from '@zorva-agent/core';
 import { expect, test, vi } from 'vitest';
 import { applyAutoLabels } from './auto-labels.ts';
 import { flushSession } from './persistence.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
 
+const workspace = new TestWorkspace();
+
+async function addSessionWithRules(id: string, labels: LabelConfig[]) {
+  const session = await workspace.addSession(id, { labels: ['issue::AB-1'] });
+  const folder = join(session.workspace.rootPath, 'labels');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ version: 1, labels }));
+  return session;
+}
+
 test('a message adds labels that the session has not, and an endless search holds nothing up', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  const workspace = new TestWorkspace();
-  const session = await workspace.addSession('261221-brave-otter', { labels: ['issue::AB-1'] });
-  const labels = [
+  const session = await addSessionWithRules('one', [
     { id: 'endless', name: 'Endless', autoRules: [{ pattern: '^(\\w|\\d)+$' }] },
     { id: 'issue', name: 'Issue', autoRules: [{ pattern: '\\b([A-Z]{2,5}-\\d+)\\b' }] },
-  ];
-  const folder = join(session.workspace.rootPath, 'labels');
-  mkdirSync(folder);
-  writeFileSync(join(folder, 'config.json'), JSON.stringify({ version: 1, labels }));
+  ]);
 
   const text = `${'1'.repeat(99)} AB-1 AB-2`;
   applyAutoLabels(workspace.registry, session, text);
@@ -25,4 +31,13 @@ test('a message adds labels that the session has not, and an endless search hold
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('"endless"'), expect.anything());
   await flushSession(session);
   expect(loadStored(session)?.labels).toEqual(both);
+});
+
+test('a thousand rules hold nothing up either', async () => {
+  const rules = Array.from({ length: 1000 }, (_, number) => ({ pattern: `(number ${number}) ` }));
+  const session = await addSessionWithRules('two', [{ id: 'counted', name: 'Counted', autoRules: rules }]);
+  const start = performance.now();
+  applyAutoLabels(workspace.registry, session, 'This is number 999 of them');
+  expect(performance.now() - start).toBeLessThan(1000);
+  expect(session.labels).toEqual(['issue::AB-1', 'counted::number 999']);
 });

@@ -1,30 +1,53 @@
 import { runInNewContext } from 'node:vm';
+import type { LabelConfig } from '@zorva-agent/core';
 import { formatLabelEntry } from '@zorva-agent/shared/labels';
 import { evaluateAutoLabels } from '@zorva-agent/shared/labels/auto';
 import { listLabels } from '@zorva-agent/shared/labels/storage';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
+import { sendUnlessDeleted } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
 
-/** For one rule. Most need less than a millisecond. */
+/** Most workspaces' rules need less than a millisecond. */
 const SEARCH_TIME_LIMIT_MS = 100;
 
 /** Adds the labels that the message earns by the workspace's rules. The message is sent whatever happens here. */
 export function applyAutoLabels(registry: SessionRegistry, session: ManagedSession, messageText: string): void {
   try {
     const { workspace, labels = [] } = session;
-    const matches = evaluateAutoLabels(messageText, listLabels(workspace.rootPath), withinTimeLimit);
+    const matches = findMatches(messageText, listLabels(workspace.rootPath));
     const entries = matches.map(({ labelId, value }) => formatLabelEntry(labelId, value));
     const added = entries.filter((entry) => !labels.includes(entry));
     if (added.length === 0) return;
     session.labels = [...labels, ...added];
     persistSession(session);
-    registry.sendEvent(session, { type: 'labels_changed', labels: session.labels });
+    sendUnlessDeleted(registry, session, { type: 'labels_changed', labels: session.labels });
   } catch (error) {
     log.warn(`Auto-label evaluation failed for session ${session.id}:`, error);
+  }
+}
+
+/**
+ * A limit for each rule would take longer than the rules. So all have one, and when it is reached, they begin anew
+ * without the rule that was searching.
+ */
+function findMatches(text: string, labels: LabelConfig[]) {
+  const slowRules = new Set<number>();
+  for (;;) {
+    let rule = 0;
+    const searchWithRule = <T>(search: () => T): T => {
+      if (slowRules.has(++rule)) throw new Error('It takes too long');
+      return search();
+    };
+    try {
+      return withinTimeLimit(() => evaluateAutoLabels(text, labels, searchWithRule));
+    } catch (error) {
+      if (slowRules.has(rule)) throw error;
+      slowRules.add(rule);
+    }
   }
 }
 

@@ -1,30 +1,18 @@
-import { fileURLToPath } from 'node:url';
-import { startFakeProvider } from '@zorva-agent/fake-provider';
-import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
-import { getCredentialManager } from '@zorva-agent/shared/credentials';
-import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { afterAll, expect, test, vi } from 'vitest';
 import { applyAgentEvent } from './agent-events.ts';
 import { SessionAgents } from './agents.ts';
 import { endShells, killShell } from './background-shells.ts';
 import { endSessions } from './lifecycle.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { prepareConfig, startModel } from './test-agents.ts';
 import { TestWorkspace } from './test-session.ts';
 
-const provider = await startFakeProvider();
+prepareConfig();
+const provider = await startModel('fake');
 const workspace = new TestWorkspace();
 const { registry, events } = workspace;
-
-beforeAll(async () => {
-  setBundledAssetsRoot(fileURLToPath(new URL('../../..', import.meta.url)));
-  ensureConfigDir();
-  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
-  const kind = { providerType: 'anthropic_compat', authType: 'api_key_with_endpoint' } as const;
-  addLlmConnection({ slug: 'fake', name: 'Fake', ...kind, baseUrl: provider.url, createdAt: 1 });
-  await getCredentialManager().setLlmApiKey('fake', 'key');
-});
 
 afterAll(async () => {
   await Promise.all(registry.all().map(endShells));

@@ -1,7 +1,6 @@
 import { getSessionPath } from '@zorva-agent/shared/sessions';
-import { createLogger } from '@zorva-agent/shared/utils';
+import { createLogger, findProcessesWith } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from './managed-session.ts';
-import { findProcessesWith } from '@zorva-agent/shared/utils';
 import type { SessionRegistry } from './session-registry.ts';
 
 // Commands that an agent leaves running in the background. They outlive the turn, and the agent's runtime.
@@ -12,8 +11,8 @@ const log = createLogger('session');
 export function killShell(registry: SessionRegistry, session: ManagedSession, shellId: string): void {
   const command = session.backgroundShellCommands.get(shellId);
   session.backgroundShellCommands.delete(shellId);
-  if (command) endCommand(session, command);
   registry.sendEvent(session, { type: 'shell_killed', shellId });
+  if (command) endCommand(session, command);
 }
 
 /** For a session that is being deleted. What its agent has opened for the user, such as an editor, stays open. */

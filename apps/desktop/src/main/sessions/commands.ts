@@ -82,7 +82,8 @@ export async function runCommand(
     case 'clearPendingPlanExecution':
       return clearPendingPlanExecution(rootPath, session.id);
     case 'getSessionFamily':
-      return getSessionFamily(rootPath, session.id);
+      // It reads every session of the workspace, and most have none.
+      return session.parentSessionId ? getSessionFamily(rootPath, session.id) : null;
     case 'archiveCascade':
       return archiveSessionCascade(registry, session);
     case 'deleteCascade':

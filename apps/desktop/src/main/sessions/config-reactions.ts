@@ -6,6 +6,7 @@ import { loadWorkspaceSources } from '@zorva-agent/shared/sources';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { EventChannel, Events } from '../../shared/events.ts';
+import { loadAddedWorkspace } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import type { EventOfSession, SessionRegistry } from './session-registry.ts';
 
@@ -33,6 +34,7 @@ export class ConfigReactions {
   /** For every window that comes to show the workspace. The first call counts, until the application ends. */
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
     if (this.#watchers.has(workspaceRootPath)) return;
+    loadAddedWorkspace(this.#registry, workspaceId);
     const callbacks = this.#createCallbacks(workspaceRootPath, workspaceId);
     this.#watchers.set(workspaceRootPath, createConfigWatcher(workspaceRootPath, callbacks));
   }
@@ -72,7 +74,7 @@ export class ConfigReactions {
  * what is still to be written is newer than the file.
  */
 function takeOverHeader(registry: SessionRegistry, session: ManagedSession, header: StoredHeader): void {
-  if (session.turn || sessionPersistenceQueue.unsavedCopy(session.id)) return;
+  if (session.turn || sessionPersistenceQueue.unsavedCopy(session.id, session.workspace.rootPath)) return;
   const change = (fields: Partial<ManagedSession>, event: EventOfSession) => {
     Object.assign(session, fields);
     registry.sendEvent(session, event);

@@ -4,15 +4,19 @@ import { join } from 'node:path';
 import type { LlmProviderType, Workspace, WorkspaceDefaults } from '@zorva-agent/core';
 import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
-import { getSessionFamily, getSessionPath } from '@zorva-agent/shared/sessions';
+import { getExistingSessionIds, getSessionFamily, getSessionPath } from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { CreateSessionOptions } from '../../shared/session.ts';
 import type { SessionEvent } from '../../shared/session-events.ts';
 import { createSession, createSubSession } from './creation.ts';
+import { deleteSessionCascade } from './deletion.ts';
 import { archiveSessionCascade, updateSiblingOrder } from './families.ts';
 import { SessionRegistry } from './session-registry.ts';
 import { loadStored } from './test-session.ts';
+
+// Every session draws the same words.
+vi.mock(import('node:crypto'), async (importOriginal) => ({ ...(await importOriginal()), randomInt: () => 0 }));
 
 let workspace: Workspace;
 let events: SessionEvent[];
@@ -77,6 +81,12 @@ test('a new session has what was chosen, else the defaults of its workspace, els
   await expect(createSession(registry, 'none')).rejects.toThrow('Workspace none not found');
 });
 
+test('sessions of two workspaces have different ids, whatever the dice say', async () => {
+  const other = addWorkspace({ name: 'Other', rootPath: join(mkdtempSync(join(homedir(), 'place-')), 'other') });
+  const sessions = [await createSession(registry, workspace.id), await createSession(registry, other.id)];
+  expect(registry.all()).toEqual(sessions);
+});
+
 test.each([
   ['openai', 'claude-sonnet-4-6', 'gpt-5.3-codex', 'gpt-5.3-codex'],
   ['anthropic', 'gpt-5.3-codex', 'claude-sonnet-4-6', 'claude-sonnet-4-6'],
@@ -106,6 +116,15 @@ describe('a sub-session', () => {
 
     await expect(createSubSession(registry, workspace.id, child.id)).rejects.toThrow('max 1 level');
     await expect(createSubSession(registry, workspace.id, 'gone')).rejects.toThrow('Parent session not found: gone');
+  });
+
+  test('does not outlive a family that is deleted while it begins', async () => {
+    const parent = await createSession(registry, workspace.id);
+    const child = createSubSession(registry, workspace.id, parent.id);
+    await deleteSessionCascade(registry, parent);
+    await expect(child).rejects.toThrow('Parent session not found');
+    expect(registry.all()).toEqual([]);
+    expect(getExistingSessionIds(workspace.rootPath)).toEqual(new Set());
   });
 
   test('keeps the place among its siblings that the user gave it, and is archived with its parent', async () => {

@@ -5,6 +5,7 @@ import { loadConfigDefaults } from '@zorva-agent/shared/defaults';
 import * as storage from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import type { CreateSessionOptions } from '../../shared/session.ts';
+import { deleteSession } from './deletion.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
 import { changeStored } from './session-changes.ts';
@@ -34,6 +35,11 @@ export async function createSubSession(
   const { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory = 'none' } = parent;
   const inherited = { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory };
   const session = await addSession(registry, workspace, { ...inherited, ...options }, parentSessionId);
+  if (parent.isDeleted) {
+    // Perhaps with all of its family, to which this one did not belong yet.
+    await deleteSession(registry, session);
+    throw new Error(`Parent session not found: ${parentSessionId}`);
+  }
   registry.sendEvent(session, { type: 'session_created', parentSessionId });
   return session;
 }
@@ -54,24 +60,33 @@ async function addSession(
   const defaults = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
   const { name, hidden, sessionStatus, labels, isFlagged, llmConnection, systemPromptPreset, agentSlug } = options;
   const connection = resolveSessionConnection(llmConnection, defaults.defaultLlmConnection);
-  const stored = await storage.createSession(workspace.rootPath, {
+  const stored = await storage.getOrCreateSessionById(workspace.rootPath, chooseId(registry, workspace));
+  const workingDirectory = chooseFolder(options.workingDirectory, defaults.workingDirectory);
+  const session = createManagedSession(workspace, {
+    ...stored,
     name,
     hidden,
     sessionStatus,
     labels,
     isFlagged,
+    llmConnection,
     parentSessionId,
     permissionMode: options.permissionMode ?? defaults.permissionMode ?? builtIn.permissionMode,
+    thinkingLevel: defaults.thinkingLevel ?? builtIn.thinkingLevel,
     enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs,
-    workingDirectory: chooseFolder(options.workingDirectory, defaults.workingDirectory),
+    workingDirectory,
+    sdkCwd: workingDirectory ?? stored.sdkCwd,
     model: fitModel(options.model ?? defaults.model, connection),
   });
-  const thinkingLevel = defaults.thinkingLevel ?? builtIn.thinkingLevel;
-  const session = createManagedSession(workspace, { ...stored, llmConnection, thinkingLevel });
   registry.add(session);
-  // Also on the disk: storage did not take all of it.
   await changeStored(session, { messagesLoaded: true, systemPromptPreset, agentSlug });
   return session;
+}
+
+/** Folders are named by ids, and sessions of all workspaces are found by them. */
+function chooseId(registry: SessionRegistry, { rootPath }: Workspace): string {
+  const known = registry.all().map(({ id }) => id);
+  return storage.generateUniqueSessionId([...known, ...storage.getExistingSessionIds(rootPath)]);
 }
 
 function chooseFolder(chosen = 'user_default', defaultFolder?: string): string | undefined {

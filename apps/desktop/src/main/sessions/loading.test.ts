@@ -1,4 +1,4 @@
-import { mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredAttachment, StoredMessage, StoredSession, Workspace } from '@zorva-agent/core';
@@ -8,7 +8,7 @@ import { ensureAttachmentsDir, getSessionPath, saveSession } from '@zorva-agent/
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { endSessions, startSessions } from './lifecycle.ts';
-import { getSession, getSessions, loadSessions } from './loading.ts';
+import { getSession, getSessions, loadAddedWorkspace, loadSessions } from './loading.ts';
 import { createMessage } from './messages.ts';
 import { persistSession } from './persistence.ts';
 import { SessionRegistry } from './session-registry.ts';
@@ -58,6 +58,29 @@ test('lists the last active first, without conversations, also when one workspac
   const [first, second] = getSessions(registry, registry.require('new').workspace.id);
   expect(first).toMatchObject({ name: 'New', preview: 'Hello', messageCount: 1, messages: [], isProcessing: false });
   expect(second?.id).toBe('old');
+});
+
+test('a copy of a workspace does not take away its sessions, and one that is added later brings its own', async () => {
+  await store('one');
+  const copy = join(mkdtempSync(join(homedir(), 'place-')), 'copy');
+  cpSync(workspace.rootPath, copy, { recursive: true });
+  addWorkspace({ name: 'Copy', rootPath: copy });
+  const registry = load();
+  expect(registry.all()).toMatchObject([{ id: 'one', workspace: { id: workspace.id } }]);
+
+  workspace = makeWorkspace();
+  await store('two');
+  for (let windows = 0; windows < 2; windows++) loadAddedWorkspace(registry, workspace.id);
+  expect(getSessions(registry, workspace.id).map(({ id }) => id)).toEqual(['two']);
+  expect(registry.all()).toHaveLength(2);
+});
+
+test('a tool that worked when the application ended does not work any more', async () => {
+  await store('one', {
+    messages: [{ id: 'message-1', type: 'tool', content: 'Running Bash...', toolStatus: 'executing' }],
+  });
+  const session = await getSession(load(), 'one');
+  expect(session?.messages).toMatchObject([{ toolStatus: 'completed', isError: true, toolResult: 'Interrupted' }]);
 });
 
 test('a session without a folder works in that of its workspace, and one without its connection chooses anew', async () => {

@@ -1,36 +1,29 @@
 import { existsSync } from 'node:fs';
-import type { StoredAttachment, StoredMessage } from '@zorva-agent/core';
+import type { Message, StoredAttachment, StoredMessage, Workspace } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { readFileAttachment } from '@zorva-agent/shared/attachments';
 import { getLlmConnections, getWorkspaces } from '@zorva-agent/shared/config';
-import { getSessionFilePath, getSessionPath, listSessions } from '@zorva-agent/shared/sessions';
+import { getSessionFilePath, getSessionPath, listSessions, loadNewestSession } from '@zorva-agent/shared/sessions';
 import { createLogger, isFolder } from '@zorva-agent/shared/utils';
 import { getWorkspaceSessionsPath, loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import type { Session } from '../../shared/session.ts';
 import { createManagedSession, type ManagedSession, type OutgoingMessage } from './managed-session.ts';
 import { storedToMessage } from './messages.ts';
-import { loadNewestCopy } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
 
 /** Every session of every workspace, from the first line of its file. */
 export function loadSessions(registry: SessionRegistry): void {
-  const connections = new Set(getLlmConnections().map(({ slug }) => slug));
-  for (const workspace of getWorkspaces()) {
-    try {
-      const { workingDirectory } = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
-      for (const metadata of listSessions(workspace.rootPath)) {
-        const session = createManagedSession(workspace, metadata);
-        session.workingDirectory ??= workingDirectory;
-        dropMissingConnection(session, connections);
-        registry.add(session);
-      }
-    } catch (error) {
-      console.error(`Failed to load the sessions of ${workspace.rootPath}:`, error);
-    }
-  }
+  for (const workspace of getWorkspaces()) loadWorkspaceSessions(registry, workspace);
   log.info(`Loaded ${registry.all().length} sessions`);
+}
+
+/** For a workspace that a window shows: it may have come onto the list after the start, with sessions in its folder. */
+export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: string): void {
+  if (registry.all().some(({ workspace }) => workspace.id === workspaceId)) return;
+  const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
+  if (workspace) loadWorkspaceSessions(registry, workspace);
 }
 
 /**
@@ -40,11 +33,11 @@ export function loadSessions(registry: SessionRegistry): void {
 export async function ensureMessagesLoaded(session: ManagedSession): Promise<void> {
   if (session.messagesLoaded) return;
   // In one go: who asks at the same time finds it done.
-  const stored = loadNewestCopy(session);
+  const stored = loadNewestSession(session.workspace.rootPath, session.id);
   // Taken for empty, it would be saved as empty.
   if (!stored && !isGone(session)) throw new Error(`The conversation of session ${session.id} cannot be read`);
   const messages = stored?.messages ?? [];
-  session.messages = messages.map(storedToMessage);
+  session.messages = messages.map(storedToMessage).map(closeTool);
   session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;
   session.messageQueue.push(...messages.filter(({ type, isQueued }) => type === 'user' && isQueued).map(toOutgoing));
   session.messagesLoaded = true;
@@ -72,6 +65,26 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   };
 }
 
+function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace): void {
+  try {
+    const connections = new Set(getLlmConnections().map(({ slug }) => slug));
+    const { workingDirectory } = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
+    const stored = listSessions(workspace.rootPath);
+    // A copied workspace has the same ids, and must not take the sessions away from the first.
+    const sessions = stored.filter(({ id }) => !registry.get(id));
+    const leftOut = stored.length - sessions.length;
+    if (leftOut > 0) log.warn(`${leftOut} sessions of ${workspace.rootPath} are another workspace's too: left out`);
+    for (const metadata of sessions) {
+      const session = createManagedSession(workspace, metadata);
+      session.workingDirectory ??= workingDirectory;
+      dropMissingConnection(session, connections);
+      registry.add(session);
+    }
+  } catch (error) {
+    console.error(`Failed to load the sessions of ${workspace.rootPath}:`, error);
+  }
+}
+
 function dropMissingConnection(session: ManagedSession, connections: ReadonlySet<string>): void {
   const { id, llmConnection } = session;
   if (!llmConnection || connections.has(llmConnection)) return;
@@ -82,6 +95,12 @@ function dropMissingConnection(session: ManagedSession, connections: ReadonlySet
 /** False also when the whole workspace is away, with the drive that it is on. */
 function isGone({ id, workspace: { rootPath } }: ManagedSession): boolean {
   return isFolder(getWorkspaceSessionsPath(rootPath)) && !existsSync(getSessionFilePath(rootPath, id));
+}
+
+/** A tool that worked when the application ended has no result, and would be shown as working for ever. */
+function closeTool(message: Message): Message {
+  if (message.toolStatus !== 'executing') return message;
+  return { ...message, toolStatus: 'completed', isError: true, content: 'Interrupted', toolResult: 'Interrupted' };
 }
 
 function toOutgoing({ id, content, attachments, ultrathink }: StoredMessage): OutgoingMessage {

@@ -1,7 +1,7 @@
 import type { StoredSession } from '@zorva-agent/core';
 import {
   getSessionFilePath,
-  loadSession,
+  loadNewestSession,
   pickSessionFields,
   readLongSessionHeader,
   readSessionHeader,
@@ -21,22 +21,18 @@ export function persistSession(session: ManagedSession): void {
 }
 
 /** Resolves when what was persisted is in the session's file. */
-export function flushSession({ id }: ManagedSession): Promise<void> {
-  return sessionPersistenceQueue.flush(id);
-}
-
-/** The session as it was last persisted, whether or not that is on the disk yet. Null when there is none to be read. */
-export function loadNewestCopy({ id, workspace }: ManagedSession): StoredSession | null {
-  return sessionPersistenceQueue.unsavedCopy(id) ?? loadSession(workspace.rootPath, id);
+export function flushSession({ id, workspace }: ManagedSession): Promise<void> {
+  return sessionPersistenceQueue.flush(id, workspace.rootPath);
 }
 
 function toStoredSession(session: ManagedSession): StoredSession {
-  const stored = session.messagesLoaded ? withMessagesOf(session) : loadNewestCopy(session);
+  const { id, workspace, messagesLoaded } = session;
+  const stored = messagesLoaded ? withMessagesOf(session) : loadNewestSession(workspace.rootPath, id);
   if (!stored) throw new Error('Its conversation cannot be read');
   return {
     ...pickSessionFields({
       ...session,
-      workspaceRootPath: session.workspace.rootPath,
+      workspaceRootPath: workspace.rootPath,
       // Until the conversation is needed, only the file has them.
       enabledSourceSlugs: session.enabledSourceSlugs ?? stored.enabledSourceSlugs,
       // Changed in the file alone.
@@ -49,7 +45,10 @@ function toStoredSession(session: ManagedSession): StoredSession {
 
 function withMessagesOf(session: ManagedSession): Partial<StoredSession> & Pick<StoredSession, 'messages'> {
   const messages = session.messages.filter(({ role }) => role !== 'status').map(messageToStored);
-  return { ...(sessionPersistenceQueue.unsavedCopy(session.id) ?? readHeader(session)), messages };
+  return {
+    ...(sessionPersistenceQueue.unsavedCopy(session.id, session.workspace.rootPath) ?? readHeader(session)),
+    messages,
+  };
 }
 
 function readHeader({ id, workspace }: ManagedSession) {

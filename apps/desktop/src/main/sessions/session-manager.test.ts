@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { Message } from '@zorva-agent/core';
 import { addWorkspace } from '@zorva-agent/shared/config';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -67,6 +68,8 @@ test('a session from its first message to its end', async () => {
   const turn = sessions.sendMessage(id, 'Please make a note');
   const { request } = await waitFor(id, 'permission_request');
   expect(existsSync(join(rootPath, 'note.txt'))).toBe(false);
+  await sessions.getSession(id); // a window is opened, or reloaded
+  expect(await waitFor(id, 'permission_request')).toMatchObject({ request });
   sessions.respondToPermission(id, request.requestId, true, false);
   await turn;
   expect(readFileSync(join(rootPath, 'note.txt'), 'utf8')).toBe('done\n');
@@ -133,6 +136,26 @@ test('ten sessions work at once on two connections, and each gets its own answer
     expect(own.map((event) => (event.type === 'text_delta' ? event.delta : '')).join('')).toBe(answer);
   };
   await Promise.all(Array.from({ length: 10 }, ask));
+});
+
+test('after an end in the middle of an answer, what was said stays, and what waited is sent', async () => {
+  first.use(
+    { when: 'count', reply: { text: 'one two three four five six', pieces: 6, delayMs: 500 } },
+    { when: 'mind', reply: { text: 'Fine.' } },
+  );
+  const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first', name: 'Counting' });
+  void sessions.sendMessage(id, 'Please count');
+  await waitFor(id, 'text_delta');
+  void sessions.sendMessage(id, 'Never mind');
+  await eventLoop(); // no longer: the answer is being cut short for it
+  await sessions.cleanup();
+  start();
+
+  const said = ['user: Please count', expect.stringMatching(/^assistant: one/), 'user: Never mind'];
+  expect(await readConversation(id)).toEqual(said);
+  expect(events).toEqual([]); // a window has the conversation before it hears how that goes on
+  await waitFor(id, 'complete');
+  expect(await readConversation(id)).toEqual([...said, 'assistant: Fine.']);
 });
 
 test('after a kill in the middle of an answer, the conversation goes on where it was', async () => {

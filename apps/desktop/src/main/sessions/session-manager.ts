@@ -2,6 +2,7 @@ import type { PendingPrompt, StoredAttachment, Workspace } from '@zorva-agent/co
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { getPendingPlanExecution, getSessionPath } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
+import { setImmediate as eventLoop } from 'node:timers/promises';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { CredentialResponse, Outcome } from '../../shared/records.ts';
 import type { SendMessageOptions, SessionCommandAnswer } from '../../shared/session-commands.ts';
@@ -75,10 +76,14 @@ export class SessionManager {
     return getSessions(this.#registry, workspaceId);
   }
 
-  /** With its conversation. What has waited to be sent since the application ended is sent now. */
+  /**
+   * With its conversation. What has waited to be sent since the application ended is sent now, and what the agent waits
+   * for is asked again.
+   */
   async getSession(sessionId: string): Promise<Session | null> {
     const page = await getSession(this.#registry, sessionId);
-    await this.#continue(sessionId);
+    setImmediate(() => this.#registry.get(sessionId)?.agent?.repeatQuestions());
+    void this.#continue(sessionId);
     return page;
   }
 
@@ -175,7 +180,7 @@ export class SessionManager {
     const session = this.#registry.get(sessionId);
     if (!session) return answerWithoutSession(sessionId, command);
     const answer = await runCommand(this.#context, session, command);
-    await this.#continue(sessionId);
+    void this.#continue(sessionId);
     return answer;
   }
 
@@ -193,6 +198,7 @@ export class SessionManager {
   /** Reading a conversation may have brought up messages that were never sent. */
   async #continue(sessionId: string): Promise<void> {
     if (!this.#registry.get(sessionId)?.messageQueue.length) return;
+    await eventLoop(); // the window gets the conversation first, and then what happens to it
     await this.initialize();
     const session = this.#registry.get(sessionId);
     if (session) this.#turns.processNextQueuedMessage(session);

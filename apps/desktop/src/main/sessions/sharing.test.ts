@@ -76,6 +76,13 @@ test.each([
   expect(workspace.events).toEqual(working);
 });
 
+test('a session that is deleted while it is uploaded does not stay on the viewer', async () => {
+  const sharing = shareToViewer(workspace.registry, session);
+  workspace.registry.remove(session.id);
+  expect(await sharing).toEqual({ success: false, error: 'Session not found' });
+  expect(requests.map(({ call }) => call)).toEqual(['POST /s/api', 'DELETE /s/api/a%2Fb']);
+});
+
 test('nothing leaves the machine for a session that is not shared, or without a viewer', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch');
   expect(await updateShare(workspace.registry, session)).toEqual({ success: false, error: 'Session not shared' });

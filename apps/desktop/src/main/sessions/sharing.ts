@@ -18,6 +18,11 @@ export function shareToViewer(registry: SessionRegistry, session: ManagedSession
     const copy = copySchema.safeParse(await answer.json());
     if (!copy.success) throw new Error(failure, { cause: copy.error });
     const { id: sharedId, url: sharedUrl } = copy.data;
+    if (session.isDeleted) {
+      // Nobody could take the copy back later.
+      await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
+      throw new Error('Session not found');
+    }
     await changeSession(registry, session, { sharedId, sharedUrl }, { type: 'session_shared', sharedUrl });
     return sharedUrl;
   });

@@ -5,9 +5,9 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import { reasonOf } from '@zorva-agent/shared/validation';
 import type { CredentialResponse } from '../../shared/records.ts';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
+import { addToAnswer } from './answer-messages.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { createMessage } from './messages.ts';
 import { persistSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { enableSource } from './source-servers.ts';
@@ -33,7 +33,7 @@ const DESCRIPTIONS: Record<AuthRequest['type'], string> = {
 };
 
 export function addSignInRequest(registry: SessionRegistry, session: ManagedSession, request: AuthRequest): void {
-  const message = createMessage(registry, {
+  const message = addToAnswer(registry, session, {
     role: 'auth-request',
     content: `${DESCRIPTIONS[request.type]} ${request.sourceName}`,
     authRequestId: request.requestId,
@@ -52,7 +52,6 @@ export function addSignInRequest(registry: SessionRegistry, session: ManagedSess
       authPasswordRequired: request.passwordRequired,
     }),
   });
-  session.messages.push(message);
   registry.sendEvent(session, { type: 'auth_request', message, request });
   persistSession(session);
 }

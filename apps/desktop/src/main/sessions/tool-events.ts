@@ -1,8 +1,8 @@
 import type { AgentEvent, Message } from '@zorva-agent/core';
 import { formatPathsToRelative, formatToolInputPaths } from '@zorva-agent/shared/attachments';
 import { MODEL_REGISTRY } from '@zorva-agent/shared/config';
+import { addToAnswer } from './answer-messages.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { createMessage } from './messages.ts';
 import { persistSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
@@ -35,7 +35,7 @@ export function startTool(registry: SessionRegistry, session: ManagedSession, ev
   const known = findCall(session, toolUseId);
   if (known && !fillIn(known, call)) return;
   const content = `Running ${toolName}...`;
-  const message = known ?? addCall(registry, session, { content, toolStatus: 'executing', ...call });
+  const message = known ?? addToAnswer(registry, session, { role: 'tool', content, toolStatus: 'executing', ...call });
   registry.sendEvent(session, { type: 'tool_start', ...call, timestamp: message.timestamp });
 }
 
@@ -63,7 +63,8 @@ export function finishTool(registry: SessionRegistry, session: ManagedSession, e
   const outcome = { content: result, toolResult: result, toolStatus: 'completed', isError, parentToolUseId } as const;
   const message = known
     ? Object.assign(known, outcome)
-    : addCall(registry, session, {
+    : addToAnswer(registry, session, {
+        role: 'tool',
         toolName,
         toolUseId,
         toolDisplayMeta: resolveToolDisplayMeta(toolName, undefined, session.workspace.rootPath),
@@ -73,6 +74,15 @@ export function finishTool(registry: SessionRegistry, session: ManagedSession, e
   registry.sendEvent(session, { type, toolUseId, toolName, result, turnId, parentToolUseId, isError, timestamp });
   if (PARENT_TOOLS_FOR_CLEANUP.includes(toolName)) finishChildren(registry, session, toolUseId);
   persistSession(session);
+}
+
+/** For a turn that has ended: what has no result by now was broken off. */
+export function finishOpenTools(registry: SessionRegistry, session: ManagedSession): void {
+  // A sub-agent's own calls first: they would end with it.
+  for (const { toolUseId, toolName, toolStatus } of session.messages.toReversed()) {
+    if (!toolUseId || toolStatus !== 'executing') continue;
+    finishTool(registry, session, { type: 'tool_result', toolUseId, toolName, result: 'Interrupted', isError: true });
+  }
 }
 
 function finishChildren(registry: SessionRegistry, session: ManagedSession, parentToolUseId: string): void {
@@ -87,16 +97,6 @@ function finishChildren(registry: SessionRegistry, session: ManagedSession, pare
 
 function findCall({ messages }: ManagedSession, toolUseId: string): Message | undefined {
   return messages.find((message) => message.toolUseId === toolUseId);
-}
-
-function addCall(
-  registry: SessionRegistry,
-  { messages }: ManagedSession,
-  fields: Omit<Message, 'id' | 'timestamp' | 'role'>,
-): Message {
-  const message = createMessage(registry, { role: 'tool', ...fields });
-  messages.push(message);
-  return message;
 }
 
 function shownInput({ toolName, input }: ToolStart): Record<string, unknown> {

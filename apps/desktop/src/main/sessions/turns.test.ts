@@ -113,6 +113,19 @@ async function settled(session: ManagedSession): Promise<SteeredAgent | undefine
   return session.turn ? agentOf(session) : undefined;
 }
 
+/** What a window shows that has heard the events alone. Windows show messages in the order of their times. */
+function contentHeard({ id }: ManagedSession): string[] {
+  const shown = new Map<unknown, { content: string; timestamp?: number }>();
+  for (const event of workspace.events) {
+    if (!('sessionId' in event) || event.sessionId !== id) continue;
+    if ('message' in event && typeof event.message === 'object') shown.set(event.message.id, event.message);
+    if (event.type === 'text_complete') shown.set(event, { content: event.text, timestamp: event.timestamp });
+    if (event.type === 'error') shown.set(event, { content: event.error, timestamp: event.timestamp });
+  }
+  const inOrder = [...shown.values()].toSorted((a, b) => Number(a.timestamp) - Number(b.timestamp));
+  return inOrder.map(({ content }) => content);
+}
+
 async function answerAll(session: ManagedSession): Promise<void> {
   for (let agent = await settled(session); agent; agent = await settled(session)) agent.answer();
 }
@@ -146,6 +159,7 @@ test('in whatever order things happen, each message reaches the agent once or wa
     expect(received, story).toEqual(sent.filter(hasArrived).map(textOf));
     const events = workspace.events.filter((event) => 'sessionId' in event && event.sessionId === session.id);
     expect(events.at(-1)?.type, story).toBe('complete');
+    expect(contentHeard(session), story).toEqual(contentOf(session));
     await flushSession(session);
     const stored = loadStored(session)?.messages.filter(({ type }) => type === 'user');
     expect(stored, story).toMatchObject(sent.map((step) => ({ content: textOf(step) })));
@@ -212,6 +226,17 @@ describe('a stop', () => {
     ]);
   });
 
+  test('does not keep the next message from being a command', async () => {
+    const session = await workspace.addSession('261221-brave-otter');
+    void turns.sendMessage(session.id, 'Build');
+    await settled(session);
+    turns.cancelProcessing(session.id);
+    await settled(session);
+    void turns.sendMessage(session.id, '/compact');
+    await answerAll(session);
+    expect(agentOf(session)?.received).toEqual(['Build', '/compact']);
+  });
+
   test('ends an agent that goes on for 5 seconds, and the next message gets a new one', async () => {
     const session = await workspace.addSession('261221-brave-otter');
     void turns.sendMessage(session.id, 'Build');
@@ -270,8 +295,8 @@ describe('when the provider refuses the credentials', () => {
     await answerAll(session);
     expect(contentOf(session)).toEqual([
       'Build',
-      'Test',
       'Authentication failed. Please check your credentials.',
+      'Test',
       'Done',
     ]);
     expect(workspace.events).toContainEqual(expect.objectContaining({ type: 'typed_error', error: expired }));
@@ -280,14 +305,27 @@ describe('when the provider refuses the credentials', () => {
 
 test('an agent that cannot be made is told of, and tried again with the next message', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
-  prepareAgent = () => Promise.reject(new Error('No runtime'));
+  const error = 'The operation was aborted due to timeout';
+  prepareAgent = () => Promise.reject(new Error(error));
   await turns.sendMessage(session.id, 'Build');
-  expect(contentOf(session)).toEqual(['Build', 'No runtime']);
-  expect(workspace.events.slice(-2)).toMatchObject([{ type: 'error', error: 'No runtime' }, { type: 'complete' }]);
+  expect(contentOf(session)).toEqual(['Build', error]);
+  expect(workspace.events.slice(-2)).toMatchObject([{ type: 'error', error }, { type: 'complete' }]);
   prepareAgent = async () => {};
   void turns.sendMessage(session.id, 'Test');
   await answerAll(session);
   expect(contentOf(session).at(-1)).toBe('Done');
+});
+
+test('a tool call ends with its turn, whatever became of it', async () => {
+  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+  void turns.sendMessage(session.id, 'Build');
+  const agent = await settled(session);
+  agent?.say({ type: 'tool_start', toolName: 'Bash', toolUseId: 'call', input: { command: 'make' } });
+  agent?.fail();
+  await settled(session);
+  const result = { toolUseId: 'call', isError: true };
+  expect(workspace.events.slice(-2)).toMatchObject([{ type: 'tool_result', ...result }, { type: 'complete' }]);
+  expect(session.messages[1]).toMatchObject({ toolStatus: 'completed', ...result });
 });
 
 test('a session that is deleted during its turn stays gone', async () => {

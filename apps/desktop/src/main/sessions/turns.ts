@@ -12,6 +12,7 @@ import { getLastAnswer, isSessionBeingViewed, markSessionRead } from './read-sta
 import { RunningTurn } from './running-turn.ts';
 import { changeStored } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
+import { finishOpenTools } from './tool-events.ts';
 
 // A session is idle, or a turn brings one message to the agent and the answer back. It has one turn at a time, and is
 // idle again only when the agent has finished with it.
@@ -140,6 +141,7 @@ export class SessionTurns {
     if (!turn.isCurrent) return; // the session was deleted, or the application ends
     log.info(`Turn of session ${session.id} ended: ${outcome}`);
     if (outcome === 'timeout') dropAgent(session);
+    finishOpenTools(this.#registry, session);
     session.turn = null;
     persistSession(session);
     if (outcome === 'complete') this.#noteAnswer(session);
