@@ -42,29 +42,29 @@ test('A burst of hand-overs makes one write, of the last copy, once it has been 
   vi.advanceTimersByTime(499);
   queue.enqueue(sessionOf('second'));
   vi.advanceTimersByTime(499);
-  expect([queue.isWriting(id), queue.pendingCount()]).toEqual([false, 1]);
+  expect([queue.isWriting(id, workspace), queue.pendingCount()]).toEqual([false, 1]);
   vi.advanceTimersByTime(1);
-  expect([queue.isWriting(id), queue.pendingCount()]).toEqual([true, 0]);
-  await queue.flush(id);
+  expect([queue.isWriting(id, workspace), queue.pendingCount()]).toEqual([true, 0]);
+  await queue.flush(id, workspace);
   expect(nameOnDisk()).toBe('second');
 
   queue.enqueue(sessionOf('third'));
-  queue.cancel(id);
+  queue.cancel(id, workspace);
   vi.advanceTimersByTime(1000);
-  expect(queue.isWriting(id)).toBe(false);
+  expect(queue.isWriting(id, workspace)).toBe(false);
 });
 
 test('A copy handed over during a write follows it', async () => {
   const queue = new SessionPersistenceQueue();
   const flushes = Array.from({ length: 30 }, (_, number) => {
     queue.enqueue(sessionOf(`copy ${number}`));
-    return queue.flush(id);
+    return queue.flush(id, workspace);
   });
-  expect(queue.isWriting(id)).toBe(true);
+  expect(queue.isWriting(id, workspace)).toBe(true);
   queue.enqueue(sessionOf('last'));
   await Promise.all(flushes);
   expect(nameOnDisk()).toBe('last');
-  expect(queue.unsavedCopy(id)).toBeUndefined();
+  expect(queue.unsavedCopy(id, workspace)).toBeUndefined();
 });
 
 test('Writing everything includes what is handed over meanwhile', async () => {
@@ -105,8 +105,8 @@ test('What a full disk refuses is written as soon as there is room', async () =>
     expect(nameOnDisk()).toBe('old');
     makeRoom();
     vi.advanceTimersByTime(5000);
-    expect(sessionPersistenceQueue.isWriting(id)).toBe(true);
-    await sessionPersistenceQueue.flush(id);
+    expect(sessionPersistenceQueue.isWriting(id, workspace)).toBe(true);
+    await sessionPersistenceQueue.flush(id, workspace);
     expect(loadSession(workspace, id)).toMatchObject({ name: 'new', isFlagged: true, messages: [{ content }] });
   } finally {
     spawnSync('umount', [workspace]);
@@ -118,12 +118,12 @@ test('A session that is deleted during a write stays deleted', async () => {
   const queue = new SessionPersistenceQueue();
   for (let moment = 0; moment < 40; moment++) {
     queue.enqueue(sessionOf('deleted', { messages: messagesOf(100) }));
-    const flushed = queue.flush(id);
+    const flushed = queue.flush(id, workspace);
     await sleep(moment / 10);
-    queue.cancel(id);
+    queue.cancel(id, workspace);
     removeSessionDir(workspace, id);
     await flushed;
-    expect([existsSync(getSessionPath(workspace, id)), queue.hasPending(id)]).toEqual([false, false]);
+    expect([existsSync(getSessionPath(workspace, id)), queue.hasPending(id, workspace)]).toEqual([false, false]);
   }
 });
 

@@ -1,6 +1,6 @@
 import type { StoredSession } from '@zorva-agent/core';
 import { rmSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { atomicWriteFile, atomicWriteFileSync, debug } from '../utils/index.ts';
 import { ensureSessionDir, getSessionPath, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
@@ -13,12 +13,13 @@ const FLUSH_ALL_LIMIT_MS = 10_000;
 /**
  * Writes sessions that change many times a second: each one whole, once it has been quiet for a while. A copy stays
  * here until it or a newer one is on the disk.
- *
- * A copied workspace has sessions with the same ids. Who names no workspace means the one whose session is waiting.
  */
 export class SessionPersistenceQueue {
   readonly debounceMs: number;
-  /** The newest copy of each session that is not on the disk yet, by its folder: it waits, or is being written. */
+  /**
+   * The newest copy of each session that is not on the disk yet: it waits, or is being written. By its folder: a copied
+   * workspace has sessions with the same ids.
+   */
   readonly #unsaved = new Map<string, StoredSession>();
   /** One for each copy that waits. */
   readonly #timers = new Map<string, NodeJS.Timeout>();
@@ -42,8 +43,8 @@ export class SessionPersistenceQueue {
   }
 
   /** Writes the session's waiting copy now. Resolves also when that fails; then the copy is written later. */
-  flush(sessionId: string, workspaceRoot?: string): Promise<void> {
-    return this.#flush(this.#folderOf(sessionId, workspaceRoot));
+  flush(sessionId: string, workspaceRoot: string): Promise<void> {
+    return this.#flush(getSessionPath(workspaceRoot, sessionId));
   }
 
   /** Writes until nothing is left, also what is handed over meanwhile. Gives up after ten seconds. */
@@ -69,28 +70,28 @@ export class SessionPersistenceQueue {
   }
 
   /** Forgets the session. A write that is under way goes on, but is not repeated when it fails. */
-  cancel(sessionId: string, workspaceRoot?: string): void {
-    const folder = this.#folderOf(sessionId, workspaceRoot);
+  cancel(sessionId: string, workspaceRoot: string): void {
+    const folder = getSessionPath(workspaceRoot, sessionId);
     this.#unsaved.delete(folder);
     this.#stopTimer(folder);
     debug(`[PersistenceQueue] Cancelled pending write for session ${sessionId}`);
   }
 
   /** What the session's file will hold soon. Nothing when it holds it already. */
-  unsavedCopy(sessionId: string, workspaceRoot?: string): StoredSession | undefined {
-    return this.#unsaved.get(this.#folderOf(sessionId, workspaceRoot));
+  unsavedCopy(sessionId: string, workspaceRoot: string): StoredSession | undefined {
+    return this.#unsaved.get(getSessionPath(workspaceRoot, sessionId));
   }
 
-  hasPending(sessionId: string, workspaceRoot?: string): boolean {
-    return this.#timers.has(this.#folderOf(sessionId, workspaceRoot));
+  hasPending(sessionId: string, workspaceRoot: string): boolean {
+    return this.#timers.has(getSessionPath(workspaceRoot, sessionId));
   }
 
   pendingCount(): number {
     return this.#timers.size;
   }
 
-  isWriting(sessionId: string, workspaceRoot?: string): boolean {
-    return this.#writes.has(this.#folderOf(sessionId, workspaceRoot));
+  isWriting(sessionId: string, workspaceRoot: string): boolean {
+    return this.#writes.has(getSessionPath(workspaceRoot, sessionId));
   }
 
   async #flush(folder: string): Promise<void> {
@@ -113,12 +114,6 @@ export class SessionPersistenceQueue {
       if (this.#unsaved.has(folder) && !this.#timers.has(folder)) this.#flushAfter(RETRY_MS, folder);
     }
     this.#writes.delete(folder);
-  }
-
-  #folderOf(sessionId: string, workspaceRoot?: string): string {
-    if (workspaceRoot !== undefined) return getSessionPath(workspaceRoot, sessionId);
-    const folders = [...this.#unsaved.keys(), ...this.#writes.keys()];
-    return folders.find((folder) => basename(folder) === sessionId) ?? '';
   }
 
   #flushAfter(delay: number, folder: string): void {

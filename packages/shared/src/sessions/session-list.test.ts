@@ -60,7 +60,7 @@ test('Removes what an interrupted write left behind, and nothing of a write that
   writeFileSync(leftover, '{');
   const messages: StoredMessage[] = [{ id: 'message-1', type: 'user', content: 'x'.repeat(2_000_000) }];
   const saved = saveSession({ id: 'running', workspaceRootPath: workspace, createdAt: 1, messages });
-  while (sessionPersistenceQueue.isWriting('running')) {
+  while (sessionPersistenceQueue.isWriting('running', workspace)) {
     listSessions(workspace);
     await setImmediate();
   }
