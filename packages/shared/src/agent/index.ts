@@ -11,5 +11,5 @@ export type {
   ToolServer,
 } from './backend/types.ts';
 export { setInterceptorPath } from './core/claude-options.ts';
-export { isReadOnlyMcpTool } from './gate/index.ts';
+export { isReadOnlyMcpTool, parseMcpName } from './gate/index.ts';
 export { getPermissionMode, setPermissionMode } from './mode-manager.ts';

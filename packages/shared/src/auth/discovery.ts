@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { safeJsonParse } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
+import { optional, reasonOf } from '../validation/index.ts';
 import { send, type HttpAnswer } from './http.ts';
 import { isLoopback, isUrlSafeToFetch, leadsInside } from './url-safety.ts';
 
@@ -13,10 +13,10 @@ const MAX_REDIRECTS = 5;
 const DISCOVERY_TIMEOUT_MS = 5000;
 
 const metadataSchema = z.object({
-  issuer: z.string().optional().catch(undefined),
+  issuer: optional(z.string()),
   authorization_endpoint: z.string(),
   token_endpoint: z.string(),
-  registration_endpoint: z.string().min(1).optional().catch(undefined),
+  registration_endpoint: optional(z.string().min(1)),
 });
 export type OAuthMetadata = z.infer<typeof metadataSchema>;
 

@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import * as z from 'zod';
+import { optional } from '../validation/index.ts';
 import { openUrl } from './open-url.ts';
 import { requestJson, toTokens, type TokenAnswer } from './provider-request.ts';
 import { requireSettings } from './subscription-sign-in.ts';
@@ -32,7 +33,7 @@ const deviceSchema = z.object({
 });
 type Device = z.infer<typeof deviceSchema>;
 
-const optionalText = z.string().optional().catch(undefined);
+const optionalText = optional(z.string());
 const refusalSchema = z
   .object({ error: optionalText, error_description: optionalText, interval: z.coerce.number().catch(0) })
   .catch({ interval: 0 });

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { safeJsonParse } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
+import { optional, reasonOf } from '../validation/index.ts';
 import { send, type HttpAnswer } from './http.ts';
 
 const MESSAGE_LIMIT = 500;
@@ -59,11 +59,11 @@ export async function requestTokens(url: string, request: ProviderRequest): Prom
   throw toProviderError(request, answer, 'the answer has no access token');
 }
 
-const optionalText = z.string().min(1).optional().catch(undefined);
+const optionalText = optional(z.string().min(1));
 const tokenSchema = z.object({
   access_token: z.string().min(1),
   refresh_token: optionalText,
-  expires_in: z.coerce.number().positive().optional().catch(undefined),
+  expires_in: optional(z.coerce.number().positive()),
   token_type: optionalText,
   id_token: optionalText,
   scope: optionalText,

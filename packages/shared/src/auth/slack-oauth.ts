@@ -1,5 +1,6 @@
 import type { SlackService } from '@zorva-agent/core';
 import * as z from 'zod';
+import { optional } from '../validation/index.ts';
 import { oauthSettings } from './oauth-settings.ts';
 import { requestJson, requestTokens, toTokens, type TokenAnswer } from './provider-request.ts';
 import {
@@ -41,7 +42,7 @@ const SLACK_SERVICE_SCOPES: Record<SlackService, string[]> = {
 const answerSchema = z.object({
   error: z.string().optional(),
   authed_user: z.unknown().optional(),
-  team: z.object({ name: z.string() }).optional().catch(undefined),
+  team: optional(z.object({ name: z.string() })),
 });
 
 /** Fails with the reason when the person does not get in. */

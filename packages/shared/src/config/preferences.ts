@@ -3,25 +3,25 @@ import type { UserPreferences } from '@zorva-agent/core';
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { optional } from '../validation/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 
-const text = z.string().optional().catch(undefined);
+const text = optional(z.string());
 
 /** People edit the file: a value that means nothing here counts as absent. */
 const schema: z.ZodType<UserPreferences> = z.looseObject({
   name: text,
   timezone: text,
-  location: z.looseObject({ city: text, region: text, country: text }).optional().catch(undefined),
+  location: optional(z.looseObject({ city: text, region: text, country: text })),
   language: text,
   notes: text,
-  diffViewer: z
-    .looseObject({
-      diffStyle: z.enum(['unified', 'split']).optional().catch(undefined),
-      disableBackground: z.boolean().optional().catch(undefined),
-    })
-    .optional()
-    .catch(undefined),
-  updatedAt: z.number().optional().catch(undefined),
+  diffViewer: optional(
+    z.looseObject({
+      diffStyle: optional(z.enum(['unified', 'split'])),
+      disableBackground: optional(z.boolean()),
+    }),
+  ),
+  updatedAt: optional(z.number()),
 });
 
 export function getPreferencesPath(): string {

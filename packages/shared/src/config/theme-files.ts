@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs';
 import type { ThemeFile } from '@zorva-agent/core';
 import * as z from 'zod';
-import { validateJson, type ValidationResult } from '../validation/index.ts';
+import { optional, validateJson, type ValidationResult } from '../validation/index.ts';
 
 const MAIN_COLORS = ['background', 'foreground', 'accent', 'info', 'success', 'destructive'] as const;
 
-function themeFields(optional: <Value>(schema: z.ZodType<Value>) => z.ZodType<Value | undefined>) {
-  const text = optional(z.string());
-  const color = optional(z.string().min(1));
+function themeFields(field: <Value>(schema: z.ZodType<Value>) => z.ZodType<Value | undefined>) {
+  const text = field(z.string());
+  const color = field(z.string().min(1));
   const colors = {
     background: color,
     foreground: color,
@@ -27,19 +27,17 @@ function themeFields(optional: <Value>(schema: z.ZodType<Value>) => z.ZodType<Va
     author: text,
     license: text,
     source: text,
-    supportedModes: optional(z.array(z.enum(['light', 'dark']))),
+    supportedModes: field(z.array(z.enum(['light', 'dark']))),
     ...colors,
-    mode: optional(z.enum(['solid', 'scenic'])),
+    mode: field(z.enum(['solid', 'scenic'])),
     backgroundImage: text,
-    dark: optional(z.object(colors)),
-    shikiTheme: optional(z.object({ light: text, dark: text })),
+    dark: field(z.object(colors)),
+    shikiTheme: field(z.object({ light: text, dark: text })),
   };
 }
 
 /** What a theme file gives to the pages. A value that means nothing counts as absent. */
-export const themeFileSchema: z.ZodType<ThemeFile> = z.looseObject(
-  themeFields((schema) => schema.optional().catch(undefined)),
-);
+export const themeFileSchema: z.ZodType<ThemeFile> = z.looseObject(themeFields(optional));
 
 const PresetThemeSchema = z
   .object({

@@ -107,7 +107,7 @@ function readTheme(path: string): ThemeFile | null {
   }
 }
 
-function listThemeFiles(folder: string): string[] {
+export function listThemeFiles(folder: string): string[] {
   try {
     return readdirSync(folder).filter((name) => name.endsWith('.json'));
   } catch {

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { getAppPermissionsDir, permissionsConfigCache } from '../permissions/index.ts';
 import { getSessionFilePath, readLongSessionHeader, readSessionHeader } from '../sessions/index.ts';
@@ -20,7 +20,7 @@ import { getLlmConnections } from './connections.ts';
 import { getPreferencesPath, loadPreferences } from './preferences.ts';
 import { watchShared } from './shared-watch.ts';
 import { loadStoredConfig } from './stored-config.ts';
-import { getAppThemesDir, loadAppTheme, loadPresetTheme, loadPresetThemes } from './themes.ts';
+import { getAppThemesDir, listThemeFiles, loadAppTheme, loadPresetTheme, loadPresetThemes } from './themes.ts';
 import { validateConfig, validatePreferences } from './validate-config.ts';
 import {
   configFileAt,
@@ -88,10 +88,9 @@ export class ConfigWatcher {
     span.mark('scanSources');
     addAll(this.#knownSkills, tryListFolders(skillsDir));
     span.mark('scanSkills');
-    const themes = readdirSync(getAppThemesDir()).filter((name) => name.endsWith('.json'));
     addAll(
       this.#knownThemes,
-      themes.map((name) => name.slice(0, -'.json'.length)),
+      listThemeFiles(getAppThemesDir()).map((name) => basename(name, '.json')),
     );
     span.mark('scanAppThemes');
     const config = loadStoredConfig();

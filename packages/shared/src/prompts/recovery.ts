@@ -1,4 +1,4 @@
-import { cutText } from './outside-text.ts';
+import { cutText } from '../utils/index.ts';
 
 export interface RecoveryMessage {
   type: 'user' | 'assistant';

@@ -1,4 +1,4 @@
-import { cutText } from './outside-text.ts';
+import { cutText } from '../utils/index.ts';
 
 const EXAMPLES =
   'Examples: "Fix authentication bug", "Add dark mode", "Refactor API layer", "Explain codebase structure"';

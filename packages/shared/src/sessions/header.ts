@@ -1,5 +1,5 @@
 import type { SessionHeader, SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
-import { toPortablePath } from '../utils/index.ts';
+import { cutText, toPortablePath } from '../utils/index.ts';
 import { isRecord } from '../validation/index.ts';
 
 // The first line of a session file. What the session list shows is worked out when the file is written, so that the
@@ -137,9 +137,7 @@ const PREVIEW_LENGTH = 150;
 /** What the user wrote first, without tags and mentions. */
 export function extractPreview(messages: readonly StoredMessage[]): string | undefined {
   const content = messages.find(({ type }) => type === 'user')?.content ?? '';
-  const preview = content
-    .replace(/<edit_request>[^]*?(<\/edit_request>|$)/g, dropClosed)
-    .replace(/<[^>]+(>|$)/g, dropClosed)
+  const words = withoutTags(content)
     .replace(/\[skill:[\w-]+(:[\w-]+)?\]/g, '')
     .replace(/\[source:[\w-]+\]/g, '')
     .replace(/\[file:[^\]]+\]/g, '')
@@ -147,11 +145,13 @@ export function extractPreview(messages: readonly StoredMessage[]): string | und
     .trim()
     // No more words than can be seen: the text may be a pasted log.
     .split(/\s+/, PREVIEW_LENGTH)
-    .join(' ')
-    .slice(0, PREVIEW_LENGTH)
-    // The cut may have halved a character.
-    .replace(/[\uD800-\uDBFF]$/, '');
-  return preview || undefined;
+    .join(' ');
+  return cutText(words, PREVIEW_LENGTH) || undefined;
+}
+
+/** The text without its tags, and without the edit requests that it holds. */
+export function withoutTags(text: string): string {
+  return text.replace(/<edit_request>[^]*?(<\/edit_request>|$)/g, dropClosed).replace(/<[^>]+(>|$)/g, dropClosed);
 }
 
 /** Matching to the end where nothing closes keeps a long text with many "<" from being searched over and over. */

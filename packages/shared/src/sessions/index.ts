@@ -25,6 +25,7 @@ export {
   pickSessionFields,
   SESSION_PERSISTENT_FIELDS,
   type StoredHeader,
+  withoutTags,
 } from './header.ts';
 export {
   expandSessionPath,
@@ -53,6 +54,7 @@ export {
   getOrCreateSessionById,
   getPendingPlanExecution,
   markCompactionComplete,
+  noTokensUsed,
   setPendingPlanExecution,
   setSessionLabels,
   setSessionStatus,

@@ -2,6 +2,7 @@ import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { closeSync, existsSync, openSync, readFileSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { debug, expandPath, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
+import { isRecord } from '../validation/index.ts';
 import { getSessionFilePath } from './folders.ts';
 import { createSessionHeader, pickSessionFields, toStoredHeader, type StoredHeader } from './header.ts';
 
@@ -142,13 +143,9 @@ function parseMessage(line: string, folder: string): StoredMessage | null {
 /** Looks at what every message has. What else a message may hold is written by us alone. */
 function isStoredMessage(value: unknown): value is StoredMessage {
   return (
-    typeof value === 'object' &&
-    value !== null &&
-    'id' in value &&
+    isRecord(value) &&
     typeof value.id === 'string' &&
-    'type' in value &&
     typeof value.type === 'string' &&
-    'content' in value &&
     typeof value.content === 'string'
   );
 }

@@ -185,6 +185,6 @@ async function saveNewSession(
   return session;
 }
 
-function noTokensUsed(): TokenUsage {
+export function noTokensUsed(): TokenUsage {
   return { inputTokens: 0, outputTokens: 0, totalTokens: 0, contextTokens: 0, costUsd: 0 };
 }

@@ -9,6 +9,7 @@ export {
   writeJsonFileSync,
   type WriteOptions,
 } from './files.ts';
+export { cutText } from './cut-text.ts';
 export { createLogger, debug, enableDebug, forwardDebugLines, isDebugEnabled, type ScopedLogger } from './debug.ts';
 export { escapeRegex } from './escape-regex.ts';
 export { whileLocked } from './lock.ts';

@@ -1,7 +1,7 @@
 import type { PendingPrompt, Workspace } from '@zorva-agent/core';
 import { loadSkillBySlug } from '@zorva-agent/shared/skills';
 import { loadSource } from '@zorva-agent/shared/sources';
-import { createLogger } from '@zorva-agent/shared/utils';
+import { createLogger, cutText } from '@zorva-agent/shared/utils';
 import { createSession } from './creation.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import type { SendMessage } from './sign-in-requests.ts';
@@ -46,7 +46,5 @@ function resolveHookMentions(workspaceRoot: string, mentions: string[]) {
 }
 
 function shorten(prompt: string): string {
-  if (prompt.length <= NAME_LENGTH) return prompt;
-  // The cut may have halved a character.
-  return `${prompt.slice(0, NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')}...`;
+  return prompt.length <= NAME_LENGTH ? prompt : `${cutText(prompt, NAME_LENGTH)}...`;
 }

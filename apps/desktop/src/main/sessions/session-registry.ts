@@ -42,11 +42,6 @@ export class SessionRegistry {
     return session;
   }
 
-  /** After a wait: whether the session is still there, and not deleted meanwhile. */
-  has(session: ManagedSession): boolean {
-    return this.#sessions.get(session.id) === session;
-  }
-
   all(): ManagedSession[] {
     return [...this.#sessions.values()];
   }

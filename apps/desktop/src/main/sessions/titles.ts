@@ -1,6 +1,8 @@
 import type { ContentBadge, Message } from '@zorva-agent/core';
 import type { AgentBackend } from '@zorva-agent/shared/agent';
 import { stripAllMentions } from '@zorva-agent/shared/mentions';
+import { withoutTags } from '@zorva-agent/shared/sessions';
+import { cutText } from '@zorva-agent/shared/utils';
 import { reasonOf } from '@zorva-agent/shared/validation';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RefreshTitleResult } from '../../shared/session-commands.ts';
@@ -35,16 +37,12 @@ export function titleFromMessage(text: string, badges: readonly ContentBadge[] =
     .filter(({ rawText, label }) => rawText && label)
     .reduce((named, { rawText, label }) => named.replace(rawText, () => label), text);
   const title = sanitizeForTitle(withLabels);
-  if (title.length <= TITLE_LENGTH) return title;
-  // The cut may have halved a character.
-  return `${title.slice(0, TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, '')}…`;
+  return title.length <= TITLE_LENGTH ? title : `${cutText(title, TITLE_LENGTH)}…`;
 }
 
 /** The text without tags and mentions, on one line. */
 export function sanitizeForTitle(text: string): string {
-  return stripAllMentions(
-    text.replace(/<edit_request>[^]*?(<\/edit_request>|$)/g, dropClosed).replace(/<[^>]+(>|$)/g, dropClosed),
-  );
+  return stripAllMentions(withoutTags(text));
 }
 
 /** Names the session by what its first message asks for. Goes on beside the first turn, and never fails. */
@@ -114,9 +112,4 @@ async function askAgent(
 
 async function changeTitle(registry: SessionRegistry, session: ManagedSession, title: string): Promise<void> {
   await changeSession(registry, session, { name: title }, { type: 'title_generated', title });
-}
-
-/** Matching to the end where nothing closes keeps a long text with many "<" from being searched over and over. */
-function dropClosed(match: string, end: string): string {
-  return end ? '' : match;
 }

@@ -1,9 +1,10 @@
 import type { ContextUsage, TokenUsage, TurnUsage } from '@zorva-agent/core';
+import { noTokensUsed } from '@zorva-agent/shared/sessions';
 import type { ManagedSession } from './managed-session.ts';
 
 /** While a turn runs: how full the context is. */
 export function updateContextUsage(session: ManagedSession, { inputTokens, contextWindow }: ContextUsage): TokenUsage {
-  session.tokenUsage ??= { inputTokens: 0, outputTokens: 0, totalTokens: 0, contextTokens: 0, costUsd: 0 };
+  session.tokenUsage ??= noTokensUsed();
   session.tokenUsage.inputTokens = inputTokens;
   if (contextWindow) session.tokenUsage.contextWindow = contextWindow;
   return session.tokenUsage;

@@ -1,4 +1,5 @@
 import type { ToolDisplayMeta } from '@zorva-agent/core';
+import { parseMcpName } from '@zorva-agent/shared/agent';
 import { loadSkillBySlug } from '@zorva-agent/shared/skills';
 import { findSourceIcon, loadSourceConfig } from '@zorva-agent/shared/sources';
 import { encodeIconToDataUrl, getEmojiIcon, getToolIconsDir, resolveToolIcon } from '@zorva-agent/shared/tool-icons';
@@ -60,8 +61,8 @@ function describeSkill(reference: unknown, workspaceRoot: string): ToolDisplayMe
 }
 
 function describeSource(toolName: string, workspaceRoot: string): ToolDisplayMeta | undefined {
-  const [, server, tool] = /^mcp__(.*?)__(.*)$/s.exec(toolName) ?? [];
-  if (server === undefined || tool === undefined) return undefined;
+  const { server, tool } = parseMcpName(toolName) ?? {};
+  if (!server || !tool) return undefined;
   // This server has one tool for each of the sources that it serves.
   const slug = server === 'api-bridge' && tool.startsWith('api_') ? tool.slice('api_'.length) : server;
   const source = loadSourceConfig(workspaceRoot, slug);

@@ -1,7 +1,9 @@
+import { normalizePath } from '../../utils/index.ts';
+
 /** One line about a write that went to the wrong place, or null. */
 export function getPathHint(targetPath: string, plansFolderPath: string): string | null {
-  const target = targetPath.replaceAll('\\', '/').toLowerCase();
-  const plansFolder = plansFolderPath.replaceAll('\\', '/');
+  const target = normalizePath(targetPath).toLowerCase();
+  const plansFolder = normalizePath(plansFolderPath);
   const sessionOf = (path: string) => /sessions\/([^/]+)/i.exec(path)?.[1];
 
   if (target.includes('/sessions/') && !target.includes('/plans/') && !target.includes('/data/')) {

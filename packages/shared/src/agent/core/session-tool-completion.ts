@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AuthRequest } from '@zorva-agent/core';
 import * as z from 'zod';
+import { optional } from '../../validation/index.ts';
 
 // Some runtimes run the session tools in a process of their own. It only answers the model: what a tool asks of the
 // application is read from the call.
@@ -18,13 +19,9 @@ const planSchema = z.object({ planPath: text });
 const authSchema = z.object({
   sourceSlug: text,
   mode: z.enum(['bearer', 'basic', 'header', 'query', 'multi-header']).catch('bearer'),
-  labels: z
-    .object({ credential: z.string(), username: z.string(), password: z.string() })
-    .partial()
-    .optional()
-    .catch(undefined),
-  description: z.string().optional().catch(undefined),
-  hint: z.string().optional().catch(undefined),
+  labels: optional(z.object({ credential: z.string(), username: z.string(), password: z.string() }).partial()),
+  description: optional(z.string()),
+  hint: optional(z.string()),
 });
 
 export type SessionToolRequest = { kind: 'plan'; path: string } | { kind: 'auth'; request: AuthRequest };

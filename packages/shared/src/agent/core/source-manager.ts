@@ -1,5 +1,5 @@
 import type { LoadedSource } from '@zorva-agent/core';
-import { sourceNeedsAuthentication } from '../../auth/index.ts';
+import { API_OAUTH_PROVIDERS, sourceNeedsAuthentication } from '../../auth/index.ts';
 import { asAttribute, asFact } from '../../prompts/index.ts';
 import { parseMcpName } from '../gate/index.ts';
 
@@ -109,7 +109,7 @@ export function getAuthToolName({ config }: LoadedSource): string | null {
     return config.mcp.authType === 'bearer' ? 'source_credential_prompt' : null;
   }
   if (config.type !== 'api' || config.api.authType === 'none') return null;
-  const hasOwnSignIn = ['google', 'slack', 'microsoft'].includes(config.provider);
+  const hasOwnSignIn = API_OAUTH_PROVIDERS.includes(config.provider);
   return hasOwnSignIn ? `source_${config.provider}_oauth_trigger` : 'source_credential_prompt';
 }
 

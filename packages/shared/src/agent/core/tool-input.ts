@@ -3,6 +3,7 @@ import { AGENTS_PLUGIN_NAME, loadSkillBySlug } from '../../skills/index.ts';
 import { debug, expandPath } from '../../utils/index.ts';
 import { extractWorkspaceSlug } from '../../workspaces/index.ts';
 import { toToolCall } from '../gate/index.ts';
+import { withoutLabels } from '../interceptor/labels.ts';
 import { validateConfigWrite } from './config-write.ts';
 
 type Input = Record<string, unknown>;
@@ -25,7 +26,7 @@ export function prepareToolInput(toolName: string, toolInput: unknown, context: 
   const expanded = expandToolPaths(name, input);
   const reason = validateConfigWrite({ name, input: expanded }, context.workspace.rootPath, context.cwd);
   if (reason) return { kind: 'refuse', reason };
-  const updatedInput = stripToolMetadata(name === 'Skill' ? qualifySkillName(expanded, context) : expanded);
+  const updatedInput = withoutLabels(name === 'Skill' ? qualifySkillName(expanded, context) : expanded);
   return updatedInput === input ? { kind: 'ready' } : { kind: 'ready', updatedInput };
 }
 
@@ -57,11 +58,4 @@ function qualifySkillName(input: Input, { workspace, workingDirectory }: ToolInp
   if (qualified === skill) return input;
   debug(`Skill tool: qualified "${skill}" → "${qualified}"`);
   return { ...input, skill: qualified };
-}
-
-/** The model labels its calls for the user with these two fields. No tool knows them. */
-function stripToolMetadata(input: Input): Input {
-  if (!('_intent' in input || '_displayName' in input)) return input;
-  const { _intent, _displayName, ...rest } = input;
-  return rest;
 }

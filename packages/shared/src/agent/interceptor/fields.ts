@@ -10,6 +10,11 @@ export function fieldsIn(list: unknown): Fields[] {
   return Array.isArray(list) ? list.filter(isFields) : [];
 }
 
+/** The text that a field holds, if it holds one. */
+export function textIn(value: unknown): string | undefined {
+  return typeof value === 'string' && value ? value : undefined;
+}
+
 /** A call in a message of the model. */
 export function isToolUse(block: unknown): block is Fields & { id: string } {
   return isFields(block) && block.type === 'tool_use' && typeof block.id === 'string';

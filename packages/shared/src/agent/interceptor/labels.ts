@@ -1,4 +1,4 @@
-import { fieldsIn, isFields, isToolUse, type Fields } from './fields.ts';
+import { fieldsIn, isFields, isToolUse, textIn, type Fields } from './fields.ts';
 import type { ToolMetadata } from './tool-metadata.ts';
 
 // The model labels each of its tool calls for the user, in two fields of the tool's input. The agent runtime never sees
@@ -47,20 +47,22 @@ export function injectMetadataIntoHistory(request: Fields, labels: Map<string, T
 /** Gets what the model wrote on a call, before the runtime hears of the call. Must not fail. */
 export type KeepLabels = (toolUseId: string, metadata: ToolMetadata) => Promise<void>;
 
-/** The input as the tool knows it. */
+/** Keeps the labels, and answers the input as the tool knows it. */
 export async function takeLabels(toolUseId: string, input: Fields, keep: KeepLabels): Promise<Fields> {
   if (!isLabelled(input)) return input;
-  const { _intent, _displayName, ...ownInput } = input;
-  const intent = textIn(_intent);
-  const displayName = textIn(_displayName);
+  const intent = textIn(input._intent);
+  const displayName = textIn(input._displayName);
   if (intent || displayName) await keep(toolUseId, { intent, displayName, timestamp: Date.now() });
+  return withoutLabels(input);
+}
+
+/** The input as the tool knows it: the very object when it has no labels. */
+export function withoutLabels(input: Fields): Fields {
+  if (!isLabelled(input)) return input;
+  const { _intent, _displayName, ...ownInput } = input;
   return ownInput;
 }
 
 function isLabelled(input: Fields): boolean {
   return '_intent' in input || '_displayName' in input;
-}
-
-function textIn(value: unknown): string | undefined {
-  return typeof value === 'string' && value ? value : undefined;
 }

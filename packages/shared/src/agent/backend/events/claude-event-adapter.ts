@@ -7,7 +7,7 @@ import type {
 } from '@anthropic-ai/claude-agent-sdk';
 import type { AgentEvent, TurnUsage, TypedError } from '@zorva-agent/core';
 import type { SDKErrorReport } from '../../errors/index.ts';
-import { isFields } from '../../interceptor/fields.ts';
+import { isFields, textIn } from '../../interceptor/fields.ts';
 import { toolMetadataStore } from '../../interceptor/index.ts';
 import { BaseEventAdapter } from './base-event-adapter.ts';
 import { ClaudeAnswer } from './claude-answer.ts';
@@ -241,8 +241,4 @@ function textOf(content: Extract<MessageBlock, { type: 'tool_result' }>['content
 /** The runtime adds it to the lines of a file, for the model. */
 function withoutReminder(text: string): string {
   return text.replace(/\n+<system-reminder>[^]*<\/system-reminder>\s*$/, '');
-}
-
-function textIn(value: unknown): string | undefined {
-  return typeof value === 'string' && value ? value : undefined;
 }
