@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
@@ -136,6 +136,7 @@ describe('validation', () => {
     write(join(workspace, 'skills', 'git-commit', 'SKILL.md'), skillText('Commit'));
     write(join(workspace, 'skills', 'git-commit', 'icon.gif'), '');
     write(join(workspace, 'skills', '__', 'icon.png'), '');
+    symlinkSync('gone', join(workspace, 'skills', 'link'));
     expect(validateSkill(workspace, 'git-commit')).toMatchObject({
       valid: true,
       warnings: [{ path: 'icon', suggestion: expect.stringContaining("'git commit icon'") }],

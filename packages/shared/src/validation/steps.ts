@@ -1,7 +1,6 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
 import type * as z from 'zod';
-import { safeJsonParse } from '../utils/index.ts';
+import { listFolders, safeJsonParse } from '../utils/index.ts';
 import { issuesOf, joinResults, toResult, type ValidationIssue, type ValidationResult } from './results.ts';
 
 // The steps that every validator of a configuration file takes. None fails because of what a file holds.
@@ -62,7 +61,7 @@ export function validateFolders(
   validate: (name: string) => ValidationResult,
 ): ValidationResult {
   if (!existsSync(folder)) return toResult([whenMissing]);
-  const names = readdirSync(folder).filter((name) => statSync(join(folder, name)).isDirectory());
+  const names = listFolders(folder);
   return names.length > 0 ? joinResults(names.map(validate)) : toResult([whenEmpty]);
 }
 
