@@ -8,6 +8,7 @@ import {
   isClaudeModel,
 } from '../../config/index.ts';
 import { getSessionPath } from '../../sessions/index.ts';
+import { debug } from '../../utils/index.ts';
 import { reasonOf } from '../../validation/index.ts';
 import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
@@ -117,7 +118,7 @@ export class ClaudeAgent extends BaseAgent {
     try {
       return (await getShortAnswer({ prompt, model }, this.#connection)) || null;
     } catch (error) {
-      this.debug(`[claude] No short answer: ${reasonOf(error)}`);
+      debug(`[claude] No short answer: ${reasonOf(error)}`);
       return null;
     }
   }
@@ -264,7 +265,7 @@ export class ClaudeAgent extends BaseAgent {
       const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`;
       return { ...event, result };
     } catch (failure) {
-      this.debug(`[claude] Could not activate source "${sourceSlug}": ${reasonOf(failure)}`);
+      debug(`[claude] Could not activate source "${sourceSlug}": ${reasonOf(failure)}`);
       return event;
     }
   }
@@ -283,7 +284,7 @@ export class ClaudeAgent extends BaseAgent {
       }
       this.#unheard = { message, attachments: attachments.map((file) => ({ ...file, base64: undefined })) };
     } catch (failure) {
-      this.debug(`[claude] Could not take back the refused files: ${reasonOf(failure)}`);
+      debug(`[claude] Could not take back the refused files: ${reasonOf(failure)}`);
     }
   }
 
