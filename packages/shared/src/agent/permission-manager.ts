@@ -24,6 +24,8 @@ const log = createLogger('permissions');
 export class PermissionManager {
   readonly #config: PermissionManagerConfig;
   readonly #alwaysAllowed = new Set<string>();
+  /** Where the runtime's shell was at the latest call. */
+  #cwd: string | undefined;
 
   constructor(config: PermissionManagerConfig) {
     this.#config = config;
@@ -42,7 +44,8 @@ export class PermissionManager {
   }
 
   /** To be asked before every tool call, with the input as the model sent it. */
-  evaluateToolCall(toolName: string, toolInput: unknown): ToolPermissionResult {
+  evaluateToolCall(toolName: string, toolInput: unknown, cwd?: string): ToolPermissionResult {
+    this.#cwd = cwd;
     const mode = this.getPermissionMode();
     const result = this.#judgeSafely(mode, toolName, toolInput);
     // The input stays out of the log: it may hold keys.
@@ -75,6 +78,7 @@ export class PermissionManager {
 
   #session(): SessionContext {
     const { getActiveSourceSlugs, getWorkingDirectory, ...config } = this.#config;
-    return { ...config, activeSourceSlugs: [...getActiveSourceSlugs()], workingDirectory: getWorkingDirectory() };
+    const activeSourceSlugs = [...getActiveSourceSlugs()];
+    return { ...config, activeSourceSlugs, workingDirectory: getWorkingDirectory(), cwd: this.#cwd };
   }
 }

@@ -35,16 +35,20 @@ export function setSessionDraft(sessionId: string, text: string): void {
   const { [sessionId]: _, ...others } = file.drafts;
   const drafts = text ? { ...others, [sessionId]: text } : others;
   ensureConfigDir();
-  writeJsonFileSync(getDraftsPath(), { ...file, drafts, updatedAt: Date.now() });
+  writeJsonFileSync(getDraftsPath(), { ...file, drafts, updatedAt: Date.now() }, { readOld: readDrafts });
 }
 
 export function deleteSessionDraft(sessionId: string): void {
   setSessionDraft(sessionId, '');
 }
 
+function readDrafts(file: string): z.infer<typeof schema> {
+  return schema.parse(readJsonFileSync(file));
+}
+
 function readFile(): z.infer<typeof schema> {
   try {
-    return schema.parse(readJsonFileSync(getDraftsPath()));
+    return readDrafts(getDraftsPath());
   } catch {
     // Missing or damaged: the next change writes a new one.
     return { drafts: {} };

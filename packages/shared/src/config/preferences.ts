@@ -35,7 +35,7 @@ export function loadPreferences(): UserPreferences {
 
 export function savePreferences(preferences: UserPreferences): void {
   ensureConfigDir();
-  writeJsonFileSync(getPreferencesPath(), { ...preferences, updatedAt: Date.now() });
+  writeJsonFileSync(getPreferencesPath(), { ...preferences, updatedAt: Date.now() }, { readOld: readRecord });
 }
 
 /** Replaces the given fields, of a location or the diff viewer only the given parts, and answers what is saved now. */
@@ -99,8 +99,12 @@ function formatLocation({ city, region, country }: UserPreferences['location'] =
 /** With all that a person wrote into it, also what means nothing here, so that saving keeps it. */
 function readFile(): Record<string, unknown> {
   try {
-    return z.record(z.string(), z.unknown()).parse(readJsonFileSync(getPreferencesPath()));
+    return readRecord(getPreferencesPath());
   } catch {
     return {};
   }
+}
+
+function readRecord(file: string): Record<string, unknown> {
+  return z.record(z.string(), z.unknown()).parse(readJsonFileSync(file));
 }

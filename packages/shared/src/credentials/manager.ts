@@ -221,7 +221,13 @@ export class CredentialManager {
     );
   }
 
-  /** Whether the connection has what it needs to sign in. */
+  /** Whether the connection has what it needs to sign in. A server of the user's own may want no key. */
+  async canSignIn({ slug, authType, providerType, baseUrl }: LlmConnection): Promise<boolean> {
+    const isKeyOptional = Boolean(baseUrl) && ['api_key', 'api_key_with_endpoint', 'bearer_token'].includes(authType);
+    return isKeyOptional || this.hasLlmCredentials(slug, authType, providerType);
+  }
+
+  /** Whether the secret of that way of signing in is stored, where it has one. */
   async hasLlmCredentials(
     connectionSlug: string,
     authType: LlmAuthType,
@@ -262,7 +268,7 @@ export class CredentialManager {
     if (connection && (await this.hasLlmCredentials(connection.slug, connection.authType, connection.providerType)))
       return statusOf();
     if (replacedFile) return statusOf(fileIssue(replacedFile));
-    if (!connection) return statusOf();
+    if (!connection || (await this.canSignIn(connection))) return statusOf();
     return statusOf({
       type: 'no_default_credentials',
       message: `No credentials found for default connection "${connection.name}".`,

@@ -1,4 +1,4 @@
-import { chmodSync, copyFileSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, copyFileSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@zorva-agent/core';
 import * as z from 'zod';
@@ -10,6 +10,8 @@ import { deriveKey, getStableMachineId, passwordsOf, type Passwords } from './ma
 import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 
 const CREDENTIALS_FILE = join(LEGACY_CONFIG_DIR, 'credentials.enc');
+/** Always the same, so that each write removes what a killed one has left. The lock keeps writers apart. */
+const TEMPORARY_NAME = 'credentials.enc.tmp';
 
 /** What is given must be the same. */
 export type CredentialFilter = Partial<CredentialId>;
@@ -110,11 +112,12 @@ export class SecureStorageBackend {
     });
   }
 
-  /** Deletes the file, whatever is in it. */
+  /** Deletes the file, whatever is in it, and every copy of it. */
   clearAll(): Promise<void> {
     return this.enqueue(() =>
       whileLocked(lockFile(), async () => {
-        rmSync(CREDENTIALS_FILE, { force: true });
+        const isCopy = (name: string) => /^credentials\.enc(?:$|\.unreadable-|.*\.tmp$)/.test(name);
+        for (const name of readdirSync(LEGACY_CONFIG_DIR).filter(isCopy)) rmSync(join(LEGACY_CONFIG_DIR, name));
         this.keys.clear();
         this.replacedFile = null;
       }),
@@ -142,7 +145,7 @@ export class SecureStorageBackend {
       store.metadata.updatedAt = Date.now();
       const sealed = seal(JSON.stringify(store), await this.keyOf(passwords.current, salt), salt);
       if (file.state === 'corrupted' || file.state === 'undecryptable') this.keepAside(file);
-      atomicWriteFileSync(CREDENTIALS_FILE, sealed, { mode: 0o600, flush: true });
+      atomicWriteFileSync(CREDENTIALS_FILE, sealed, { mode: 0o600, flush: true, temporaryName: TEMPORARY_NAME });
       return true;
     });
   }

@@ -229,3 +229,15 @@ function fillDisk(): () => void {
   else mkdirSync(obstacle);
   return () => rmSync(obstacle, { recursive: true });
 }
+
+test('a session that never comes to rest is written all the same', async () => {
+  vi.useFakeTimers();
+  const queue = new SessionPersistenceQueue();
+  for (let time = 0; time < 4500; time += 300) {
+    queue.enqueue({ id, workspaceRootPath: workspace, createdAt: 1, name: `at ${time}`, messages: [] });
+    await vi.advanceTimersByTimeAsync(300);
+  }
+  queue.cancel(id, workspace); // as a kill does
+  vi.useRealTimers();
+  await expect.poll(() => loadSession(workspace, id)?.name, { timeout: 10_000 }).toBe('at 3900');
+});

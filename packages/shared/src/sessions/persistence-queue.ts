@@ -8,6 +8,8 @@ import { validateSessionId } from './ids.ts';
 import { assertReadWhole, formatSessionFile, loadSession } from './session-file.ts';
 
 const RETRY_MS = 5000;
+/** A session that never comes to rest is written all the same: a kill costs five seconds at the most. */
+const LONGEST_WAIT_MS = 4000;
 const FLUSH_ALL_LIMIT_MS = 10_000;
 
 /**
@@ -22,7 +24,7 @@ export class SessionPersistenceQueue {
    */
   readonly #unsaved = new Map<string, StoredSession>();
   /** One for each copy that waits. */
-  readonly #timers = new Map<string, NodeJS.Timeout>();
+  readonly #timers = new Map<string, { timer: NodeJS.Timeout; waitsSince: number }>();
   readonly #writes = new Map<string, Promise<void>>();
 
   constructor(debounceMs = 500) {
@@ -39,7 +41,8 @@ export class SessionPersistenceQueue {
     }
     const folder = getSessionPath(session.workspaceRootPath, session.id);
     this.#unsaved.set(folder, session);
-    this.#flushAfter(this.debounceMs, folder);
+    const waited = performance.now() - (this.#timers.get(folder)?.waitsSince ?? performance.now());
+    this.#flushAfter(Math.min(this.debounceMs, Math.max(0, LONGEST_WAIT_MS - waited)), folder);
   }
 
   /** Writes the session's waiting copy now. Resolves also when that fails; then the copy is written later. */
@@ -117,15 +120,13 @@ export class SessionPersistenceQueue {
   }
 
   #flushAfter(delay: number, folder: string): void {
+    const waitsSince = this.#timers.get(folder)?.waitsSince ?? performance.now();
     this.#stopTimer(folder);
-    this.#timers.set(
-      folder,
-      setTimeout(() => void this.#flush(folder), delay),
-    );
+    this.#timers.set(folder, { timer: setTimeout(() => void this.#flush(folder), delay), waitsSince });
   }
 
   #stopTimer(folder: string): void {
-    clearTimeout(this.#timers.get(folder));
+    clearTimeout(this.#timers.get(folder)?.timer);
     this.#timers.delete(folder);
   }
 }

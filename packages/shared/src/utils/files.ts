@@ -63,6 +63,7 @@ export async function atomicWriteFile(
 /** Writes a configuration file, in a folder that is made when only it is missing. A damaged file in its place is kept beside it. */
 export function writeJsonFileSync(file: string, value: unknown, options: WriteOptions = {}): string | null {
   ensureFolder(dirname(file));
+  removeLeftovers(followLinks(file));
   return atomicWriteFileSync(file, JSON.stringify(value, null, 2), {
     flush: true,
     readOld: readJsonFileSync,
@@ -103,6 +104,25 @@ export function keepDamagedFile(
     keep(target, kept);
     console.error(`[files] ${file} cannot be read and is about to be replaced. Kept as ${kept}`);
     return kept;
+  }
+}
+
+/** Younger ones may be another process's, which is writing at this moment. */
+const LEFTOVER_AGE_MS = 60_000;
+const clearedFiles = new Set<string>();
+
+/** Removes the temporary files of writes that were killed half-way, at the first write of this process. */
+function removeLeftovers(file: string): void {
+  if (clearedFiles.has(file)) return;
+  clearedFiles.add(file);
+  try {
+    for (const name of fs.readdirSync(dirname(file))) {
+      const path = join(dirname(file), name);
+      const isLeftover = name.replace(/\.[\da-f]{12}\.tmp$/, '/') === `${basename(file)}/`;
+      if (isLeftover && Date.now() - fs.statSync(path).mtimeMs > LEFTOVER_AGE_MS) fs.rmSync(path);
+    }
+  } catch {
+    // They only take room, and the next start tries again.
   }
 }
 

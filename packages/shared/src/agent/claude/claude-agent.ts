@@ -8,18 +8,12 @@ import {
   isClaudeModel,
 } from '../../config/index.ts';
 import { getSessionPath } from '../../sessions/index.ts';
+import type { SourceServers } from '../../sources/server-builder/index.ts';
 import { debug } from '../../utils/index.ts';
 import { reasonOf } from '../../validation/index.ts';
 import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
-import type {
-  AgentEventStream,
-  BackendConfig,
-  ChatOptions,
-  LlmQuery,
-  SentAttachment,
-  ToolServer,
-} from '../backend/types.ts';
+import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { resetClaudeConfigCheck } from '../core/claude-config.ts';
 import { filterMcpServersForMiniAgent, MINI_AGENT_TOOLS } from '../core/mini-agent.ts';
@@ -30,6 +24,7 @@ import {
   type FailedRun,
 } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';
+import { isRuntimeCommand } from '../runtime-commands.ts';
 import { getThinkingTokens } from '../thinking-levels.ts';
 import { startClaudeRun, type ClaudeRun } from './claude-run.ts';
 import { explainFailure } from './failure.ts';
@@ -38,9 +33,10 @@ import { getShortAnswer } from './short-answer.ts';
 import { linkSkillPlugins } from './skill-plugins.ts';
 import { createToolGate } from './tool-gate.ts';
 import { joinMessages, type Turn, type UserMessage } from './turn.ts';
-import { buildCommand, buildUserMessage, isRuntimeCommand } from './user-message.ts';
+import { buildCommand, buildUserMessage } from './user-message.ts';
 import { withoutMessage } from './without-message.ts';
 
+const NO_ANSWER = 'The agent ended without an answer';
 const CONTEXT_WINDOW = 200_000;
 const PREFERENCES_CHANGED =
   'Note: Your preferences changed since this session started. Start a new session to apply changes.';
@@ -49,7 +45,7 @@ const PREFERENCES_CHANGED =
 export class ClaudeAgent extends BaseAgent {
   readonly #sessionDir: string;
   #mcpServers: Record<string, McpServerConfig> = {};
-  #apiServers: Record<string, ToolServer> = {};
+  #apiServers: SourceServers['apiServers'] = {};
   #turn: Turn | undefined;
   /** What the model has not got: of a turn that was stopped before the runtime had started, say. The next one brings it. */
   #unheard: UserMessage | undefined;
@@ -137,7 +133,7 @@ export class ClaudeAgent extends BaseAgent {
 
   override setSourceServers(
     mcpServers: Record<string, McpServerConfig>,
-    apiServers: Record<string, ToolServer>,
+    apiServers: SourceServers['apiServers'],
     intendedSlugs?: string[],
   ): void {
     super.setSourceServers(mcpServers, apiServers, intendedSlugs);
@@ -183,7 +179,7 @@ export class ClaudeAgent extends BaseAgent {
       sessionDir: this.#sessionDir,
       mapSDKError: (report) => mapSDKErrorToTypedError({ ...report, apiError: getLastApiError(run.id) }),
     });
-    let failure: unknown = new Error('The agent ended without an answer');
+    let failure: unknown = new Error(NO_ANSWER);
     try {
       for await (const message of run.messages) {
         if (message.type === 'system' && message.subtype === 'init') {
@@ -229,7 +225,9 @@ export class ClaudeAgent extends BaseAgent {
   /** Answers what the user reads of it; null when another try would end alike. */
   #prepareRetry(turn: Turn, end: Pick<FailedRun, 'error' | 'stderr'>): string | null {
     turn.isRetry = true;
-    if (isConversationLost(end)) {
+    // The runtime ends at once and without a word when it stumbles over something in the stored conversation.
+    const isUnreadable = this.conversationId && !turn.isHeard && reasonOf(end.error) === NO_ANSWER;
+    if (isUnreadable || isConversationLost(end)) {
       this.#recoveryContext = this.recoverConversation();
       return 'Session expired, restoring context...';
     }
@@ -260,7 +258,7 @@ export class ClaudeAgent extends BaseAgent {
     const { sourceSlug } = error;
     try {
       const isActive = await this.onSourceActivationRequest(sourceSlug);
-      if (turn.stopReason) return event; // The page would send the message again.
+      if (turn.stopReason) return event; // The message would be sent again.
       if (isActive) return { type: 'source_activated', sourceSlug, originalMessage: turn.originalMessage };
       const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`;
       return { ...event, result };
@@ -304,10 +302,10 @@ export class ClaudeAgent extends BaseAgent {
     const mayThink = isClaudeModel(model) && !isMini;
     return {
       ...createToolGate(
-        async (id, name, input) =>
+        async (id, name, input, cwd) =>
           turn.stopReason
             ? { kind: 'refuse', reason: 'The user has stopped you' }
-            : this.judgeToolCall(`perm-${id}`, name, input, this.#cwd),
+            : this.judgeToolCall(`perm-${id}`, name, input, cwd),
         hookSystem?.buildSdkHooks(),
       ),
       cwd: this.#cwd,
@@ -328,17 +326,15 @@ export class ClaudeAgent extends BaseAgent {
     const { workspace, createSessionTools, docsServerUrl } = this.config;
     const isLocalAllowed = isLocalMcpEnabled(workspace.rootPath);
     const sources = Object.entries(this.#mcpServers).filter(([, { type }]) => isLocalAllowed || type !== 'stdio');
-    const session = await createSessionTools?.({
-      onPlanSubmitted: (path) => this.onPlanSubmitted?.(path),
-      onAuthRequest: (request) => this.onAuthRequest?.(request),
-      queryFn: (query) => this.queryLlm(query),
-    });
+    const session = await createSessionTools?.(this.sessionToolCallbacks);
+    const apiContext = { sessionPath: this.#sessionDir, summarize: this.getSummarizeCallback() };
+    const apis = Object.entries(this.#apiServers).map(async ([slug, create]) => [slug, await create(apiContext)]);
     return {
       preferences: await createPreferencesServer(),
       ...(session && { session }),
       ...(docsServerUrl && { 'zorva-agents-docs': { type: 'http', url: docsServerUrl } }),
       ...Object.fromEntries(sources),
-      ...this.#apiServers,
+      ...Object.fromEntries(await Promise.all(apis)),
     };
   }
 }

@@ -4,10 +4,10 @@ import { closeSync, openSync, unlinkSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Options, Query, SDKUserMessage, SpawnedProcess } from '@anthropic-ai/claude-agent-sdk';
+import { debug, endProcessesWith } from '../../utils/index.ts';
 import { getDefaultOptions } from '../core/claude-options.ts';
 import { interceptorEnv } from '../interceptor/index.ts';
 import { findConnectionAccess, type ConnectionAccess, type Secret } from './connection-access.ts';
-import { endProcessesWith } from './run-processes.ts';
 
 export interface RunRequest {
   message: SDKUserMessage;
@@ -47,11 +47,13 @@ export class ClaudeRun {
     defaults: Awaited<ReturnType<typeof getDefaultOptions>>,
   ) {
     const { executable, ...commonOptions } = defaults;
+    const { mcpServers = {} } = options;
     this.messages = query({
-      prompt: only(message),
+      prompt: this.#afterServers(mcpServers, message),
       options: {
         ...commonOptions,
         ...options,
+        mcpServers: Object.fromEntries(Object.entries(mcpServers).filter(([, { type }]) => type === 'sdk')),
         env: {
           ...defaults.env,
           ...access.env,
@@ -83,6 +85,26 @@ export class ClaudeRun {
   kill(): void {
     this.#process?.kill('SIGKILL');
     endProcessesWith(`ZORVA_RUN_ID=${this.id}`);
+  }
+
+  /**
+   * The servers of the options stand on the runtime's command line, where every program sees their tokens, and it fills
+   * `${NAME}` in them from the environment. So those outside this process are told to it once it runs.
+   */
+  async *#afterServers(
+    servers: NonNullable<Options['mcpServers']>,
+    message: SDKUserMessage,
+  ): AsyncGenerator<SDKUserMessage> {
+    if (Object.values(servers).some(({ type }) => type !== 'sdk')) {
+      await Promise.resolve(); // The first message is asked for while the query is still being made.
+      try {
+        const failed = Object.keys((await this.messages.setMcpServers(servers)).errors);
+        if (failed.length > 0) debug(`[claude] No connection to the MCP servers ${failed.join(', ')}`);
+      } catch {
+        return; // The runtime has ended, and its messages say why.
+      }
+    }
+    yield message;
   }
 
   #start(program: string, args: string[], options: SpawnOptions, secret: Secret | undefined): SpawnedProcess {
@@ -129,8 +151,4 @@ function handOver({ variable, fileVariable, value }: Secret): { env: Record<stri
     throw error;
   }
   return { env: { [fileVariable]: '3' }, file };
-}
-
-async function* only<Item>(item: Item): AsyncGenerator<Item> {
-  yield item;
 }

@@ -18,6 +18,9 @@ export interface Secret {
   value: string;
 }
 
+/** Sent in place of a key to a server that wants none: the runtime does not start without one. */
+export const NO_KEY = 'not-needed';
+
 const API_KEY = { variable: 'ANTHROPIC_API_KEY', fileVariable: 'CLAUDE_CODE_API_KEY_FILE_DESCRIPTOR' } as const;
 const OAUTH_TOKEN = {
   variable: 'CLAUDE_CODE_OAUTH_TOKEN',
@@ -66,5 +69,5 @@ async function findSecret({ slug, providerType, authType, baseUrl }: LlmConnecti
   if (!['anthropic', 'anthropic_compat'].includes(providerType)) return null;
   const key = await getCredentialManager().getLlmApiKey(slug);
   // A server of the user's own may want none.
-  return key || baseUrl ? { ...API_KEY, value: key ?? 'not-needed' } : null;
+  return key || baseUrl ? { ...API_KEY, value: key ?? NO_KEY } : null;
 }

@@ -1,5 +1,6 @@
-import { writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { addConnection, createTestAgent, historyAt, prepareFakeModel, readTurn } from './test-agent.ts';
 
@@ -115,4 +116,23 @@ test('a missing program', async () => {
   program.executable = '/nowhere/bun';
   const { agent } = createTestAgent();
   expect(await readTurn(agent.chat('Hello'))).toEqual(failed({ title: 'Agent Program Missing' }));
+});
+
+test('a call whose path is no text costs the conversation nothing, and one that was stored costs no more than a loss', async () => {
+  delete program.executable;
+  const read = (file_path: unknown) => ({ tool: { name: 'Read', input: { file_path } } });
+  provider.use({ when: 'Read oddly', reply: [read({ name: 'a' }), read('/nowhere'), { text: 'Done' }] });
+  const { agent } = createTestAgent();
+  await readTurn(agent.chat('Read oddly'));
+  const told = async () =>
+    (await readTurn(agent.chat('!say hi'))).filter(({ type }) => /info|error|text_complete/.test(type));
+  expect(await told()).toMatchObject([{ text: 'hi' }]);
+
+  const projects = join(homedir(), '.claude', 'projects');
+  for (const name of readdirSync(projects, { recursive: true, encoding: 'utf8' })) {
+    const file = join(projects, name);
+    if (name.endsWith('.jsonl'))
+      writeFileSync(file, readFileSync(file, 'utf8').replaceAll('"/nowhere"', '{"name":"a"}'));
+  }
+  expect(await told()).toMatchObject([{ message: 'Session expired, restoring context...' }, { text: 'hi' }]);
 });

@@ -13,7 +13,7 @@ const ONLY_THE_TEXT = 'Reply with ONLY the requested text. No explanation.';
  * temperature itself.
  */
 export async function getShortAnswer(
-  { prompt, model, systemPrompt = ONLY_THE_TEXT }: LlmQuery,
+  { prompt, model, systemPrompt = ONLY_THE_TEXT, signal }: LlmQuery,
   connection: Pick<RunRequest, 'connectionSlug' | 'envOverrides'>,
 ): Promise<string> {
   const run = await startClaudeRun({
@@ -21,21 +21,25 @@ export async function getShortAnswer(
     message: buildUserMessage([], prompt),
     options: { model, systemPrompt, tools: [], maxTurns: 1, maxThinkingTokens: 0, persistSession: false },
   });
-  const timer = setTimeout(() => run.kill(), TIME_LIMIT_MS);
+  const kill = () => run.kill();
+  const timer = setTimeout(kill, TIME_LIMIT_MS);
+  signal?.addEventListener('abort', kill);
   let answer = '';
   try {
+    signal?.throwIfAborted();
     for await (const message of run.messages) {
       const text = getResultError(message);
       if (text !== null) {
         throw new Error(mapSDKErrorToTypedError({ text, apiError: getLastApiError(run.id) }).message);
       }
-      if (message.type === 'result') break;
+      if (message.type === 'result') return answer.trim();
       if (message.type !== 'assistant') continue;
       for (const block of message.message.content) if (block.type === 'text') answer += block.text;
     }
   } finally {
     clearTimeout(timer);
+    signal?.removeEventListener('abort', kill);
     run.close();
   }
-  return answer.trim();
+  throw new Error('The model was ended before it had answered');
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, describe, expect, onTestFinished, test } from 'vitest';
-import { endProcessesWith } from './run-processes.ts';
+import { endProcessesWith } from '../../utils/index.ts';
 import { createTestAgent, findProcessesOf, historyAt, nextQuestion, prepareFakeModel, readTurn } from './test-agent.ts';
 
 const provider = await prepareFakeModel();

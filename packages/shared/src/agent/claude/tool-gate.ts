@@ -4,7 +4,7 @@ import type { RuntimeHooks } from '../backend/types.ts';
 import type { PreparedInput } from '../core/tool-input.ts';
 
 /** Answers a refusal, or the input with which the tool runs. */
-type Judge = (toolUseId: string, toolName: string, toolInput: unknown) => Promise<PreparedInput>;
+type Judge = (toolUseId: string, toolName: string, toolInput: unknown, cwd: string) => Promise<PreparedInput>;
 
 /** In seconds: the user may take as long as that to answer. With more than 2147483 the runtime does not wait at all. */
 const LONGEST_QUESTION = 2_000_000;
@@ -21,8 +21,8 @@ export function createToolGate(
 
   const judgeInHook: HookCallback = async (input) => {
     if (input.hook_event_name !== 'PreToolUse') return {};
-    const { tool_use_id: id, tool_name: name, tool_input } = input;
-    const verdict = await judge(id, name, tool_input).catch((error): PreparedInput => ({
+    const { tool_use_id: id, tool_name: name, tool_input, cwd } = input;
+    const verdict = await judge(id, name, tool_input, cwd).catch((error): PreparedInput => ({
       kind: 'refuse',
       reason: `${name} cannot be judged, and does not run: ${reasonOf(error)}`,
     }));

@@ -18,11 +18,6 @@ export function buildCommand(text: string): SDKUserMessage {
   return toMessage([toTextBlock(text.trim())]);
 }
 
-/** A command that the runtime itself obeys. It must stand alone. */
-export function isRuntimeCommand(text: string): boolean {
-  return /^\s*\/compact(?:\s|$)/i.test(text);
-}
-
 function toMessage(content: Block[]): SDKUserMessage {
   return { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null };
 }
@@ -37,7 +32,7 @@ function toBlocks(attachment: SentAttachment): Block[] {
   }
   if (!data) return blocks;
   if (type === 'image' && isReadableImage(mimeType)) {
-    blocks.push({ type: 'image', source: { type: 'base64', media_type: mimeType, data } });
+    blocks.push({ type: 'image', source: { type: 'base64', media_type: findEncoding(data) ?? mimeType, data } });
   }
   if (type === 'pdf') {
     blocks.push({ type: 'document', source: { type: 'base64', media_type: 'application/pdf', data } });
@@ -48,6 +43,12 @@ function toBlocks(attachment: SentAttachment): Block[] {
 /** Any other kind the model gets as a path only. */
 function isReadableImage(mimeType: string): mimeType is 'image/jpeg' | 'image/png' | 'image/gif' | 'image/webp' {
   return ['image/jpeg', 'image/png', 'image/gif', 'image/webp'].includes(mimeType);
+}
+
+/** A resized image keeps the type that it was attached with, and the API refuses one whose content is of another. */
+function findEncoding(base64: string): 'image/png' | 'image/jpeg' | undefined {
+  if (base64.startsWith('iVBORw0KGg')) return 'image/png';
+  return base64.startsWith('/9j/') ? 'image/jpeg' : undefined;
 }
 
 function toTextBlock(text: string): Block {

@@ -11,6 +11,8 @@ export interface JudgementOptions {
    * expansion. `echo` and `printf` pass too then, as the only commands that a text needs to get into a file.
    */
   mayWriteTo?: (path: string) => boolean;
+  /** Where the command runs. Some programs take orders from the files there. */
+  cwd?: string;
 }
 
 // The parser's numbers.

@@ -2,6 +2,7 @@ import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { debug } from '../../utils/index.ts';
 import { reasonOf } from '../../validation/index.ts';
 import { findHiddenCommand } from './expansions.ts';
+import { foldersAfter, type Folders } from './folder-orders.ts';
 import { noSafePattern } from './hints.ts';
 import { judgeRedirection, type JudgementOptions } from './redirections.ts';
 import type { BashRejectionReason } from './rejection.ts';
@@ -16,6 +17,7 @@ interface Context {
   textOf: Script['textOf'];
   /** Commands and words so far. */
   size: number;
+  folders: Folders;
 }
 
 /** More would keep the application waiting for seconds. */
@@ -29,7 +31,7 @@ export function judgeScript(
 ): BashRejectionReason | null {
   try {
     const { statements, textOf } = parse(source);
-    const context = { patterns, options, textOf, size: 0 };
+    const context = { patterns, options, textOf, size: 0, folders: options.cwd === undefined ? [] : [options.cwd] };
     return firstOf(statements, (statement) => judgeStatement(statement, context));
   } catch (error) {
     debug('[BashValidator] Parse error:', error);
@@ -68,7 +70,8 @@ function judgeStatement(statement: Statement, context: Context): BashRejectionRe
   if (reason) return reason;
   const words = args.map((word) => readWord(word, textOf));
   if (words.length === 0) return noSafePattern(textOf(command), patterns);
-  return options.mayWriteTo && onlyWritesText(words) ? null : judgeSimpleCommand(words, patterns);
+  context.folders = foldersAfter(words, context.folders);
+  return options.mayWriteTo && onlyWritesText(words) ? null : judgeSimpleCommand(words, patterns, context.folders);
 }
 
 function judgeAssignment(assignment: Assignment, textOf: Script['textOf']): BashRejectionReason | null {

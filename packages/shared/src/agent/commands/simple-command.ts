@@ -1,4 +1,5 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
+import { objectToFolders, type Folders } from './folder-orders.ts';
 import { noSafePattern } from './hints.ts';
 import {
   commandOfXargs,
@@ -14,13 +15,17 @@ import type { Word } from './words.ts';
 type Patterns = MergedPermissionsConfig['readOnlyBashPatterns'];
 
 /** A program and its arguments: a rule has to let them through, and they must not turn a reader into a writer. */
-export function judgeSimpleCommand(words: readonly Word[], patterns: Patterns): BashRejectionReason | null {
+export function judgeSimpleCommand(
+  words: readonly Word[],
+  patterns: Patterns,
+  folders: Folders = [],
+): BashRejectionReason | null {
   const [program, ...args] = words;
   const command = joinWords(words);
   if (!program || !isCertain(program, words.length)) return noSafePattern(command, patterns);
 
   const suppliedCommand = commandOfXargs(words);
-  if (suppliedCommand) return judgeSimpleCommand(suppliedCommand, patterns);
+  if (suppliedCommand) return judgeSimpleCommand(suppliedCommand, patterns, folders);
   const judgedArgs = program.text === 'git' ? skipGitSwitches(args) : args;
   if (isHelper(program.text, judgedArgs)) return null;
   const judged = joinWords([program, ...judgedArgs]);
@@ -28,9 +33,10 @@ export function judgeSimpleCommand(words: readonly Word[], patterns: Patterns): 
   for (const pattern of patterns) {
     if (describesAll(command, pattern)) return null;
     if (!isMeantFor(program.text, judged, pattern)) continue;
-    const objection = HELP_PATTERNS.has(pattern.source)
+    const toArguments = HELP_PATTERNS.has(pattern.source)
       ? objectToHelp(program.text, args)
       : objectToArguments(program.text, judgedArgs);
+    const objection = toArguments ?? objectToFolders(program.text, args, folders);
     if (!objection) return null;
     objections.push(objection);
   }

@@ -46,7 +46,6 @@ const BEGINS_HARMLESS = new RegExp(
   [
     '^[^-$*?[{]', // src/*
     '^--[\\w-]+=', // --glob=*.ts
-    '^[*?].*\\.\\w+$', // *.ts: no switch that does harm ends like this
     '^\\{\\w[\\w./]*(?:,\\w[\\w./]*)+\\}', // {src,test}/x
   ].join('|'),
   's',

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { isDebugEnabled } from '../../utils/index.ts';
 import { DISALLOWED_TOOLS } from '../gate/index.ts';
 import { ensureClaudeConfig } from './claude-config.ts';
+import { safeGitEnvironment } from './git-environment.ts';
 
 // The Claude runtime is a script that bun runs in a process of its own. It starts in the user's project, which may be a
 // stranger's: nothing there may steer it before the permission hook does.
@@ -31,6 +32,7 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       CLAUDE_CODE_MAX_RETRIES: '2',
       ...process.env,
       ...envOverrides,
+      ...safeGitEnvironment(),
       // With the search, most tools are not offered.
       ENABLE_TOOL_SEARCH: 'false',
       ZORVA_DEBUG: isDebugEnabled() ? '1' : '0',

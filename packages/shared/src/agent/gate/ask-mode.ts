@@ -33,7 +33,7 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
   }
   if (name === 'Bash') {
     if (typeof input.command !== 'string') return null;
-    const coverage = coverageOfLine(input.command, permissionsConfigCache.getMergedConfig(session));
+    const coverage = coverageOfLine(input.command, permissionsConfigCache.getMergedConfig(session), session.cwd);
     return coverage && coverage.map((entry) => `$ ${entry}`);
   }
   if (!parseMcpName(name) || isScript(call)) return null;

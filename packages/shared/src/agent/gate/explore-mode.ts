@@ -29,6 +29,11 @@ export function judgeInExploreMode(call: ToolCall, session: SessionContext): Too
   return isScript(call) && !isBlocked(call.name, rules) ? askAbout(call, session) : { kind: 'refuse', reason };
 }
 
+/** The same verdict for a tool of an MCP source, outside a session. */
+export function isMcpToolAllowedInExploreMode(name: string, rules: MergedPermissionsConfig): boolean {
+  return !isBlocked(name, rules) && isReadOnlyMcpTool(name, rules);
+}
+
 function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
   const { name, input } = call;
   // Every set of rules blocks the file tools: their targets decide.
@@ -61,7 +66,7 @@ function objectToWriting(call: ToolCall, rules: MergedPermissionsConfig, session
 function objectToCommand(command: unknown, rules: MergedPermissionsConfig, session: SessionContext): string | null {
   if (typeof command !== 'string') return explainMissingCommand(rules);
   const mayWriteTo = (path: string) => mayWriteInSession(path, session);
-  const rejection = getBashRejectionReason(command, rules, { mayWriteTo });
+  const rejection = getBashRejectionReason(command, rules, { mayWriteTo, cwd: session.cwd });
   if (!rejection) return null;
   const target = extractBashWriteTarget(command);
   return target && !mayWriteTo(target)

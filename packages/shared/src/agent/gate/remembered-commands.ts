@@ -7,8 +7,8 @@ import { getBashRejectionReason } from '../commands/index.ts';
  * What "always allow" covers of a command line: each command in it that does more than read, or the hosts that it
  * fetches from. Null when it covers nothing, and the user is asked every time.
  */
-export function coverageOfLine(line: string, rules: MergedPermissionsConfig): string[] | null {
-  const commands = findChangingCommands(line, rules)?.map((command) => command.split(' '));
+export function coverageOfLine(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
+  const commands = findChangingCommands(line, rules, cwd)?.map((command) => command.split(' '));
   if (!commands || commands.flat().some((word) => EXPANDS.test(word))) return null;
   const [command, ...others] = commands;
   // What is fetched must not reach a program that could run it.
@@ -19,13 +19,13 @@ export function coverageOfLine(line: string, rules: MergedPermissionsConfig): st
 }
 
 /** Null when not only its commands keep the line from being read-only, but how it is written. */
-function findChangingCommands(line: string, rules: MergedPermissionsConfig): string[] | null {
+function findChangingCommands(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
   const commands: string[] = [];
   // Each round judges the whole line again: nobody waits for a very long one.
   while (commands.length < 10) {
     const ownPatterns = commands.map((source) => ({ source, regex: new RegExp(`^${escapeRegex(source)}$`) }));
     const readOnlyBashPatterns = [...rules.readOnlyBashPatterns, ...ownPatterns];
-    const reason = getBashRejectionReason(line, { ...rules, readOnlyBashPatterns }, { mayWriteTo: () => false });
+    const reason = getBashRejectionReason(line, { ...rules, readOnlyBashPatterns }, { mayWriteTo: () => false, cwd });
     if (!reason) return commands;
     if (reason.type !== 'no_safe_pattern' || commands.includes(reason.command)) return null;
     commands.push(reason.command);

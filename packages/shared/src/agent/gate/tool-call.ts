@@ -14,6 +14,8 @@ export interface SessionContext extends PermissionsContext {
   plansFolderPath: string;
   dataFolderPath: string;
   workingDirectory?: string;
+  /** Where the runtime's shell is at this call. */
+  cwd?: string;
 }
 
 export type ToolPermissionResult =

@@ -29,7 +29,8 @@ export function matchesAllowedWritePath(path: string, patterns: readonly string[
 
 const STEERING_FILE = new RegExp(
   '(?:^|/)(?:\\.git/.*|' +
-    '(?:(?:agent|config|config-defaults|hooks|permissions|permissions/default)\\.json|session\\.jsonl)[\\s.:/]*)$',
+    '(?:(?:agent|config|config-defaults|goals|hooks|permissions|permissions/default)\\.json|' +
+    '(?:message-queue|session)\\.jsonl)[\\s.:/]*)$',
   'i',
 );
 

@@ -1,4 +1,4 @@
-import { fieldsIn, isFields, isToolUse, parseFields } from './fields.ts';
+import { fieldsIn, isFields, isToolUse, parseFields, type Fields } from './fields.ts';
 import { takeLabels, type KeepLabels } from './labels.ts';
 
 /** The model's answer without the labels in its tool calls. Everything else comes as the provider sent it. */
@@ -24,7 +24,7 @@ async function stripDocument(text: string, keep: KeepLabels): Promise<string> {
   const message = parseFields(text);
   if (!message) return text;
   for (const block of fieldsIn(message.content).filter(isToolUse)) {
-    if (isFields(block.input)) block.input = await takeLabels(block.id, block.input, keep);
+    if (isFields(block.input)) block.input = withSoundPath(block.name, await takeLabels(block.id, block.input, keep));
   }
   return JSON.stringify(message);
 }
@@ -51,18 +51,24 @@ function createSilenceLimit(): TransformStream<Uint8Array, Uint8Array> {
 /** A comment. The runtime gives up on an answer that stands still for minutes. */
 const KEEP_ALIVE = ':\n\n';
 
+interface OpenCall {
+  id: string;
+  name: unknown;
+  input: string;
+}
+
 /** Holds back the input of each tool call until it is whole. */
 export function createSseMetadataStrippingStream(keep: KeepLabels): TransformStream<Uint8Array, Uint8Array> {
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   const encoder = new TextEncoder();
   /** By the index of their content block. */
-  const openCalls = new Map<unknown, { id: string; input: string }>();
+  const openCalls = new Map<unknown, OpenCall>();
   let received = '';
 
   async function strip(event: string): Promise<string> {
     const { type, index, content_block: block, delta } = parseFields(dataOf(event)) ?? {};
     if (type === 'content_block_start' && isToolUse(block)) {
-      openCalls.set(index, { id: block.id, input: '' });
+      openCalls.set(index, { id: block.id, name: block.name, input: '' });
       return event;
     }
     const call = openCalls.get(index);
@@ -92,10 +98,19 @@ export function createSseMetadataStrippingStream(keep: KeepLabels): TransformStr
   });
 }
 
-async function stripInput({ id, input }: { id: string; input: string }, keep: KeepLabels): Promise<string> {
+async function stripInput({ id, name, input }: OpenCall, keep: KeepLabels): Promise<string> {
   const fields = parseFields(input);
-  const ownFields = fields && (await takeLabels(id, fields, keep));
+  const ownFields = fields && withSoundPath(name, await takeLabels(id, fields, keep));
   return ownFields === fields ? input : JSON.stringify(ownFields);
+}
+
+/**
+ * The runtime refuses a call whose path is no text, but stores it, and can never read that conversation again. Without
+ * the path it refuses the call too.
+ */
+function withSoundPath(name: unknown, input: Fields): Fields {
+  const { file_path: path = '', ...others } = input;
+  return typeof path !== 'string' && (name === 'Read' || name === 'Edit' || name === 'Write') ? others : input;
 }
 
 function inputEvent(index: unknown, partial_json: string): string {

@@ -1,4 +1,4 @@
-import { endProcessesWith } from '../claude/run-processes.ts';
+import { endProcessesWith } from '../../utils/index.ts';
 import { runOf } from './environment.ts';
 import { interceptFetch } from './intercept.ts';
 

@@ -2,9 +2,12 @@ import type { Word } from '../words.ts';
 import { all, atMost, explainUnclear, never, only, operandsOf, type Rule } from './rules.ts';
 import { isReadingSedScript } from './sed-script.ts';
 
+const findsOnly = never('-delete -rm -exec -execdir -ok -okdir -fls -fprint -fprint0 -fprintf');
+
 /** Programs that search, show and rework files. */
 export const fileRules: Record<string, Rule> = {
-  find: never('-delete -rm -exec -execdir -ok -okdir -fls -fprint -fprint0 -fprintf'),
+  // None of its switches has its value in the same word, so no file that `*.ts` finds is taken for one.
+  find: (args) => findsOnly(args.filter(({ text }) => !/^[*?][\w*?.-]*\.\w+$/.test(text))),
   fd: never('-x -X --exec --exec-batch', '-t -e -E -d -c -j -S'),
   rg: never('--pre --hostname-bin'),
   ag: never('--pager'),

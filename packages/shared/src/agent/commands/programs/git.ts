@@ -53,13 +53,14 @@ function listsNames(args: readonly Word[]): string | undefined {
   return lists || operandsOf(args).length === 0 ? undefined : 'A name alone creates it. Add --list to look at it';
 }
 
-const WITH_VALUE = /^(?:-C|--git-dir|--work-tree|--namespace)$/;
+const WITH_VALUE = /^(?:-C|--work-tree|--namespace)$/;
 const WITHOUT_VALUE =
-  /^(?:-[pP]|--(?:no-pager|paginate|no-optional-locks|no-replace-objects|bare|(?:literal|glob|icase)-pathspecs|(?:git-dir|work-tree|namespace)=.*))$/s;
+  /^(?:-[pP]|--(?:no-pager|paginate|no-optional-locks|no-replace-objects|(?:literal|glob|icase)-pathspecs|(?:work-tree|namespace)=.*))$/s;
 
 /**
  * The arguments from the subcommand on. Otherwise the folder in `git -C log reset` would pass for the subcommand. Switches
- * that can run something, like `-c`, stay, and no rule lets them through.
+ * that can run something stay, and no rule lets them through: `-c`, and those that name a repository outright, which may
+ * be one that a clone has brought along.
  */
 export function skipGitSwitches(args: readonly Word[]): readonly Word[] {
   const [first, second] = args;

@@ -1,5 +1,5 @@
 import type { Word } from '../words.ts';
-import { never, type Rule } from './rules.ts';
+import { atMost, never, type Rule } from './rules.ts';
 
 // Small programs that hold the others together. They only read, and need no permission rule.
 
@@ -9,6 +9,8 @@ const rules = new Map<string, Rule>(
   Object.entries({
     '[': testing,
     test: testing,
+    python: indentingJson,
+    python3: indentingJson,
     git: ([subcommand, ...args]) => (subcommand?.text === 'grep' ? searching(args) : 'Another subcommand'),
   }),
 );
@@ -24,6 +26,12 @@ export function isHelper(program: string, args: readonly Word[]): boolean {
 }
 
 const searching = never('-O --open-files-in-pager --ext-grep --textconv', '-e -f -m -A -B -C');
+
+/** With `-I` Python loads nothing from the folder where it runs. */
+function indentingJson(args: readonly Word[]): string | undefined {
+  const isIsolated = ['-I', '-m', 'json.tool'].every((text, at) => args[at]?.text === text);
+  return isIsolated ? atMost(1, 'The second file is written to', '--indent')(args.slice(3)) : 'Another program';
+}
 
 /**
  * One question about a file or a text. To compare numbers, some shells work out what stands in the words, and run the

@@ -2,7 +2,7 @@ import type { Word } from '../words.ts';
 import { fileRules } from './files.ts';
 import { gitRule } from './git.ts';
 import { packageRules } from './packages.ts';
-import { atMost, type Rule } from './rules.ts';
+import type { Rule } from './rules.ts';
 import { serviceRules } from './services.ts';
 
 export { skipGitSwitches } from './git.ts';
@@ -42,8 +42,8 @@ export function objectToArguments(program: string, args: readonly Word[]): strin
   return rules.get(name)?.(args);
 }
 
-function readingPython(args: readonly Word[]): string | undefined {
-  const [first, module, ...rest] = args;
-  if (first?.text !== '-m' || module?.text !== 'json.tool') return undefined;
-  return atMost(1, 'The second file is written to. Name one file', '--indent')(rest);
+function readingPython([first, module]: readonly Word[]): string | undefined {
+  return first?.text === '-m' && module?.text === 'json.tool'
+    ? "It loads files of the folder that are named like Python's own modules. Write `python -I -m json.tool`"
+    : undefined;
 }

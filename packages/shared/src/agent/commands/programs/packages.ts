@@ -7,7 +7,7 @@ import { all, never, only, subcommands, type Rule } from './rules.ts';
 const npmSwitches = only(
   '--json --long -l --parseable -p --global -g --all -a --depth --omit --include --prod --production --dev --registry ' +
     '--workspace -w= --workspaces -ws --include-workspace-root --link --package-lock-only --audit-level --searchlimit ' +
-    '--prefix --location -L= --silent -s --quiet -q --loglevel --color --no-color --unicode',
+    '--location -L= --silent -s --quiet -q --loglevel --color --no-color --unicode',
 );
 const pipSwitches = only(
   '--outdated -o --uptodate -u --editable -e --local -l --user --path --pre --format --not-required --files -f --all ' +

@@ -1,0 +1,111 @@
+import type { AgentEvent, LoadedSource } from '@zorva-agent/core';
+import type { FakeProvider } from '@zorva-agent/fake-provider';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { getSourceCredentialManager } from '../../auth/index.ts';
+import { oauthSettings } from '../../auth/oauth-settings.ts';
+import { buildServersFromSources } from '../../sources/server-builder/index.ts';
+import { addSource, startApi, startReferenceServer, type SourceFields } from '../../sources/test-sources.ts';
+import { createTestAgent, findProcessesOf, prepareFakeModel, readTurn } from './test-agent.ts';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const credentials = getSourceCredentialManager();
+let provider: FakeProvider;
+
+beforeAll(async () => void (provider = await prepareFakeModel()));
+afterAll(() => provider.close());
+
+async function agentWith(all: Record<string, SourceFields>, prepare?: (source: LoadedSource) => Promise<void>) {
+  const { agent, folder, session } = createTestAgent();
+  onTestFinished(() => agent.destroy());
+  const sources = Object.entries(all).map(([slug, fields]) =>
+    addSource(session.workspaceRootPath, slug, { isAuthenticated: true, ...fields }),
+  );
+  for (const source of sources) await prepare?.(source);
+  const { mcpServers, apiServers } = await buildServersFromSources(sources);
+  agent.setAllSources(sources);
+  agent.setSourceServers(mcpServers, apiServers);
+  return { agent, folder, sources };
+}
+
+async function serve(answer: Parameters<typeof startApi>[0]) {
+  const api = await startApi(answer);
+  onTestFinished(api.close);
+  return api;
+}
+
+const results = (events: AgentEvent[]) => events.flatMap((event) => (event.type === 'tool_result' ? event.result : []));
+const GET = { name: 'mcp__shop__api_shop', input: { method: 'GET', path: '/items' } };
+
+test('the first message has the tools of all kinds of servers', async () => {
+  const kinds = ['stdio', 'sse', 'http'] as const;
+  const servers = await Promise.all(kinds.map(startReferenceServer));
+  onTestFinished(() => servers.forEach(({ close }) => close()));
+  const api = await serve((_, response) => response.end('two items'));
+  const { agent } = await agentWith({
+    ...Object.fromEntries(servers.map(({ mcp }) => [mcp.transport, { mcp }])),
+    shop: { api: { baseUrl: api.url, authType: 'none' } },
+  });
+  const tools = [...kinds.map((kind) => ({ name: `mcp__${kind}__echo`, input: { message: kind } })), GET];
+  provider.use({ when: 'Use all', reply: [{ tools }, { text: 'Done' }] });
+  const answers = results(await readTurn(agent.chat('Use all')));
+  expect(answers.sort()).toEqual(['Echo: http', 'Echo: sse', 'Echo: stdio', 'two items']);
+});
+
+test("a server's token is on no command line, and its address is not filled from the environment", async () => {
+  let commandLines: string[] = [];
+  const server = await serve((_, response) => {
+    commandLines = findProcessesOf(folder);
+    response.writeHead(500).end();
+  });
+  const { agent, folder } = await agentWith(
+    { notes: { mcp: { url: `${server.url}/mcp?a=\${HOME}`, authType: 'bearer' } } },
+    (source) => credentials.save(source, { value: 'k3y-of-notes' }),
+  );
+  expect(await readTurn(agent.chat('!say Hello'))).toContainEqual(expect.objectContaining({ text: 'Hello' }));
+  expect(server.requests[0]).toMatchObject({
+    url: '/mcp?a=${HOME}',
+    headers: { authorization: 'Bearer k3y-of-notes' },
+  });
+  expect(commandLines.join()).toContain('cli.js');
+  expect(commandLines.join()).not.toContain('k3y');
+});
+
+test('a token that runs out between two calls of a turn is renewed', async () => {
+  const signIn = (source: LoadedSource, expiresAt: number) =>
+    credentials.save(source, { value: 'first', refreshToken: 'r', clientId: 'c', clientSecret: 's', expiresAt });
+  const api = await serve(async ({ url }, response) => {
+    if (url === '/token') return response.end(JSON.stringify({ access_token: 'second', expires_in: 3600 }));
+    if (api.requests.length === 1) await Promise.all(sources.map((source) => signIn(source, Date.now() - 1)));
+    return response.end('items');
+  });
+  oauthSettings.GOOGLE_TOKEN_URL = `${api.url}/token`;
+  const { agent, sources } = await agentWith(
+    { shop: { provider: 'google', api: { baseUrl: api.url, authType: 'bearer' } } },
+    (source) => signIn(source, Date.now() + 3_600_000),
+  );
+  provider.use({ when: 'Ask twice', reply: [{ tool: GET }, { tool: GET }, { text: 'Done' }] });
+  expect(results(await readTurn(agent.chat('Ask twice')))).toEqual(['items', 'items']);
+  expect(api.requests.map(({ headers }) => headers.authorization)).toEqual([
+    'Bearer first',
+    undefined,
+    'Bearer second',
+  ]);
+});
+
+test.each(['a request', 'the wait for a server'])('Stop ends %s', async (what) => {
+  let isClosed = false;
+  const api = await serve((_, response) => {
+    response.on('close', () => (isClosed = true));
+    agent.forceAbort();
+  });
+  const isRequest = what === 'a request';
+  const { agent } = await agentWith({
+    shop: isRequest ? { api: { baseUrl: api.url, authType: 'none' } } : { mcp: { url: api.url, authType: 'none' } },
+  });
+  provider.use({ when: 'Wait for it', reply: { tool: GET } });
+  const events = await readTurn(agent.chat('Wait for it'));
+  expect(events.slice(-2)).toEqual([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }]);
+  // Before the request's own time limit would.
+  await vi.waitFor(() => expect(isClosed).toBe(true), 15_000);
+});
