@@ -1,24 +1,31 @@
-import { RunningApplication } from '../apps/desktop/e2e/running-application.ts';
+import { parseArgs } from 'node:util';
+import { openRoute } from '../apps/desktop/e2e/running-application.ts';
+import { startSample } from '../apps/desktop/e2e/sample-home.ts';
 import { prepareApplication } from './prepare.ts';
 
-// npm run look -- [route] [file]: opens the route in the application, headless, and writes a picture of the window.
-const [route, file = 'look.png'] = process.argv.slice(2);
+// npm run look -- [route] [file] [--dark] [--size 800x600]: opens the route in the application, headless and in the
+// sample home, and writes a picture of the window.
+const { positionals, values } = parseArgs({
+  allowPositionals: true,
+  options: { dark: { type: 'boolean' }, size: { type: 'string', default: '1400x900' } },
+});
+const [route = 'allSessions', file = 'look.png'] = positionals;
+const [width = 0, height = 0] = values.size.split('x').map(Number);
 
 await prepareApplication();
-const application = await RunningApplication.start();
+const sample = await startSample();
 try {
-  const [page] = await application.waitForPages(1);
-  if (!page) throw new Error('The application opened no window');
-  if (route) {
-    const address = new URL(page.url());
-    address.searchParams.set('route', route);
-    await page.goto(address.href);
-  }
+  const page = await sample.application.onlyPage();
+  page.on('pageerror', (error) => console.error('The page failed:', error));
+  await page.setViewportSize({ width, height });
+  await page.emulateMedia({ colorScheme: values.dark ? 'dark' : 'light' });
+  await openRoute(page, route);
   await page.locator('#_loader').waitFor({ state: 'detached' });
+  await page.waitForTimeout(2000); // for what loads at first use, and for what fades in
   await page.evaluate('document.fonts.ready');
   await page.screenshot({ path: file });
   console.log(`Wrote ${file}`);
 } finally {
-  await application.stop();
+  await sample.stop();
 }
 process.exit();

@@ -1,93 +1,118 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { RunningApplication } from './running-application.ts';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { loadSession } from '@zorva-agent/shared/sessions';
+import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { emptyHome } from './running-application.ts';
+import { startSample, type SampleOptions } from './sample-home.ts';
 
-let application: RunningApplication;
+// The life of the application: its windows, the links that reach it, and its ends.
 
-beforeAll(async () => {
-  application = await RunningApplication.start();
-});
+const patiently = { timeout: 30_000 };
 
-afterAll(() => application.stop());
-
-async function onlyPage(): Promise<Page> {
-  const [page] = await application.waitForPages(1);
-  if (!page) throw new Error('There is no page');
-  return page;
+async function start(options?: SampleOptions) {
+  const sample = await startSample(options);
+  onTestFinished(() => sample.stop());
+  return sample;
 }
 
-async function openSecondPage(first: Page): Promise<Page> {
-  await first.evaluate(() => window.appBridge.menuNewWindow());
-  const second = (await application.waitForPages(2)).find((page) => page !== first);
-  if (!second) throw new Error('There is no second page');
-  await second.getByText(application.home).waitFor();
-  return second;
-}
+const queryOf = (page: Page) => Object.fromEntries(new URL(page.url()).searchParams);
+const expectRoute = (page: Page, route: string) => expect.poll(() => queryOf(page).route, patiently).toBe(route);
+const link = (rest: string) => `tolvanrudozivori://${rest}`;
 
-test('the page shows an answer of the main process and an event that it was sent', async () => {
-  const page = await onlyPage();
-  await page.getByText(application.home).waitFor();
-  await page.getByText('選択中').waitFor();
-  expect(await page.title()).toBe('Tolvan Agents');
-});
+test('a link arrives whether it starts the application or finds it running, and a broken one changes nothing', async () => {
+  const { application } = await start({ args: [link('allSessions/session/notice')] });
+  const first = await application.onlyPage();
+  await expectRoute(first, 'allSessions/session/notice');
+  expect(await first.title()).toBe('Tolvan Agents');
 
-test('a second window reloads, keeps open for its dialog, and closes when its page agrees', async () => {
-  const first = await onlyPage();
-  const second = await openSecondPage(first);
-  await second.reload();
-  await second.getByText(application.home).waitFor();
+  for (const broken of ['workspace/nobody/flagged', 'nowhere?window=full']) {
+    expect(await application.startAgain(link(broken))).toBe(0);
+  }
+  await application.startAgain(link('allSessions/session/images'));
+  await expectRoute(first, 'allSessions/session/images');
+  expect(application.pages()).toHaveLength(1);
 
-  await second.evaluate(() => {
-    document.body.append(document.createElement('dialog'));
-    document.querySelector('dialog')?.showModal();
-  });
-  await second.close({ runBeforeUnload: true });
-  await second.locator('dialog[open]').waitFor({ state: 'detached' });
-  expect(application.pages()).toHaveLength(2);
-
+  const second = await application.newPage(() => application.startAgain(link('workspace/private/settings/ai')));
+  await expectRoute(second, 'settings/ai');
+  expect(await second.evaluate(() => window.appBridge.getWindowWorkspace())).toBe('private');
   await second.close({ runBeforeUnload: true });
   expect(await application.waitForPages(1)).toEqual([first]);
 });
 
-test('a second start hands over its command line: the first window comes to the front', async () => {
-  const first = await onlyPage();
-  const second = await openSecondPage(first);
-  await first.getByText('選択されていません').waitFor();
-  expect(await application.startAgain()).toBe(0);
-  await first.getByText('選択中').waitFor();
-  await second.close({ runBeforeUnload: true });
-  await application.waitForPages(1);
+describe('a quit in the middle of an answer', () => {
+  test.each(['menu', 'SIGTERM', 'SIGHUP'] as const)('by %s keeps the text and the windows', async (way) => {
+    const sample = await start();
+    const { application, workspace, provider } = sample;
+    provider.use({ when: 'Tell a story', reply: { text: 'Once upon a time. '.repeat(500), pieces: 500, delayMs: 100 } });
+    const main = await application.onlyPage();
+    await expectRoute(main, 'allSessions/session/cart');
+    const small = await application.newPage(() =>
+      main.evaluate(() => window.appBridge.openSessionInNewWindow('sample', 'notice')),
+    );
+    await expectRoute(small, 'allSessions/session/notice');
+    await main.evaluate(async () => {
+      const hasBegun = new Promise((resolve) => {
+        window.appBridge.onSessionEvent(({ type }) => type === 'text_delta' && resolve(null));
+      });
+      await window.appBridge.sendMessage('cart', 'Tell a story');
+      await hasBegun;
+    });
+
+    const ended = once(application.process, 'exit');
+    if (way === 'menu') void main.evaluate(() => window.appBridge.menuQuit()).catch(() => {}); // the page goes
+    else application.process.kill(way);
+    expect(await ended).toEqual([0, null]);
+    expect(JSON.stringify(loadSession(workspace.rootPath, 'cart')?.messages.slice(-2))).toContain('Once upon');
+    await expect.poll(() => findProcessesWith(`HOME=${sample.home}`), patiently).toEqual([]);
+
+    await sample.restart();
+    const pages = await sample.application.waitForPages(2);
+    expect(pages.map(queryOf).toSorted((a, b) => String(a.route).localeCompare(String(b.route)))).toEqual([
+      { workspaceId: 'sample', route: 'allSessions/session/cart' },
+      { workspaceId: 'sample', route: 'allSessions/session/notice', focused: 'true' },
+    ]);
+  });
 });
 
-test('a crashed page comes back, and closing the last window ends the application', async () => {
-  const page = await onlyPage();
+test('a crashed page comes back, and the window whose closing ends the application is the next start’s', async () => {
+  const sample = await start({ args: [link('workspace/private/flagged')] });
+  const { application } = sample;
+  const page = await application.onlyPage();
+  await expectRoute(page, 'flagged');
   const crashed = page.waitForEvent('crash');
   void page.goto('chrome://crash').catch(() => {}); // fails, as it should
   await crashed;
   await application.lookAgain();
-  const again = await onlyPage();
-  await again.getByText(application.home).waitFor();
+  const again = await application.onlyPage();
+  await again.getByText('プライベート').first().waitFor();
 
   const ended = once(application.process, 'exit');
   await again.close({ runBeforeUnload: true });
   expect(await ended).toEqual([0, null]);
+  const { windows } = JSON.parse(readFileSync(join(sample.home, '.zorva-agent/window-state.json'), 'utf8'));
+  expect(windows).toMatchObject([{ workspaceId: 'private', bounds: { width: expect.any(Number) } }]);
+
+  // There is no tray to hide in.
+  await sample.restart({ args: ['--hidden'] });
+  expect(queryOf(await sample.application.onlyPage())).toEqual({ workspaceId: 'private', route: 'flagged' });
 });
 
 test('a killed application starts again at once', async () => {
-  const killed = await RunningApplication.start();
-  await killed.waitForPages(1);
-  killed.process.kill('SIGKILL');
-
-  const next = await RunningApplication.start(killed.home);
-  const [again] = await next.waitForPages(1);
-  await again?.getByText(killed.home).waitFor();
-  await next.stop();
+  const sample = await start();
+  await sample.application.onlyPage();
+  await sample.application.quit('SIGKILL');
+  await sample.restart();
+  await expectRoute(await sample.application.onlyPage(), 'allSessions/session/cart');
 });
 
 test('without a browser it says in one sentence what is missing', () => {
-  const env = { ...process.env, TOLVAN_CONFIG_DIR: application.home, TOLVAN_BROWSER: '/nowhere/browser' };
+  const home = emptyHome();
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const env = { ...process.env, HOME: home, TOLVAN_CONFIG_DIR: home, TOLVAN_BROWSER: '/nowhere/browser' };
   const result = spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env, encoding: 'utf8' });
   expect(result).toMatchObject({ status: 1, stderr: 'There is no browser at /nowhere/browser.\n' });
 });

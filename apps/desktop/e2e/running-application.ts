@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -10,16 +10,21 @@ import { debuggingAddress, debuggingFile } from '@zorva-agent/shell/debugging-ad
 const program = join(process.cwd(), 'apps/desktop/dist/main.js');
 const startLimit = 30_000;
 
+export interface StartOptions {
+  args?: string[];
+  env?: NodeJS.ProcessEnv;
+}
+
 /** The built application itself, started headless with a home folder of its own, and driven from outside. */
 export class RunningApplication {
   readonly home: string;
   readonly process: ChildProcess;
   #browser: Browser;
 
-  static async start(home = mkdtempSync(join(tmpdir(), 'tolvan-'))): Promise<RunningApplication> {
+  static async start(home = emptyHome(), options: StartOptions = {}): Promise<RunningApplication> {
     // Of a killed application, whose browser may still be there for a moment.
     rmSync(debuggingFile(shellFolder(home)), { force: true });
-    const application = startProcess(home);
+    const application = startProcess(home, options);
     const ended = once(application, 'exit').then(() => {
       throw new Error('The application ended before its window opened');
     });
@@ -56,6 +61,22 @@ export class RunningApplication {
     return this.pages();
   }
 
+  /** The page of the one window that is open. */
+  async onlyPage(): Promise<Page> {
+    const [page] = await this.waitForPages(1);
+    if (!page) throw new Error('There is no page');
+    return page;
+  }
+
+  /** The page of the window that `open` causes. */
+  async newPage(open: () => unknown): Promise<Page> {
+    const before = this.pages();
+    await open();
+    const page = (await this.waitForPages(before.length + 1)).find((page) => !before.includes(page));
+    if (!page) throw new Error('There is no new page');
+    return page;
+  }
+
   /** The driver takes a crashed page for lost: this lets it see the pages anew. */
   async lookAgain(): Promise<void> {
     this.#browser = await connect(this.home);
@@ -63,23 +84,38 @@ export class RunningApplication {
 
   /** Starts the application a second time, beside this one; answers its exit code. */
   async startAgain(...args: string[]): Promise<number | null> {
-    const [exitCode] = await once(startProcess(this.home, ...args), 'exit');
+    const [exitCode] = await once(startProcess(this.home, { args }), 'exit');
     return exitCode;
   }
 
-  /** Ends the application as the system does at log-out. */
+  /** Ends the application as the system does at log-out. The home folder stays, for another start. */
+  async quit(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
+    if (this.process.exitCode !== null || this.process.signalCode !== null) return;
+    this.process.kill(signal);
+    await once(this.process, 'exit');
+  }
+
+  /** Ends the application and removes its home folder. */
   async stop(): Promise<void> {
-    if (this.process.exitCode === null && this.process.signalCode === null) {
-      this.process.kill();
-      await once(this.process, 'exit');
-    }
-    rmSync(this.home, { recursive: true, force: true });
+    await this.quit();
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
-function startProcess(home: string, ...args: string[]): ChildProcess {
+/** Loads the page anew, on this route. */
+export async function openRoute(page: Page, route: string): Promise<void> {
+  const address = new URL(page.url());
+  address.searchParams.set('route', route);
+  await page.goto(address.href);
+}
+
+export function emptyHome(): string {
+  return realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-')));
+}
+
+function startProcess(home: string, { args = [], env }: StartOptions): ChildProcess {
   return spawn(process.execPath, [program, ...args], {
-    stdio: ['ignore', 'inherit', 'inherit'],
+    stdio: ['ignore', 'ignore', 'inherit'], // warnings and errors; the whole log is in the home folder
     env: {
       ...process.env,
       HOME: home,
@@ -87,11 +123,12 @@ function startProcess(home: string, ...args: string[]): ChildProcess {
       TOLVAN_HEADLESS: '1',
       TOLVAN_DEBUGGING_PORT: '1',
       DBUS_SESSION_BUS_ADDRESS: 'disabled:', // no tray icon on the desktop of whoever runs the tests
+      ...env,
     },
   });
 }
 
-const configDir = (home: string) => join(home, '.tolvan-rudozivori');
+export const configDir = (home: string) => join(home, '.tolvan-rudozivori');
 const shellFolder = (home: string) => join(configDir(home), 'shell');
 
 async function connect(home: string): Promise<Browser> {

@@ -16,16 +16,20 @@ type TableMembers = Pick<AppBridge, keyof typeof REQUEST_MEMBERS | keyof typeof 
 
 type AuthAnswer = ReturnType<Requests[typeof IPC_CHANNELS.ONBOARDING_GET_AUTH_STATE]>;
 
+type Listener = (...values: unknown[]) => void;
+
+/** These can be what a window was opened for: they come before the page's own scripts have run. */
+const HELD_EVENTS = new Set<string>([IPC_CHANNELS.DEEP_LINK_NAVIGATE, IPC_CHANNELS.NOTIFICATION_NAVIGATE]);
+
 export function createAppBridge(link: Link): AppBridge {
   const requests = Object.entries(REQUEST_MEMBERS).map(([member, [channel, count]]) => [
     member,
     async (...args: unknown[]) => link.call(channel, ...exactly(count, args)),
   ]);
-  const subscriptions = Object.entries(EVENT_MEMBERS).map(([member, [channel, count]]) => [
-    member,
-    (listener: (...values: unknown[]) => void) =>
-      link.hear(channel, (...values) => listener(...exactly(count, values))),
-  ]);
+  const subscriptions = Object.entries(EVENT_MEMBERS).map(([member, [channel, count]]) => {
+    const hear = HELD_EVENTS.has(channel) ? holdUntilHeard(link, channel) : link.hear.bind(link, channel);
+    return [member, (listener: Listener) => hear((...values) => listener(...exactly(count, values)))];
+  });
   const members: TableMembers = Object.fromEntries([...requests, ...subscriptions]);
   const askAuth = async () => (await link.call(IPC_CHANNELS.ONBOARDING_GET_AUTH_STATE)) as AuthAnswer;
 
@@ -36,6 +40,18 @@ export function createAppBridge(link: Link): AppBridge {
     debugLog: (...values: unknown[]) => link.tell(IPC_CHANNELS.DEBUG_LOG, ...values),
     getVersions: () => ({ ...link.versions }),
   });
+}
+
+/** Keeps the channel's events, in their order, for its first listener. */
+function holdUntilHeard(link: Link, channel: string): (listener: Listener) => () => void {
+  const held: unknown[][] = [];
+  const stopHolding = link.hear(channel, (...values) => held.push(values));
+  return (listener) => {
+    stopHolding();
+    const off = link.hear(channel, listener);
+    for (const values of held.splice(0)) listener(...values);
+    return off;
+  };
 }
 
 /** A left-out argument keeps its place; whatever comes on top, such as the event of a click, stays here. */

@@ -12,7 +12,7 @@ interface Shell {
   answer(channel: string, handler: (from: BridgePage, ...args: unknown[]) => unknown): void;
 }
 
-type Handler<Channel extends RequestChannel> = (
+export type Handler<Channel extends RequestChannel> = (
   page: BridgePage,
   ...args: Parameters<Requests[Channel]>
 ) => ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>;

@@ -1,19 +1,37 @@
-import { fileURLToPath } from 'node:url';
-import { createTray, type Tray } from '@zorva-agent/shell';
+import { join } from 'node:path';
+import { createTray, getLoginItem, setLoginItem, type Tray } from '@zorva-agent/shell';
+import { application } from './application.ts';
+import { mainLog } from './logger.ts';
 import type { WindowManager } from './window-manager.ts';
 
+/** A start at login stays in the tray. */
+export function setAutoLaunch(isOn: boolean): Promise<void> {
+  return setLoginItem(application, { isOn, startsHidden: true });
+}
+
 /** Keeps the application within reach while no window is open. */
-export function createSystemTray(windows: WindowManager, quit: () => void): Tray {
-  return createTray({
-    id: 'tolvan-agents',
-    title: 'Tolvan Rudozivori',
+export async function createSystemTray(windows: WindowManager, quit: () => void): Promise<Tray> {
+  const show = () => void windows.showWindow();
+  const tray = createTray({
+    id: application.id,
+    title: application.name,
     tooltip: 'Tolvan Rudozivori - Agents Running',
-    icon: fileURLToPath(new URL('resources/tray-icon.png', import.meta.url)),
+    icon: join(application.programFolder, 'resources', 'tray-icon.png'),
     menu: [
-      { kind: 'action', label: 'Show Window', onClick: () => windows.showWindow() },
+      { kind: 'action', label: 'Show Window', onClick: show },
+      { kind: 'separator' },
+      {
+        kind: 'check',
+        label: 'Auto-Launch at Login',
+        isChecked: await getLoginItem(application),
+        onToggle: (isOn) =>
+          setAutoLaunch(isOn).catch((error: unknown) => mainLog.error('Failed to set the login item:', error)),
+      },
       { kind: 'separator' },
       { kind: 'action', label: 'Quit Tolvan Rudozivori', onClick: quit },
     ],
-    onActivate: () => windows.showWindow(),
+    onActivate: show,
   });
+  mainLog.info('System tray initialized');
+  return tray;
 }

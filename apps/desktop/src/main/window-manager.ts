@@ -1,93 +1,239 @@
-import type { Shell, ShellWindow } from '@zorva-agent/shell';
-import { openUrl } from '@zorva-agent/shell';
+import { getWorkspaces } from '@zorva-agent/shared/config';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { openUrl, type Bounds, type Shell, type ShellWindow } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import type { EventChannel, Events } from '../shared/events.ts';
 import type { Bridge } from './bridge.ts';
+import { loadWindowState, type SavedWindow, type WindowState } from './window-state.ts';
 
-/** How long a page may take to agree to a close before its window goes all the same. */
+const PAGE = 'index.html';
+const SIZE = { width: 1400, height: 900 };
+const FOCUSED_SIZE = { width: 900, height: 700 };
+const MINIMUM_SIZE = { width: 800, height: 600 };
+
+/** How long a page may take to answer a close before its window goes all the same. */
 const CLOSE_FALLBACK_MS = 3000;
 const CRASH_LOOP_MS = 10_000;
+const LOAD_RETRIES = 5;
+const LOAD_RETRY_MS = 1000;
 
-/** Opens the application's windows, tells their pages what happens to them, and lets a page finish before it closes. */
+const log = createLogger('window');
+
+export interface CreateWindowOptions {
+  workspaceId: string;
+  /** A smaller window, whose page shows one session without sidebars. */
+  focused?: boolean;
+  /** The page's address at the last quit. Only its query is used. */
+  restoreUrl?: string;
+  bounds?: Bounds;
+}
+
+/** Which window is to show something. What is left open is taken from the window at hand. */
+export interface WindowChoice {
+  workspaceId?: string;
+  newWindow?: 'focused' | 'full';
+  /** The window at hand is this page's, else the focused one, else the oldest. */
+  fromPageId?: number;
+}
+
+interface ManagedWindow {
+  readonly window: ShellWindow;
+  readonly isFocusedMode: boolean;
+  /** Empty when the configuration cannot be read. */
+  workspaceId: string;
+  closeTimer?: NodeJS.Timeout;
+}
+
+/** The application's windows: which workspace each shows, what its page is told, and how it closes. */
 export class WindowManager {
   readonly #shell: Shell;
   readonly #bridge: Bridge;
-  readonly #closeTimers = new Map<ShellWindow, NodeJS.Timeout>();
+  readonly #onWorkspaceLeft: (workspaceId: string) => void;
+  /** By page id, oldest first. */
+  readonly #windows = new Map<number, ManagedWindow>();
+  #lastClosed: SavedWindow | undefined;
 
-  constructor(shell: Shell, bridge: Bridge) {
+  /** `onWorkspaceLeft` hears when the last window of a workspace has closed, or gone to another one. */
+  constructor(shell: Shell, bridge: Bridge, onWorkspaceLeft: (workspaceId: string) => void) {
     this.#shell = shell;
     this.#bridge = bridge;
+    this.#onWorkspaceLeft = onWorkspaceLeft;
+    shell.on('dark', (isDark) => this.broadcastToAll(IPC_CHANNELS.SYSTEM_THEME_CHANGED, isDark));
   }
 
-  createWindow(): ShellWindow {
-    const window = this.#shell.open({
-      page: 'index.html',
-      bounds: { width: 1400, height: 900 },
-      minimumSize: { width: 800, height: 600 },
-    });
+  createWindow(options: CreateWindowOptions): ShellWindow {
+    const { workspaceId, focused = false, bounds = focused ? FOCUSED_SIZE : SIZE } = options;
+    const window = this.#shell.open({ page: PAGE, query: queryOf(options), bounds, minimumSize: MINIMUM_SIZE });
+    const managed: ManagedWindow = { window, workspaceId, isFocusedMode: focused };
+    this.#windows.set(window.page.id, managed);
     window.on('focus', (hasFocus) => this.#bridge.send(window.page, IPC_CHANNELS.WINDOW_FOCUS_STATE, hasFocus));
-    window.on('load-failed', (reason) => console.error('Failed to load renderer:', reason));
     window.on('new-window', openOutside);
     window.on('leaving', openOutside);
     window.on('close-asked', (close) => {
       close.cancel();
-      this.#askPageToClose(window);
+      this.#askPageToClose(managed);
     });
-    window.on('closed', () => this.#forgetClose(window));
-    reloadAfterCrash(window);
+    window.on('closed', () => this.#forget(managed));
+    reloadAfterFailures(managed);
+    log.info(`Created window for workspace ${workspaceId} (focused: ${focused})`);
     return window;
   }
 
-  /** To the pages of all windows. */
-  send<Channel extends EventChannel>(channel: Channel, ...args: Events[Channel]): void {
-    for (const { page } of this.#shell.windows) this.#bridge.send(page, channel, ...args);
+  /** The windows that were open at the last quit, as far as their workspaces still exist. */
+  restoreWindows(): void {
+    const known = new Set(getWorkspaces().map(({ id }) => id));
+    for (const { workspaceId, focused, url, bounds } of loadWindowState()?.windows ?? []) {
+      if (known.has(workspaceId)) this.createWindow({ workspaceId, focused, restoreUrl: url, bounds });
+    }
   }
 
-  /** Brings back the oldest window, or opens one. */
-  showWindow(): void {
-    const [oldest] = this.#shell.windows;
-    if (oldest) oldest.focus();
-    else this.createWindow();
+  /** Brings the chosen window to the front, and opens it where there is none. Its page may still be loading. */
+  showWindow({ workspaceId, newWindow, fromPageId }: WindowChoice = {}): ShellWindow {
+    const [oldest] = this.#windows.values();
+    const atHand = this.#windows.get(fromPageId ?? this.#shell.focused?.page.id ?? -1) ?? oldest;
+    const existing = workspaceId === undefined ? atHand : this.#of(workspaceId)[0];
+    if (existing && !newWindow) {
+      existing.window.focus();
+      return existing.window;
+    }
+    return this.createWindow({
+      workspaceId: workspaceId ?? atHand?.workspaceId ?? findUsualWorkspace(),
+      focused: newWindow === 'focused',
+    });
   }
 
-  closeWindow(pageId: number): void {
-    this.#windowOf(pageId)?.close();
+  hasWindows(): boolean {
+    return this.#windows.size > 0;
   }
 
-  /** The page agreed: closes its window without asking again. */
-  forceCloseWindow(pageId: number): void {
-    this.#windowOf(pageId)?.destroy();
+  getWindow(pageId: number): ShellWindow | null {
+    return this.#windows.get(pageId)?.window ?? null;
   }
 
-  #windowOf(pageId: number): ShellWindow | undefined {
-    return this.#shell.windows.find(({ page }) => page.id === pageId);
+  getAllWindowsForWorkspace(workspaceId: string): ShellWindow[] {
+    return this.#of(workspaceId).map(({ window }) => window);
   }
 
-  #askPageToClose(window: ShellWindow): void {
-    this.#forgetClose(window);
-    this.#closeTimers.set(
-      window,
-      setTimeout(() => window.destroy(), CLOSE_FALLBACK_MS),
-    );
-    this.#bridge.send(window.page, IPC_CHANNELS.WINDOW_CLOSE_REQUESTED);
+  getWorkspaceForWindow(pageId: number): string | null {
+    return this.#windows.get(pageId)?.workspaceId || null;
   }
 
-  #forgetClose(window: ShellWindow): void {
-    clearTimeout(this.#closeTimers.get(window));
-    this.#closeTimers.delete(window);
+  /** The page shows another workspace from now on, without being loaded anew. */
+  updateWindowWorkspace(pageId: number, workspaceId: string): void {
+    const managed = this.#windows.get(pageId);
+    if (!managed) return;
+    const former = managed.workspaceId;
+    managed.workspaceId = workspaceId;
+    log.info(`Updated window ${pageId} from workspace ${former} to ${workspaceId}`);
+    this.#noteLeaving(former);
+  }
+
+  /** For when the workspaces that the windows show are gone: each begins anew with this one. */
+  moveAllTo(workspaceId: string): void {
+    for (const [pageId, { window, isFocusedMode }] of this.#windows) {
+      this.updateWindowWorkspace(pageId, workspaceId);
+      window.page.load(PAGE, queryOf({ workspaceId, focused: isFocusedMode }));
+    }
+  }
+
+  broadcastToAll<Channel extends EventChannel>(channel: Channel, ...args: Events[Channel]): void {
+    this.#send(() => true, channel, args);
+  }
+
+  sendToWorkspace<Channel extends EventChannel>(workspaceId: string, channel: Channel, ...args: Events[Channel]): void {
+    this.#send((managed) => managed.workspaceId === workspaceId, channel, args);
+  }
+
+  sendToOthers<Channel extends EventChannel>(pageId: number, channel: Channel, ...args: Events[Channel]): void {
+    this.#send(({ window }) => window.page.id !== pageId, channel, args);
+  }
+
+  sendToPage<Channel extends EventChannel>(pageId: number, channel: Channel, ...args: Events[Channel]): void {
+    this.#send(({ window }) => window.page.id === pageId, channel, args);
+  }
+
+  /** The page has answered a close with "stay". */
+  cancelClose(pageId: number): void {
+    clearTimeout(this.#windows.get(pageId)?.closeTimer);
+  }
+
+  /** What the next start is to open. `withLastClosed`: closing the last window was the user's way to quit. */
+  getWindowState({ withLastClosed = false } = {}): WindowState {
+    const windows = [...this.#windows.values()].map(describe);
+    if (withLastClosed && this.#lastClosed) windows.push(this.#lastClosed);
+    const lastFocusedWorkspaceId = this.getWorkspaceForWindow(this.#shell.focused?.page.id ?? -1) ?? undefined;
+    return { windows, lastFocusedWorkspaceId };
+  }
+
+  #of(workspaceId: string): ManagedWindow[] {
+    return [...this.#windows.values()].filter((managed) => managed.workspaceId === workspaceId);
+  }
+
+  #send<Channel extends EventChannel>(
+    isMeant: (managed: ManagedWindow) => boolean,
+    channel: Channel,
+    args: Events[Channel],
+  ): void {
+    for (const managed of this.#windows.values()) {
+      if (isMeant(managed)) this.#bridge.send(managed.window.page, channel, ...args);
+    }
+  }
+
+  #askPageToClose(managed: ManagedWindow): void {
+    clearTimeout(managed.closeTimer);
+    managed.closeTimer = setTimeout(() => managed.window.destroy(), CLOSE_FALLBACK_MS);
+    this.#bridge.send(managed.window.page, IPC_CHANNELS.WINDOW_CLOSE_REQUESTED);
+  }
+
+  #forget(managed: ManagedWindow): void {
+    clearTimeout(managed.closeTimer);
+    this.#windows.delete(managed.window.page.id);
+    this.#lastClosed = describe(managed);
+    log.info(`Window closed for workspace ${managed.workspaceId}`);
+    this.#noteLeaving(managed.workspaceId);
+  }
+
+  #noteLeaving(workspaceId: string): void {
+    if (this.#of(workspaceId).length === 0) this.#onWorkspaceLeft(workspaceId);
   }
 }
 
-/** A page that crashes again at once stays down: the browser shows that, with a button to try again. */
-function reloadAfterCrash(window: ShellWindow): void {
+/** The one that had the focus at the last quit, else the first. */
+function findUsualWorkspace(): string {
+  const workspaces = getWorkspaces();
+  const last = loadWindowState()?.lastFocusedWorkspaceId;
+  return (workspaces.find(({ id }) => id === last) ?? workspaces[0])?.id ?? '';
+}
+
+function queryOf({ workspaceId, focused, restoreUrl = '' }: CreateWindowOptions): Record<string, string> {
+  const saved = URL.canParse(restoreUrl) ? Object.fromEntries(new URL(restoreUrl).searchParams) : {};
+  return { ...saved, workspaceId, ...(focused && { focused: 'true' }) };
+}
+
+function describe({ window, workspaceId, isFocusedMode }: ManagedWindow): SavedWindow {
+  const mode = isFocusedMode ? { focused: true } : {};
+  return { type: 'main', workspaceId, bounds: window.normalBounds, ...mode, url: window.page.url };
+}
+
+/** A page that keeps failing stays down: the browser shows that, with a button to try again. */
+function reloadAfterFailures(managed: ManagedWindow): void {
+  const { window } = managed;
   let lastCrash = Number.NEGATIVE_INFINITY;
   window.on('crashed', () => {
     if (performance.now() - lastCrash > CRASH_LOOP_MS) window.page.reload();
     lastCrash = performance.now();
   });
+  let retries = 0;
+  window.on('load-failed', (reason) => {
+    log.warn('Failed to load renderer:', reason);
+    if (retries === LOAD_RETRIES) return;
+    log.info(`Loading the page again, attempt ${++retries} of ${LOAD_RETRIES}`);
+    const query = queryOf({ workspaceId: managed.workspaceId, focused: managed.isFocusedMode });
+    setTimeout(() => window.page.load(PAGE, query), LOAD_RETRY_MS);
+  });
 }
 
 /** Web and mail addresses go to the user's own programs, all others nowhere. */
 function openOutside(url: string): void {
-  openUrl(url).catch((error: unknown) => console.error('A link was not opened:', error));
+  openUrl(url).catch((error: unknown) => log.warn('A link was not opened:', error));
 }

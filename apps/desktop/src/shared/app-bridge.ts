@@ -23,7 +23,7 @@ export const REQUEST_MEMBERS = {
 
   getWorkspaces: [IPC_CHANNELS.GET_WORKSPACES, 0],
   createWorkspace: [IPC_CHANNELS.CREATE_WORKSPACE, 2],
-  checkWorkspaceSlug: [IPC_CHANNELS.CHECK_WORKSPACE_SLUG, 1],
+  checkWorkspaceSlug: [IPC_CHANNELS.CHECK_WORKSPACE_SLUG, 2],
 
   getWindowWorkspace: [IPC_CHANNELS.GET_WINDOW_WORKSPACE, 0],
   getWindowMode: [IPC_CHANNELS.GET_WINDOW_MODE, 0],
@@ -32,6 +32,7 @@ export const REQUEST_MEMBERS = {
   switchWorkspace: [IPC_CHANNELS.SWITCH_WORKSPACE, 1],
   closeWindow: [IPC_CHANNELS.CLOSE_WINDOW, 0],
   confirmCloseWindow: [IPC_CHANNELS.WINDOW_CONFIRM_CLOSE, 0],
+  cancelCloseWindow: [IPC_CHANNELS.WINDOW_CANCEL_CLOSE, 0],
   setTrafficLightsVisible: [IPC_CHANNELS.WINDOW_SET_TRAFFIC_LIGHTS, 1],
   getWindowFocusState: [IPC_CHANNELS.WINDOW_GET_FOCUS_STATE, 0],
 
@@ -47,6 +48,8 @@ export const REQUEST_MEMBERS = {
 
   getSystemTheme: [IPC_CHANNELS.GET_SYSTEM_THEME, 0],
   getHomeDir: [IPC_CHANNELS.GET_HOME_DIR, 0],
+  getDocsUrl: [IPC_CHANNELS.GET_DOCS_URL, 0],
+  reportPageFailure: [IPC_CHANNELS.REPORT_PAGE_FAILURE, 1],
   isDebugMode: [IPC_CHANNELS.IS_DEBUG_MODE, 0],
 
   getGitBranch: [IPC_CHANNELS.GET_GIT_BRANCH, 1],
@@ -197,6 +200,8 @@ export const REQUEST_MEMBERS = {
 
   getAutoCapitalisation: [IPC_CHANNELS.INPUT_GET_AUTO_CAPITALISATION, 0],
   setAutoCapitalisation: [IPC_CHANNELS.INPUT_SET_AUTO_CAPITALISATION, 1],
+  getDefaultThinkingLevel: [IPC_CHANNELS.SETTINGS_GET_DEFAULT_THINKING_LEVEL, 0],
+  setDefaultThinkingLevel: [IPC_CHANNELS.SETTINGS_SET_DEFAULT_THINKING_LEVEL, 1],
   getSendMessageKey: [IPC_CHANNELS.INPUT_GET_SEND_MESSAGE_KEY, 0],
   setSendMessageKey: [IPC_CHANNELS.INPUT_SET_SEND_MESSAGE_KEY, 1],
   getSpellCheck: [IPC_CHANNELS.INPUT_GET_SPELL_CHECK, 0],
@@ -226,6 +231,7 @@ export const EVENT_MEMBERS = {
   onNotificationNavigate: [IPC_CHANNELS.NOTIFICATION_NAVIGATE, 1],
   onBadgeDraw: [IPC_CHANNELS.BADGE_DRAW, 1],
   onCopilotDeviceCode: [IPC_CHANNELS.COPILOT_DEVICE_CODE, 1],
+  onSettingsChanged: [IPC_CHANNELS.SETTINGS_CHANGED, 0],
   onLlmConnectionsChanged: [IPC_CHANNELS.LLM_CONNECTIONS_CHANGED, 0],
   onSessionFilesChanged: [IPC_CHANNELS.SESSION_FILES_CHANGED, 1],
   onSourcesChanged: [IPC_CHANNELS.SOURCES_CHANGED, 1],

@@ -34,6 +34,7 @@ export const IPC_CHANNELS = {
   CLOSE_WINDOW: 'window:close',
   WINDOW_CLOSE_REQUESTED: 'window:closeRequested',
   WINDOW_CONFIRM_CLOSE: 'window:confirmClose',
+  WINDOW_CANCEL_CLOSE: 'window:cancelClose',
   WINDOW_SET_TRAFFIC_LIGHTS: 'window:setTrafficLights',
   WINDOW_FOCUS_STATE: 'window:focusState',
   WINDOW_GET_FOCUS_STATE: 'window:getFocusState',
@@ -73,6 +74,8 @@ export const IPC_CHANNELS = {
   /** Reserved: nothing travels on it. */
   GET_VERSIONS: 'system:versions',
   GET_HOME_DIR: 'system:homeDir',
+  GET_DOCS_URL: 'system:docsUrl',
+  REPORT_PAGE_FAILURE: 'system:reportPageFailure',
   IS_DEBUG_MODE: 'system:isDebugMode',
 
   UPDATE_CHECK: 'update:check',
@@ -145,6 +148,9 @@ export const IPC_CHANNELS = {
   COPILOT_LOGOUT: 'copilot:logout',
   COPILOT_DEVICE_CODE: 'copilot:deviceCode',
 
+  SETTINGS_CHANGED: 'settings:changed',
+  SETTINGS_GET_DEFAULT_THINKING_LEVEL: 'settings:getDefaultThinkingLevel',
+  SETTINGS_SET_DEFAULT_THINKING_LEVEL: 'settings:setDefaultThinkingLevel',
   SETUP_LLM_CONNECTION: 'settings:setupLlmConnection',
   SETTINGS_TEST_API_CONNECTION: 'settings:testApiConnection',
   SETTINGS_TEST_OPENAI_CONNECTION: 'settings:testOpenAiConnection',

@@ -30,6 +30,8 @@ export interface Events {
   [IPC_CHANNELS.NOTIFICATION_NAVIGATE]: [target: { workspaceId: string; sessionId: string }];
   [IPC_CHANNELS.BADGE_DRAW]: [badge: { count: number; iconDataUrl: string }];
 
+  /** A setting of the application or of a workspace, its name or its icon: who shows one reads it again. */
+  [IPC_CHANNELS.SETTINGS_CHANGED]: [];
   [IPC_CHANNELS.LLM_CONNECTIONS_CHANGED]: [];
   [IPC_CHANNELS.COPILOT_DEVICE_CODE]: [code: { userCode: string; verificationUri: string }];
   [IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED]: [nothing: null];

@@ -122,7 +122,7 @@ export function parseNavigationStateKey(key: string): NavigationState | null {
   return filter && { navigator: 'sessions', filter, details: sessionId ? { type: 'session', sessionId } : null };
 }
 
-function sessionFilterKey(filter: SessionFilter): string {
+export function sessionFilterKey(filter: SessionFilter): string {
   switch (filter.kind) {
     case 'state':
       return `state:${filter.stateId}`;

@@ -15,7 +15,7 @@ export interface LlmConnectionSetup {
 
 export type OAuthResult = Outcome;
 
-export type ClaudeOAuthResult = Outcome<{ token?: string }>;
+export type ClaudeOAuthResult = Outcome;
 
 /** The answer to a credential request; `value`, a name with a password, or `headers`, as its mode asks. */
 export interface CredentialResponse {
@@ -109,6 +109,14 @@ export interface UpdateInfo {
   /** Whole percent. */
   downloadProgress: number;
   error?: string;
+}
+
+/** What went wrong in a page, for a crash report. */
+export interface PageFailure {
+  message: string;
+  stack?: string;
+  tags?: Record<string, string>;
+  extra?: Record<string, string | boolean>;
 }
 
 /** Only Windows needs Git Bash: elsewhere it counts as found, without a path. */

@@ -24,6 +24,7 @@ import type {
   StatusConfig,
   StoredAttachment,
   ThemeOverrides,
+  ThinkingLevel,
   UpdateAgentOptions,
   ViewConfig,
   Workspace,
@@ -41,6 +42,7 @@ import type {
   NewObjective,
   OAuthResult,
   Outcome,
+  PageFailure,
   SessionFile,
   SessionSearchResult,
   SkillFile,
@@ -102,7 +104,8 @@ export interface Requests {
 
   [IPC_CHANNELS.GET_WORKSPACES](): Workspace[];
   [IPC_CHANNELS.CREATE_WORKSPACE](folderPath: string, name: string): Workspace;
-  [IPC_CHANNELS.CHECK_WORKSPACE_SLUG](slug: string): { exists: boolean; path: string };
+  /** Looks in `parent`, or else in the default folder of workspaces. */
+  [IPC_CHANNELS.CHECK_WORKSPACE_SLUG](slug: string, parent?: string): { exists: boolean; path: string };
 
   [IPC_CHANNELS.GET_WINDOW_WORKSPACE](): string | null;
   [IPC_CHANNELS.GET_WINDOW_MODE](): string | null;
@@ -111,6 +114,8 @@ export interface Requests {
   [IPC_CHANNELS.SWITCH_WORKSPACE](workspaceId: string): void;
   [IPC_CHANNELS.CLOSE_WINDOW](): void;
   [IPC_CHANNELS.WINDOW_CONFIRM_CLOSE](): void;
+  /** The window stays: the page has closed a dialog in its place. */
+  [IPC_CHANNELS.WINDOW_CANCEL_CLOSE](): void;
   [IPC_CHANNELS.WINDOW_SET_TRAFFIC_LIGHTS](visible: boolean): void;
   [IPC_CHANNELS.WINDOW_GET_FOCUS_STATE](): boolean;
 
@@ -142,6 +147,10 @@ export interface Requests {
   [IPC_CHANNELS.THEME_BROADCAST_WORKSPACE_THEME](workspaceId: string, themeId: string | null): void;
 
   [IPC_CHANNELS.GET_HOME_DIR](): string;
+  /** Empty when no documentation site is set up. */
+  [IPC_CHANNELS.GET_DOCS_URL](): string;
+  /** True when the report has arrived. */
+  [IPC_CHANNELS.REPORT_PAGE_FAILURE](failure: PageFailure): boolean;
   [IPC_CHANNELS.IS_DEBUG_MODE](): boolean;
 
   [IPC_CHANNELS.UPDATE_CHECK](): UpdateInfo;
@@ -231,10 +240,11 @@ export interface Requests {
   [IPC_CHANNELS.SOURCES_DELETE](workspaceId: string, sourceSlug: string): void;
   [IPC_CHANNELS.SOURCES_START_OAUTH](workspaceId: string, sourceSlug: string): Outcome;
   [IPC_CHANNELS.SOURCES_SAVE_CREDENTIALS](workspaceId: string, sourceSlug: string, credential: string): void;
+  /** Null for a missing file; a damaged one fails, as does a workspace's. */
   [IPC_CHANNELS.SOURCES_GET_PERMISSIONS](workspaceId: string, sourceSlug: string): PermissionsConfigFile | null;
   [IPC_CHANNELS.SOURCES_GET_MCP_TOOLS](workspaceId: string, sourceSlug: string): McpToolsResult;
   [IPC_CHANNELS.WORKSPACE_GET_PERMISSIONS](workspaceId: string): PermissionsConfigFile | null;
-  [IPC_CHANNELS.DEFAULT_PERMISSIONS_GET](): { config: PermissionsConfigFile | null; path: string };
+  [IPC_CHANNELS.DEFAULT_PERMISSIONS_GET](): { config: PermissionsConfigFile | null; path: string; error?: string };
 
   /** The text of an SVG image, a data URL for any other, null for a missing file. */
   [IPC_CHANNELS.WORKSPACE_READ_IMAGE](workspaceId: string, relativePath: string): string | null;
@@ -298,6 +308,9 @@ export interface Requests {
   /** The application icon with the badge drawn on it. */
   [IPC_CHANNELS.BADGE_SET_ICON](dataUrl: string): void;
 
+  /** For new sessions of a workspace that has no level of its own. */
+  [IPC_CHANNELS.SETTINGS_GET_DEFAULT_THINKING_LEVEL](): ThinkingLevel;
+  [IPC_CHANNELS.SETTINGS_SET_DEFAULT_THINKING_LEVEL](level: ThinkingLevel): void;
   [IPC_CHANNELS.AUTO_LAUNCH_GET](): boolean;
   [IPC_CHANNELS.AUTO_LAUNCH_SET](enabled: boolean): void;
   [IPC_CHANNELS.INPUT_GET_AUTO_CAPITALISATION](): boolean;

@@ -57,7 +57,8 @@ type TurnEnd =
   | { type: 'complete'; tokenUsage?: TokenUsage; hasUnread?: boolean }
   /** Without a message, the stop leaves no trace in the conversation. */
   | { type: 'interrupted'; message?: Message }
-  | { type: 'error'; error: string; timestamp?: number }
+  /** `refusedMessageId`: the page's id of a message that was not taken. */
+  | { type: 'error'; error: string; timestamp?: number; refusedMessageId?: string }
   | { type: 'typed_error'; error: TypedError; timestamp?: number };
 
 type TurnProgress =
@@ -70,11 +71,13 @@ type TurnProgress =
       timestamp?: number;
     }
   | { type: 'usage_update'; tokenUsage: ContextUsage }
-  /** The page sends `originalMessage` again, now that the source can be used. */
+  /** The main process sends `originalMessage` again, now that the source can be used. */
   | { type: 'source_activated'; sourceSlug: string; originalMessage: string };
 
 type UserRequest =
   | { type: 'permission_request'; request: PermissionRequest }
+  /** The question was answered, in any window, or its turn has ended. */
+  | { type: 'permission_resolved'; requestId: string }
   | { type: 'plan_submitted'; message: Message }
   | { type: 'auth_request'; message: Message; request: AuthRequest }
   | { type: 'auth_completed'; requestId: string; success: boolean; cancelled?: boolean; error?: string };

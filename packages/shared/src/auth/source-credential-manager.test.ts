@@ -6,7 +6,7 @@ import type { ApiSourceConfig, FolderSourceConfig, LoadedSource, StoredCredentia
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
 import { deleteSource, ensureSourcesDir, loadSource, loadSourceConfig, saveSourceConfig } from '../sources/index.ts';
-import { enableDebug, forwardDebugLines } from '../utils/index.ts';
+import { asLogText, enableDebug, redirectLog } from '../utils/index.ts';
 import { oauthSettings } from './oauth-settings.ts';
 import { setUrlOpener } from './open-url.ts';
 import { getSourceCredentialManager } from './source-credential-manager.ts';
@@ -19,7 +19,7 @@ let provider: TestProvider;
 let workspace: string;
 
 enableDebug();
-forwardDebugLines((line) => logged.push(line));
+redirectLog(({ values }) => logged.push(values.map(asLogText).join(' ')));
 
 beforeEach(async () => {
   vi.spyOn(process.stderr, 'write').mockReturnValue(true);

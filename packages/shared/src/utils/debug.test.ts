@@ -12,21 +12,18 @@ beforeEach(() => {
 
 test.each(['', 'true', '1'])('with ZORVA_DEBUG=%j', async (value) => {
   vi.stubEnv('ZORVA_DEBUG', value);
-  const { createLogger, debug, enableDebug, forwardDebugLines } = await import('./debug.ts');
+  const { createLogger, debug, enableDebug } = await import('./debug.ts');
   debug('quiet unless switched on');
   expect(linesWritten()).toHaveLength(value === '1' ? 1 : 0);
 
   enableDebug();
   stderr.mockClear();
-  const forwarded: string[] = [];
-  forwardDebugLines((line) => forwarded.push(line));
   const circular: Record<string, unknown> = { name: 'a' };
   circular.self = circular;
   createLogger('hook-system').warn('Not run:', { twice: [value] }, circular, 3, null);
-  expect(forwarded.map((line) => line.slice('2026-12-26T07:00:00.000Z'.length))).toEqual([
-    ` [hook-system] WARN  Not run: {"twice":["${value}"]} {"name":"a","self":"[Circular]"} 3 null`,
+  expect(linesWritten().map((line) => line.slice('2026-12-26T07:00:00.000Z'.length))).toEqual([
+    ` [hook-system] WARN  Not run: {"twice":["${value}"]} {"name":"a","self":"[Circular]"} 3 null\n`,
   ]);
-  expect(linesWritten()).toEqual([`${forwarded[0]}\n`]);
 });
 
 test('measurements are counted, ranked and told, also of what failed', async () => {

@@ -6,27 +6,31 @@ interface Host {
 
 const host: Host = globalThis;
 
-let isOn = host.process?.env.ZORVA_DEBUG === '1';
-let forward: ((line: string) => void) | undefined;
+export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
 
-export interface ScopedLogger {
-  debug(message: string, ...details: unknown[]): void;
-  info(message: string, ...details: unknown[]): void;
-  warn(message: string, ...details: unknown[]): void;
-  error(message: string, ...details: unknown[]): void;
+export interface LogRecord {
+  level: LogLevel;
+  scope?: string;
+  values: unknown[];
 }
 
+export type ScopedLogger = Record<LogLevel, (message: string, ...details: unknown[]) => void>;
+
+let isOn = host.process?.env.ZORVA_DEBUG === '1';
+let output: (record: LogRecord) => void = print;
+
 /** Writes a line for developers, when the debug log is on. */
-export function debug(message: string, ...details: unknown[]): void {
-  write('', message, details);
+export function debug(...values: [message: string, ...details: unknown[]]): void {
+  if (isOn) output({ level: 'info', values });
 }
 
 export function createLogger(scope: string): ScopedLogger {
   const at =
-    (level: string) =>
-    (message: string, ...details: unknown[]) =>
-      write(`[${scope}] ${level.padEnd(5)} `, message, details);
-  return { debug: at('DEBUG'), info: at('INFO'), warn: at('WARN'), error: at('ERROR') };
+    (level: LogLevel) =>
+    (...values: unknown[]) => {
+      if (isOn) output({ level, scope, values });
+    };
+  return { debug: at('debug'), info: at('info'), warn: at('warn'), error: at('error') };
 }
 
 export function enableDebug(): void {
@@ -37,20 +41,20 @@ export function isDebugEnabled(): boolean {
   return isOn;
 }
 
-/** The main process has a log of its own, which gets these lines too. */
-export function forwardDebugLines(to: (line: string) => void): void {
-  forward = to;
+/** The main process has a log of its own, which gets the records in place of standard error. */
+export function redirectLog(to: (record: LogRecord) => void): void {
+  output = to;
 }
 
-function write(prefix: string, message: string, details: unknown[]): void {
-  if (!isOn) return;
-  const line = [`${new Date().toISOString()} ${prefix}${message}`, ...details.map(asText)].join(' ');
-  forward?.(line);
+function print({ level, scope, values }: LogRecord): void {
+  const prefix = scope === undefined ? '' : `[${scope}] ${level.toUpperCase().padEnd(5)} `;
+  const line = `${new Date().toISOString()} ${prefix}${values.map(asLogText).join(' ')}`;
   if (host.process) host.process.stderr.write(`${line}\n`);
   else console.log(line);
 }
 
-function asText(value: unknown): string {
+/** Any value as text: an error with its stack, a record as JSON, also one that contains itself. */
+export function asLogText(value: unknown): string {
   if (value instanceof Error) return value.stack ?? value.message;
   if (typeof value !== 'object') return String(value);
   try {

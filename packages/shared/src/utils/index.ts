@@ -10,13 +10,13 @@ export {
   type WriteOptions,
 } from './files.ts';
 export { cutText } from './cut-text.ts';
-export { createLogger, debug, enableDebug, forwardDebugLines, isDebugEnabled, type ScopedLogger } from './debug.ts';
+export * from './debug.ts';
 export { escapeRegex } from './escape-regex.ts';
 export { whileLocked } from './lock.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';
-export { findProcessesWith, type RunningProcess } from './processes.ts';
+export { endProcessesWith, findProcessesWith, type RunningProcess } from './processes.ts';
 export { readBody } from './read-body.ts';
-export { withoutSecrets } from './secrets.ts';
-export { firstFreeName, toSlug } from './slugs.ts';
+export { createRedactor, withoutSecrets } from './secrets.ts';
+export { firstFreeName, toFreeId, toSlug } from './slugs.ts';
 export { ensureFolder, isFolder, listFolders, tryListFolders } from './folders.ts';
 export { watchFolders } from './watch-folders.ts';

@@ -1,4 +1,4 @@
-import { isDebugEnabled } from './debug.ts';
+import { debug, isDebugEnabled } from './debug.ts';
 
 // Measures named operations, so that a slow start or a slow session shows where its time went.
 
@@ -159,7 +159,8 @@ function record(metric: PerfMetric): void {
   if (recentMetrics.length > MAX_RECENT_METRICS) recentMetrics.shift();
   addToStats(metric);
   config.onMetric?.(metric);
-  globalThis.process?.stderr.write(`${describe(metric)}\n`);
+  if (isDebugEnabled()) debug(describe(metric));
+  else globalThis.process?.stderr.write(`${new Date().toISOString()} ${describe(metric)}\n`);
 }
 
 function addToStats({ name, duration }: PerfMetric): void {
@@ -183,11 +184,7 @@ function addToStats({ name, duration }: PerfMetric): void {
 
 function describe({ name, duration, marks, metadata }: PerfMetric): string {
   const steps = marks.map((mark) => `${mark.name}:${mark.elapsed.toFixed(1)}ms`).join(' → ');
-  return [
-    `${new Date().toISOString()} [PERF] ${name}: ${duration.toFixed(2)}ms`,
-    steps && `(${steps})`,
-    metadata && JSON.stringify(metadata),
-  ]
+  return [`[PERF] ${name}: ${duration.toFixed(2)}ms`, steps && `(${steps})`, metadata && JSON.stringify(metadata)]
     .filter(Boolean)
     .join(' ');
 }

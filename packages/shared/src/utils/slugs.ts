@@ -13,3 +13,8 @@ export function firstFreeName(name: string, isTaken: (name: string) => boolean):
   for (let number = 2; isTaken(free); number++) free = `${name}-${number}`;
   return free;
 }
+
+/** An id for something new that has this name. A name in another script than the Latin one gives the fallback. */
+export function toFreeId(name: string, fallback: string, takenIds: ReadonlySet<string>): string {
+  return firstFreeName(toSlug(name, 30).replace(/-$/, '') || fallback, (id) => takenIds.has(id));
+}

@@ -13,6 +13,7 @@ interface ExtensionCalls {
   ): string;
   'power.releaseKeepAwake'(): void;
   'power.requestKeepAwake'(level: 'display'): void;
+  'tabs.getZoom'(tab: number): number;
   'tabs.setZoom'(tab: number, factor: number): void;
   'tabs.setZoomSettings'(tab: number, settings: { scope: 'per-tab' }): void;
   'windows.create'(options: { type: 'popup'; url: string; focused: boolean } & Partial<Place>): WindowReport;

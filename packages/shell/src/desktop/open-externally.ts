@@ -25,10 +25,11 @@ export function revealPath(path: string): Promise<string> {
   });
 }
 
-/** Opens an address in the user's browser or mail program. */
-export async function openUrl(url: string): Promise<void> {
+/** Opens an address in the user's browser or mail program, or in the application of one of the further protocols. */
+export async function openUrl(url: string, furtherProtocols: readonly string[] = []): Promise<void> {
   const { protocol, href } = new URL(url);
-  if (!['http:', 'https:', 'mailto:'].includes(protocol)) throw new Error(`Addresses of ${protocol} are not opened`);
+  if (!['http:', 'https:', 'mailto:', ...furtherProtocols].includes(protocol))
+    throw new Error(`Addresses of ${protocol} are not opened`);
   const problem = await open(href);
   if (problem) throw new Error(problem);
 }

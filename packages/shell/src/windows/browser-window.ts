@@ -97,6 +97,12 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     await this.#browser.helper.call('tabs.setZoom', tab, factor);
   }
 
+  /** As the browser has it: a person can also zoom with the mouse wheel. */
+  async getZoom(): Promise<number> {
+    const tab = this.#opened.report.tabs?.[0]?.id;
+    return this.#hasPage && tab !== undefined ? this.#browser.helper.call('tabs.getZoom', tab) : this.#zoom;
+  }
+
   /** Acts on the element that has the focus. */
   edit(command: EditCommand): void {
     this.#session.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', commands: [command] });

@@ -11,6 +11,7 @@ export class ShellPage {
   readonly #ask: AskWindow;
   #url: string;
   #zoom = 1;
+  #zooming: Promise<unknown> = Promise.resolve();
   #isReachable = true;
 
   constructor(id: number, link: LinkEnd, base: string, ask: AskWindow) {
@@ -54,6 +55,14 @@ export class ShellPage {
   setZoom(factor: number): void {
     this.#zoom = factor;
     this.#ask((window) => window.setZoom(factor));
+  }
+
+  /** Starts from the factor that the page has, however it came by it. Changes wait for each other. */
+  changeZoom(change: (factor: number) => number): void {
+    this.#ask((window) => {
+      const zoom = async () => window.setZoom((this.#zoom = change(await window.getZoom())));
+      return (this.#zooming = this.#zooming.then(zoom, zoom));
+    });
   }
 
   /** Acts on the element that has the focus. */

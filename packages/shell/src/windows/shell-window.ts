@@ -56,6 +56,11 @@ export class ShellWindow extends Emitter<WindowEvents> {
     return this.#placement.bounds;
   }
 
+  /** Where it is when it is neither minimised nor maximised. */
+  get normalBounds(): Bounds {
+    return { ...this.bounds, ...this.#placement.normalBounds };
+  }
+
   get state(): WindowState {
     return this.#placement.state;
   }

@@ -1,0 +1,109 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { LlmConnection, StoredSession, Workspace } from '@zorva-agent/core';
+import { startFakeProvider } from '@zorva-agent/fake-provider';
+import { saveSession } from '@zorva-agent/shared/sessions';
+import { configDir, emptyHome, RunningApplication, type StartOptions } from './running-application.ts';
+import { PROJECT_FILES, sampleSessions, WORKSPACE_FILES } from './sample-content.ts';
+
+/** A home folder as somebody has it who has worked with the application for a week. For pictures, tests and benchmarks. */
+export interface SampleHome {
+  home: string;
+  /** Has the sessions, a source and a skill. */
+  workspace: Workspace;
+  /** Is empty. */
+  otherWorkspace: Workspace;
+  /** The working folder of the sample sessions. */
+  project: string;
+  /** Writes a file below the first workspace's folder; a record is written as JSON. */
+  write(path: string, content: string | object): void;
+  /** Stores a session in the first workspace. The application finds it at its next start. */
+  addSession(session: Partial<StoredSession> & { id: string }): Promise<void>;
+}
+
+export interface SampleOptions extends StartOptions {
+  /** False leaves the workspace without sessions. */
+  withSessions?: boolean;
+  /** Runs before the application starts. */
+  prepare?(sample: SampleHome): unknown;
+}
+
+/** The application in a furnished home, with the fake provider as its model. */
+export async function startSample({ withSessions, prepare, ...options }: SampleOptions = {}) {
+  const provider = await startFakeProvider();
+  const sample = await furnishHome(provider.url, { withSessions });
+  await prepare?.(sample);
+  const running = {
+    ...sample,
+    provider,
+    application: await RunningApplication.start(sample.home, options),
+    /** Ends the application unless it has ended, and starts it again in the same home. */
+    async restart(startOptions: StartOptions = options) {
+      await running.application.quit();
+      running.application = await RunningApplication.start(sample.home, startOptions);
+    },
+    async stop() {
+      await running.application.stop();
+      await provider.close();
+    },
+  };
+  return running;
+}
+
+export type RunningSample = Awaited<ReturnType<typeof startSample>>;
+
+export async function furnishHome(providerUrl: string, { withSessions = true } = {}): Promise<SampleHome> {
+  const home = emptyHome();
+  const workspace = makeWorkspace(home, 'sample', 'サンプル');
+  const otherWorkspace = makeWorkspace(home, 'private', 'プライベート');
+  const project = join(home, 'projects', 'shop');
+  const connection: LlmConnection = {
+    slug: 'fake',
+    name: 'Fake provider',
+    providerType: 'anthropic_compat',
+    authType: 'api_key_with_endpoint',
+    baseUrl: providerUrl,
+    models: ['claude-sonnet-4-5', 'claude-haiku-4-5'],
+    defaultModel: 'claude-sonnet-4-5',
+    createdAt: 1,
+  };
+  writeFile(join(configDir(home), 'config.json'), {
+    workspaces: [workspace, otherWorkspace],
+    activeWorkspaceId: workspace.id,
+    activeSessionId: null,
+    llmConnections: [connection],
+    defaultLlmConnection: connection.slug,
+  });
+  const sample: SampleHome = {
+    home,
+    workspace,
+    otherWorkspace,
+    project,
+    write: (path, content) => writeFile(join(workspace.rootPath, path), content),
+    addSession: (session) =>
+      saveSession({
+        workspaceRootPath: workspace.rootPath,
+        createdAt: Date.now(),
+        permissionMode: 'ask',
+        messages: [],
+        ...session,
+      }),
+  };
+  for (const [path, content] of Object.entries(PROJECT_FILES)) writeFile(join(project, path), content);
+  for (const [path, content] of Object.entries(WORKSPACE_FILES)) sample.write(path, content);
+  if (withSessions) await Promise.all(sampleSessions(project).map(sample.addSession));
+  return sample;
+}
+
+function makeWorkspace(home: string, id: string, name: string): Workspace {
+  const rootPath = join(home, '.zorva-agent', 'workspaces', id);
+  const defaults = { permissionMode: 'ask', cyclablePermissionModes: ['safe', 'ask', 'allow-all'] };
+  writeFile(join(rootPath, 'config.json'), { id: `ws_${id}`, name, slug: id, defaults, createdAt: 1, updatedAt: 1 });
+  for (const folder of ['sessions', 'sources', 'skills']) mkdirSync(join(rootPath, folder));
+  return { id, name, rootPath, createdAt: 1 };
+}
+
+function writeFile(file: string, content: string | object): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content, null, 2));
+}

@@ -1,0 +1,96 @@
+import { createHash } from 'node:crypto';
+import { homedir, hostname } from 'node:os';
+import type { ErrorEvent, Scope } from '@sentry/core';
+import { withoutSecrets } from '@zorva-agent/shared/utils';
+import { getAppVersion } from '@zorva-agent/shared/version';
+import type { PageFailure } from '../shared/records.ts';
+import { application } from './application.ts';
+import { mainLog } from './logger.ts';
+
+const REDACTED = '[REDACTED]';
+const SECRET_HEADER = /^(authorization|cookie|x-api-key)$/i;
+const SECRET_KEY = /token|key|secret|password|credential|auth/i;
+const SEND_LIMIT_MS = 5000;
+
+/** Without one, nothing is sent. */
+const address = process.env.TOLVAN_CRASH_REPORT_URL;
+
+let client: Promise<Scope> | undefined;
+let tags: Record<string, string> = {};
+
+/** A failure that nothing has caught is logged and reported, and ends nothing. */
+export function handleUncaughtFailures(): void {
+  process.on('uncaughtException', (error) => {
+    mainLog.error('Uncaught exception:', error);
+    void reportError(error);
+  });
+  process.on('unhandledRejection', (reason, promise) => {
+    mainLog.error('Unhandled rejection at:', String(promise), 'reason:', reason);
+    void reportError(reason);
+  });
+}
+
+/** A coarse description of the configuration, for the reports from now on. */
+export function setCrashReportTags(description: Record<string, string>): void {
+  tags = description;
+}
+
+/** Answers whether the report has arrived. Never fails. */
+export async function reportError(reason: unknown, context?: Pick<PageFailure, 'tags' | 'extra'>): Promise<boolean> {
+  if (!address) return false;
+  try {
+    const scope = await (client ??= createClient(address));
+    const error = reason instanceof Error ? reason : new Error(String(reason));
+    const id = scope.setTags(tags).captureException(error, { captureContext: context });
+    await scope.getClient()?.flush(SEND_LIMIT_MS);
+    return delivered.delete(id);
+  } catch (error) {
+    mainLog.warn('Failed to report an error:', error);
+    return false;
+  }
+}
+
+/** Changes the event so that no credential leaves the machine with it. */
+export function scrubEvent(event: ErrorEvent): ErrorEvent {
+  const headers = event.request?.headers ?? {};
+  for (const [name, value] of Object.entries(headers)) if (value && SECRET_HEADER.test(name)) headers[name] = REDACTED;
+  for (const crumb of event.breadcrumbs ?? []) {
+    const { data = {} } = crumb;
+    for (const key of Object.keys(data)) if (SECRET_KEY.test(key)) data[key] = REDACTED;
+    crumb.message &&= withoutSecrets(crumb.message);
+  }
+  for (const exception of event.exception?.values ?? []) exception.value &&= withoutSecrets(exception.value);
+  event.message &&= withoutSecrets(event.message);
+  return event;
+}
+
+/** The ids of the reports that the service has taken. */
+const delivered = new Set<string | undefined>();
+
+/** Loaded with the first report: it would cost every start a tenth of a second. */
+async function createClient(dsn: string): Promise<Scope> {
+  const [core, server] = await Promise.all([import('@sentry/core'), import('@sentry/core/server')]);
+  const reporter = new server.ServerRuntimeClient({
+    dsn,
+    environment: application.isPackaged ? 'production' : 'development',
+    release: getAppVersion(),
+    includeServerName: false,
+    integrations: [],
+    stackParser: core.createStackParser(server.nodeStackLineParser()),
+    beforeSend: scrubEvent,
+    transport: (options) =>
+      core.createTransport(options, async ({ body }) => {
+        const signal = AbortSignal.timeout(SEND_LIMIT_MS);
+        const response = await fetch(options.url, { method: 'POST', body: Buffer.from(body), signal });
+        await response.body?.cancel();
+        return { statusCode: response.status };
+      }),
+  });
+  reporter.on('afterSendEvent', ({ event_id }, { statusCode = 0 }) => {
+    if (statusCode >= 200 && statusCode < 300) delivered.add(event_id);
+  });
+  const scope = new core.Scope();
+  scope.setClient(reporter);
+  const machineId = createHash('sha256').update(`${hostname()}${homedir()}`).digest('hex').slice(0, 16);
+  return scope.setUser({ id: machineId });
+}

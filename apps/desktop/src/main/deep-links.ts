@@ -1,0 +1,81 @@
+import { getWorkspaces } from '@zorva-agent/shared/config';
+import { IPC_CHANNELS } from '../shared/channels.ts';
+import type { DeepLinkNavigation, Outcome } from '../shared/records.ts';
+import { DEEPLINK_SCHEME, DEFAULT_DEEPLINK_SCHEME } from './application.ts';
+import { mainLog } from './logger.ts';
+import type { WindowChoice, WindowManager } from './window-manager.ts';
+
+export interface DeepLinkTarget extends DeepLinkNavigation {
+  /** Absent for the window at hand. */
+  workspaceId?: string;
+  windowMode?: WindowChoice['newWindow'];
+}
+
+const VIEW_PREFIXES = new Set(['allSessions', 'flagged', 'state', 'sources', 'settings', 'skills']);
+
+/** Links of the application's own scheme, from the system or from a page. */
+export class DeepLinks {
+  readonly #windows: WindowManager;
+
+  constructor(windows: WindowManager) {
+    this.#windows = windows;
+  }
+
+  /** For what a page wants opened. Pages write the default scheme, whichever this instance has. */
+  isOwn(url: string): boolean {
+    return [DEEPLINK_SCHEME, DEFAULT_DEEPLINK_SCHEME].some((scheme) => hasScheme(url, scheme));
+  }
+
+  /** Shows what the link names. A link that names nothing of ours changes nothing. */
+  handle(url: string, fromPageId?: number): Outcome {
+    const target = this.isOwn(url) ? parseDeepLink(url) : null;
+    if (!target && url.includes('auth-callback')) return { success: true };
+    if (!target || !isKnownWorkspace(target.workspaceId)) return { success: false, error: 'Invalid deep link URL' };
+
+    const { workspaceId, windowMode, ...navigation } = target;
+    // Without the parameters: they are the text of a message.
+    mainLog.info('[DeepLink] Handling:', { ...target, actionParams: undefined });
+    const { page } = this.#windows.showWindow({ workspaceId, newWindow: windowMode, fromPageId });
+    if (navigation.view || navigation.action) {
+      this.#windows.sendToPage(page.id, IPC_CHANNELS.DEEP_LINK_NAVIGATE, navigation);
+    }
+    return { success: true };
+  }
+}
+
+/** The link among the arguments with which the system has started the application. */
+export function findDeepLink(argv: readonly string[]): string | undefined {
+  return argv.find((argument) => hasScheme(argument, DEEPLINK_SCHEME));
+}
+
+/** What a link asks for, whatever its scheme. Null when it is none of the forms. */
+export function parseDeepLink(text: string): DeepLinkTarget | null {
+  if (!URL.canParse(text)) return null;
+  const { host, pathname, searchParams } = new URL(text);
+  const segments = pathname.split('/').filter(Boolean);
+  const mode = searchParams.get('window');
+  const window: DeepLinkTarget = mode === 'focused' || mode === 'full' ? { windowMode: mode } : {};
+  if (host === 'workspace') {
+    const [workspaceId, ...rest] = segments;
+    return workspaceId ? { workspaceId, ...window, ...parseNavigation(rest, searchParams) } : null;
+  }
+  const navigation = parseNavigation([host, ...segments], searchParams);
+  return navigation && { ...window, ...navigation };
+}
+
+function parseNavigation(segments: string[], query: URLSearchParams): DeepLinkNavigation | null {
+  const [first = '', action, id] = segments;
+  if (VIEW_PREFIXES.has(first)) return { view: segments.join('/') };
+  if (first !== 'action') return null;
+  const pairs = [...query].filter(([key]) => key !== 'window' && key !== 'sidebar');
+  return { action, actionParams: { ...(id && { id }), ...Object.fromEntries(pairs) } };
+}
+
+function hasScheme(url: string, scheme: string): boolean {
+  return url.toLowerCase().startsWith(`${scheme}://`);
+}
+
+/** Any web page can make up a link. */
+function isKnownWorkspace(workspaceId: string | undefined): boolean {
+  return workspaceId === undefined || getWorkspaces().some(({ id }) => id === workspaceId);
+}

@@ -1,0 +1,176 @@
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { setInterceptorPath } from '@zorva-agent/shared/agent';
+import { setUrlOpener } from '@zorva-agent/shared/auth';
+import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
+import { getDefaultLlmConnection, getLlmConnection, getWorkspaces } from '@zorva-agent/shared/config';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
+import { claimUrlScheme, openUrl, startHiddenArgument } from '@zorva-agent/shell';
+import type { Instance, MessageBox, Shell, Tray } from '@zorva-agent/shell';
+import { application } from './application.ts';
+import { Bridge } from './bridge.ts';
+import { setCrashReportTags } from './crash-reports.ts';
+import { DeepLinks, findDeepLink } from './deep-links.ts';
+import { restoreGitBashPath } from './git-bash.ts';
+import { registerIpcHandlers } from './handlers/index.ts';
+import { getLogFilePath, mainLog } from './logger.ts';
+import { Notifications } from './notifications.ts';
+import { PowerManager } from './power-manager.ts';
+import { prepareFiles } from './prepare-files.ts';
+import type { SendToWindows } from './sessions/config-reactions.ts';
+import { SessionManager } from './sessions/session-manager.ts';
+import { createSystemTray } from './tray.ts';
+import { WindowManager } from './window-manager.ts';
+import { saveWindowState } from './window-state.ts';
+
+/** At login the desktop's panel starts when the application does. */
+const TRAY_WAIT_MS = 3000;
+
+/** Owns the services of the main process, from the first window to the last saved session. */
+export class Lifecycle {
+  readonly #shell: Shell;
+  readonly #instance: Instance;
+  readonly #windows: WindowManager;
+  readonly #sessions: SessionManager;
+  readonly #links: DeepLinks;
+  /** What the user has to know of the configuration. */
+  readonly #notice: MessageBox | null;
+  #tray: Tray | undefined;
+  #hasStarted = false;
+  #quitting: Promise<void> | undefined;
+
+  /** Prepares what needs no browser. */
+  constructor(shell: Shell, instance: Instance) {
+    this.#shell = shell;
+    this.#instance = instance;
+    setUrlOpener(openUrl);
+    setInterceptorPath(join(application.programFolder, 'interceptor.js'));
+    setToolProgramFolder(application.programFolder);
+    this.#notice = prepareFiles(application.programFolder);
+
+    const bridge = new Bridge(shell);
+    const power = new PowerManager(shell);
+    const windows = new WindowManager(shell, bridge, (left) => sessions.setActiveViewingSession(null, left));
+    const send: SendToWindows = (workspaceId, channel, ...args) =>
+      workspaceId === null
+        ? windows.broadcastToAll(channel, ...args)
+        : windows.sendToWorkspace(workspaceId, channel, ...args);
+    const sessions = new SessionManager(send, power);
+    const links = new DeepLinks(windows);
+    const notifications = new Notifications(shell, windows);
+    registerIpcHandlers(bridge, { shell, windows, sessions, links, notifications, power, quit: () => this.quit() });
+    this.#windows = windows;
+    this.#sessions = sessions;
+    this.#links = links;
+    this.#listenForEnd();
+  }
+
+  /** Opens the first windows, and begins the work in the background. */
+  async start(argv: string[]): Promise<void> {
+    await attempt('restore the Git Bash path', restoreGitBashPath);
+    await attempt('create the tray', async () => {
+      this.#tray = await createSystemTray(this.#windows, () => void this.quit());
+    });
+    const staysHidden = argv.includes(startHiddenArgument) && !this.#notice && (await this.#waitForTray());
+    if (!staysHidden) this.#windows.restoreWindows();
+    this.#followLink(findDeepLink(argv));
+    if (!staysHidden && !this.#windows.hasWindows()) this.#windows.showWindow();
+    if (this.#notice) void this.#shell.ask(null, this.#notice);
+    this.#hasStarted = true;
+    this.#shell.on('activated', () => this.#windows.showWindow());
+    void this.#startBackgroundWork(staysHidden);
+  }
+
+  /** The application was started once more: by a link, or by somebody who looks for its window. */
+  onSecondStart(argv: string[]): void {
+    if (this.#quitting) return;
+    const link = findDeepLink(argv);
+    if (link) this.#followLink(link);
+    else if (!argv.includes(startHiddenArgument)) this.#windows.showWindow();
+  }
+
+  /** Every way to quit ends here, and all wait for the first. */
+  quit({ exitCode = 0, withLastClosed = false } = {}): Promise<void> {
+    return (this.#quitting ??= this.#end(exitCode, withLastClosed));
+  }
+
+  #listenForEnd(): void {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
+    // However the process ends, short of being killed.
+    process.on('exit', () => sessionPersistenceQueue.flushAllSync());
+    this.#shell.on('browser-lost', (reason) => {
+      process.stderr.write(`${reason}\n`);
+      void this.quit({ exitCode: 1 });
+    });
+    this.#shell.on('no-windows-left', () => {
+      if (!this.#tray?.isShown && process.platform !== 'darwin') void this.quit({ withLastClosed: true });
+    });
+  }
+
+  async #waitForTray(): Promise<boolean> {
+    const limit = performance.now() + TRAY_WAIT_MS;
+    while (this.#tray?.isShown === false && performance.now() < limit) await sleep(50);
+    return this.#tray?.isShown === true;
+  }
+
+  #followLink(link: string | undefined): void {
+    const outcome = link === undefined ? undefined : this.#links.handle(link);
+    if (outcome?.success === false) mainLog.warn('Failed to handle deep link:', outcome.error);
+  }
+
+  async #startBackgroundWork(staysHidden: boolean): Promise<void> {
+    await this.#sessions.initialize();
+    // Otherwise a workspace's hooks and agents begin with its first window.
+    for (const { rootPath, id } of staysHidden ? getWorkspaces() : []) {
+      await attempt(`watch the workspace ${id}`, () => this.#sessions.setupConfigWatcher(rootPath, id));
+    }
+    await attempt('check the credentials', warnOfLostCredentials);
+    await attempt('set the crash report tags', describeConfiguration);
+    if (!application.isHeadless)
+      await attempt('claim the URL scheme', () => claimUrlScheme(application, application.scheme));
+    mainLog.info('App initialized successfully');
+    mainLog.info('Debug mode enabled - logs at:', getLogFilePath());
+  }
+
+  async #end(exitCode: number, withLastClosed: boolean): Promise<void> {
+    // Before any window is closed. A start that has opened none leaves the saved ones for the next.
+    if (this.#hasStarted) saveWindowState(this.#windows.getWindowState({ withLastClosed }));
+    this.#tray?.remove();
+    await Promise.all([
+      attempt('flush sessions', () => this.#sessions.cleanup()),
+      attempt('end the browser', () => this.#shell.dispose()),
+    ]);
+    this.#instance.release(); // only now: the next instance is to find every session on the disk
+    process.exit(exitCode);
+  }
+}
+
+/** A step that fails alone: the following ones are taken all the same. */
+async function attempt(what: string, step: () => unknown): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    mainLog.error(`Failed to ${what}:`, error);
+  }
+}
+
+function findDefaultConnection() {
+  return getLlmConnection(getDefaultLlmConnection() ?? '');
+}
+
+async function warnOfLostCredentials(): Promise<void> {
+  const { issues } = await getCredentialManager().checkHealth(findDefaultConnection);
+  if (issues.length > 0) mainLog.warn('Credential health check failed:', issues);
+}
+
+function describeConfiguration(): void {
+  const connection = findDefaultConnection();
+  setCrashReportTags({
+    authType: connection?.authType ?? 'unknown',
+    providerType: connection?.providerType ?? 'unknown',
+    hasCustomEndpoint: String(Boolean(connection?.baseUrl)),
+    model: connection?.defaultModel ?? 'default',
+    workspaceCount: String(getWorkspaces().length),
+  });
+}

@@ -1,0 +1,104 @@
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { CONFIG_DIR } from '@zorva-agent/shared/directories';
+import {
+  asLogText,
+  createLogger,
+  enableDebug,
+  redirectLog,
+  withoutSecrets,
+  type LogRecord,
+} from '@zorva-agent/shared/utils';
+import { application } from './application.ts';
+
+const FILE_LIMIT = 5 * 1024 * 1024;
+/** Of one value. A record always fits into the file then. */
+const VALUE_LIMIT = 100_000;
+
+const logFile = join(CONFIG_DIR, 'logs', 'main.log');
+
+/** Only then is anything logged. */
+export const isDebugMode = !application.isPackaged || process.argv.includes('--debug');
+
+export const mainLog = createLogger('main');
+
+export function getLogFilePath(): string | undefined {
+  return isDebugMode ? logFile : undefined;
+}
+
+/** From now on there is one log in this process: the loggers and `console` write to it. */
+export function startLogging(): void {
+  // Nobody reads them any more. Left unheard, this error would be logged, and fail again.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
+  const file = new LogFile(logFile);
+  const write = isDebugMode ? (record: LogRecord) => writeRecord(record, file) : () => {};
+  redirectLog(write);
+  const levels = { debug: 'debug', log: 'info', info: 'info', warn: 'warn', error: 'error' } as const;
+  for (const [method, level] of Object.entries(levels)) {
+    Object.assign(console, { [method]: (...values: unknown[]) => write({ level, values }) });
+  }
+  if (!isDebugMode) return;
+  process.env.ZORVA_DEBUG = '1'; // for the programs that this one starts
+  enableDebug();
+}
+
+/** A record as the console shows it and as the file holds it, without what looks like a secret. */
+export function formatRecord({ level, scope, values }: LogRecord, time: Date): { line: string; json: string } {
+  const timestamp = time.toISOString();
+  const texts = values.map((value) => withoutSecrets(asLogText(value)).slice(0, VALUE_LIMIT));
+  const line = [timestamp, level.toUpperCase().padEnd(5), scope ? `[${scope}]` : '', ...texts].join(' ');
+  const message = texts.map((text, at) => (typeof values[at] === 'string' ? text : parseOrKeep(text)));
+  return { line, json: JSON.stringify({ timestamp, level, scope, message }) };
+}
+
+/** Never grows past its limit: a full file is renamed, in place of the one that was renamed before. */
+export class LogFile {
+  readonly #path: string;
+  readonly #limit: number;
+  #descriptor: number | undefined;
+  #size = 0;
+
+  constructor(path: string, limit = FILE_LIMIT) {
+    this.#path = path;
+    this.#limit = limit;
+  }
+
+  append(line: string): void {
+    const bytes = Buffer.from(`${line}\n`);
+    let descriptor = this.#open();
+    if (this.#size + bytes.length > this.#limit) {
+      closeSync(descriptor);
+      this.#descriptor = undefined;
+      renameSync(this.#path, this.#path.replace(/\.log$/, '.old.log'));
+      descriptor = this.#open();
+    }
+    this.#size += writeSync(descriptor, bytes);
+  }
+
+  #open(): number {
+    if (this.#descriptor !== undefined) return this.#descriptor;
+    mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
+    this.#descriptor = openSync(this.#path, 'a', 0o600);
+    this.#size = fstatSync(this.#descriptor).size;
+    return this.#descriptor;
+  }
+}
+
+function writeRecord(record: LogRecord, file: LogFile): void {
+  try {
+    const { line, json } = formatRecord(record, new Date());
+    const stream = record.level === 'warn' || record.level === 'error' ? process.stderr : process.stdout;
+    if (stream.writable) stream.write(`${line}\n`);
+    file.append(json);
+  } catch {
+    // Logging never fails: there is nowhere left to tell of it.
+  }
+}
+
+function parseOrKeep(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text; // an error's stack, or a value that was cut
+  }
+}

@@ -1,0 +1,52 @@
+import { getNotificationsEnabled, getWorkspaces } from '@zorva-agent/shared/config';
+import { setLauncherBadge, type Shell } from '@zorva-agent/shell';
+import { IPC_CHANNELS } from '../shared/channels.ts';
+import { application } from './application.ts';
+import { mainLog } from './logger.ts';
+import type { WindowManager } from './window-manager.ts';
+
+/** The desktop's notifications, and the number at the application's icon. */
+export class Notifications {
+  readonly #shell: Pick<Shell, 'notify'>;
+  readonly #windows: WindowManager;
+  #badgeCount = 0;
+
+  constructor(shell: Pick<Shell, 'notify'>, windows: WindowManager) {
+    this.#shell = shell;
+    this.#windows = windows;
+  }
+
+  /**
+   * A page tells that a session has finished. Every window of the workspace does, so the oldest speaks for all; and who
+   * works in one of them needs no notification.
+   */
+  async tellOfAnswer(pageId: number, title: string, body: string, workspaceId: string, sessionId: string) {
+    const windows = this.#windows.getAllWindowsForWorkspace(workspaceId).filter(({ page }) => page.isReachable);
+    const isWanted = windows[0]?.page.id === pageId && !windows.some(({ hasFocus }) => hasFocus);
+    if (isWanted && getNotificationsEnabled()) await this.showNotification(title, body, workspaceId, sessionId);
+  }
+
+  /** A click opens the session. Without one, it only brings a window forward. */
+  async showNotification(title: string, body: string, workspaceId = '', sessionId = ''): Promise<void> {
+    await this.#shell.notify({ title, body }, () => this.#open(workspaceId, sessionId));
+    mainLog.info('Notification shown:', { title, sessionId });
+  }
+
+  /** Only the launchers of Linux show it. Never fails. */
+  async updateBadgeCount(count: number): Promise<void> {
+    if (count === this.#badgeCount) return;
+    this.#badgeCount = count;
+    try {
+      await setLauncherBadge(application.id, count);
+    } catch (error) {
+      mainLog.error('Failed to update badge count (Linux):', error);
+    }
+  }
+
+  #open(workspaceId: string, sessionId: string): void {
+    mainLog.info('Notification clicked:', { workspaceId, sessionId });
+    if (!getWorkspaces().some(({ id }) => id === workspaceId)) return void this.#windows.showWindow();
+    const { page } = this.#windows.showWindow({ workspaceId });
+    this.#windows.sendToPage(page.id, IPC_CHANNELS.NOTIFICATION_NAVIGATE, { workspaceId, sessionId });
+  }
+}

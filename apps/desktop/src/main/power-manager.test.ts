@@ -1,0 +1,20 @@
+import { saveConfig, setKeepAwakeWhileRunning } from '@zorva-agent/shared/config';
+import { expect, test } from 'vitest';
+import { PowerManager } from './power-manager.ts';
+
+test('the display is kept on from the first turn to the end of the last, and follows the setting meanwhile', () => {
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null, keepAwakeWhileRunning: true });
+  const asked: boolean[] = [];
+  const power = new PowerManager({ keepAwake: async (isOn) => void asked.push(isOn) });
+  power.onSessionStopped(); // without a start
+  power.onSessionStarted();
+  power.onSessionStarted();
+  power.onSessionStopped();
+  expect(asked).toEqual([true]);
+  for (const isOn of [false, true]) {
+    setKeepAwakeWhileRunning(isOn);
+    power.update();
+  }
+  power.onSessionStopped();
+  expect(asked).toEqual([true, false, true, false]);
+});

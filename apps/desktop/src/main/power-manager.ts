@@ -1,0 +1,35 @@
+import { getKeepAwakeWhileRunning } from '@zorva-agent/shared/config';
+import type { Shell } from '@zorva-agent/shell';
+import { mainLog } from './logger.ts';
+
+/** Keeps the display on exactly while the setting says so and a session works. */
+export class PowerManager {
+  readonly #shell: Pick<Shell, 'keepAwake'>;
+  #activeSessionCount = 0;
+  #isBlocking = false;
+
+  constructor(shell: Pick<Shell, 'keepAwake'>) {
+    this.#shell = shell;
+  }
+
+  onSessionStarted(): void {
+    this.#activeSessionCount++;
+    this.update();
+  }
+
+  onSessionStopped(): void {
+    this.#activeSessionCount = Math.max(0, this.#activeSessionCount - 1);
+    this.update();
+  }
+
+  /** Also for when the setting has changed. */
+  update(): void {
+    const shouldBlock = this.#activeSessionCount > 0 && getKeepAwakeWhileRunning();
+    if (shouldBlock === this.#isBlocking) return;
+    this.#isBlocking = shouldBlock;
+    mainLog.info(`[power] ${shouldBlock ? 'Started' : 'Stopped'} power save blocker`);
+    this.#shell
+      .keepAwake(shouldBlock)
+      .catch((error: unknown) => mainLog.warn('[power] Failed to reach the desktop:', error));
+  }
+}

@@ -1,0 +1,67 @@
+import { spawnSync } from 'node:child_process';
+import { join } from 'node:path';
+
+// Runs before the rest of the program is loaded, which reads the environment as it loads: so nothing of ours is imported.
+
+const MARKER = '__ENV_START__';
+const TIME_LIMIT_MS = 5000;
+const PAGE_BUILD_PREFIX = 'VITE_';
+
+export interface ShellEnvNote {
+  level: 'info' | 'warn';
+  text: string;
+}
+
+/**
+ * An application that is started from the Dock of macOS knows none of the user's programs: this takes over the
+ * environment of their login shell. Answers what there is to log.
+ */
+export function loadShellEnv(env = process.env, platform = process.platform, limit = TIME_LIMIT_MS): ShellEnvNote[] {
+  if (platform !== 'darwin') return [];
+  if (env.DEV_SERVER_URL) return [note('info', 'Skipping in dev mode (already have shell environment)')];
+  const shell = env.SHELL || '/bin/zsh';
+  const beginning = note('info', `Loading environment from ${shell}`);
+  try {
+    const variables = readVariables(shell, env, limit).filter(([name]) => !name.startsWith(PAGE_BUILD_PREFIX));
+    Object.assign(env, Object.fromEntries(variables));
+    const path = env.PATH ? [note('info', `PATH has ${env.PATH.split(':').length} entries`)] : [];
+    return [beginning, note('info', `Loaded ${variables.length} environment variables`), ...path];
+  } catch (error) {
+    addCommonFolders(env);
+    const failure = note('warn', `Failed to load shell environment: ${String(error)}`);
+    return [beginning, failure, note('warn', 'Adding common paths as fallback')];
+  }
+}
+
+function readVariables(shell: string, { HOME, USER, TMPDIR }: NodeJS.ProcessEnv, timeout: number): [string, unknown][] {
+  // As JSON, because a value may have several lines. Start-up files print what they like, before it and after it.
+  const node = `'${process.execPath.replaceAll("'", String.raw`'\''`)}'`;
+  const command = `${node} -p '"${MARKER}" + JSON.stringify(process.env)'`;
+  const quiet = { APPLE_SUPPRESS_DEVELOPER_TOOL_POPUP: '1', GIT_TERMINAL_PROMPT: '0' };
+  const { error, status, stdout } = spawnSync(shell, ['-l', '-i', '-c', command], {
+    env: { HOME, USER, TMPDIR, SHELL: shell, TERM: 'xterm-256color', ...quiet },
+    encoding: 'utf8',
+    timeout,
+    killSignal: 'SIGKILL', // an interactive shell ignores the usual one
+  });
+  if (error) throw error;
+  if (status !== 0) throw new Error(`The shell ended with status ${status}`);
+  const listing = new RegExp(`${MARKER}(\\{[^\\n]*)`).exec(stdout)?.[1];
+  try {
+    return Object.entries(JSON.parse(listing ?? '{}'));
+  } catch {
+    throw new Error('The shell printed something into its listing'); // the parser's own text would quote the values
+  }
+}
+
+function addCommonFolders(env: NodeJS.ProcessEnv): void {
+  const system = ['/opt/homebrew/bin', '/opt/homebrew/sbin', '/usr/local/bin', '/usr/local/sbin'];
+  const { HOME: home } = env;
+  const personal = home ? ['.local', '.bun', '.cargo'].map((folder) => join(home, folder, 'bin')) : [];
+  const present = (env.PATH || '/usr/bin:/bin:/usr/sbin:/sbin').split(':');
+  env.PATH = [...new Set([...system, ...personal, ...present])].join(':');
+}
+
+function note(level: ShellEnvNote['level'], text: string): ShellEnvNote {
+  return { level, text: `[shell-env] ${text}` };
+}

@@ -1,0 +1,59 @@
+import { join } from 'node:path';
+import { CONFIG_DIR } from '@zorva-agent/shared/directories';
+import { BrowserMissingError, claimInstance, Shell } from '@zorva-agent/shell';
+import { application } from './application.ts';
+import { handleUncaughtFailures } from './crash-reports.ts';
+import type { Lifecycle } from './lifecycle.ts';
+import { mainLog, startLogging } from './logger.ts';
+import type { ShellEnvNote } from './shell-env.ts';
+
+const shellFolder = join(CONFIG_DIR, 'shell');
+
+/** The little that comes before the browser is started. The rest of the program loads while the browser does. */
+export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
+  let lifecycle: Lifecycle | undefined;
+  const argv = process.argv.slice(2);
+  const earlyStarts: string[][] = [];
+  const instance = await claimInstance(shellFolder, { argv, cwd: process.cwd() }, (other) => {
+    if (lifecycle) lifecycle.onSecondStart(other.argv);
+    else earlyStarts.push(other.argv);
+  });
+  if (!instance) process.exit(0); // the running instance has our command line
+
+  startLogging();
+  handleUncaughtFailures();
+  for (const { level, text } of shellEnvNotes) mainLog[level](text);
+
+  const shell = createShell();
+  try {
+    const preparing = import('./lifecycle.ts').then(({ Lifecycle }) => new Lifecycle(shell, instance));
+    const [running] = await Promise.all([preparing, shell.start()]);
+    await running.start(argv);
+    lifecycle = running;
+    for (const early of earlyStarts) running.onSecondStart(early);
+  } catch (error) {
+    // Past the log, which may be off: without this the application would end without a word.
+    const isExpected = error instanceof BrowserMissingError;
+    process.stderr.write(`${isExpected ? error.message : `Failed to initialize app: ${String(error)}`}\n`);
+    if (!isExpected) mainLog.error('Failed to initialize app:', error);
+    instance.release();
+    await shell.dispose();
+    process.exit(1);
+  }
+}
+
+function createShell(): Shell {
+  const { id, icon, programFolder, isPackaged, isHeadless } = application;
+  return new Shell({
+    id,
+    name: 'Tolvan Agents',
+    icon,
+    dataDir: shellFolder,
+    pagesDir: join(programFolder, 'renderer'),
+    devServer: isPackaged ? undefined : process.env.DEV_SERVER_URL,
+    pageScripts: [join(programFolder, 'page-link.js'), join(programFolder, 'bridge.js')],
+    schemes: { thumbnail: async (url) => (await import('./pictures.ts')).serveThumbnail(url) },
+    headless: isHeadless,
+    debuggingPort: process.env.TOLVAN_DEBUGGING_PORT === '1',
+  });
+}

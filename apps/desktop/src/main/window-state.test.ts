@@ -1,0 +1,17 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { ensureLegacyConfigDir } from '@zorva-agent/shared/directories';
+import { expect, test } from 'vitest';
+import { loadWindowState } from './window-state.ts';
+
+const sound = { type: 'main', workspaceId: 'w', bounds: { x: 1, y: 2, width: 900, height: 700 } };
+
+test.each([
+  ['{"windows": [', null],
+  ['null', null],
+  ['{"windows": {}}', null],
+  [JSON.stringify({ windows: [null, { ...sound, bounds: { x: '1' } }, sound] }), { windows: [sound] }],
+])('a file that holds %s', (text, state) => {
+  writeFileSync(join(ensureLegacyConfigDir(), 'window-state.json'), text);
+  expect(loadWindowState()).toEqual(state);
+});

@@ -1,0 +1,59 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '@zorva-agent/shared/directories';
+import { atomicWriteFileSync, readJsonFileSync } from '@zorva-agent/shared/utils';
+import * as z from 'zod';
+import { mainLog } from './logger.ts';
+
+const savedWindowSchema = z.object({
+  type: z.literal('main').catch('main'),
+  workspaceId: z.string(),
+  bounds: z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() }),
+  /** The window was opened in focused mode. */
+  focused: z.boolean().optional(),
+  /** The page's address: its query says which view it showed. */
+  url: z.string().optional(),
+});
+
+const fileSchema = z.object({
+  windows: z.array(z.unknown()),
+  lastFocusedWorkspaceId: z.string().optional().catch(undefined),
+});
+
+export type SavedWindow = z.infer<typeof savedWindowSchema>;
+
+export interface WindowState {
+  windows: SavedWindow[];
+  lastFocusedWorkspaceId?: string;
+}
+
+const stateFile = join(LEGACY_CONFIG_DIR, 'window-state.json');
+
+/** Never fails: the application has to end all the same. */
+export function saveWindowState(state: WindowState): void {
+  try {
+    ensureLegacyConfigDir();
+    atomicWriteFileSync(stateFile, JSON.stringify(state, null, 2));
+    mainLog.info('[WindowState] Saved window state:', state.windows.length, 'windows');
+  } catch (error) {
+    mainLog.error('[WindowState] Failed to save window state:', error);
+  }
+}
+
+/** Null when there is none to be read. A record that makes no sense costs only its own window. */
+export function loadWindowState(): WindowState | null {
+  if (!existsSync(stateFile)) return null;
+  try {
+    const { data } = fileSchema.safeParse(readJsonFileSync(stateFile));
+    if (!data) {
+      mainLog.warn('[WindowState] Invalid window state file, ignoring');
+      return null;
+    }
+    const windows = data.windows.flatMap((record) => savedWindowSchema.safeParse(record).data ?? []);
+    mainLog.info('[WindowState] Loaded window state:', windows.length, 'windows');
+    return { ...data, windows };
+  } catch (error) {
+    mainLog.error('[WindowState] Failed to load window state:', error);
+    return null;
+  }
+}

@@ -1,0 +1,153 @@
+import { IPC_CHANNELS } from './channels.ts';
+import type { EventChannel } from './events.ts';
+import type { RequestChannel } from './requests.ts';
+import { SETTINGS_PAGES, type SettingsSubpage } from './settings-pages.ts';
+
+// What the application's menu offers. Icons are named as the pages' line icons are.
+
+interface MenuEntry {
+  label: string;
+  icon: string;
+  shortcutDisplayMac?: string;
+  shortcutDisplayOther?: string;
+}
+
+/** A command that the page carries out itself. */
+export interface MenuItemAction extends MenuEntry {
+  type: 'action';
+  id: 'toggleFocusMode' | 'toggleSidebar';
+  shortcut: string;
+  ipcChannel: EventChannel;
+}
+
+/** An editing or window operation, which the page asks the main process for. */
+export interface MenuItemRole extends MenuEntry {
+  type: 'role';
+  role: MenuRole;
+  ipcChannel: RequestChannel;
+}
+
+export type MenuRole =
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'resetZoom'
+  | 'minimize'
+  | 'zoom';
+
+export interface MenuItemSeparator {
+  type: 'separator';
+}
+
+export type MenuItem = MenuItemAction | MenuItemRole | MenuItemSeparator;
+
+export interface MenuSection {
+  id: string;
+  label: string;
+  icon: string;
+  items: MenuItem[];
+}
+
+export interface SettingsMenuItem {
+  id: SettingsSubpage;
+  label: string;
+  icon: string;
+  description: string;
+}
+
+const separator: MenuItemSeparator = { type: 'separator' };
+
+export const EDIT_MENU: MenuSection = {
+  id: 'edit',
+  label: '編集',
+  icon: 'Pencil',
+  items: [
+    role('undo', '元に戻す', 'Undo2', IPC_CHANNELS.MENU_UNDO, '⌘Z', 'Ctrl+Z'),
+    role('redo', 'やり直す', 'Redo2', IPC_CHANNELS.MENU_REDO, '⌘⇧Z', 'Ctrl+Shift+Z'),
+    separator,
+    role('cut', '切り取り', 'Scissors', IPC_CHANNELS.MENU_CUT, '⌘X', 'Ctrl+X'),
+    role('copy', 'コピー', 'Copy', IPC_CHANNELS.MENU_COPY, '⌘C', 'Ctrl+C'),
+    role('paste', '貼り付け', 'ClipboardPaste', IPC_CHANNELS.MENU_PASTE, '⌘V', 'Ctrl+V'),
+    separator,
+    role('selectAll', 'すべて選択', 'TextSelect', IPC_CHANNELS.MENU_SELECT_ALL, '⌘A', 'Ctrl+A'),
+  ],
+};
+
+export const VIEW_MENU: MenuSection = {
+  id: 'view',
+  label: '表示',
+  icon: 'Eye',
+  items: [
+    role('zoomIn', '拡大', 'ZoomIn', IPC_CHANNELS.MENU_ZOOM_IN, '⌘+', 'Ctrl++'),
+    role('zoomOut', '縮小', 'ZoomOut', IPC_CHANNELS.MENU_ZOOM_OUT, '⌘-', 'Ctrl+-'),
+    role('resetZoom', 'ズームをリセット', 'RotateCcw', IPC_CHANNELS.MENU_ZOOM_RESET, '⌘0', 'Ctrl+0'),
+    separator,
+    action('toggleFocusMode', 'フォーカスモードを切り替え', 'Focus', IPC_CHANNELS.MENU_TOGGLE_FOCUS_MODE, '.'),
+    action('toggleSidebar', 'サイドバーを切り替え', 'PanelLeft', IPC_CHANNELS.MENU_TOGGLE_SIDEBAR, 'B'),
+  ],
+};
+
+export const WINDOW_MENU: MenuSection = {
+  id: 'window',
+  label: 'ウィンドウ',
+  icon: 'AppWindow',
+  items: [
+    role('minimize', '最小化', 'Minimize2', IPC_CHANNELS.MENU_MINIMIZE, '⌘M'),
+    role('zoom', '最大化', 'Maximize2', IPC_CHANNELS.MENU_MAXIMIZE),
+  ],
+};
+
+export const SETTINGS_ICONS: Record<SettingsSubpage, string> = {
+  app: 'ToggleRight',
+  ai: 'Sparkles',
+  appearance: 'Palette',
+  input: 'Keyboard',
+  workspace: 'Building2',
+  permissions: 'ShieldCheck',
+  labels: 'Tag',
+  shortcuts: 'Keyboard',
+  preferences: 'UserCircle',
+};
+
+export const SETTINGS_ITEMS: readonly SettingsMenuItem[] = SETTINGS_PAGES.map(({ id, label, description }) => ({
+  id,
+  label,
+  description,
+  icon: SETTINGS_ICONS[id],
+}));
+
+/** Empty for an item without a shortcut. */
+export function getShortcutDisplay(item: MenuItemAction | MenuItemRole, isMac: boolean): string {
+  return (isMac ? item.shortcutDisplayMac : item.shortcutDisplayOther) ?? '';
+}
+
+function role(
+  role: MenuRole,
+  label: string,
+  icon: string,
+  ipcChannel: RequestChannel,
+  shortcutDisplayMac?: string,
+  shortcutDisplayOther?: string,
+): MenuItemRole {
+  return { type: 'role', role, label, icon, ipcChannel, shortcutDisplayMac, shortcutDisplayOther };
+}
+
+function action(
+  id: MenuItemAction['id'],
+  label: string,
+  icon: string,
+  ipcChannel: EventChannel,
+  key: string,
+): MenuItemAction {
+  const shortcuts = {
+    shortcut: `CmdOrCtrl+${key}`,
+    shortcutDisplayMac: `⌘${key}`,
+    shortcutDisplayOther: `Ctrl+${key}`,
+  };
+  return { type: 'action', id, label, icon, ipcChannel, ...shortcuts };
+}

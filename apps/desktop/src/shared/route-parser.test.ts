@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import {
+  buildRouteFromNavigationState,
+  buildUrlWithState,
+  parseRoute,
+  parseRouteToNavigationState,
+} from './route-parser.ts';
+import { routes } from './routes.ts';
+
+const { view, action } = routes;
+
+function normalised(route: string): string | null {
+  const state = parseRouteToNavigationState(route);
+  return state && buildRouteFromNavigationState(state);
+}
+
+test.each([
+  view.allSessions(),
+  view.flagged('s1'),
+  view.archived('s1'),
+  view.state('todo', 's1'),
+  view.label('a b/c?', 's1'),
+  view.view('100%'),
+  view.sources(),
+  view.sources({ sourceSlug: 'api' }),
+  view.sourcesMcp('wiki'),
+  view.skills('commit'),
+  view.agents('scout'),
+  view.agentTeam('t1'),
+  view.settings('labels'),
+])('%s reads back as it was built', (route) => expect(normalised(route)).toBe(route));
+
+test.each([
+  ['settings', 'settings/app'],
+  ['flagged//session/s1/more/', 'flagged/session/s1'],
+  ['state/x/session', 'state/x'],
+  ['sources/api/other', 'sources/api'],
+])('%s is read as %s', (route, meant) => expect(normalised(route)).toBe(meant));
+
+test.each([
+  '',
+  'allsessions',
+  'allSessions?x=1',
+  'state/',
+  'label/%E0',
+  'settings/bogus',
+  'sources/source',
+  'skills/skill',
+  'agents/other/x',
+  'action',
+])('"%s" is no route', (route) => expect(parseRoute(route)).toBeNull());
+
+test.each([
+  [action.newSession({ send: false }), { name: 'new-session', params: {} }],
+  [action.newSession({ input: 'why? a&b', send: true }), { params: { input: 'why? a&b', send: 'true' } }],
+  [action.renameSession('s1', 'A&B'), { name: 'rename-session', id: 's1', params: { name: 'A&B' } }],
+  [action.copyToClipboard('a+b c'), { params: { text: 'a+b c' } }],
+  ['action/copy?text=a&text=b?c', { params: { text: 'b' } }],
+])('%s gives its values back', (route, parsed) => expect(parseRoute(route)).toMatchObject(parsed));
+
+test('the address keeps what the window was opened with', () => {
+  const state = parseRouteToNavigationState('label/a%20b', 'files/docs/readme.md');
+  expect(state).toMatchObject({ filter: { labelId: 'a b' }, rightSidebar: { type: 'files', path: 'docs/readme.md' } });
+  expect(state && buildUrlWithState(state, '?workspaceId=w&focused=true&route=old')).toBe(
+    '?workspaceId=w&focused=true&route=label%2Fa%2520b&sidebar=files%2Fdocs%2Freadme.md',
+  );
+  expect(state && buildUrlWithState({ ...state, rightSidebar: { type: 'none' } }, 'sidebar=history')).not.toContain(
+    'sidebar',
+  );
+});

@@ -1,0 +1,138 @@
+import type { NavigationState, RightSidebarPanel, SessionFilter } from './navigation.ts';
+import { type Route, routes } from './routes.ts';
+import { isValidSettingsSubpage } from './settings-pages.ts';
+
+export interface ActionRoute {
+  type: 'action';
+  name: string;
+  id?: string;
+  params: Partial<Record<string, string>>;
+}
+
+export type ParsedRoute = ActionRoute | { type: 'view'; state: NavigationState };
+
+/** Null for a text that is no route. Whether what it names exists is not looked at. */
+export function parseRoute(route: string): ParsedRoute | null {
+  const state = parseRouteToNavigationState(route);
+  if (state) return { type: 'view', state };
+  const [path = '', query] = route.split('?');
+  const [prefix, name, id] = segmentsOf(path);
+  if (prefix !== 'action' || !name) return null;
+  return { type: 'action', name, id, params: Object.fromEntries(new URLSearchParams(query)) };
+}
+
+/** Null for an action, and for a text that is no route. */
+export function parseRouteToNavigationState(route: string, sidebar?: string | null): NavigationState | null {
+  const state = route.startsWith('/') ? null : parseView(segmentsOf(route));
+  const rightSidebar = parseRightSidebarParam(sidebar);
+  return state && rightSidebar ? { ...state, rightSidebar } : state;
+}
+
+/** The right sidebar is no part of a route. */
+export function buildRouteFromNavigationState(state: NavigationState): Route {
+  switch (state.navigator) {
+    case 'sessions':
+      return buildSessionsRoute(state.filter, state.details?.sessionId);
+    case 'sources':
+      return routes.view.sources({ type: state.filter?.sourceType, sourceSlug: state.details?.sourceSlug });
+    case 'skills':
+      return routes.view.skills(state.details?.skillSlug);
+    case 'agents':
+      return state.details?.type === 'team'
+        ? routes.view.agentTeam(state.details.teamId)
+        : routes.view.agents(state.details?.agentSlug);
+    case 'settings':
+      return routes.view.settings(state.subpage);
+  }
+}
+
+export function buildSessionsRoute(filter: SessionFilter, sessionId?: string): Route {
+  switch (filter.kind) {
+    case 'state':
+      return routes.view.state(filter.stateId, sessionId);
+    case 'label':
+      return routes.view.label(filter.labelId, sessionId);
+    case 'view':
+      return routes.view.view(filter.viewId, sessionId);
+    default:
+      return routes.view[filter.kind](sessionId);
+  }
+}
+
+export function parseRightSidebarParam(value?: string | null): RightSidebarPanel | undefined {
+  if (value === 'sessionMetadata' || value === 'history' || value === 'none') return { type: value };
+  if (!value?.startsWith('files')) return undefined;
+  const path = value.slice('files/'.length);
+  return path ? { type: 'files', path } : { type: 'files' };
+}
+
+export function buildRightSidebarParam(panel?: RightSidebarPanel): string | undefined {
+  if (!panel || panel.type === 'none') return undefined;
+  return panel.type === 'files' && panel.path ? `files/${panel.path}` : panel.type;
+}
+
+/** The query of a window's address that brings the state back. What else `query` says stays. */
+export function buildUrlWithState(state: NavigationState, query = ''): string {
+  const params = new URLSearchParams(query);
+  const sidebar = buildRightSidebarParam(state.rightSidebar);
+  params.set('route', buildRouteFromNavigationState(state));
+  if (sidebar) params.set('sidebar', sidebar);
+  else params.delete('sidebar');
+  return `?${params}`;
+}
+
+const segmentsOf = (path: string) => path.split('/').filter(Boolean);
+
+function parseView([prefix, ...rest]: string[]): NavigationState | null {
+  const [kind, id] = rest;
+  switch (prefix) {
+    case 'allSessions':
+    case 'flagged':
+    case 'archived':
+      return sessions({ kind: prefix }, rest);
+    case 'state':
+      return kind ? sessions({ kind: prefix, stateId: kind }, rest.slice(1)) : null;
+    case 'label': {
+      const labelId = decode(kind);
+      return labelId ? sessions({ kind: prefix, labelId }, rest.slice(1)) : null;
+    }
+    case 'view': {
+      const viewId = decode(kind);
+      return viewId ? sessions({ kind: prefix, viewId }, rest.slice(1)) : null;
+    }
+    case 'sources':
+      if (kind === 'api' || kind === 'mcp' || kind === 'local') {
+        return { navigator: prefix, filter: { kind: 'type', sourceType: kind }, details: source(rest.slice(1)) };
+      }
+      return !kind || source(rest) ? { navigator: prefix, details: source(rest) } : null;
+    case 'skills':
+      if (kind === 'skill' && id) return { navigator: prefix, details: { type: kind, skillSlug: id } };
+      return kind ? null : { navigator: prefix, details: null };
+    case 'agents':
+      if (kind === 'agent' && id) return { navigator: prefix, details: { type: kind, agentSlug: id } };
+      if (kind === 'team' && id) return { navigator: prefix, details: { type: kind, teamId: id } };
+      return kind ? null : { navigator: prefix, details: null };
+    case 'settings': {
+      const subpage = kind ?? 'app';
+      return isValidSettingsSubpage(subpage) ? { navigator: prefix, subpage } : null;
+    }
+    default:
+      return null;
+  }
+}
+
+function sessions(filter: SessionFilter, [type, sessionId]: string[]): NavigationState {
+  return { navigator: 'sessions', filter, details: type === 'session' && sessionId ? { type, sessionId } : null };
+}
+
+function source([type, sourceSlug]: string[]) {
+  return type === 'source' && sourceSlug ? ({ type, sourceSlug } as const) : null;
+}
+
+function decode(segment = ''): string | null {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return null; // a broken escape: no route
+  }
+}

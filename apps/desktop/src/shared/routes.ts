@@ -1,0 +1,61 @@
+import type { PermissionMode } from '@zorva-agent/core';
+import type { SourceFilter } from './navigation.ts';
+import type { SettingsSubpage } from './settings-pages.ts';
+
+/** Names a view or an action: in links, in the window's address and in its history. Only the parser judges it. */
+export type Route = string;
+
+interface NewSession {
+  input?: string;
+  name?: string;
+  /** Sends the input instead of putting it into the composer. */
+  send?: boolean;
+  status?: string;
+  label?: string;
+}
+
+export const routes = {
+  action: {
+    newSession(options: NewSession = {}): Route {
+      const query = new URLSearchParams();
+      for (const [key, value] of Object.entries(options)) {
+        if (value !== undefined && value !== false) query.set(key, String(value));
+      }
+      return query.size > 0 ? `action/new-session?${query}` : 'action/new-session';
+    },
+    renameSession: (sessionId: string, name: string): Route =>
+      `action/rename-session/${sessionId}?name=${encodeURIComponent(name)}`,
+    deleteSession: (sessionId: string): Route => `action/delete-session/${sessionId}`,
+    flagSession: (sessionId: string): Route => `action/flag-session/${sessionId}`,
+    unflagSession: (sessionId: string): Route => `action/unflag-session/${sessionId}`,
+    oauth: (sourceSlug: string): Route => `action/oauth/${sourceSlug}`,
+    addSource: (): Route => 'action/add-source',
+    deleteSource: (sourceSlug: string): Route => `action/delete-source/${sourceSlug}`,
+    setPermissionMode: (sessionId: string, mode: PermissionMode): Route => `action/set-mode/${sessionId}?mode=${mode}`,
+    copyToClipboard: (text: string): Route => `action/copy?text=${encodeURIComponent(text)}`,
+  },
+
+  view: {
+    allSessions: (sessionId?: string) => select('allSessions', 'session', sessionId),
+    flagged: (sessionId?: string) => select('flagged', 'session', sessionId),
+    archived: (sessionId?: string) => select('archived', 'session', sessionId),
+    state: (stateId: string, sessionId?: string) => select(`state/${stateId}`, 'session', sessionId),
+    label: (labelId: string, sessionId?: string) =>
+      select(`label/${encodeURIComponent(labelId)}`, 'session', sessionId),
+    view: (viewId: string, sessionId?: string) => select(`view/${encodeURIComponent(viewId)}`, 'session', sessionId),
+    sources: ({ sourceSlug, type }: { sourceSlug?: string; type?: SourceFilter['sourceType'] } = {}) =>
+      select(type ? `sources/${type}` : 'sources', 'source', sourceSlug),
+    sourcesApi: (sourceSlug?: string) => select('sources/api', 'source', sourceSlug),
+    sourcesMcp: (sourceSlug?: string) => select('sources/mcp', 'source', sourceSlug),
+    sourcesLocal: (sourceSlug?: string) => select('sources/local', 'source', sourceSlug),
+    skills: (skillSlug?: string) => select('skills', 'skill', skillSlug),
+    agents: (agentSlug?: string) => select('agents', 'agent', agentSlug),
+    agentTeam: (teamId: string): Route => `agents/team/${teamId}`,
+    /** Without a subpage: the one that was shown last. */
+    settings: (subpage?: SettingsSubpage): Route => (subpage ? `settings/${subpage}` : 'settings'),
+  },
+} as const;
+
+function select(list: string, kind: string, id?: string): Route {
+  return id ? `${list}/${kind}/${id}` : list;
+}
