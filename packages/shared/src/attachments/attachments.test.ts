@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { truncateSync, writeFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import {
-  formatPathsToRelative,
   formatToolInputPaths,
   getFileType,
   getMimeType,
@@ -64,12 +63,8 @@ test.each([
   expect(validateImageForClaudeAPI(size, width, height)).toMatchObject(check),
 );
 
-test('paths in a tool call are shown relative to the working folder', () => {
+test('only the paths that a tool call names inside the working folder are shortened', () => {
   const base = '/home/a/project';
-  expect(formatPathsToRelative(`cat "${base}/src/x" ${base}2/y, ${base} (/mnt${base}/z)`, base)).toBe(
-    `cat "./src/x" ../project2/y, ${base} (/mnt${base}/z)`,
-  );
-  expect(
-    formatToolInputPaths({ command: `ls ${base}/src`, path: `${base}/my file`, count: 1, folder: 'src' }, base),
-  ).toEqual({ command: 'ls ./src', path: './my file', count: 1, folder: 'src' });
+  const kept = { command: `rm -rf ${base}/build`, target: `${base}2/y`, source: base, count: 1, folder: 'src' };
+  expect(formatToolInputPaths({ ...kept, path: `${base}/my file` }, base)).toEqual({ ...kept, path: './my file' });
 });

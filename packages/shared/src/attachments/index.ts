@@ -7,5 +7,6 @@ export {
   validateImageForClaudeAPI,
   type ImageCheck,
 } from './image-limits.ts';
-export { MAX_FILE_SIZE, MAX_TEXT_SIZE, readFileAttachment } from './read-attachment.ts';
-export { formatPathsToRelative, formatSinglePathToRelative, formatToolInputPaths } from './relative-paths.ts';
+export { MAX_FILE_SIZE } from './file-limit.ts';
+export { MAX_TEXT_SIZE, readFileAttachment } from './read-attachment.ts';
+export { formatToolInputPaths } from './relative-paths.ts';

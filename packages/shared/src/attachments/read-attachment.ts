@@ -2,12 +2,12 @@ import { closeSync, openSync, readFileSync, readSync, statSync, type Stats } fro
 import { basename, join, resolve } from 'node:path';
 import type { FileAttachment } from '@zorva-agent/core';
 import { debug } from '../utils/index.ts';
+import { MAX_FILE_SIZE } from './file-limit.ts';
 import { getFileType, getMimeType } from './file-types.ts';
 
 const KIB = 1024;
 const MIB = KIB * KIB;
 
-export const MAX_FILE_SIZE = 20 * MIB;
 /** A longer text is cut: the model is told so, and reads the rest with its tools. */
 export const MAX_TEXT_SIZE = 100 * KIB;
 

@@ -1,30 +1,20 @@
-import { relative } from 'node:path';
-
-// Absolute paths are long: what a tool read and wrote is shown relative to the working folder.
+import { isAbsolute, relative } from 'node:path';
+import { pathStartsWith } from '@zorva-agent/core/utils';
 
 const PATH_KEYS = new Set(['file_path', 'path', 'directory', 'folder', 'source', 'destination', 'target']);
-const ABSOLUTE_PATHS = /(?<![\w.~-])\/(?:Users|home|var|tmp|opt|etc)[^\s:,\]})"'`]*/g;
 
-export function formatSinglePathToRelative(path: string, baseFolder = process.cwd()): string {
-  if (!path.startsWith(baseFolder)) return path;
-  const relativePath = relative(baseFolder, path);
-  if (relativePath === '') return path;
-  return relativePath.startsWith('..') ? relativePath : `./${relativePath}`;
+/**
+ * Absolute paths are long: those that a tool call names inside the folder are shown relative to it. Contents and
+ * commands stay as they were written.
+ */
+export function formatToolInputPaths(input: Record<string, unknown>, folder?: string): Record<string, unknown> {
+  if (!folder) return input;
+  const format = (key: string, value: unknown) =>
+    PATH_KEYS.has(key) && typeof value === 'string' ? shortened(value, folder) : value;
+  return Object.fromEntries(Object.entries(input).map(([key, value]) => [key, format(key, value)]));
 }
 
-export function formatPathsToRelative(text: string, baseFolder?: string): string {
-  return text.replace(ABSOLUTE_PATHS, (path) => formatSinglePathToRelative(path, baseFolder));
-}
-
-export function formatToolInputPaths(
-  input: Record<string, unknown> | undefined,
-  baseFolder?: string,
-): Record<string, unknown> | undefined {
-  if (!input) return input;
-  const format = ([key, value]: [string, unknown]): [string, unknown] => {
-    if (typeof value !== 'string') return [key, value];
-    const isPath = PATH_KEYS.has(key) && value.startsWith('/');
-    return [key, isPath ? formatSinglePathToRelative(value, baseFolder) : formatPathsToRelative(value, baseFolder)];
-  };
-  return Object.fromEntries(Object.entries(input).map(format));
+function shortened(path: string, folder: string): string {
+  const inside = isAbsolute(path) && pathStartsWith(path, folder) && relative(folder, path);
+  return inside ? `./${inside}` : path;
 }

@@ -22,11 +22,6 @@ export function getSetupNeeds({ billing: { type, hasCredentials } }: AuthState):
 async function getBilling(): Promise<AuthState['billing']> {
   const connection = getLlmConnection(getDefaultLlmConnection() ?? '');
   if (!connection) return { type: null, hasCredentials: false };
-  const { slug, authType, providerType, baseUrl } = connection;
-  const type = authTypeToCredentialType(authType);
-  // An endpoint of the user's own may want no key.
-  const isKeyOptional = type === 'api_key' && Boolean(baseUrl);
-  const hasCredentials =
-    isKeyOptional || (await getCredentialManager().hasLlmCredentials(slug, authType, providerType));
-  return { type, hasCredentials };
+  const hasCredentials = await getCredentialManager().canSignIn(connection);
+  return { type: authTypeToCredentialType(connection.authType), hasCredentials };
 }

@@ -1,3 +1,4 @@
+export { refuseDamagedFile } from './damaged-file.ts';
 export {
   formatValidationResult,
   issuesOf,

@@ -1,0 +1,176 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider';
+import { strToU8, zipSync } from 'fflate';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AppBridge } from '../src/shared/app-bridge.ts';
+import { configDir, RunningApplication } from './running-application.ts';
+
+// From an empty home folder, through `appBridge` alone. Each test goes on where the one before it has stopped.
+
+const KEY = 'a-key-of-no-known-form';
+const PATIENCE = { timeout: 45_000 };
+
+let provider: FakeProvider;
+let application: RunningApplication;
+let page: Page;
+let workspaceId: string;
+
+/** All that the main process has answered. */
+const answers: unknown[] = [];
+
+type Request = Exclude<keyof AppBridge, `on${string}`>;
+
+async function ask<Name extends Request>(name: Name, ...args: Parameters<AppBridge[Name]>) {
+  const answer = await page.evaluate(([name, args]) => Reflect.apply(window.appBridge[name], null, args), [
+    name,
+    args,
+  ] as [Request, unknown[]]);
+  answers.push(answer);
+  return answer as Awaited<ReturnType<AppBridge[Name]>>;
+}
+
+async function setUpConnection() {
+  const setup = {
+    slug: 'anthropic-api',
+    credential: KEY,
+    baseUrl: provider.url,
+    models: ['model'],
+    defaultModel: 'model',
+  };
+  expect(await ask('getSetupNeeds')).toMatchObject({ isFullyConfigured: false });
+  expect(await ask('testApiConnection', KEY, provider.url, setup.models)).toEqual({ success: true });
+  expect(await ask('setupLlmConnection', setup)).toEqual({ success: true });
+  expect(await ask('getSetupNeeds')).toMatchObject({ isFullyConfigured: true });
+}
+
+/** The page may begin a chat of its own. */
+const namedSessions = async () => (await ask('getSessions')).filter(({ name }) => name);
+
+const textsOf = async (sessionId: string) =>
+  (await ask('getSessionMessages', sessionId))?.messages.map(({ content }) => content);
+
+beforeAll(async () => {
+  provider = await startFakeProvider({ apiKey: KEY });
+  application = await RunningApplication.start();
+  page = await application.onlyPage();
+  await page.waitForLoadState();
+  workspaceId = (await ask('getWindowWorkspace')) ?? '';
+});
+
+afterAll(async () => {
+  await application.stop();
+  await provider.close();
+});
+
+test('a photograph and a document reach the model, and its answer is found by search', async () => {
+  await setUpConnection();
+  provider.use({ when: 'What is this?', reply: { text: 'A "quote" for C:\\new, 見積です' } });
+  const { id } = await ask('createSession', workspaceId, { name: 'Attachments' });
+  const sent = [];
+  const stored = [];
+  for (const path of [await writePhotograph(), writeDocument('三十万円')]) {
+    const attachment = await ask('readFileAttachment', path);
+    if (!attachment) throw new Error(`${path} was not read`);
+    const copy = await ask('storeAttachment', id, attachment);
+    const { storedPath, markdownPath, resizedBase64 = attachment.base64 } = copy;
+    sent.push({ ...attachment, base64: resizedBase64, storedPath, markdownPath });
+    stored.push(copy);
+  }
+  await ask('sendMessage', id, 'What is this?', sent, stored);
+
+  const { body } = await provider.waitFor(({ turn }) => turn?.userText.includes('What is this?'), PATIENCE.timeout);
+  const request = JSON.stringify(body);
+  const shown = sharp(Buffer.from(/"data":"([^"]+)"/.exec(request)?.[1] ?? '', 'base64'));
+  expect(await shown.metadata()).toMatchObject({ format: 'jpeg', width: 784, height: 1568 });
+  const { markdownPath = '' } = stored[1] ?? {};
+  expect(request).toContain(markdownPath);
+  expect(readFileSync(markdownPath, 'utf8')).toContain('三十万円');
+
+  await expect
+    .poll(() => ask('searchSessionContent', workspaceId, '"quote" for C:\\new'), PATIENCE)
+    .toMatchObject([{ sessionId: id, matches: [{ snippet: 'A "quote" for C:\\new, 見積です' }] }]);
+}, 120_000);
+
+test('a page shows thumbnails', async () => {
+  const widthOf = (path: string) =>
+    page.evaluate(async (path) => {
+      const image = Object.assign(new Image(), { src: `thumbnail://thumb/${encodeURIComponent(path)}` });
+      return image.decode().then(
+        () => image.naturalWidth,
+        () => null,
+      );
+    }, path);
+  expect(await widthOf(await writePhotograph())).toBe(64);
+  expect(await widthOf(join(application.home, 'missing.png'))).toBeNull();
+});
+
+test('a refused path, a damaged picture and a wrong argument fail that one call, and store nothing', async () => {
+  const { id, sessionFolderPath = '' } = await ask('createSession', workspaceId, { name: 'Failures' });
+  const damaged = {
+    type: 'image',
+    path: 'a.png',
+    name: 'a.png',
+    mimeType: 'image/png',
+    size: 3,
+    base64: 'AAAA',
+  } as const;
+  await expect(ask('readFile', '/etc/hosts')).rejects.toThrow('outside allowed directories');
+  await expect(ask('storeAttachment', id, damaged)).rejects.toThrow('Failed to store attachment: The image is damaged');
+  const empty = await ask('readFileAttachment', writeDocument(''));
+  await expect(ask('storeAttachment', id, empty ?? damaged)).rejects.toThrow('Conversion returned empty result');
+  await expect(ask('setSendMessageKey', 7 as never)).rejects.toThrow('Invalid option');
+  await expect(ask('createSession', workspaceId, { name: 'Wrong', labels: 'bug' as never })).rejects.toThrow('labels');
+  expect(readdirSync(join(sessionFolderPath, 'attachments'))).toEqual([]);
+  expect([await ask('getSendMessageKey'), (await namedSessions()).length]).toEqual(['enter', 2]);
+});
+
+test('signing out ends the turns and forgets the keys; the sessions stay, and a connection can be set up again', async () => {
+  const agent = join(configDir(application.home), 'workspaces', workspaceId, 'agents');
+  mkdirSync(agent, { recursive: true });
+  const { id } = await ask('createSession', workspaceId, { name: 'Interrupted' });
+  await ask('sendMessage', id, '!hang');
+  const hanging = await provider.waitFor(({ turn }) => turn?.userText.includes('!hang'), PATIENCE.timeout);
+
+  await Promise.all([page.waitForEvent('load', PATIENCE), page.evaluate(() => void window.appBridge.logout())]);
+  await expect.poll(() => hanging.state, PATIENCE).toBe('client-gone');
+  const [workspace] = await ask('getWorkspaces');
+  expect(await ask('getWindowWorkspace')).toBe(workspace?.id);
+  expect(await namedSessions()).toMatchObject(Array(3).fill({ workspaceId: workspace?.id, isProcessing: false }));
+  expect([await ask('listLlmConnections'), existsSync(agent)]).toEqual([[], true]);
+
+  await setUpConnection();
+  await ask('sendMessage', id, '!say back again');
+  await expect.poll(() => textsOf(id), PATIENCE).toContain('back again');
+}, 180_000);
+
+test('the key is in no answer, configuration or log', async () => {
+  await Promise.all([ask('listLlmConnectionsWithStatus'), ask('getAuthState'), ask('getCredentialHealth')]);
+  const files = ['config.json', 'logs/main.log'].map((name) =>
+    readFileSync(join(configDir(application.home), name), 'utf8'),
+  );
+  expect(JSON.stringify([answers, files])).not.toContain(KEY);
+});
+
+/** As a camera stores an upright one: on its side, with a note. */
+async function writePhotograph(): Promise<string> {
+  const path = join(application.home, '写真.jpg');
+  await sharp({ create: { width: 3000, height: 1500, channels: 3, background: 'teal' } })
+    .withMetadata({ orientation: 6 })
+    .toFile(path);
+  return path;
+}
+
+function writeDocument(text: string): string {
+  const schemas = 'http://schemas.openxmlformats.org';
+  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml';
+  const parts = {
+    '[Content_Types].xml': `<Types xmlns="${schemas}/package/2006/content-types"><Override PartName="/word/document.xml" ContentType="${type}"/></Types>`,
+    'word/document.xml': `<w:document xmlns:w="${schemas}/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:body></w:document>`,
+  };
+  const path = join(application.home, `${'見積'.repeat(40)}.docx`);
+  writeFileSync(path, zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))));
+  return path;
+}

@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { FileAttachment, StoredAttachment } from '@zorva-agent/core';
+import { ensureSessionDir, getSessionAttachmentsPath, validateSessionId } from '@zorva-agent/shared/sessions';
+import { atomicWriteFile } from '@zorva-agent/shared/utils';
+import { reasonOf } from '@zorva-agent/shared/validation';
+import { storedFilename } from './file-names.ts';
+import { prepareImage } from './images.ts';
+
+/** By so many bytes the content may differ from the size that the page has declared. */
+const SIZE_TOLERANCE = 100;
+
+/** Copies an attachment into the session's folder, with its preview or its text. A failure leaves no file behind. */
+export async function storeAttachment(
+  workspaceRoot: string,
+  sessionId: string,
+  attachment: FileAttachment,
+): Promise<StoredAttachment> {
+  const { type, name, mimeType, size } = attachment;
+  if (size === 0) throw new Error('Cannot attach empty file');
+  validateSessionId(sessionId);
+  const bytes = readContent(attachment);
+  const { preview, resized } = type === 'image' && attachment.base64 ? await prepareImage(bytes, mimeType) : {};
+  const markdown = type === 'office' ? await toMarkdown(bytes, name) : undefined;
+
+  const id = randomUUID();
+  const folder = getSessionAttachmentsPath(workspaceRoot, sessionId);
+  const storedPath = join(folder, storedFilename(id, name));
+  const written: string[] = [];
+  const write = async (path: string, content: string | Buffer) => {
+    await atomicWriteFile(path, content, { temporaryName: `.${id}.tmp` }); // its own name may be as long as names get
+    written.push(path);
+    return path;
+  };
+  try {
+    ensureSessionDir(workspaceRoot, sessionId);
+    return {
+      id,
+      type,
+      name,
+      mimeType,
+      size: resized?.length ?? size,
+      originalSize: resized && size,
+      storedPath: await write(storedPath, resized ?? bytes),
+      thumbnailPath: preview && (await write(join(folder, `${id}_thumb.png`), preview)),
+      thumbnailBase64: preview?.toString('base64'),
+      markdownPath: markdown && (await write(`${storedPath}.md`, markdown)),
+      wasResized: resized !== undefined,
+      resizedBase64: resized?.toString('base64'),
+    };
+  } catch (error) {
+    await Promise.allSettled(written.map((path) => rm(path)));
+    throw error;
+  }
+}
+
+function readContent({ base64, text, size }: FileAttachment): Buffer {
+  if (base64) {
+    const bytes = Buffer.from(base64, 'base64');
+    if (Math.abs(bytes.length - size) <= SIZE_TOLERANCE) return bytes;
+    throw new Error(`Attachment corrupted: size mismatch (expected ${size}, got ${bytes.length})`);
+  }
+  if (text) return Buffer.from(text);
+  throw new Error('Attachment has no content (neither base64 nor text)');
+}
+
+async function toMarkdown(bytes: Buffer, name: string): Promise<string> {
+  try {
+    const { parseOffice } = await import('officeparser'); // slow to load, and seldom needed
+    const document = await parseOffice(bytes);
+    // The Markdown is never empty: it begins with the document's properties.
+    if (!(await document.to('text')).value.trim()) throw new Error('Conversion returned empty result');
+    return (await document.to('md')).value;
+  } catch (error) {
+    throw new Error(`Failed to convert "${name}" to readable format: ${reasonOf(error)}`);
+  }
+}

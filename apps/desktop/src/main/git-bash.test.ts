@@ -1,0 +1,24 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { ensureUsableConfig, getGitBashPath, setGitBashPath } from '@zorva-agent/shared/config';
+import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { expect, test, vi } from 'vitest';
+import { checkGitBash } from './git-bash.ts';
+
+test.skipIf(process.platform === 'win32')('a Git Bash that has gone is forgotten, and looked for again', async () => {
+  setBundledAssetsRoot(fileURLToPath(new URL('../..', import.meta.url)));
+  ensureUsableConfig();
+  vi.stubEnv('LOCALAPPDATA', homedir()).stubEnv('CLAUDE_CODE_GIT_BASH_PATH', 'old');
+  const inUse = () => [getGitBashPath(), process.env.CLAUDE_CODE_GIT_BASH_PATH];
+  setGitBashPath(join(homedir(), 'gone/bash.exe'));
+  expect(await checkGitBash('win32')).toEqual({ found: false, path: null, platform: 'win32' });
+  expect(inUse()).toEqual([undefined, undefined]);
+
+  const path = join(homedir(), 'Programs/Git/bin/bash.exe');
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, '');
+  expect(await checkGitBash('win32')).toMatchObject({ found: true, path });
+  expect(inUse()).toEqual([path, path]);
+});

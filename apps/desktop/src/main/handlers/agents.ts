@@ -1,0 +1,106 @@
+import * as agents from '@zorva-agent/shared/agents';
+import * as z from 'zod';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import type { BridgePage } from '../bridge.ts';
+import { flag, permissionMode, taking, text, texts } from './arguments.ts';
+import type { Handlers, Services } from './types.ts';
+
+const settings = { permissionMode, skillSlugs: texts, enabledSourceSlugs: texts };
+
+const newAgent = z
+  .object({ icon: text, systemPrompt: text, model: text, llmConnection: text, ...settings })
+  .partial()
+  .extend({ slug: text, name: text });
+
+const schedule = z.looseObject({
+  id: text,
+  label: text,
+  cron: text,
+  timezone: text.optional(),
+  prompt: text,
+  labels: texts.optional(),
+  enabled: flag,
+});
+
+const heartbeat = z.object({
+  enabled: flag,
+  intervalMinutes: z.number(),
+  prompt: text,
+  activeHours: z.object({ start: z.number(), end: z.number() }).optional(),
+});
+
+const agentUpdates = z
+  .object({
+    name: text,
+    icon: text.nullable(),
+    systemPrompt: text.nullable(),
+    model: text.nullable(),
+    llmConnection: text.nullable(),
+    ...settings,
+    schedules: z.array(schedule),
+    heartbeat: heartbeat.nullable(),
+    isActive: flag,
+  })
+  .partial();
+
+const newKeyResult = z.object({ title: text, targetValue: z.number(), unit: text });
+const newObjective = z.object({
+  title: text,
+  keyResults: z.array(newKeyResult).optional(),
+  dueDate: z.number().optional(),
+});
+const objectiveStatus = z.enum(['active', 'completed', 'paused']);
+
+function noWorkspace(): never {
+  throw new Error('No workspace');
+}
+
+/** The agents of the calling window's workspace, and their goals. The store refuses a slug that is no folder's name. */
+export function agentHandlers({ windows, sessions }: Services) {
+  /** The work in the sender's workspace, or the answer for a window that has none. */
+  const inWorkspace =
+    <Args extends unknown[], Answer>(
+      otherwise: () => NoInfer<Answer>,
+      work: (workspaceId: string, ...args: Args) => Answer,
+    ) =>
+    (page: BridgePage, ...args: Args) => {
+      const workspaceId = windows.getWorkspaceForWindow(page.id);
+      return workspaceId ? work(workspaceId, ...args) : otherwise();
+    };
+
+  /** Windows and heartbeats follow. */
+  const announced =
+    <Args extends unknown[], Answer>(change: (workspaceId: string, ...args: Args) => Answer) =>
+    (workspaceId: string, ...args: Args) => {
+      const answer = change(workspaceId, ...args);
+      if (answer === false) return answer;
+      sessions.reloadHeartbeats(workspaceId);
+      windows.broadcastToAll(IPC_CHANNELS.AGENTS_CHANGED, workspaceId);
+      return answer;
+    };
+
+  const none = () => [];
+  const nothing = () => null;
+  const no = () => false;
+  const listGoals = (workspaceId: string, slug: string) => agents.loadGoals(workspaceId, slug).objectives;
+
+  return {
+    [IPC_CHANNELS.AGENTS_LIST]: taking([], inWorkspace(none, agents.loadAgentSummaries)),
+    [IPC_CHANNELS.AGENTS_GET]: taking([text], inWorkspace(nothing, agents.loadAgent)),
+    [IPC_CHANNELS.AGENTS_CREATE]: taking([newAgent], inWorkspace(noWorkspace, announced(agents.createAgent))),
+    [IPC_CHANNELS.AGENTS_UPDATE]: taking([text, agentUpdates], inWorkspace(noWorkspace, announced(agents.updateAgent))),
+    [IPC_CHANNELS.AGENTS_DELETE]: taking([text], inWorkspace(no, announced(agents.deleteAgent))),
+    [IPC_CHANNELS.GOALS_LIST]: taking([text], inWorkspace(none, listGoals)),
+    [IPC_CHANNELS.GOALS_CREATE]: taking([text, newObjective], inWorkspace(noWorkspace, agents.createObjective)),
+    [IPC_CHANNELS.GOALS_UPDATE_STATUS]: taking(
+      [text, text, objectiveStatus],
+      inWorkspace(nothing, agents.updateObjectiveStatus),
+    ),
+    [IPC_CHANNELS.GOALS_DELETE]: taking([text, text], inWorkspace(no, agents.deleteObjective)),
+    [IPC_CHANNELS.GOALS_ADD_KR]: taking([text, text, newKeyResult], inWorkspace(nothing, agents.addKeyResult)),
+    [IPC_CHANNELS.GOALS_CHECK_IN]: taking(
+      [text, text, text, z.number(), text.optional()],
+      inWorkspace(nothing, agents.checkInKeyResult),
+    ),
+  } satisfies Partial<Handlers>;
+}

@@ -1,0 +1,122 @@
+import { readBody, withoutSecrets } from '@zorva-agent/shared/utils';
+import { reasonOf } from '@zorva-agent/shared/validation';
+import * as z from 'zod';
+
+// The two requests that show whether an address and a key work. Each fails with a sentence for the user.
+
+export interface Endpoint {
+  address: string;
+  key: string | null;
+}
+
+/** The sentence for a refusal that is a known one. `reason` is the status and the server's text, in lower case. */
+export type Explain = (reason: string, model: string) => string | undefined;
+
+/** For a whole test. A model on the user's own machine has to be loaded first. */
+const TIME_LIMIT_MS = 60_000;
+const SIZE_LIMIT = 16 * 1024 * 1024;
+
+const MODEL_LIST_REFUSALS: Record<number, string> = {
+  401: 'Invalid API key',
+  403: 'API key does not have permission to access this resource',
+  404: 'API endpoint not found. Check the base URL.',
+  429: 'Rate limit exceeded. Please try again.',
+};
+
+const modelList = z.object({ data: z.array(z.object({ id: z.string().catch('') })) });
+const refusal = z.object({
+  error: z.union([z.string(), z.object({ message: z.string() }).transform((e) => e.message)]),
+});
+
+/** Asks each model for a few tokens, with a tool on offer and the key where the conversation's runtime puts it. */
+export async function probeMessages(endpoint: Endpoint, models: string[], explain: Explain): Promise<void> {
+  const signal = AbortSignal.timeout(TIME_LIMIT_MS);
+  const unreachable = 'Cannot connect to API server. Check the URL and ensure the server is running.';
+  for (const model of models) {
+    const { response, body } = await ask(endpoint, '/v1/messages', unreachable, {
+      method: 'POST',
+      headers: {
+        'content-type': 'application/json',
+        'anthropic-version': '2023-06-01',
+        'x-api-key': endpoint.key ?? '',
+      },
+      body: JSON.stringify({
+        model,
+        max_tokens: 16, // some gateways take no less
+        messages: [{ role: 'user', content: 'hi' }],
+        tools: [
+          {
+            name: 'test_tool',
+            description: 'Test tool for validation',
+            input_schema: { type: 'object', properties: {} },
+          },
+        ],
+      }),
+      signal,
+    });
+    if (response.ok) continue;
+    // An error page says nothing about the model, whatever words are in it.
+    const said = body.trimStart().startsWith('<') ? response.statusText : (readRefusal(body) ?? body);
+    const reason = `${response.status} ${withoutKey(said, endpoint)}`;
+    throw new Error(
+      explain(reason.toLowerCase(), model) ?? `Model "${model}" failed validation: ${reason.slice(0, 300)}`,
+    );
+  }
+}
+
+/** Asks for the list of models, which has to name the given ones. */
+export async function probeModelList(endpoint: Endpoint, models: string[]): Promise<void> {
+  const unreachable = 'Cannot connect to API server. Check the URL and your network connection.';
+  const { response, body } = await ask(endpoint, '/v1/models', unreachable, {
+    headers: { 'content-type': 'application/json', ...(endpoint.key && { authorization: `Bearer ${endpoint.key}` }) },
+    signal: AbortSignal.timeout(TIME_LIMIT_MS),
+  });
+  if (!response.ok) {
+    const { status, statusText } = response;
+    const said = withoutKey(readRefusal(body) ?? `API error: ${status} ${statusText}`, endpoint);
+    throw new Error(MODEL_LIST_REFUSALS[status] ?? said.slice(0, 300));
+  }
+  if (models.length === 0) return;
+  const listed = modelList.safeParse(parseJson(body)).data?.data;
+  if (!listed) throw new Error('Failed to parse model list: the answer is no list of models');
+  const missing = models.find((model) => !listed.some(({ id }) => id === model));
+  if (missing) throw new Error(modelNotFound(missing));
+}
+
+export function modelNotFound(model: string): string {
+  return `Model "${model}" not found. Check the model name and try again.`;
+}
+
+async function ask(endpoint: Endpoint, path: string, unreachable: string, request: RequestInit) {
+  const url = endpoint.address.replace(/\/$/, '') + path;
+  let answer: { response: Response; body: string };
+  try {
+    const response = await fetch(url, { ...request, redirect: 'manual' }); // a redirect could take the key elsewhere
+    answer = { response, body: (await readBody(response, SIZE_LIMIT)).toString() };
+  } catch (error) {
+    if (request.signal?.aborted) throw new Error(`The server did not answer within ${TIME_LIMIT_MS / 1000} seconds.`);
+    const reason = reasonOf(error);
+    throw new Error(reason === 'fetch failed' || !URL.canParse(url) ? unreachable : withoutKey(reason, endpoint));
+  }
+  const { status } = answer.response;
+  if (status >= 300 && status < 400)
+    throw new Error(`The server redirects to another address (${status}). Check the URL.`);
+  return answer;
+}
+
+function readRefusal(body: string): string | undefined {
+  return refusal.safeParse(parseJson(body)).data?.error;
+}
+
+function parseJson(body: string): unknown {
+  try {
+    return JSON.parse(body);
+  } catch {
+    return undefined; // the caller says what it has expected
+  }
+}
+
+/** Some servers quote the key that they refuse. A key of a few letters is a word that any text may have. */
+function withoutKey(text: string, { key }: Endpoint): string {
+  return withoutSecrets(key && key.length >= 8 ? text.replaceAll(key, '[REDACTED]') : text);
+}

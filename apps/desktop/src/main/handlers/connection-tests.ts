@@ -1,0 +1,143 @@
+import type { LlmConnection } from '@zorva-agent/core';
+import { CredentialsMissingError, findConnectionAccess, NO_KEY } from '@zorva-agent/shared/agent';
+import { ANTHROPIC_URL } from '@zorva-agent/shared/agent/interceptor';
+import { refreshChatGptTokens } from '@zorva-agent/shared/auth';
+import { getValidClaudeOAuthToken } from '@zorva-agent/shared/auth-state';
+import {
+  authTypeToCredentialType,
+  getDefaultModelForConnection,
+  getLlmConnection,
+  getModelId,
+  isAnthropicProvider,
+  isOpenAIProvider,
+  touchLlmConnection,
+} from '@zorva-agent/shared/config';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { modelNotFound, probeMessages, probeModelList, type Endpoint } from './connection-probes.ts';
+import { ipcLog } from './replies.ts';
+
+// Whether a connection works: one that is being typed in, or a stored one. Each test fails with a sentence for the user.
+
+const OPENAI_URL = 'https://api.openai.com';
+const OPENROUTER_HOST = 'openrouter.ai';
+
+/** They know Anthropic's models by Anthropic's names. */
+const KNOWN_GATEWAYS = [OPENROUTER_HOST, 'ai-gateway.vercel.sh'];
+
+const NO_ENDPOINT = /^404(?!.*model)/s;
+const REFUSED_KEY = /^401|unauthorized|authentication/;
+const NO_TOOLS = /no endpoints found that support tool use|function calling not available|doesn't support tool/;
+
+export async function testMessagesEndpoint(key: string, baseUrl: string | undefined, models: string[]): Promise<void> {
+  if (!key && !baseUrl) throw new Error('API key is required');
+  const endpoint = { address: baseUrl || ANTHROPIC_URL, key: key || NO_KEY };
+  if (models.length > 0) return probeMessages(endpoint, models, explainTyped);
+  if (baseUrl && !KNOWN_GATEWAYS.some((host) => baseUrl.includes(host))) {
+    throw new Error('Please specify a model for custom endpoints');
+  }
+  await probeMessages(endpoint, [getDefaultModelForConnection('anthropic')], (reason, model) =>
+    explainTyped(reason, model, 'Could not access the default model. Check your API key permissions and billing.'),
+  );
+}
+
+export async function testModelsEndpoint(key: string, baseUrl: string | undefined, models: string[]): Promise<void> {
+  if (!key) throw new Error('API key is required');
+  await probeModelList({ address: baseUrl || OPENAI_URL, key }, models);
+}
+
+/** One that works is noted as used. */
+export async function testStoredConnection(slug: string): Promise<void> {
+  const connection = getLlmConnection(slug);
+  if (!connection) throw new Error('Connection not found');
+  if (!(await getCredentialManager().canSignIn(connection))) throw new Error('No credentials configured');
+  if (isOpenAIProvider(connection.providerType)) await testOpenAiConnection(connection);
+  else if (isAnthropicProvider(connection.providerType)) await testAnthropicConnection(connection);
+  touchLlmConnection(slug);
+}
+
+async function testOpenAiConnection(connection: LlmConnection): Promise<void> {
+  const { slug, providerType, authType, baseUrl, defaultModel } = connection;
+  if (providerType === 'openai_compat' && !defaultModel) {
+    throw new Error('Default model is required for OpenAI-compatible providers.');
+  }
+  if (authType === 'oauth') return renewChatGptTokens(slug);
+  const takesKey = authTypeToCredentialType(authType) === 'api_key';
+  if (!takesKey && authType !== 'none') throw new Error('Could not retrieve credentials');
+  const key = takesKey ? await getCredentialManager().getLlmApiKey(slug) : null;
+  await probeModelList({ address: baseUrl || OPENAI_URL, key }, listModels(connection));
+}
+
+async function renewChatGptTokens(connectionSlug: string): Promise<void> {
+  const credentials = getCredentialManager();
+  const refreshToken = (await credentials.getLlmOAuth(connectionSlug))?.refreshToken;
+  if (!refreshToken) throw new Error('No refresh token available. Please re-authenticate.');
+  try {
+    const { accessToken: value, ...rest } = await refreshChatGptTokens(refreshToken);
+    await credentials.replace({ type: 'llm_oauth', connectionSlug }, refreshToken, { value, ...rest });
+  } catch (error) {
+    ipcLog.info(`[LLM_CONNECTION_TEST] ChatGPT OAuth refresh failed for ${connectionSlug}:`, error);
+    throw new Error('ChatGPT authentication expired. Please re-authenticate.');
+  }
+}
+
+async function testAnthropicConnection(connection: LlmConnection): Promise<void> {
+  const { slug, providerType, authType, defaultModel } = connection;
+  if (authType === 'oauth') {
+    // The API itself takes such a token from the runtime only.
+    const { accessToken, migrationRequired } = await getValidClaudeOAuthToken(slug);
+    if (!accessToken) throw new Error(migrationRequired?.message ?? 'OAuth token expired. Please re-authenticate.');
+    return;
+  }
+  const isCompatible = providerType === 'anthropic_compat';
+  if (isCompatible && !defaultModel) throw new Error('Default model is required for Anthropic-compatible providers.');
+  if (authType === 'iam_credentials' || authType === 'service_account_file') return; // only the cloud could tell
+  const listed = isCompatible ? listModels(connection) : [];
+  const models = listed.length > 0 ? listed : [defaultModel || getDefaultModelForConnection(providerType)];
+  await probeMessages(await findEndpoint(slug), models, explainStored);
+}
+
+/** Where a conversation would go, and with which key. */
+async function findEndpoint(slug: string): Promise<Endpoint> {
+  const { env, secret } = await findConnectionAccess(slug).catch((error: unknown) => {
+    throw error instanceof CredentialsMissingError ? new Error('Could not retrieve credentials') : error;
+  });
+  const { ANTHROPIC_BASE_URL, ANTHROPIC_API_KEY } = { ...process.env, ...env };
+  const key = secret?.value ?? ANTHROPIC_API_KEY;
+  if (!key) throw new Error('ANTHROPIC_API_KEY environment variable not set');
+  return { address: ANTHROPIC_BASE_URL || ANTHROPIC_URL, key };
+}
+
+function listModels({ models, defaultModel }: LlmConnection): string[] {
+  const ids = (models ?? []).map(getModelId).filter(Boolean);
+  if (defaultModel && ids.length > 0 && !ids.includes(defaultModel)) {
+    throw new Error(`Default model "${defaultModel}" is not in the configured model list.`);
+  }
+  return ids;
+}
+
+function explainTyped(reason: string, model: string, notFound = modelNotFound(model)): string | undefined {
+  if (REFUSED_KEY.test(reason)) return 'Invalid API key';
+  // A gateway says these two with a 404, like a server that has no such endpoint.
+  if (/data policy|privacy/.test(reason)) {
+    return `Data policy restriction. Configure your privacy settings at ${OPENROUTER_HOST}/settings/privacy`;
+  }
+  if (NO_TOOLS.test(reason) || ['tool', 'not', 'support'].every((word) => reason.includes(word))) {
+    return `Model "${model}" does not support tool/function calling. Zorva Agent requires a model with tool support (e.g. Claude, GPT-4, Gemini).`;
+  }
+  if (NO_ENDPOINT.test(reason)) {
+    return 'Endpoint not found. Ensure the server supports the Anthropic Messages API (/v1/messages). For Ollama, version 0.14+ is required.';
+  }
+  return /^404|model not found|is not a valid model|invalid model/.test(reason) ? notFound : undefined;
+}
+
+const STORED_REFUSALS: [RegExp, string][] = [
+  [NO_ENDPOINT, 'Endpoint not found. Ensure the server supports the Anthropic Messages API.'],
+  [REFUSED_KEY, 'Authentication failed. Check your API key or OAuth token.'],
+  [/^429|rate limit|quota/, 'Rate limited or quota exceeded. Try again later.'],
+  [/credit|billing|insufficient/, 'Billing issue. Check your account credits or payment method.'],
+  [/model not found|invalid model/, 'Model not found. Check the connection configuration.'],
+];
+
+function explainStored(reason: string): string | undefined {
+  return STORED_REFUSALS.find(([pattern]) => pattern.test(reason))?.[1];
+}

@@ -1,0 +1,111 @@
+import {
+  deleteLlmConnection,
+  getDefaultLlmConnection,
+  getLlmConnection,
+  getLlmConnections,
+  setDefaultLlmConnection,
+} from '@zorva-agent/shared/config';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import * as z from 'zod';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import { taking, text, texts } from './arguments.ts';
+import { saveConnection, setUpConnection } from './connection-setup.ts';
+import { testMessagesEndpoint, testModelsEndpoint, testStoredConnection } from './connection-tests.ts';
+import { asOutcome } from './replies.ts';
+import type { Handlers, Services } from './types.ts';
+import { followDefaultConnection } from './workspace-settings.ts';
+
+const trimmed = text.trim();
+
+const setupSchema = z.object({
+  slug: text,
+  credential: trimmed.optional(),
+  baseUrl: trimmed.nullish(),
+  defaultModel: text.nullish(),
+  models: texts.nullish(),
+});
+
+const connectionSchema = z.object({
+  slug: text.min(1),
+  name: text,
+  providerType: z.enum(['anthropic', 'anthropic_compat', 'openai', 'openai_compat', 'bedrock', 'vertex', 'copilot']),
+  authType: z.enum([
+    'api_key',
+    'api_key_with_endpoint',
+    'oauth',
+    'iam_credentials',
+    'bearer_token',
+    'service_account_file',
+    'environment',
+    'none',
+  ]),
+  baseUrl: text.nullish(),
+  models: z.array(z.union([text, z.looseObject({ id: text })])).nullish(),
+  defaultModel: text.nullish(),
+  codexPath: text.nullish(),
+  awsRegion: text.nullish(),
+  gcpProjectId: text.nullish(),
+  gcpRegion: text.nullish(),
+  createdAt: z.number().default(() => Date.now()),
+  lastUsedAt: z.number().nullish(),
+});
+
+const modelIds = z
+  .array(trimmed)
+  .default([])
+  .transform((ids) => ids.filter(Boolean));
+
+export function connectionHandlers({ windows }: Services) {
+  // The watcher of the configuration sees only the list: not which one is the default, nor who has a key.
+  const changing = (label: string, change: () => void | Promise<void>) =>
+    asOutcome(label, async () => {
+      const oldDefault = getDefaultLlmConnection();
+      await change();
+      if (getDefaultLlmConnection() !== oldDefault) followDefaultConnection();
+      windows.broadcastToAll(IPC_CHANNELS.LLM_CONNECTIONS_CHANGED);
+      windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
+    });
+
+  return {
+    [IPC_CHANNELS.LLM_CONNECTION_LIST]: getLlmConnections,
+    [IPC_CHANNELS.LLM_CONNECTION_LIST_WITH_STATUS]: () => {
+      const defaultSlug = getDefaultLlmConnection();
+      return Promise.all(
+        getLlmConnections().map(async (connection) => ({
+          ...connection,
+          isAuthenticated: await getCredentialManager().canSignIn(connection),
+          isDefault: connection.slug === defaultSlug,
+        })),
+      );
+    },
+    [IPC_CHANNELS.LLM_CONNECTION_GET]: taking([text], (_, slug) => getLlmConnection(slug)),
+
+    [IPC_CHANNELS.SETUP_LLM_CONNECTION]: taking([setupSchema], (_, setup) =>
+      changing('Failed to setup LLM connection', () => setUpConnection(setup)),
+    ),
+    [IPC_CHANNELS.LLM_CONNECTION_SAVE]: taking([connectionSchema], (_, connection) =>
+      changing('Failed to save LLM connection', () => saveConnection(connection)),
+    ),
+    [IPC_CHANNELS.LLM_CONNECTION_DELETE]: taking([text], (_, slug) =>
+      changing('Failed to delete LLM connection', async () => {
+        if (!deleteLlmConnection(slug)) throw new Error('Connection not found');
+        await getCredentialManager().deleteLlmCredentials(slug); // gone for certain when the page hears of it
+      }),
+    ),
+    [IPC_CHANNELS.LLM_CONNECTION_SET_DEFAULT]: taking([text], (_, slug) =>
+      changing('Failed to set default LLM connection', () => {
+        if (!setDefaultLlmConnection(slug)) throw new Error('Connection not found');
+      }),
+    ),
+
+    [IPC_CHANNELS.SETTINGS_TEST_API_CONNECTION]: taking([trimmed, trimmed.optional(), modelIds], (_, ...typed) =>
+      asOutcome('[testApiConnection] Error', () => testMessagesEndpoint(...typed)),
+    ),
+    [IPC_CHANNELS.SETTINGS_TEST_OPENAI_CONNECTION]: taking([trimmed, trimmed.optional(), modelIds], (_, ...typed) =>
+      asOutcome('[testOpenAiConnection] Error', () => testModelsEndpoint(...typed)),
+    ),
+    [IPC_CHANNELS.LLM_CONNECTION_TEST]: taking([text], (_, slug) =>
+      asOutcome(`[LLM_CONNECTION_TEST] Error for ${slug}`, () => testStoredConnection(slug)),
+    ),
+  } satisfies Partial<Handlers>;
+}

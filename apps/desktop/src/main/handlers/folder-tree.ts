@@ -1,0 +1,29 @@
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { SessionFile } from '../../shared/records.ts';
+import { orElse } from './replies.ts';
+
+/**
+ * All that is in a folder, folders first and then by name. Left out: what is hidden, what `shows` refuses, and what cannot
+ * be read. Links to folders are not entered.
+ */
+export async function readFolderTree(
+  folder: string,
+  shows: (entry: SessionFile) => boolean = () => true,
+): Promise<SessionFile[]> {
+  const entries = await orElse([], 'Cannot list a folder', () => readdir(folder, { withFileTypes: true }));
+  const read = entries
+    .filter(({ name }) => !name.startsWith('.'))
+    .map((entry) =>
+      orElse(null, 'Cannot list a file', async (): Promise<SessionFile> => {
+        const { name } = entry;
+        const path = join(folder, name);
+        return entry.isDirectory()
+          ? { name, path, type: 'directory', children: await readFolderTree(path, shows) }
+          : { name, path, type: 'file', size: (await stat(path)).size };
+      }),
+    );
+  return (await Promise.all(read))
+    .flatMap((entry) => (entry && shows(entry) ? [entry] : []))
+    .toSorted((a, b) => (a.type === b.type ? a.name.localeCompare(b.name) : a.type === 'directory' ? -1 : 1));
+}

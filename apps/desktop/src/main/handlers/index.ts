@@ -1,0 +1,49 @@
+import type { RequestChannel } from '../../shared/requests.ts';
+import type { Bridge } from '../bridge.ts';
+import { agentHandlers } from './agents.ts';
+import { appearanceHandlers } from './appearance.ts';
+import { connectionHandlers } from './connections.ts';
+import { fileHandlers } from './files.ts';
+import { mcpHandlers } from './mcp.ts';
+import { modelDiscoveryHandlers } from './model-discovery.ts';
+import { orderingHandlers } from './ordering.ts';
+import { sessionFileHandlers } from './session-files.ts';
+import { sessionHandlers } from './sessions.ts';
+import { settingsHandlers } from './settings.ts';
+import { signInHandlers } from './sign-ins.ts';
+import { skillHandlers } from './skills.ts';
+import { sourceHandlers } from './sources.ts';
+import { systemHandlers } from './system.ts';
+import type { Handlers, Services } from './types.ts';
+import { updateHandlers } from './updates.ts';
+import { windowHandlers } from './windows.ts';
+import { workspaceImageHandlers } from './workspace-images.ts';
+import { workspaceSettingsHandlers } from './workspace-settings.ts';
+import { workspaceHandlers } from './workspaces.ts';
+
+/** Once, before the first window. A channel that no subject answers does not compile. */
+export function registerIpcHandlers(bridge: Bridge, services: Services): void {
+  const handlers: Handlers = {
+    ...agentHandlers(services),
+    ...appearanceHandlers(services),
+    ...connectionHandlers(services),
+    ...fileHandlers(services),
+    ...mcpHandlers(),
+    ...modelDiscoveryHandlers(),
+    ...orderingHandlers(services),
+    ...sessionFileHandlers(services),
+    ...sessionHandlers(services),
+    ...settingsHandlers(services),
+    ...signInHandlers(services),
+    ...skillHandlers(),
+    ...sourceHandlers(services),
+    ...systemHandlers(services),
+    ...updateHandlers(),
+    ...windowHandlers(services),
+    ...workspaceHandlers(services),
+    ...workspaceImageHandlers(services),
+    ...workspaceSettingsHandlers(services),
+  };
+  const register = <Channel extends RequestChannel>(channel: Channel) => bridge.handle(channel, handlers[channel]);
+  (Object.keys(handlers) as RequestChannel[]).forEach(register);
+}

@@ -1,0 +1,38 @@
+import { realpath, stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { openPath, revealPath } from '@zorva-agent/shell';
+
+/** Opening these runs them, installs them, or follows them to something that may. */
+const RUNNABLE = (
+  'app appimage bat cmd com command desktop exe fileloc inetloc jar lnk msi pkg ps1 run scpt terminal tool url ' +
+  'webloc workflow'
+).split(' ');
+
+const RUNNABLE_ON_WINDOWS = (
+  'application appref-ms chm cpl hta inf js jse msc msix msp pif pl py pyw pyz rb reg scf scr settingcontent-ms sh ' +
+  'vb vbe vbs ws wsf wsh'
+).split(' ');
+
+/** With its usual application. An agent may have written the file: what the system would run is only shown in its folder. */
+export async function openFile(path: string): Promise<void> {
+  const file = await realpath(path);
+  if (await isRunnable(file)) return showInFolder(file);
+  const problem = await openPath(file);
+  if (problem) throw new Error(problem);
+}
+
+export async function showInFolder(path: string): Promise<void> {
+  const problem = await revealPath(path);
+  if (problem) throw new Error(problem);
+}
+
+export async function isRunnable(path: string, platform = process.platform): Promise<boolean> {
+  // Windows drops dots and blanks at the end of a name.
+  const extension = extname(path.replace(/[. ]+$/, ''))
+    .slice(1)
+    .toLowerCase();
+  if (RUNNABLE.includes(extension)) return true;
+  if (platform === 'win32') return RUNNABLE_ON_WINDOWS.includes(extension);
+  const entry = await stat(path);
+  return entry.isFile() && (entry.mode & 0o111) !== 0;
+}

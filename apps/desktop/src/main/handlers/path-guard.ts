@@ -1,0 +1,44 @@
+import { realpath } from 'node:fs/promises';
+import { homedir, tmpdir } from 'node:os';
+import { isAbsolute, join, normalize } from 'node:path';
+import { pathStartsWith } from '@zorva-agent/core/utils';
+import { CONFIG_DIR } from '@zorva-agent/shared/directories';
+
+// Paths come to a page from the conversation, and so from anybody. It may have what lies in the home folder and the
+// temporary one, less keys and credentials.
+
+const SENSITIVE = [
+  /\.(ssh|gnupg|codex-home|copilot-config)[/\\]/,
+  /\.aws[/\\]credentials/,
+  /\.env($|\.)/,
+  /credentials\.json$/,
+  /secrets?\./i,
+  /\.(pem|key)$/,
+];
+
+/** The browser's profile is in it, with the pages' cookie. */
+const SHELL_FOLDER = join(CONFIG_DIR, 'shell');
+
+/** Answers where the path really leads. That is the one to use. */
+export async function validateFilePath(given: string, platform = process.platform): Promise<string> {
+  const expanded = normalize(given).replace(/^~/, () => homedir());
+  if (!isAbsolute(expanded)) throw new Error('Only absolute file paths are allowed');
+  const path = await resolveLinks(expanded);
+  const ignoresCase = platform === 'darwin' || platform === 'win32';
+  const isInside = async (folder: string) =>
+    [folder, await resolveLinks(folder)].some((root) => pathStartsWith(path, root, ignoresCase));
+
+  if (!(await isInside(homedir())) && !(await isInside(tmpdir()))) {
+    throw new Error('Access denied: file path is outside allowed directories');
+  }
+  const spelling = ignoresCase ? path.toLowerCase() : path;
+  if (SENSITIVE.some((pattern) => pattern.test(spelling)) || (await isInside(SHELL_FOLDER))) {
+    throw new Error('Access denied: cannot read sensitive files');
+  }
+  return path;
+}
+
+/** What is not there is judged as it is written, and fails when it is read. */
+function resolveLinks(path: string): Promise<string> {
+  return realpath(path).catch(() => path);
+}

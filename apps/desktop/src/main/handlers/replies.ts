@@ -1,0 +1,47 @@
+import { createLogger, withoutSecrets } from '@zorva-agent/shared/utils';
+import { reasonOf } from '@zorva-agent/shared/validation';
+
+// The three ways in which a handler answers a failure, besides passing it on as it is. Each logs it.
+
+export const ipcLog = createLogger('ipc');
+
+type Work<Value> = () => Value | Promise<Value>;
+
+/** As a record that says whether it worked, and why not. */
+export async function asOutcome<Value extends object | void>(label: string, work: Work<Value>) {
+  try {
+    return Object.assign({ success: true as const }, await work());
+  } catch (error) {
+    return { success: false as const, error: report(label, error) };
+  }
+}
+
+/** As a failure that says what was tried. */
+export async function failingAs<Value>(label: string, work: Work<Value>): Promise<Value> {
+  try {
+    return await work();
+  } catch (error) {
+    throw new Error(`${label}: ${report(label, error)}`);
+  }
+}
+
+/** As an empty answer. */
+export async function orElse<Value, Empty>(empty: Empty, label: string, work: Work<Value>): Promise<Value | Empty> {
+  try {
+    return await work();
+  } catch (error) {
+    report(label, error);
+    return empty;
+  }
+}
+
+/** The handler of what this version cannot do. */
+export function notBuiltYet(): never {
+  throw new Error('This feature is not built yet');
+}
+
+function report(label: string, error: unknown): string {
+  const reason = withoutSecrets(reasonOf(error));
+  ipcLog.error(`${label}: ${reason}`);
+  return reason;
+}

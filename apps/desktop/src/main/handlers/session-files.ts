@@ -1,0 +1,68 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { atomicWriteFileSync, watchFolders } from '@zorva-agent/shared/utils';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import type { SessionFile } from '../../shared/records.ts';
+import { taking, text } from './arguments.ts';
+import { readFolderTree } from './folder-tree.ts';
+import { orElse } from './replies.ts';
+import type { Handlers, Services } from './types.ts';
+
+const CONVERSATION_FILE = 'session.jsonl';
+const NOTES_FILE = 'notes.md';
+
+/** A burst of changes is told once, so long after the last. */
+const QUIET_MS = 100;
+
+export function sessionFileHandlers({ sessions, windows }: Services) {
+  // One for all windows: the latest request counts.
+  let stopWatching: (() => void) | undefined;
+  const unwatch = () => {
+    stopWatching?.();
+    stopWatching = undefined;
+  };
+
+  return {
+    [IPC_CHANNELS.GET_SESSION_FILES]: taking([text], async (_, id) => {
+      const folder = sessions.getSessionPath(id);
+      return folder ? readFolderTree(folder, isWorthShowing) : [];
+    }),
+    [IPC_CHANNELS.WATCH_SESSION_FILES]: taking([text], (_, id) => {
+      const folder = sessions.getSessionPath(id);
+      if (!folder) return;
+      unwatch();
+      stopWatching = watchSessionFolder(folder, () => windows.broadcastToAll(IPC_CHANNELS.SESSION_FILES_CHANGED, id));
+    }),
+    [IPC_CHANNELS.UNWATCH_SESSION_FILES]: unwatch,
+
+    [IPC_CHANNELS.GET_SESSION_NOTES]: taking([text], (_, id) =>
+      orElse('', 'Failed to read session notes', () => {
+        const folder = sessions.getSessionPath(id);
+        return folder && existsSync(join(folder, NOTES_FILE)) ? readFileSync(join(folder, NOTES_FILE), 'utf8') : '';
+      }),
+    ),
+    [IPC_CHANNELS.SET_SESSION_NOTES]: taking([text, text], (_, id, notes) => {
+      const folder = sessions.getSessionPath(id);
+      if (!folder) throw new Error(`Session not found: ${id}`);
+      atomicWriteFileSync(join(folder, NOTES_FILE), notes);
+    }),
+  } satisfies Partial<Handlers>;
+}
+
+function isWorthShowing(entry: SessionFile): boolean {
+  return entry.type === 'directory' ? entry.children.length > 0 : !entry.name.startsWith(CONVERSATION_FILE);
+}
+
+function watchSessionFolder(folder: string, onChange: () => void): () => void {
+  const counts = (path: string) => !path.startsWith('.') && !path.includes(CONVERSATION_FILE);
+  let timer: NodeJS.Timeout | undefined;
+  const stop = watchFolders(folder, counts, (path) => {
+    if (!counts(path)) return;
+    clearTimeout(timer);
+    timer = setTimeout(onChange, QUIET_MS);
+  });
+  return () => {
+    stop();
+    clearTimeout(timer);
+  };
+}

@@ -1,0 +1,63 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { saveSession } from '@zorva-agent/shared/sessions';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import { startHandlers, writeFile } from './test-handlers.ts';
+
+test.each([
+  [{ type: 'foo' }, 'Unknown session command: {"type":"foo"}'],
+  [null, 'Unknown session command: null'],
+  [{ type: 'setThinkingLevel', level: 'high' }, "Invalid thinking level: high. Valid values: 'off', 'think', 'max'"],
+  [{ type: 'setPermissionMode', mode: 'root' }, 'Invalid option'],
+  [{ type: 'setLabels', labels: 'bug' }, 'expected array'],
+  [{ type: 'rename' }, 'expected string'],
+])('the command %j fails and changes nothing', async (command, error) => {
+  const { bridge, workspace } = await startHandlers();
+  const session = await bridge.createSession(workspace.id, { name: 'One' });
+  await expect(bridge.sessionCommand(session.id, command as never)).rejects.toThrow(error);
+  expect(await bridge.getSessionMessages(session.id)).toEqual(session);
+});
+
+test('a message for a session that is gone ends in an error and the end of the turn', async () => {
+  const { bridge, events } = await startHandlers();
+  expect(await bridge.sendMessage('gone', 'Hello')).toEqual({ started: true });
+  await expect
+    .poll(() => events.map(([, event]) => event), { timeout: 30_000 })
+    .toEqual([
+      { type: 'error', sessionId: 'gone', error: 'Session gone not found' },
+      { type: 'complete', sessionId: 'gone' },
+    ]);
+  expect(await bridge.sessionCommand('gone', { type: 'copyPath' })).toEqual({ success: false });
+  await expect(bridge.setSessionNotes('gone', 'Note')).rejects.toThrow('Session not found: gone');
+});
+
+test("a session's files are listed without what is hidden, empty or unreadable, and their changes are told", async () => {
+  const { bridge, workspace, events } = await startHandlers();
+  const { id, sessionFolderPath: folder = '' } = await bridge.createSession(workspace.id);
+  expect(await bridge.getSessionFiles(id)).toEqual([]);
+  await bridge.watchSessionFiles(id);
+  onTestFinished(() => bridge.unwatchSessionFiles());
+  await bridge.watchSessionFiles('gone');
+  for (const path of ['data/B.md', 'data/a.md', 'plans/.hidden', '.codex-home/auth.json'])
+    writeFile(join(folder, path), 'x');
+  symlinkSync('nowhere', join(folder, 'data/broken'));
+  await vi.waitFor(() => expect(events).toContainEqual([IPC_CHANNELS.SESSION_FILES_CHANGED, id]), 30_000);
+
+  await bridge.setSessionNotes(id, 'メモ');
+  expect(await bridge.getSessionNotes(id)).toBe('メモ');
+  expect(await bridge.getSessionFiles(id)).toMatchObject([
+    { name: 'data', children: [{ name: 'a.md', size: 1, path: join(folder, 'data/a.md') }, { name: 'B.md' }] },
+    { name: 'notes.md' },
+  ]);
+});
+
+test('the search leaves out hidden sessions', async () => {
+  const { bridge, workspace } = await startHandlers();
+  for (const id of ['shown', 'hidden']) {
+    const messages = [{ id: 'message', type: 'user' as const, content: 'needle' }];
+    await saveSession({ id, workspaceRootPath: workspace.rootPath, createdAt: 1, hidden: id === 'hidden', messages });
+  }
+  await bridge.getSessions();
+  expect(await bridge.searchSessionContent(workspace.id, 'needle')).toMatchObject([{ sessionId: 'shown' }]);
+});

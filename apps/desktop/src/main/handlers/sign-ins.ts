@@ -1,0 +1,129 @@
+import { rmSync } from 'node:fs';
+import * as auth from '@zorva-agent/shared/auth';
+import { getAuthState, getSetupNeeds, storeOAuthTokens } from '@zorva-agent/shared/auth-state';
+import {
+  ensureUsableConfig,
+  getActiveWorkspace,
+  getConfigPath,
+  getDefaultLlmConnection,
+  getLlmConnection,
+} from '@zorva-agent/shared/config';
+import { getCredentialManager, type LlmOAuthCredentials } from '@zorva-agent/shared/credentials';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import type { BridgePage } from '../bridge.ts';
+import { taking, text } from './arguments.ts';
+import { asOutcome, ipcLog } from './replies.ts';
+import type { Handlers, Services } from './types.ts';
+
+// Tokens go from the provider into the credential store. A page hears only whether that worked.
+
+export function signInHandlers({ sessions, windows }: Services) {
+  const credentials = getCredentialManager();
+  // Tokens that come after the sign-in was given up are not kept.
+  let claudeSignIn = new AbortController();
+
+  // The connection need not exist yet: the wizard sets it up afterwards.
+  const signIn = (name: string, slug: string, getTokens: (onStatus: OnStatus) => Promise<LlmOAuthCredentials>) =>
+    asOutcome(`${name} OAuth failed`, async () => {
+      await storeOAuthTokens(slug, await getTokens(logStatus(name)));
+      windows.broadcastToAll(IPC_CHANNELS.LLM_CONNECTIONS_CHANGED);
+    });
+  const signOut = taking([text.min(1)], (_, slug) =>
+    asOutcome('Failed to clear credentials', async () => {
+      await credentials.deleteLlmCredentials(slug);
+      windows.broadcastToAll(IPC_CHANNELS.LLM_CONNECTIONS_CHANGED);
+    }),
+  );
+  const showCodeIn = (page: BridgePage) => (code: auth.DeviceCodeInfo) =>
+    windows.sendToPage(page.id, IPC_CHANNELS.COPILOT_DEVICE_CODE, code);
+
+  return {
+    [IPC_CHANNELS.ONBOARDING_GET_AUTH_STATE]: async () => {
+      const authState = await getAuthState();
+      return { authState, setupNeeds: getSetupNeeds(authState) };
+    },
+    [IPC_CHANNELS.CREDENTIAL_HEALTH_CHECK]: () =>
+      credentials.checkHealth(() => getLlmConnection(getDefaultLlmConnection() ?? '')),
+
+    [IPC_CHANNELS.ONBOARDING_START_CLAUDE_OAUTH]: () =>
+      asOutcome('Claude OAuth failed', async () => ({ authUrl: await auth.startClaudeOAuth(logStatus('Claude')) })),
+    [IPC_CHANNELS.ONBOARDING_EXCHANGE_CLAUDE_CODE]: taking([text.trim(), text.min(1)], (_, code, slug) =>
+      signIn('Claude', slug, async (onStatus) => {
+        if (!auth.hasValidOAuthState()) throw new Error('OAuth session expired. Please start again.');
+        const { signal } = claudeSignIn;
+        const tokens = await auth.exchangeClaudeCode(code, onStatus);
+        signal.throwIfAborted();
+        return tokens;
+      }),
+    ),
+    [IPC_CHANNELS.ONBOARDING_HAS_CLAUDE_OAUTH_STATE]: auth.hasValidOAuthState,
+    [IPC_CHANNELS.ONBOARDING_CLEAR_CLAUDE_OAUTH_STATE]: cancelling(() => {
+      auth.clearOAuthState();
+      claudeSignIn.abort(new Error('OAuth flow cancelled'));
+      claudeSignIn = new AbortController();
+    }),
+
+    [IPC_CHANNELS.CHATGPT_START_OAUTH]: taking([text.min(1)], (_, slug) =>
+      signIn('ChatGPT', slug, async (onStatus) =>
+        auth.exchangeChatGptCode(await auth.startChatGptOAuth(onStatus), onStatus),
+      ),
+    ),
+    [IPC_CHANNELS.CHATGPT_CANCEL_OAUTH]: cancelling(auth.cancelChatGptOAuth),
+    [IPC_CHANNELS.CHATGPT_GET_AUTH_STATUS]: taking([text], async (_, slug) => {
+      const tokens = await credentials.getLlmOAuth(slug);
+      if (!tokens) return { authenticated: false };
+      const authenticated = await credentials.hasLlmCredentials(slug, 'oauth');
+      return { authenticated, expiresAt: tokens.expiresAt, hasRefreshToken: Boolean(tokens.refreshToken) };
+    }),
+    [IPC_CHANNELS.CHATGPT_LOGOUT]: signOut,
+
+    [IPC_CHANNELS.COPILOT_START_OAUTH]: taking([text.min(1)], (page, slug) =>
+      signIn('GitHub', slug, async (onStatus) => {
+        const { accessToken } = await auth.startGithubOAuth(onStatus, showCodeIn(page));
+        return { accessToken };
+      }),
+    ),
+    [IPC_CHANNELS.COPILOT_CANCEL_OAUTH]: cancelling(auth.cancelGithubOAuth),
+    [IPC_CHANNELS.COPILOT_GET_AUTH_STATUS]: taking([text], async (_, slug) => ({
+      authenticated: (await credentials.getLlmOAuth(slug)) !== null,
+    })),
+    [IPC_CHANNELS.COPILOT_LOGOUT]: signOut,
+
+    [IPC_CHANNELS.ONBOARDING_START_MCP_OAUTH]: taking([text], (_, mcpUrl) =>
+      asOutcome('MCP OAuth failed', async () => {
+        await new auth.ZorvaOAuth({ mcpUrl }, { onStatus: logStatus('MCP'), onError: logStatus('MCP') }).authenticate();
+      }),
+    ),
+
+    [IPC_CHANNELS.LOGOUT]: async () => {
+      try {
+        await sessions.startOver(forgetCredentialsAndSettings);
+        ipcLog.info('Logout complete - cleared all credentials and config');
+      } finally {
+        // The workspaces have new ids, or are off the list.
+        const workspace = getActiveWorkspace();
+        if (workspace) windows.moveAllTo(workspace.id);
+      }
+    },
+  } satisfies Partial<Handlers>;
+}
+
+type OnStatus = (status: string) => void;
+
+function logStatus(name: string): OnStatus {
+  return (status) => ipcLog.info(`[${name} OAuth] ${status}`);
+}
+
+function cancelling(cancel: () => void) {
+  return () => asOutcome('Failed to cancel the sign-in', cancel);
+}
+
+/** Workspace folders, agents and goals stay. Afterwards it is as at the first start: a connection can be set up. */
+async function forgetCredentialsAndSettings(): Promise<void> {
+  auth.clearOAuthState();
+  auth.cancelChatGptOAuth();
+  auth.cancelGithubOAuth();
+  await getCredentialManager().clearAll();
+  rmSync(getConfigPath(), { force: true });
+  ensureUsableConfig();
+}

@@ -1,0 +1,53 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { ensureUsableConfig, getActiveWorkspace, getConfigPath } from '@zorva-agent/shared/config';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { getDefaultWorkspacesDir } from '@zorva-agent/shared/workspaces';
+import { onTestFinished } from 'vitest';
+import { createAppBridge } from '../../bridge/create-app-bridge.ts';
+import { Bridge, type BridgePage } from '../bridge.ts';
+import { SessionManager } from '../sessions/session-manager.ts';
+import { registerIpcHandlers } from './index.ts';
+import type { Services } from './types.ts';
+
+/** For tests: the handlers after a first start, behind a page's `appBridge`. All is real but the windows. */
+export async function startHandlers() {
+  setBundledAssetsRoot(fileURLToPath(new URL('../../..', import.meta.url)));
+  for (const path of [getConfigPath(), getDefaultWorkspacesDir()]) rmSync(path, { recursive: true, force: true });
+  await getCredentialManager().clearAll();
+  ensureUsableConfig();
+  const workspace = getActiveWorkspace();
+  if (!workspace) throw new Error('The first start has made no workspace');
+
+  /** The channel and the values of each event that the page would get. */
+  const events: unknown[][] = [];
+  const record = (_to: unknown, ...event: unknown[]) => void events.push(event);
+  const sessions = new SessionManager(record);
+  onTestFinished(() => sessions.cleanup());
+  const windows = {
+    getWorkspaceForWindow: () => workspace.id,
+    broadcastToAll: (...event: unknown[]) => record(null, ...event),
+    sendToPage: record,
+  };
+  const handlers = new Map<string, (page: BridgePage, ...args: unknown[]) => unknown>();
+  const services = { sessions, windows, links: { isOwn: () => false } } as unknown as Services;
+  registerIpcHandlers(new Bridge({ answer: (channel, handler) => void handlers.set(channel, handler) }), services);
+
+  const page = { id: 1, isReachable: true, send() {} };
+  const bridge = createAppBridge({
+    call: async (channel, ...args) => handlers.get(channel)?.(page, ...args),
+    tell() {},
+    hear: () => () => {},
+    versions: { runtime: '', engine: '', shell: '' },
+  });
+  return { bridge, workspace, events };
+}
+
+/** With the folders around it. A record is written as JSON. */
+export function writeFile(path: string, content: string | Uint8Array | object = ''): string {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, typeof content === 'string' || content instanceof Uint8Array ? content : JSON.stringify(content));
+  return path;
+}

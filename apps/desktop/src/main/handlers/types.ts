@@ -1,0 +1,22 @@
+import type { Shell } from '@zorva-agent/shell';
+import type { RequestChannel } from '../../shared/requests.ts';
+import type { Handler } from '../bridge.ts';
+import type { DeepLinks } from '../deep-links.ts';
+import type { Notifications } from '../notifications.ts';
+import type { PowerManager } from '../power-manager.ts';
+import type { SessionManager } from '../sessions/session-manager.ts';
+import type { WindowManager } from '../window-manager.ts';
+
+/** The long-lived services of the main process, as the handlers get them. */
+export interface Services {
+  shell: Shell;
+  windows: WindowManager;
+  sessions: SessionManager;
+  links: DeepLinks;
+  notifications: Notifications;
+  power: PowerManager;
+  quit(): Promise<void>;
+}
+
+/** A handler for every channel. A subject's table `satisfies Partial<Handlers>`. */
+export type Handlers = { [Channel in RequestChannel]: Handler<Channel> };

@@ -1,0 +1,69 @@
+import { existsSync } from 'node:fs';
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import { getMimeType } from '@zorva-agent/shared/attachments';
+import { atomicWriteFile } from '@zorva-agent/shared/utils';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import { measurePicture, shrinkPicture } from '../pictures.ts';
+import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
+import { failingAs } from './replies.ts';
+import type { Handlers, Services } from './types.ts';
+
+const READABLE = ['.svg', '.png', '.jpg', '.jpeg', '.webp', '.ico', '.gif'];
+const WRITABLE = READABLE.filter((extension) => extension !== '.ico');
+
+/** Icons travel to the pages as text: they stay small. */
+const MAX_EDGE = 256;
+
+export function workspaceImageHandlers({ windows }: Services) {
+  return {
+    [IPC_CHANNELS.WORKSPACE_READ_IMAGE]: taking([text, text], async (_, workspaceId, relativePath) => {
+      const file = findImage(workspaceId, relativePath, READABLE);
+      if (!existsSync(file)) return null;
+      return isSvg(file)
+        ? readFile(file, 'utf8')
+        : `data:${getMimeType(file)};base64,${await readFile(file, 'base64')}`;
+    }),
+    [IPC_CHANNELS.WORKSPACE_WRITE_IMAGE]: taking(
+      [text, text, text, text],
+      async (_, workspaceId, relativePath, base64, mimeType) => {
+        const file = findImage(workspaceId, relativePath, WRITABLE);
+        const bytes = Buffer.from(base64, 'base64');
+        await atomicWriteFile(file, isSvg(file) || mimeType === 'image/svg+xml' ? bytes : await toIconSize(bytes));
+        if (basename(file).startsWith('icon.')) await removeOtherIcons(file);
+        windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
+      },
+    ),
+  } satisfies Partial<Handlers>;
+}
+
+/** Without "..", every path that is joined to the workspace's folder stays inside it. */
+function findImage(workspaceId: string, relativePath: string, extensions: string[]): string {
+  const { rootPath } = getWorkspaceOrThrow(workspaceId, 'Workspace not found');
+  if (relativePath.includes('..')) throw new Error('Invalid path: directory traversal not allowed');
+  const extension = extname(relativePath).toLowerCase();
+  if (!extensions.includes(extension))
+    throw new Error(`Invalid file type: ${extension}. Allowed: ${extensions.join(', ')}`);
+  return join(rootPath, relativePath);
+}
+
+const isSvg = (file: string) => extname(file).toLowerCase() === '.svg';
+
+function toIconSize(bytes: Buffer): Promise<Buffer> {
+  return failingAs('The image cannot be read', async () => {
+    const shrunk = await shrinkPicture(bytes, MAX_EDGE); // also of a small one: that shows whether it is whole
+    const { width, height } = await measurePicture(bytes);
+    return Math.max(width, height) > MAX_EDGE ? shrunk : bytes;
+  });
+}
+
+/** The first icon that is found is shown. Only pictures go: a project's "icon.tsx" is none. */
+async function removeOtherIcons(icon: string): Promise<void> {
+  const folder = dirname(icon);
+  // On a disk that ignores case, another spelling is the new file itself.
+  const others = READABLE.map((extension) => `icon${extension}`).filter(
+    (name) => name !== basename(icon).toLowerCase(),
+  );
+  const found = (await readdir(folder)).filter((name) => others.includes(name.toLowerCase()));
+  await Promise.allSettled(found.map((name) => rm(join(folder, name))));
+}

@@ -1,0 +1,173 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { getConfigPath, getPreferencesPath } from '@zorva-agent/shared/config';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import sharp from 'sharp';
+import { expect, test, vi } from 'vitest';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import { startHandlers, writeFile } from './test-handlers.ts';
+
+const readJson = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
+
+test("a folder becomes a workspace, unless its config.json is a project's", async () => {
+  const { bridge } = await startHandlers();
+  const own = writeFile(join(homedir(), 'project/config.json'), { id: 'shop', name: 'Shop' });
+  await expect(bridge.createWorkspace(dirname(own), '仕事')).rejects.toThrow("not a workspace's configuration");
+  await expect(bridge.createWorkspace('', '仕事')).rejects.toThrow('absolute');
+  const { id, rootPath } = await bridge.createWorkspace('~/work', '仕事');
+  expect((await bridge.createWorkspace(rootPath, '仕事')).id).toBe(id);
+  expect(await bridge.getWorkspaces()).toMatchObject([{}, { name: '仕事' }]);
+
+  const later = await startHandlers(); // has never heard of it
+  expect(await later.bridge.createWorkspace(rootPath, '仕事')).toMatchObject({ rootPath });
+  expect(await bridge.checkWorkspaceSlug('my-workspace')).toMatchObject({ exists: true });
+  expect(await bridge.checkWorkspaceSlug('..')).toMatchObject({ exists: false });
+});
+
+test("a workspace's setting changes nothing else in its file, and a wrong one changes nothing", async () => {
+  const { bridge, workspace, events } = await startHandlers();
+  const file = join(workspace.rootPath, 'config.json');
+  writeFile(file, { ...readJson(file), mine: 1, defaults: { model: 'a', colorTheme: 'nord', mine: 2 } });
+  await bridge.updateWorkspaceSetting('my WORKSPACE', 'localMcpEnabled', false);
+  await bridge.updateWorkspaceSetting(workspace.id, 'name', ' 仕事 ');
+  await bridge.updateWorkspaceSetting(workspace.id, 'model', undefined);
+  expect(await bridge.getWorkspaceSettings(workspace.id)).toEqual({
+    name: '仕事',
+    localMcpEnabled: false,
+    enabledSourceSlugs: [],
+  });
+  expect(readJson(file)).toMatchObject({ mine: 1, defaults: { colorTheme: 'nord', mine: 2 } });
+  expect(events).toEqual(Array(3).fill([IPC_CHANNELS.SETTINGS_CHANGED]));
+
+  const before = readFileSync(file, 'utf8');
+  const update = (key: string, value: unknown) =>
+    bridge.updateWorkspaceSetting(workspace.id, key as never, value as never);
+  await expect(update('colorTheme', 'x')).rejects.toThrow(
+    'Valid keys: name, model, enabledSourceSlugs, permissionMode',
+  );
+  await expect(update('permissionMode', 'root')).rejects.toThrow('permissionMode');
+  await expect(update('defaultLlmConnection', 'gone')).rejects.toThrow('LLM connection "gone" not found');
+  expect(readFileSync(file, 'utf8')).toBe(before);
+});
+
+test('a new session thinks as its workspace says, else as the application does; a setting that is not stored fails', async () => {
+  const { bridge, workspace } = await startHandlers();
+  const levelOfNew = async () => (await bridge.createSession(workspace.id)).thinkingLevel;
+  expect(await levelOfNew()).toBe('think');
+  await bridge.setDefaultThinkingLevel('max');
+  expect(await levelOfNew()).toBe('max');
+  await bridge.updateWorkspaceSetting(workspace.id, 'thinkingLevel', 'off');
+  expect(await levelOfNew()).toBe('off');
+
+  writeFile(getConfigPath(), '{ half');
+  await expect(bridge.setSpellCheck(true)).rejects.toThrow('Cannot read the configuration');
+});
+
+test('preferences are replaced by a record only, and a damaged file is kept', async () => {
+  const { bridge } = await startHandlers();
+  const file = writeFile(getPreferencesPath(), '\uFEFF{ "notes": "Years of them", }');
+  expect((await bridge.readPreferences()).content).toMatch(/^\{/);
+  for (const content of ['{', 'null']) expect(await bridge.writePreferences(content)).toMatchObject({ success: false });
+  expect(await bridge.writePreferences('{"name":"Aki"}')).toEqual({ success: true });
+  expect(readJson(file)).toEqual({ name: 'Aki' });
+  expect(readdirSync(dirname(file)).filter((name) => name.startsWith('preferences.json.broken'))).toHaveLength(1);
+});
+
+test('a new icon replaces the old ones of its folder, once it is written', async () => {
+  const { bridge, workspace } = await startHandlers();
+  const inWorkspace = (path: string) => join(workspace.rootPath, path);
+  const icons = () =>
+    readdirSync(workspace.rootPath)
+      .filter((name) => name.startsWith('icon.'))
+      .sort();
+  const photo = await sharp({ create: { width: 512, height: 257, channels: 3, background: 'red' } })
+    .jpeg()
+    .toBuffer();
+  const write = (path: string, bytes: Buffer) =>
+    bridge.writeWorkspaceImage(workspace.id, path, bytes.toString('base64'), 'image/jpeg');
+  for (const path of ['icon.svg', 'icon.tsx', 'skills/one/icon.png']) writeFile(inWorkspace(path), '<svg/>');
+
+  await expect(write('./icon.jpg', photo.subarray(0, 400))).rejects.toThrow('cannot be read');
+  await expect(write('../icon.jpg', photo)).rejects.toThrow('directory traversal');
+  await expect(write('icon.ico', photo)).rejects.toThrow('Invalid file type: .ico');
+  mkdirSync(inWorkspace('icon.jpg'));
+  await expect(write('icon.jpg', photo)).rejects.toThrow();
+  rmSync(inWorkspace('icon.jpg'), { recursive: true });
+  expect(await bridge.readWorkspaceImage(workspace.id, 'icon.svg')).toBe('<svg/>');
+
+  await write('./icon.jpg', photo);
+  expect(icons()).toEqual(['icon.jpg', 'icon.tsx']);
+  expect(await sharp(inWorkspace('icon.jpg')).metadata()).toMatchObject({ format: 'png', width: 256, height: 129 });
+  expect(await bridge.readWorkspaceImage(workspace.id, 'skills/one/icon.png')).toMatch(/^data:image\/png;base64,/);
+});
+
+test("a source's secrets reach no page, by request or by event", async () => {
+  const { bridge, workspace, events } = await startHandlers();
+  await bridge.getWindowWorkspace();
+  const address = 'https://ann:SECRET@example.com/v1?key=SECRET&page=2';
+  const blocks = {
+    program: { type: 'mcp', mcp: { transport: 'stdio', command: 'run', args: ['SECRET'], env: { KEY: 'SECRET' } } },
+    server: { type: 'mcp', mcp: { url: address, authType: 'none', headers: { key: 'SECRET' } }, token: 'SECRET' },
+    service: {
+      type: 'api',
+      api: { baseUrl: address, authType: 'none', defaultHeaders: { key: 'SECRET' }, googleOAuthClientSecret: 'SECRET' },
+      connectionError: `No answer from ${address} to sk-SECRET`,
+    },
+  };
+  for (const [slug, block] of Object.entries(blocks)) {
+    const config = { id: slug, slug, name: slug, enabled: true, provider: 'custom', ...block };
+    writeFile(join(workspace.rootPath, 'sources', slug, 'config.json'), config);
+  }
+  const sources = await bridge.getSources(workspace.id);
+  expect(sources.map(({ config }) => config)).toMatchObject([
+    { mcp: { command: 'run' } },
+    { mcp: { url: 'https://example.com/v1?key=&page=' } },
+    { connectionError: expect.stringContaining('No answer from https://example.com/v1') },
+  ]);
+  await vi.waitFor(() => expect(JSON.stringify(events)).toContain('No answer from'), 30_000);
+  expect(JSON.stringify([sources, events])).not.toContain('SECRET');
+
+  await bridge.updateWorkspaceSetting(workspace.id, 'localMcpEnabled', false);
+  expect(await bridge.getMcpTools(workspace.id, 'program')).toMatchObject({
+    error: expect.stringContaining('disabled'),
+  });
+});
+
+test("a source gets no credential of an earlier one's, and a deleted one is no default any more", async () => {
+  const { bridge, workspace } = await startHandlers();
+  const create = async () => {
+    const { slug } = await bridge.createSource(workspace.id, {
+      mcp: { url: 'http://localhost:4/mcp', authType: 'bearer' },
+      icon: 'x',
+    });
+    expect([slug, await getCredentialManager().list()]).toEqual(['new-source', []]);
+    await bridge.saveSourceCredentials(workspace.id, slug, 'token');
+    expect(await getCredentialManager().list()).toHaveLength(1);
+  };
+  await create();
+  rmSync(join(workspace.rootPath, 'sources/new-source'), { recursive: true });
+  await create();
+  await bridge.updateWorkspaceSetting(workspace.id, 'enabledSourceSlugs', ['new-source', 'other']);
+  await bridge.deleteSource(workspace.id, '..');
+  await bridge.deleteSource(workspace.id, 'new-source');
+  expect([await bridge.getSources(workspace.id), await getCredentialManager().list()]).toEqual([[], []]);
+  expect(await bridge.getWorkspaceSettings(workspace.id)).toMatchObject({ enabledSourceSlugs: ['other'] });
+});
+
+test("only the workspace's own skills are listed by file and deleted", async () => {
+  const { bridge, workspace } = await startHandlers();
+  const skill = '---\nname: Skill\ndescription: Does it\n---\nDo it';
+  const global = writeFile(join(homedir(), '.agents/skills/global/SKILL.md'), skill);
+  mkdirSync(join(dirname(writeFile(join(workspace.rootPath, 'skills/own/SKILL.md'), skill)), 'assets'));
+  expect(await bridge.getSkillFiles(workspace.id, 'own')).toEqual([
+    { name: 'assets', type: 'directory', children: [] },
+    { name: 'SKILL.md', type: 'file', size: skill.length },
+  ]);
+  expect(await bridge.getSkillFiles(workspace.id, '..')).toEqual([]);
+  for (const slug of ['global', '..'])
+    await expect(bridge.deleteSkill(workspace.id, slug)).rejects.toThrow('not found');
+  await bridge.deleteSkill(workspace.id, 'own');
+  expect(await bridge.getSkills(workspace.id)).toMatchObject([{ slug: 'global' }]);
+  expect(existsSync(global)).toBe(true);
+});

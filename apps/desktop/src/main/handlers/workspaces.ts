@@ -1,0 +1,49 @@
+import { existsSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import { normalizePathForComparison } from '@zorva-agent/core/utils';
+import { addWorkspace, getWorkspaces, setActiveWorkspace } from '@zorva-agent/shared/config';
+import { expandPath, isEntryName, readJsonFileSync } from '@zorva-agent/shared/utils';
+import { getDefaultWorkspacesDir, getWorkspacePath, isValidWorkspace } from '@zorva-agent/shared/workspaces';
+import * as z from 'zod';
+import { IPC_CHANNELS } from '../../shared/channels.ts';
+import { taking, text } from './arguments.ts';
+import { ipcLog } from './replies.ts';
+import type { Handlers, Services } from './types.ts';
+
+/** What every workspace's own file has, and a project's file of the same name hardly all at once. */
+const workspaceFile = z.object({ id: text, name: text, slug: text, createdAt: z.number() });
+
+export function workspaceHandlers({ windows }: Services) {
+  return {
+    [IPC_CHANNELS.GET_WORKSPACES]: () => getWorkspaces(),
+    [IPC_CHANNELS.CREATE_WORKSPACE]: taking([text, text], (_, folder, name) => {
+      if (!isAbsolute(folder) && !folder.startsWith('~/')) throw new Error('Only absolute folder paths are allowed');
+      const rootPath = expandPath(folder);
+      if (hasForeignConfig(rootPath)) {
+        const file = join(rootPath, 'config.json');
+        throw new Error(`${file} is not a workspace's configuration and would be overwritten. Choose another folder.`);
+      }
+      const workspace = addWorkspace({ name, rootPath });
+      setActiveWorkspace(workspace.id);
+      ipcLog.info(`Created workspace "${name}" at ${rootPath}`);
+      windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
+      return workspace;
+    }),
+    [IPC_CHANNELS.CHECK_WORKSPACE_SLUG]: taking([text, text.refine(isAbsolute).optional()], (_, slug, parent) => {
+      if (!isEntryName(slug)) return { exists: false, path: parent ?? getDefaultWorkspacesDir() };
+      const path = parent ? join(parent, slug) : getWorkspacePath(slug);
+      return { exists: existsSync(path), path };
+    }),
+  } satisfies Partial<Handlers>;
+}
+
+function hasForeignConfig(rootPath: string): boolean {
+  const path = normalizePathForComparison(rootPath);
+  const isListed = getWorkspaces().some((workspace) => normalizePathForComparison(workspace.rootPath) === path);
+  if (isListed || !isValidWorkspace(rootPath)) return false;
+  try {
+    return !workspaceFile.safeParse(readJsonFileSync(join(rootPath, 'config.json'))).success;
+  } catch {
+    return true; // with comments, perhaps
+  }
+}

@@ -1,0 +1,48 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { FileSearchResult } from '../../shared/records.ts';
+
+const MAX_RESULTS = 50;
+const TIME_LIMIT_MS = 2000;
+
+/** So many folders are read at once. With more, all other work on files would wait behind them. */
+const BATCH_SIZE = 32;
+
+/** Besides all that is hidden. */
+const SKIP_DIRS = new Set(['node_modules', 'dist', 'build', '__pycache__', 'vendor', 'coverage', 'out']);
+
+/** The entries below a folder whose path holds the text, the nearest first: as many as are found in time. */
+export async function searchFiles(base: string, query: string, timeLimit = TIME_LIMIT_MS): Promise<FileSearchResult[]> {
+  const wanted = query.toLowerCase();
+  const results: FileSearchResult[] = [];
+  const folders = [''];
+  const timeUp = sleep(timeLimit, null, { ref: false });
+
+  while (folders.length > 0 && results.length < MAX_RESULTS) {
+    const batch = folders.splice(0, BATCH_SIZE).map((folder) => listFolder(base, folder));
+    // A network drive may never answer.
+    const listings = await Promise.race([timeUp, Promise.all(batch)]);
+    if (!listings) break;
+    for (const entry of listings.flat()) {
+      if (entry.type === 'directory') folders.push(`${entry.relativePath}/`);
+      if (entry.relativePath.toLowerCase().includes(wanted)) results.push(entry);
+    }
+  }
+  return results
+    .slice(0, MAX_RESULTS)
+    .toSorted((a, b) => (a.type === b.type ? a.name.length - b.name.length : a.type === 'directory' ? -1 : 1));
+}
+
+async function listFolder(base: string, folder: string): Promise<FileSearchResult[]> {
+  // One that cannot be read counts as empty.
+  const entries = await readdir(join(base, folder), { withFileTypes: true }).catch(() => []);
+  return entries
+    .filter(({ name }) => !name.startsWith('.') && !SKIP_DIRS.has(name))
+    .map((entry) => ({
+      name: entry.name,
+      path: join(base, folder, entry.name),
+      relativePath: folder + entry.name,
+      type: entry.isDirectory() ? 'directory' : 'file',
+    }));
+}

@@ -1,0 +1,73 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { StoredMessage } from '@zorva-agent/core';
+import { saveSession } from '@zorva-agent/shared/sessions';
+import { beforeAll, expect, test } from 'vitest';
+import { searchSessions } from './session-search.ts';
+
+const workspaceRootPath = homedir();
+const folder = join(workspaceRootPath, 'sessions');
+const search = (query: string, maxSessions?: number) => searchSessions(query, folder, { timeout: 50_000, maxSessions });
+
+const store = (id: string, ...messages: Partial<StoredMessage>[]) =>
+  saveSession({
+    id,
+    workspaceRootPath,
+    createdAt: 1,
+    name: 'Heading',
+    messages: messages.map((fields, at) => ({ id: `m${at}`, type: 'user', content: '', timestamp: 12345, ...fields })),
+  });
+
+beforeAll(async () => {
+  // A home folder under version control that ignores everything.
+  mkdirSync(join(homedir(), '.git'));
+  writeFileSync(join(homedir(), '.gitignore'), '*');
+  const file = {
+    id: 'a',
+    type: 'pdf',
+    name: '見積書.pdf',
+    mimeType: '',
+    size: 1,
+    storedPath: '',
+    wasResized: false,
+  } as const;
+  await store(
+    'one',
+    { content: 'Say "Hello" in C:\\new (c++)\nand --go' },
+    { content: 'Look', attachments: [file] },
+    { type: 'tool', content: 'toolword' },
+    { type: 'assistant', content: `${'😀'.repeat(100)}needle${'あ'.repeat(200_000)}` },
+  );
+  await store('many', ...Array.from({ length: 25 }, () => ({ content: 'needle' })));
+});
+
+test.each(['"hello"', 'C:\\new', '(c++)', '--go', ')\nand'])('%j is found as it is typed', async (query) => {
+  const snippet = 'Say "Hello" in C:\\new (c++) and --go';
+  expect(await search(query)).toEqual([
+    { sessionId: 'one', matchCount: 1, matches: [{ sessionId: 'one', lineNumber: 2, snippet }] },
+  ]);
+});
+
+test.each(['time', 'content', '12345', 'toolword', 'Heading', 'nand', 's.y', ' '])(
+  '%j is in no message',
+  async (query) => {
+    expect(await search(query)).toEqual([]);
+  },
+);
+
+test("an attached file's name finds its message", async () => {
+  expect(await search('見積')).toMatchObject([{ matches: [{ snippet: 'Look' }] }]);
+});
+
+test('sessions come by their number of hits, with a few snippets of whole characters', async () => {
+  const [many, one] = await search('needle');
+  expect(many).toMatchObject({ sessionId: 'many', matchCount: 10, matches: { length: 3 } });
+  expect(one?.matches[0]?.snippet).toBe(`...${'😀'.repeat(37)}needle${'あ'.repeat(69)}...`);
+  expect((await search('needle', 1)).filter(({ matches }) => matches.length === 0)).toHaveLength(1);
+});
+
+test('a search that the next one ends still answers', async () => {
+  const [first, second] = await Promise.all([search('need'), search('needle')]);
+  expect([Array.isArray(first), second.length]).toEqual([true, 2]);
+});

@@ -1,0 +1,117 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { createLogger, escapeRegex, isFolder } from '@zorva-agent/shared/utils';
+import { isRecord } from '@zorva-agent/shared/validation';
+import type { SessionSearchResult } from '../../shared/records.ts';
+import { findSearchProgram, searchArguments } from './search-program.ts';
+
+export interface SearchOptions {
+  /** Milliseconds, after which the hits so far are the answer. */
+  timeout?: number;
+  maxMatchesPerSession?: number;
+  /** Further sessions come with their count only. */
+  maxSessions?: number;
+  ignoreCase?: boolean;
+  /** Ties the log lines of one search together. */
+  searchId?: string;
+}
+
+const log = createLogger('search');
+
+const SNIPPET_LENGTH = 150;
+const LINE_FEED = 10;
+const INTERMEDIATE = Buffer.from('"isIntermediate":true');
+
+let running: ChildProcess | undefined;
+
+/**
+ * The sessions whose messages hold the text, the one with the most hits first. People search while they type: a search
+ * ends the one before it, which answers with what it has. Fails when the program cannot be run.
+ */
+export async function searchSessions(
+  query: string,
+  sessionsDir: string,
+  options: SearchOptions = {},
+): Promise<SessionSearchResult[]> {
+  if (!query.trim() || !isFolder(sessionsDir)) return [];
+  const { timeout = 5000, maxMatchesPerSession = 3, maxSessions = 50, ignoreCase = true, searchId } = options;
+  const start = performance.now();
+  const results = new Map<string, SessionSearchResult>();
+
+  // Only the few lines that give a snippet are decoded.
+  const takeHit = (line: Buffer) => {
+    const pathEnd = line.indexOf(0);
+    const textStart = line.indexOf(':', pathEnd) + 1;
+    const sessionId = line.toString('utf8', 0, pathEnd).split(/[/\\]/).at(-2);
+    const lineNumber = Number(line.toString('latin1', pathEnd + 1, textStart - 1));
+    if (!sessionId || sessionId === '.' || lineNumber === 1 || line.includes(INTERMEDIATE)) return;
+    const result = results.get(sessionId) ?? { sessionId, matchCount: 0, matches: [] };
+    results.set(sessionId, result);
+    result.matchCount++;
+    if (results.size > maxSessions || result.matches.length >= maxMatchesPerSession) return;
+    result.matches.push({ sessionId, lineNumber, snippet: extractSnippet(line.toString('utf8', textStart), query) });
+  };
+
+  try {
+    await runProgram(searchArguments(query, ignoreCase), sessionsDir, timeout, takeHit);
+  } catch (error) {
+    log.error('[search] ripgrep error:', error);
+    throw error;
+  }
+  const durationMs = Math.round(performance.now() - start);
+  log.info('ripgrep:complete', { searchId, durationMs, totalSessions: results.size });
+  return [...results.values()].toSorted((a, b) => b.matchCount - a.matchCount);
+}
+
+async function runProgram(args: string[], cwd: string, timeout: number, onLine: (line: Buffer) => void): Promise<void> {
+  running?.kill();
+  const child = spawn(findSearchProgram(), args, { cwd, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+  running = child;
+  const timer = setTimeout(() => {
+    log.warn(`[search] Search timed out after ${timeout} ms`);
+    child.kill();
+  }, timeout);
+  child.stdout.on('data', inLines(onLine));
+  child.stderr.on('data', (text) => log.warn('[search] ripgrep stderr:', String(text)));
+  try {
+    await once(child, 'close');
+  } finally {
+    clearTimeout(timer);
+    if (running === child) running = undefined;
+  }
+}
+
+/** Takes the pieces of a stream. One line may be megabytes long: it is put together once. */
+function inLines(onLine: (line: Buffer) => void): (piece: Buffer) => void {
+  let begun: Buffer[] = [];
+  return (piece) => {
+    let start = 0;
+    for (let end; (end = piece.indexOf(LINE_FEED, start)) >= 0; start = end + 1) {
+      const last = piece.subarray(start, end);
+      onLine(begun.length > 0 ? Buffer.concat([...begun, last]) : last);
+      begun = [];
+    }
+    if (start < piece.length) begun.push(piece.subarray(start));
+  };
+}
+
+/** The text around the hit, on one line; the message's beginning when the hit is in the name of an attached file. */
+function extractSnippet(line: string, query: string): string {
+  const content = readContent(line);
+  const start = Math.max(0, content.search(new RegExp(escapeRegex(query), 'i')) - SNIPPET_LENGTH / 2);
+  const end = start + SNIPPET_LENGTH;
+  const text = content
+    .slice(start, end)
+    .replace(/\r?\n/g, ' ')
+    .replace(/\p{Surrogate}/gu, ''); // the half of a character that was cut
+  return `${start > 0 ? '...' : ''}${text}${end < content.length ? '...' : ''}`;
+}
+
+function readContent(line: string): string {
+  try {
+    const message: unknown = JSON.parse(line);
+    return isRecord(message) && typeof message.content === 'string' ? message.content : '';
+  } catch {
+    return ''; // a damaged line
+  }
+}
