@@ -20,5 +20,5 @@ function installBrowserIfMissing(): void {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     });
   apt('update');
-  apt('install', '-y', 'chromium');
+  apt('install', '-y', 'chromium', 'fonts-noto-color-emoji');
 }

@@ -7,5 +7,7 @@ const filters = process.argv.slice(2);
 
 const isClean = filters.length > 0 || (await checkSources());
 await prepareApplication();
+// Building the pages leaves this at "production", in which React cannot be tested.
+process.env.NODE_ENV = 'test';
 const vitest = spawnSync(process.execPath, ['node_modules/vitest/vitest.mjs', 'run', ...filters], { stdio: 'inherit' });
 process.exit(isClean && vitest.status === 0 ? 0 : 1);

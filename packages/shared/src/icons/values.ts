@@ -1,21 +1,11 @@
 import { debug } from '../utils/debug.ts';
+import { isEmoji, isIconUrl } from './emoji.ts';
 
-// What a configuration file may name as an icon: an emoji, or the web address of an image. Nothing here needs Node, so
-// that pages can tell an emoji by the same rule.
+export { isEmoji, isIconUrl };
+
+// What a configuration file may name as an icon: an emoji, or the web address of an image.
 
 export type ResolvedIcon = { type: 'emoji' | 'url' | 'file'; value: string } | { type: 'none' };
-
-const EMOJI_REGEX =
-  /^(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)(?:\u200D(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F))*$/u;
-
-/** One emoji, which may be joined of several. */
-export function isEmoji(text: string): boolean {
-  return text.length <= 20 && EMOJI_REGEX.test(text);
-}
-
-export function isIconUrl(text: string): boolean {
-  return /^https?:\/\//.test(text);
-}
 
 /** Markup or a path. */
 export function isInvalidIconValue(text: string): boolean {

@@ -1,0 +1,47 @@
+import { AppWindow, ExternalLink, MoreHorizontal } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { type DocFeature, openDocs } from '@/lib/docs.ts';
+import { openInNewWindow, type Route } from '@/lib/navigate.ts';
+import { HeaderIconButton } from './header-icon-button.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuSeparator,
+} from './styled-dropdown.tsx';
+
+interface HeaderMenuProps {
+  route: Route;
+  /** The page's own entries. */
+  children?: ReactNode;
+  helpFeature?: DocFeature;
+}
+
+/** The three dots at the end of a page's header. */
+export function HeaderMenu({ route, children, helpFeature }: HeaderMenuProps) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <HeaderIconButton aria-label="その他の操作" icon={<MoreHorizontal className="size-4" />} />
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end">
+        {children}
+        {children && <StyledDropdownMenuSeparator />}
+        <StyledDropdownMenuItem onClick={() => openInNewWindow(route)}>
+          <AppWindow />
+          新しいウィンドウで開く
+        </StyledDropdownMenuItem>
+        {helpFeature && (
+          <>
+            <StyledDropdownMenuSeparator />
+            <StyledDropdownMenuItem onClick={() => void openDocs(helpFeature)}>
+              <ExternalLink />
+              詳しく見る
+            </StyledDropdownMenuItem>
+          </>
+        )}
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,39 @@
+import { AppWindow, FolderOpen, Trash2 } from 'lucide-react';
+import { reportFailure } from '@/lib/failure.ts';
+import { useMenuComponents } from './menu-context.tsx';
+
+interface ItemMenuProps {
+  onOpenInNewWindow: () => void;
+  onShowInFinder: () => Promise<void>;
+  deleteLabel: string;
+  /** Absent for what cannot be deleted from here. */
+  onDelete?: () => void;
+}
+
+/** The menu entries of something that is a folder on disk, for a dropdown or a right-click menu alike. */
+export function ItemMenu({ onOpenInNewWindow, onShowInFinder, deleteLabel, onDelete }: ItemMenuProps) {
+  const { MenuItem, Separator } = useMenuComponents();
+  return (
+    <>
+      <MenuItem onClick={onOpenInNewWindow}>
+        <AppWindow />
+        新しいウィンドウで開く
+      </MenuItem>
+      <MenuItem
+        onClick={() => onShowInFinder().catch((error) => reportFailure('フォルダを表示できませんでした', error))}
+      >
+        <FolderOpen />
+        Finderで表示
+      </MenuItem>
+      {onDelete && (
+        <>
+          <Separator />
+          <MenuItem variant="destructive" onClick={onDelete}>
+            <Trash2 />
+            {deleteLabel}
+          </MenuItem>
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,63 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { ModalProvider } from '@/context/modal.tsx';
+import { confirm, ConfirmHost } from './confirm.tsx';
+import { RenameDialog } from './rename-dialog.tsx';
+import {
+  ContextMenu,
+  ContextMenuTrigger,
+  StyledContextMenuContent,
+  StyledContextMenuItem,
+} from './styled-context-menu.tsx';
+
+afterEach(cleanup);
+
+test.each([
+  ['Enter renames', '見積もり', {}, 1],
+  ['the Enter that ends a conversion does not', '見積もり', { isComposing: true }, 0],
+  ['nor does Enter on blanks', ' \u3000', {}, 0],
+])('%s', (_, value, key, calls) => {
+  const onSubmit = vi.fn();
+  render(
+    <RenameDialog
+      open
+      title="名前"
+      value={value}
+      onSubmit={onSubmit}
+      onOpenChange={() => {}}
+      onValueChange={() => {}}
+    />,
+    { wrapper: ModalProvider },
+  );
+  fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter', ...key });
+  expect(onSubmit).toHaveBeenCalledTimes(calls);
+});
+
+test('questions wait their turn, and Escape says no', async () => {
+  render(<ConfirmHost />, { wrapper: ModalProvider });
+  const answers: Promise<boolean>[] = [];
+  act(() => void answers.push(confirm({ title: 'first' }), confirm({ title: 'second', confirmLabel: '削除' })));
+  fireEvent.keyDown(screen.getByText('first'), { key: 'Escape' });
+  fireEvent.click(screen.getByText('削除'));
+  expect(await Promise.all(answers)).toEqual([false, true]);
+});
+
+test("an item's key runs it once and closes the menu, unless a modifier is held", () => {
+  const onClick = vi.fn();
+  render(
+    <ContextMenu>
+      <ContextMenuTrigger>row</ContextMenuTrigger>
+      <StyledContextMenuContent>
+        <StyledContextMenuItem shortcut="D" onClick={onClick}>
+          削除
+        </StyledContextMenuItem>
+      </StyledContextMenuContent>
+    </ContextMenu>,
+  );
+  fireEvent.contextMenu(screen.getByText('row'));
+  fireEvent.keyDown(screen.getByRole('menu'), { key: 'd', ctrlKey: true });
+  expect(onClick).not.toHaveBeenCalled();
+  fireEvent.keyDown(screen.getByRole('menu'), { key: 'd' });
+  expect(onClick).toHaveBeenCalledOnce();
+  expect(screen.queryByRole('menu')).toBeNull();
+});

@@ -1,0 +1,122 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { MoreHorizontal } from 'lucide-react';
+import { useState, type ComponentProps, type ReactNode } from 'react';
+import { ContextMenuProvider, DropdownMenuProvider } from './menu-context.tsx';
+import { ContextMenu, ContextMenuTrigger, StyledContextMenuContent } from './styled-context-menu.tsx';
+import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from './styled-dropdown.tsx';
+
+interface ListRowProps extends Omit<ComponentProps<'div'>, 'contextMenu'> {
+  /** Stands over the row's button, not in it, so it may be a button itself. Otherwise clicks go through. */
+  avatar: ReactNode;
+  isSelected: boolean;
+  /** The first of its group, which has no divider above it. */
+  isFirst?: boolean;
+  /** One of several selected rows. */
+  isMarked?: boolean;
+  /** Menu entries, for the more button and for a right click. */
+  menu?: ReactNode;
+  /** What a right click shows instead of `menu`. */
+  contextMenu?: ReactNode;
+  onContextMenuOpenChange?: (isOpen: boolean) => void;
+  /** Takes the place of the more button. */
+  accessory?: ReactNode;
+  buttonProps?: ComponentProps<'button'>;
+}
+
+/** A row of the navigator: a session, a source, a skill, a settings page. */
+export function ListRow({
+  avatar,
+  isSelected,
+  isFirst,
+  isMarked,
+  menu,
+  contextMenu = menu,
+  onContextMenuOpenChange,
+  accessory,
+  buttonProps,
+  className,
+  children,
+  ...props
+}: ListRowProps) {
+  const [isContextMenuOpen, setContextMenuOpen] = useState(false);
+  const changeContextMenu = (isOpen: boolean) => {
+    setContextMenuOpen(isOpen);
+    onContextMenuOpenChange?.(isOpen);
+  };
+  return (
+    <div data-selected={isSelected || undefined} className={cn('group/row px-2 select-none', className)} {...props}>
+      {!isFirst && (
+        <div className="mr-2 ml-10 h-px bg-foreground/6 group-hover/row:invisible group-data-selected/row:invisible [:is(:hover,[data-selected])+*>&]:invisible" />
+      )}
+      <ContextMenu modal onOpenChange={changeContextMenu}>
+        <ContextMenuTrigger asChild disabled={!contextMenu}>
+          <div className="relative">
+            {isMarked && <div className="absolute inset-y-1 -left-2 w-0.5 rounded-r-full bg-accent" />}
+            <button
+              type="button"
+              aria-current={(isSelected && !buttonProps?.role) || undefined}
+              {...buttonProps}
+              className={cn(
+                'flex w-full min-w-0 flex-col gap-1.5 rounded-[8px] py-3 pr-3 pl-10 text-left text-sm ring-ring outline-none ring-inset focus-visible:ring-1',
+                isSelected || isMarked
+                  ? 'bg-foreground/5 group-hover/row:bg-foreground/7'
+                  : 'transition-colors duration-75 group-hover/row:bg-foreground/3',
+                isContextMenuOpen && !isSelected && 'bg-foreground/3',
+                buttonProps?.className,
+              )}
+            >
+              {children}
+            </button>
+            <div className="pointer-events-none absolute top-3 left-2.5 flex size-5 items-center justify-center [&_button]:pointer-events-auto">
+              {avatar}
+            </div>
+            <div className="absolute top-2.5 right-2 flex">
+              {accessory || (menu && <MoreButton isShown={isContextMenuOpen}>{menu}</MoreButton>)}
+            </div>
+          </div>
+        </ContextMenuTrigger>
+        <StyledContextMenuContent>
+          <ContextMenuProvider>{contextMenu}</ContextMenuProvider>
+        </StyledContextMenuContent>
+      </ContextMenu>
+    </div>
+  );
+}
+
+/** Two lines at most, clear of the more button. */
+export function ListRowTitle({ className, ...props }: ComponentProps<'span'>) {
+  return <span className={cn('line-clamp-2 pr-6 leading-5 font-medium wrap-anywhere', className)} {...props} />;
+}
+
+export function ListBadge({ className, ...props }: ComponentProps<'span'>) {
+  return (
+    <span
+      className={cn(
+        'inline-flex h-[18px] shrink-0 items-center rounded-[4px] bg-foreground/5 px-1.5 text-[10px] font-medium whitespace-nowrap text-foreground/70',
+        className,
+      )}
+      {...props}
+    />
+  );
+}
+
+function MoreButton({ isShown, children }: { isShown: boolean; children: ReactNode }) {
+  return (
+    <DropdownMenu modal>
+      {/* The keyboard has the menu key for this, so a long list needs no second stop in every row. */}
+      <DropdownMenuTrigger
+        tabIndex={-1}
+        aria-label="その他の操作"
+        className={cn(
+          'flex size-6 items-center justify-center rounded-[6px] text-muted-foreground opacity-0 outline-none group-hover/row:opacity-100 hover:bg-foreground/8 hover:text-foreground focus-visible:opacity-100 data-[state=open]:bg-foreground/8 data-[state=open]:opacity-100',
+          isShown && 'opacity-100',
+        )}
+      >
+        <MoreHorizontal className="size-4" />
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end">
+        <DropdownMenuProvider>{children}</DropdownMenuProvider>
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,19 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { useAtom } from 'jotai';
+import { isRightSidebarOpenAtom } from '@/atoms/layout.ts';
+import { PanelRightRounded } from '../icons/panel-right-rounded.tsx';
+import { HeaderIconButton } from './header-icon-button.tsx';
+
+/** For the header of a page that shows a session. It fades while the sidebar, with its own button, is open. */
+export function RightSidebarButton() {
+  const [isOpen, setOpen] = useAtom(isRightSidebarOpenAtom);
+  return (
+    <div inert={isOpen} className={cn('flex shrink-0 transition-opacity duration-150', isOpen && 'opacity-0')}>
+      <HeaderIconButton
+        icon={<PanelRightRounded className="size-[18px]" />}
+        tooltip="サイドバーを開く"
+        onClick={() => setOpen(true)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,150 @@
+import {
+  closestCenter,
+  DndContext,
+  type DragEndEvent,
+  DragOverlay,
+  type DropAnimation,
+  KeyboardSensor,
+  MeasuringStrategy,
+  PointerSensor,
+  useSensor,
+  useSensors,
+} from '@dnd-kit/core';
+import {
+  arrayMove,
+  SortableContext,
+  sortableKeyboardCoordinates,
+  useSortable,
+  verticalListSortingStrategy,
+} from '@dnd-kit/sortable';
+import { CSS } from '@dnd-kit/utilities';
+import { type PointerEvent, type ReactNode, useState } from 'react';
+import { createPortal } from 'react-dom';
+
+export { arrayMove };
+
+export interface SortableItemData {
+  id: string;
+}
+
+interface SortableListProps<Item> {
+  items: Item[];
+  /** The list shows a new order only when it is given back. */
+  onReorder: (items: Item[]) => void;
+  /** Draws a control that can take the focus: Space on it picks the item up, and the arrows move it. */
+  renderItem: (item: Item, isDragging: boolean) => ReactNode;
+  renderOverlay?: (item: Item) => ReactNode;
+  /** While an item is held, the arrow keys are the list's. */
+  onDraggingChange?: (isDragging: boolean) => void;
+  className?: string;
+}
+
+const DROP_DURATION = 250;
+
+const crossfade: DropAnimation = {
+  duration: DROP_DURATION,
+  easing: 'ease',
+  keyframes: ({ transform }) => [
+    { opacity: 1, transform: CSS.Transform.toString(transform.initial) },
+    { opacity: 0, transform: CSS.Transform.toString(transform.final) },
+  ],
+  sideEffects: ({ active }) =>
+    void active.node.animate({ opacity: [0, 1] }, { duration: DROP_DURATION, easing: 'ease' }),
+};
+
+/** A press inside an element marked `data-no-dnd="true"` stays an ordinary press. */
+class SmartPointerSensor extends PointerSensor {
+  static override activators = [
+    {
+      eventName: 'onPointerDown' as const,
+      handler: ({ button, target, currentTarget }: PointerEvent) =>
+        // Presses in an item's menu come here too, through its portal.
+        button === 0 &&
+        target instanceof Element &&
+        currentTarget.contains(target) &&
+        !target.closest('[data-no-dnd="true"]'),
+    },
+  ];
+}
+
+const pointerOptions = { activationConstraint: { distance: 5 } };
+const keyboardOptions = {
+  coordinateGetter: sortableKeyboardCoordinates,
+  // Enter starts no drag: it is the item's own.
+  keyboardCodes: { start: ['Space'], cancel: ['Escape', 'Tab'], end: ['Space', 'Enter'] },
+};
+
+export function SortableList<Item extends SortableItemData>({
+  items,
+  onReorder,
+  renderItem,
+  renderOverlay,
+  onDraggingChange,
+  className,
+}: SortableListProps<Item>) {
+  const [activeId, setActiveId] = useState<string | null>(null);
+  const sensors = useSensors(useSensor(SmartPointerSensor, pointerOptions), useSensor(KeyboardSensor, keyboardOptions));
+  const activeItem = items.find(({ id }) => id === activeId);
+
+  function hold(id: string | null) {
+    setActiveId(id);
+    onDraggingChange?.(id !== null);
+  }
+
+  function drop({ active, over }: DragEndEvent) {
+    hold(null);
+    const from = items.findIndex(({ id }) => id === active.id);
+    const to = items.findIndex(({ id }) => id === over?.id);
+    if (from !== -1 && to !== -1 && from !== to) onReorder(arrayMove(items, from, to));
+  }
+
+  return (
+    <DndContext
+      sensors={sensors}
+      collisionDetection={closestCenter}
+      measuring={{ droppable: { strategy: MeasuringStrategy.Always } }}
+      accessibility={{ container: document.body }}
+      onDragStart={({ active }) => hold(String(active.id))}
+      onDragEnd={drop}
+      onDragCancel={() => hold(null)}
+    >
+      <SortableContext items={items} strategy={verticalListSortingStrategy}>
+        <div data-slot="sortable-list" data-dragging={activeId === null ? undefined : true} className={className}>
+          {items.map((item) => (
+            <SortableItemWrapper key={item.id} id={item.id}>
+              {renderItem(item, item.id === activeId)}
+            </SortableItemWrapper>
+          ))}
+        </div>
+      </SortableContext>
+      {/* A panel of glass, or one that clips, would hold the floating copy inside itself. */}
+      {createPortal(
+        <DragOverlay dropAnimation={crossfade} zIndex={9999}>
+          {activeItem && (
+            <div inert className="cursor-grabbing rounded-[6px] bg-background shadow-modal-small">
+              {renderOverlay ? renderOverlay(activeItem) : renderItem(activeItem, false)}
+            </div>
+          )}
+        </DragOverlay>,
+        document.body,
+      )}
+    </DndContext>
+  );
+}
+
+function SortableItemWrapper({ id, children }: { id: string; children: ReactNode }) {
+  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id });
+  return (
+    <div
+      ref={setNodeRef}
+      className={isDragging ? 'cursor-grabbing opacity-0' : 'cursor-grab'}
+      style={{ transform: CSS.Translate.toString(transform), transition }}
+      {...listeners}
+      onKeyDown={(event) => {
+        if (event.target instanceof Node && event.currentTarget.contains(event.target)) listeners?.onKeyDown?.(event);
+      }}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,1 @@
+export * from '@zorva-agent/ui/ui/styled-dropdown.tsx';

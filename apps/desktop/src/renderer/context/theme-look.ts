@@ -1,0 +1,74 @@
+import type { ShikiThemeConfig, ThemeFile, ThemeOverrides } from '@zorva-agent/core';
+import { DEFAULT_SHIKI_THEME, getShikiTheme, mergeThemes, themeToCSS } from '@zorva-agent/shared/config/theme';
+
+export type Appearance = 'light' | 'dark';
+
+/** What a window looks like, once theme and mode have been weighed against each other. */
+export interface Look {
+  /** The preset, with the user's own changes laid over it. */
+  resolvedTheme: ThemeOverrides;
+  isDark: boolean;
+  isScenic: boolean;
+  /** The theme is dark whatever the mode. */
+  forcesDark: boolean;
+  supportsMode: boolean;
+  shikiTheme: string;
+  shikiConfig: ShikiThemeConfig;
+}
+
+const STYLE_ID = 'zorva-theme-overrides';
+
+export function resolveLook(preset: ThemeFile | null, overrides: ThemeOverrides | null, mode: Appearance): Look {
+  const resolvedTheme = mergeThemes(preset ?? undefined, overrides ?? undefined);
+  const modes = preset?.supportedModes ?? [];
+  const supports = (appearance: Appearance) => modes.length === 0 || modes.includes(appearance);
+  const isScenic = resolvedTheme.mode === 'scenic' && !!resolvedTheme.backgroundImage;
+  const forcesDark = isScenic || !supports('light');
+  const isDark = forcesDark || mode === 'dark';
+  const shikiConfig = preset?.shikiTheme ?? DEFAULT_SHIKI_THEME;
+  const shikiTheme = getShikiTheme(shikiConfig, isDark && supports('dark'));
+  return { resolvedTheme, isDark, isScenic, forcesDark, supportsMode: supports(mode), shikiTheme, shikiConfig };
+}
+
+/** The only code that changes the document for a theme. */
+export function applyLook(look: Look, page: { themeId: string; font: string; isMismatch: boolean }): void {
+  const root = document.documentElement;
+  root.classList.toggle('dark', look.isDark);
+  root.classList.toggle('light', !look.isDark);
+
+  const attributes = {
+    'data-font': page.font === 'inter' && 'inter',
+    'data-theme': page.themeId !== 'default' && page.themeId,
+    'data-theme-override': 'true',
+    'data-theme-mismatch': page.isMismatch && 'true',
+    'data-scenic': look.isScenic && 'true',
+  };
+  for (const [name, value] of Object.entries(attributes)) {
+    if (value) root.setAttribute(name, value);
+    else root.removeAttribute(name);
+  }
+
+  const image = look.isScenic && look.resolvedTheme.backgroundImage;
+  root.style.setProperty('--background-image', image ? cssUrl(image) : null);
+
+  const hasTheme = Object.keys(look.resolvedTheme).length > 0;
+  styleElement().textContent = hasTheme ? `:root {\n  ${themeToCSS(look.resolvedTheme, look.isDark, isColor)}\n}` : '';
+}
+
+/** The browser also accepts a colour whose bracket, quote or comment is left open, which would swallow the next line. */
+function isColor(value: string): boolean {
+  const isClosed = /^[\w\s#%.,/()+-]+$/.test(value) && value.split('(').length === value.split(')').length;
+  return isClosed && CSS.supports('color', value);
+}
+
+function cssUrl(address: string): string {
+  return `url("${address.replace(/["\\\n\r\f]/g, (character) => `\\${character.charCodeAt(0).toString(16)} `)}")`;
+}
+
+/** Last in the head, so that its rule wins over the stylesheet's of the same weight. */
+function styleElement(): HTMLElement {
+  return (
+    document.getElementById(STYLE_ID) ??
+    document.head.appendChild(Object.assign(document.createElement('style'), { id: STYLE_ID }))
+  );
+}

@@ -1,0 +1,127 @@
+import type { ThemeFile } from '@zorva-agent/core';
+import { createContext, type ReactNode, use, useLayoutEffect, useMemo, useState } from 'react';
+import { recolorIcons } from '@/lib/icon-cache.ts';
+import { KEYS, set } from '@/lib/local-storage.ts';
+import { type Appearance, applyLook, type Look, resolveLook } from './theme-look.ts';
+import {
+  type FontFamily,
+  type StoredTheme,
+  type ThemeMode,
+  themeSources,
+  useLoaded,
+  useStoredTheme,
+  useSystemPreference,
+} from './theme-sources.ts';
+
+export type { FontFamily, ThemeMode };
+
+export interface ThemeContextType extends Look {
+  mode: ThemeMode;
+  /** For all workspaces that have none of their own. */
+  colorTheme: string;
+  font: FontFamily;
+  setMode: (mode: ThemeMode) => void;
+  setColorTheme: (id: string) => void;
+  setFont: (font: FontFamily) => void;
+  activeWorkspaceId: string | null;
+  workspaceColorTheme: string | null;
+  setWorkspaceColorTheme: (id: string | null) => void;
+  resolvedMode: Appearance;
+  systemPreference: Appearance;
+  effectiveColorTheme: string;
+  /** Shown, but neither stored nor told to other windows. */
+  previewColorTheme: string | null;
+  setPreviewColorTheme: (id: string | null) => void;
+  presetTheme: ThemeFile | null;
+}
+
+interface ThemeProviderProps {
+  children: ReactNode;
+  defaultMode?: ThemeMode;
+  defaultColorTheme?: string;
+  defaultFont?: FontFamily;
+  activeWorkspaceId?: string | null;
+}
+
+const ThemeContext = createContext<ThemeContextType | null>(null);
+
+export function useTheme(): ThemeContextType {
+  const theme = use(ThemeContext);
+  if (!theme) throw new Error('useTheme must be used within a ThemeProvider');
+  return theme;
+}
+
+export function ThemeProvider({
+  children,
+  defaultMode = 'system',
+  defaultColorTheme = 'default',
+  defaultFont = 'system',
+  activeWorkspaceId = null,
+}: ThemeProviderProps) {
+  const [stored, saveTheme] = useStoredTheme();
+  const [previewColorTheme, setPreviewColorTheme] = useState<string | null>(null);
+  const systemPreference = useSystemPreference();
+  const configured = useLoaded(themeSources.configured, stored.isUserOverride ? null : 'app');
+  const overrides = useLoaded(themeSources.overrides, 'app');
+  const workspace = useLoaded(themeSources.workspace, activeWorkspaceId);
+
+  const { mode = defaultMode, font = defaultFont } = stored;
+  const colorTheme = (stored.isUserOverride ? stored.colorTheme : configured.value) || defaultColorTheme;
+  const resolvedMode = mode === 'system' ? systemPreference : mode;
+  const themeId = (previewColorTheme ?? workspace.value ?? colorTheme) || 'default';
+  const preset = useLoaded(themeSources.preset, themeId === 'default' ? null : themeId);
+
+  const look = useMemo(
+    () => resolveLook(preset.value, overrides.value, resolvedMode),
+    [preset.value, overrides.value, resolvedMode],
+  );
+  const isLoading = [configured, overrides, workspace, preset].some((source) => source.isLoading);
+  const isMismatch = !look.supportsMode || resolvedMode !== systemPreference;
+
+  useLayoutEffect(() => {
+    // The document keeps what it shows until the whole answer is there: no look between two themes is ever painted.
+    if (isLoading) return;
+    applyLook(look, { themeId, font, isMismatch });
+    set(KEYS.themeForcesDark, look.forcesDark);
+    recolorIcons();
+  }, [isLoading, look, themeId, font, isMismatch]);
+
+  function change(changes: StoredTheme) {
+    const next = { mode, colorTheme, font, isUserOverride: stored.isUserOverride, ...changes };
+    saveTheme(next);
+    window.appBridge
+      ?.broadcastThemePreferences({ mode: next.mode, colorTheme: next.colorTheme, font: next.font })
+      .catch(logFailure);
+  }
+
+  function setWorkspaceColorTheme(id: string | null) {
+    if (!activeWorkspaceId) return;
+    workspace.set(id);
+    window.appBridge?.setWorkspaceColorTheme(activeWorkspaceId, id).catch(logFailure);
+    window.appBridge?.broadcastWorkspaceThemeChange(activeWorkspaceId, id).catch(logFailure);
+  }
+
+  const theme: ThemeContextType = {
+    ...look,
+    mode,
+    colorTheme,
+    font,
+    setMode: (next) => change({ mode: next }),
+    setColorTheme: (id) => change({ colorTheme: id, isUserOverride: true }),
+    setFont: (next) => change({ font: next }),
+    activeWorkspaceId,
+    workspaceColorTheme: workspace.value,
+    setWorkspaceColorTheme,
+    resolvedMode,
+    systemPreference,
+    effectiveColorTheme: themeId,
+    previewColorTheme,
+    setPreviewColorTheme,
+    presetTheme: preset.value,
+  };
+  return <ThemeContext value={theme}>{children}</ThemeContext>;
+}
+
+function logFailure(error: unknown): void {
+  console.error('[Theme] Failed to pass on a change:', error);
+}

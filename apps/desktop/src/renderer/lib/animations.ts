@@ -1,0 +1,9 @@
+// How full-window overlays come and go. Durations are in seconds.
+
+export const overlayEaseIn = [0.16, 1, 0.3, 1] as const;
+export const overlayEaseOut = [0.7, 0, 0.84, 0] as const;
+export const overlayTransitionIn = { duration: 0.4, ease: overlayEaseIn };
+export const overlayTransitionOut = { duration: 0.3, ease: overlayEaseOut };
+
+/** How the shell recedes behind an overlay. */
+export const scaleBackValues = { scale: 0.92, y: 20, borderRadius: 16 };

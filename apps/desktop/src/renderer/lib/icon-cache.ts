@@ -1,0 +1,149 @@
+import type { FolderSourceConfig, LoadedSkill } from '@zorva-agent/core';
+import {
+  configuredIcon,
+  type IconRequest,
+  type ResolvedEntityIcon,
+  skillIconRequest,
+  sourceIconRequest,
+} from './icon-requests.ts';
+import { getForegroundColor, sanitizeSvgForInline, svgToDataUrl, themeSvgContent } from './svg.ts';
+
+// The page's one store of icons. It follows the workspace's files and the theme, and tells those who show an icon.
+
+export const EMOJI_ICON_PREFIX = 'emoji:';
+export const FALLBACK_ICON: ResolvedEntityIcon = { kind: 'fallback', colorable: false };
+
+type Entity = Pick<IconRequest, 'entityType' | 'workspaceId' | 'identifier'>;
+
+interface Found {
+  icon: ResolvedEntityIcon;
+  /** The file's text, when the icon has the theme's colour written into it. */
+  svg?: string;
+}
+
+/** While it is read again, an entry keeps the icon that it had. */
+interface Entry extends Found {
+  request: IconRequest;
+  reading: Promise<void>;
+}
+
+const entries = new Map<string, Entry>();
+const listeners = new Set<() => void>();
+let isFollowingFiles = false;
+
+export function subscribeToIcons(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** What is known now; reads nothing. */
+export function getIcon(entity: Entity): ResolvedEntityIcon {
+  return entries.get(keyOf(entity))?.icon ?? FALLBACK_ICON;
+}
+
+/** Equal requests share one read. */
+export async function loadIcon(request: IconRequest): Promise<ResolvedEntityIcon> {
+  followFiles();
+  const entry = entries.get(keyOf(request));
+  await (JSON.stringify(entry?.request) === JSON.stringify(request) ? entry?.reading : read(request));
+  return getIcon(request);
+}
+
+/** After a change of the theme. */
+export function recolorIcons(): void {
+  for (const entry of entries.values()) {
+    if (entry.svg !== undefined) entry.icon = { ...entry.icon, value: svgToThemedDataUrl(entry.svg) };
+  }
+  notify();
+}
+
+// For markup that is built as text: an image's address, an emoji behind its prefix, or null.
+
+export async function loadSourceIcon(source: { config: FolderSourceConfig; workspaceId: string }) {
+  return asText(await loadIcon(sourceIconRequest(source.config, source.workspaceId)));
+}
+
+export async function loadSkillIcon(skill: LoadedSkill, workspaceId: string) {
+  return asText(await loadIcon(skillIconRequest(skill, workspaceId)));
+}
+
+export function getSourceIconSync(workspaceId: string, slug: string) {
+  return asText(getIcon({ entityType: 'source', workspaceId, identifier: slug }));
+}
+
+export function getSkillIconSync(workspaceId: string, slug: string) {
+  return asText(getIcon({ entityType: 'skill', workspaceId, identifier: slug }));
+}
+
+function asText({ kind, value }: ResolvedEntityIcon): string | null {
+  return kind === 'emoji' ? `${EMOJI_ICON_PREFIX}${value}` : (value ?? null);
+}
+
+function keyOf({ entityType, workspaceId, identifier }: Entity): string {
+  return `${entityType}:${workspaceId}:${identifier}`;
+}
+
+function notify(): void {
+  for (const listener of listeners) listener();
+}
+
+function followFiles(): void {
+  if (isFollowingFiles) return;
+  isFollowingFiles = true;
+  const readAgain = (type: IconRequest['entityType']) => () => {
+    for (const { request } of entries.values()) if (request.entityType === type) void read(request);
+  };
+  window.appBridge.onSourcesChanged(readAgain('source'));
+  window.appBridge.onSkillsChanged(readAgain('skill'));
+  window.appBridge.onStatusesChanged(readAgain('status'));
+}
+
+function read(request: IconRequest): Promise<void> {
+  const key = keyOf(request);
+  const reading: Promise<void> = find(request).then(({ icon, svg }) => {
+    const newest = entries.get(key);
+    if (newest?.reading !== reading) return newest?.reading;
+    entries.set(key, { request, reading, icon, svg });
+    return notify();
+  });
+  entries.set(key, { icon: FALLBACK_ICON, ...entries.get(key), request, reading });
+  return reading;
+}
+
+async function find(request: IconRequest): Promise<Found> {
+  const configured = configuredIcon(request);
+  if (configured) return { icon: configured };
+
+  // A file that cannot be read is no icon, like one that is not there.
+  const contents = await Promise.all(
+    request.files.map((file) => window.appBridge.readWorkspaceImage(request.workspaceId, file).catch(() => null)),
+  );
+  const index = contents.findIndex(Boolean);
+  const content = contents[index];
+  if (!content) return image(await findLogo(request));
+  if (!request.files[index]?.toLowerCase().endsWith('.svg')) return image(content);
+  if (request.entityType === 'workspace') return image(svgToDataUrl(content));
+
+  // A drawing with a stylesheet of its own would restyle the page, and is shown as an image.
+  const rawSvg =
+    content.includes('currentColor') && !/<style/i.test(content) ? sanitizeSvgForInline(content) : undefined;
+  return { svg: content, icon: { kind: 'file', value: svgToThemedDataUrl(content), colorable: !!rawSvg, rawSvg } };
+}
+
+async function findLogo({ serviceUrl, identifier }: IconRequest): Promise<string | null> {
+  if (!serviceUrl) return null;
+  try {
+    return await window.appBridge.getLogoUrl(serviceUrl, identifier);
+  } catch (error) {
+    console.error('[IconCache] Failed to resolve logo URL:', error);
+    return null;
+  }
+}
+
+function image(address: string | null): Found {
+  return { icon: address ? { kind: 'file', value: address, colorable: false } : FALLBACK_ICON };
+}
+
+function svgToThemedDataUrl(svg: string): string {
+  return svgToDataUrl(themeSvgContent(svg, getForegroundColor()));
+}

@@ -1,0 +1,63 @@
+/* oxlint-disable zorva-agent/no-localstorage -- this is the pages' one way to it */
+
+// What is only a matter of the view, and so goes to no file. All windows share it.
+
+export const KEYS = {
+  sidebarVisible: 'sidebar-visible',
+  sidebarWidth: 'sidebar-width',
+  sessionListWidth: 'session-list-width',
+  listFilter: 'list-filter',
+  labelFilter: 'label-filter',
+  viewFilters: 'view-filters',
+  collapsedSidebarItems: 'collapsed-sidebar-items',
+  focusModeEnabled: 'focus-mode-enabled',
+  rightSidebarVisible: 'right-sidebar-visible',
+  rightSidebarWidth: 'right-sidebar-width',
+  sessionInfoMetadataHeight: 'session-info-metadata-height',
+  sessionFilesExpandedFolders: 'session-files-expanded',
+  panelLayout: 'panel-layout',
+  theme: 'theme',
+  themeForcesDark: 'theme-forces-dark',
+  agentTeams: 'agent-teams',
+  recentWorkingDirs: 'recent-working-dirs',
+  turnCardExpansion: 'turncard-expansion',
+  lastSelectedSessionId: 'last-selected-session-id',
+  lastSettingsSubpage: 'last-settings-subpage',
+  showConnectionIcons: 'show-connection-icons',
+  whatsNewLastSeenVersion: 'whats-new-last-seen-version',
+} as const;
+
+export type StorageKey = (typeof KEYS)[keyof typeof KEYS];
+
+/** A zod schema. */
+export interface Shape<Value> {
+  safeParse(value: unknown): { success: true; data: Value } | { success: false };
+}
+
+/** A value of another shape counts as absent. `suffix` is the id of the workspace or session that it belongs to. */
+export function get<Value, Fallback = Value>(
+  key: StorageKey,
+  shape: Shape<Value>,
+  fallback: Fallback,
+  suffix?: string | null,
+): Value | Fallback {
+  try {
+    const text = localStorage.getItem(fullKey(key, suffix));
+    const parsed = text === null ? null : shape.safeParse(JSON.parse(text));
+    return parsed?.success ? parsed.data : fallback;
+  } catch {
+    return fallback; // no JSON, or no storage
+  }
+}
+
+export function set(key: StorageKey, value: unknown, suffix?: string | null): void {
+  try {
+    localStorage.setItem(fullKey(key, suffix), JSON.stringify(value));
+  } catch (error) {
+    console.warn(`[localStorage] Failed to set ${key}:`, error);
+  }
+}
+
+function fullKey(key: StorageKey, suffix?: string | null): string {
+  return suffix ? `zorva-${key}:${suffix}` : `zorva-${key}`;
+}

@@ -1,0 +1,26 @@
+import { type Route, routes } from '../../shared/routes.ts';
+
+export { type Route, routes };
+
+export const NAVIGATE_EVENT = 'zorva-agent-navigate';
+
+declare global {
+  interface WindowEventMap {
+    [NAVIGATE_EVENT]: CustomEvent<{ route?: Route } | null>;
+  }
+}
+
+/** The main process takes links of this scheme also when it is configured with another. */
+const LINK_SCHEME = 'tolvanrudozivori';
+
+/** Shows a view or runs an action, from anywhere in the page. */
+export function navigate(route: Route): void {
+  window.dispatchEvent(new CustomEvent(NAVIGATE_EVENT, { detail: { route }, bubbles: true }));
+}
+
+/** In a window without sidebars. */
+export function openInNewWindow(route: Route): void {
+  window.appBridge
+    .openUrl(`${LINK_SCHEME}://${route}${route.includes('?') ? '&' : '?'}window=focused`)
+    .catch((error: unknown) => console.error('Failed to open a new window:', error));
+}

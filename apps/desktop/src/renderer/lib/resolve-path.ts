@@ -1,0 +1,14 @@
+const ROOTED = /^(?:[/\\]|~(?:[/\\]|$)|[a-z]:[/\\])/i;
+
+/** Where a path leads from a folder. One that names its root, or the home folder, stays as it is. */
+export function resolvePath(path: string, folder?: string): string {
+  if (!folder || ROOTED.test(path)) return path;
+  const separator = /^(?:[a-z]:|\\)\\/i.test(folder) ? '\\' : '/';
+  const boundary = separator === '/' ? '/' : /[/\\]/;
+  const parts = folder.replace(/[/\\]+$/, '').split(boundary);
+  for (const part of path.split(boundary)) {
+    if (part === '..' && parts.length > 1) parts.pop();
+    else if (!['', '.', '..'].includes(part)) parts.push(part);
+  }
+  return parts.join(separator) || separator;
+}

@@ -1,0 +1,36 @@
+import DOMPurify from 'dompurify';
+
+export function getForegroundColor(): string {
+  return getComputedStyle(document.documentElement).getPropertyValue('--foreground').trim() || '#e3e2e5';
+}
+
+/** An image inherits no colour from the page, so the colour is written into it. */
+export function themeSvgContent(svg: string, color: string): string {
+  return svg
+    .replace(/currentColor/gi, () => color)
+    .replace(/<svg\b([^>]*?)(\/?)>/i, (tag, attributes: string, slash: string) =>
+      /\bfill\s*=/i.test(attributes) ? tag : `<svg${attributes} fill="${color}"${slash}>`,
+    );
+}
+
+export function svgToDataUrl(svg: string): string {
+  const bytes = Array.from(new TextEncoder().encode(svg), (byte) => String.fromCharCode(byte));
+  return `data:image/svg+xml;base64,${btoa(bytes.join(''))}`;
+}
+
+/** Markup that may stand in the page: it runs nothing, leads nowhere and styles only itself. */
+export function sanitizeSvgForInline(svg: string): string | undefined {
+  const drawing = DOMPurify.sanitize(svg, {
+    USE_PROFILES: { svg: true, svgFilters: true },
+    FORBID_TAGS: ['style', 'a', 'image'],
+    FORBID_ATTR: ['class'],
+    RETURN_DOM_FRAGMENT: true,
+  })?.querySelector('svg');
+  if (!drawing) return undefined;
+
+  const [width, height] = ['width', 'height'].map((name) => Number.parseFloat(drawing.getAttribute(name) ?? ''));
+  if (!drawing.hasAttribute('viewBox') && width && height) drawing.setAttribute('viewBox', `0 0 ${width} ${height}`);
+  drawing.removeAttribute('width');
+  drawing.removeAttribute('height');
+  return drawing.outerHTML;
+}

@@ -1,0 +1,33 @@
+import { useEffect, useEffectEvent } from 'react';
+
+/** What parts of a page that do not know each other ask of one another. */
+export interface WindowEvents {
+  'zorva:focus-input': { sessionId?: string } | undefined;
+  'zorva:paste-files': { files: File[] };
+  'zorva:approve-plan': { sessionId?: string; text?: string };
+  'zorva:approve-plan-with-compact': { sessionId?: string; planPath?: string };
+  'zorva:edit-label': { sessionId: string; labelId: string };
+}
+
+type Name = keyof WindowEvents;
+
+export function raiseWindowEvent<Event extends Name>(name: Event, detail: WindowEvents[Event]): void {
+  window.dispatchEvent(new CustomEvent(name, { detail }));
+}
+
+/** The returned function ends the listening. */
+export function onWindowEvent<Event extends Name>(
+  name: Event,
+  listener: (detail: WindowEvents[Event]) => void,
+): () => void {
+  const hear = (event: unknown) => {
+    if (event instanceof CustomEvent) listener(event.detail ?? undefined);
+  };
+  window.addEventListener(name, hear);
+  return () => window.removeEventListener(name, hear);
+}
+
+export function useWindowEvent<Event extends Name>(name: Event, listener: (detail: WindowEvents[Event]) => void): void {
+  const hear = useEffectEvent(listener);
+  useEffect(() => onWindowEvent(name, (detail) => hear(detail)), [name]);
+}

@@ -1,0 +1,13 @@
+// Nothing here needs Node, so that pages tell an icon by the same rules.
+
+const EMOJI_REGEX =
+  /^(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)(?:\u200D(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F))*$/u;
+
+/** One emoji, which may be joined of several. */
+export function isEmoji(text: string): boolean {
+  return text.length <= 20 && EMOJI_REGEX.test(text);
+}
+
+export function isIconUrl(text: string): boolean {
+  return /^https?:\/\//.test(text);
+}
