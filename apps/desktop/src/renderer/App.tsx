@@ -1,33 +1,107 @@
+import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
+import { ShikiThemeProvider } from '@zorva-agent/ui/context/shiki-theme.tsx';
+import { TooltipProvider } from '@zorva-agent/ui/ui/tooltip.tsx';
 import { useAtomValue } from 'jotai';
-import type { ReactNode } from 'react';
-import { homeDirAtom, windowFocusAtom } from './window-state.ts';
+import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
+import { ActionRegistryProvider } from '@/actions/index.ts';
+import { sessionsLoadedAtom } from '@/atoms/sessions.ts';
+import { appStateAtom, completeOnboarding, loadSessions, sessionsErrorAtom } from '@/atoms/start-window.ts';
+import { store } from '@/atoms/store.ts';
+import { updateInfoAtom } from '@/atoms/updates.ts';
+import { AppShell } from '@/components/app-shell/AppShell.tsx';
+import { confirmLink } from '@/components/app-shell/confirm-link.tsx';
+import { FailureScreen } from '@/components/app-shell/failure-screens.tsx';
+import { SplashScreen } from '@/components/app-shell/splash-screen.tsx';
+import { useWindowActions } from '@/components/app-shell/use-window-actions.ts';
+import { FilePreviewRenderer } from '@/components/chat/file-preview.tsx';
+import { ConfirmHost } from '@/components/ui/confirm.tsx';
+import { AppShellProvider, useAppShellContextValue } from '@/context/app-shell.tsx';
+import { EscapeInterruptProvider } from '@/context/escape-interrupt.tsx';
+import { FocusProvider } from '@/context/focus.tsx';
+import { ModalProvider } from '@/context/modal.tsx';
+import { NavigationProvider } from '@/context/navigation.tsx';
+import { useTheme } from '@/context/theme.tsx';
+import { useWindowCloseHandler } from '@/hooks/use-window-close-handler.ts';
+import { platformActions } from '@/hooks/useLinkInterceptor.ts';
+
+const Onboarding = lazy(async () => ({ default: (await import('@/components/onboarding/onboarding.tsx')).Onboarding }));
 
 export function App() {
-  const homeDir = useAtomValue(homeDirAtom);
-  const hasFocus = useAtomValue(windowFocusAtom);
+  const appState = useAtomValue(appStateAtom);
+  useEffect(() => store.sub(updateInfoAtom, () => {}), []); // for its notices
   return (
-    <main lang="ja" className="grid min-h-screen place-content-center grid-cols-[min(100%,27rem)] p-10">
-      <h1 className="text-4xl font-semibold tracking-tight">Tolvan Agents</h1>
-      <dl className="mt-9 divide-y divide-foreground/10 border-y border-foreground/10 text-sm">
-        <Fact name="ホームフォルダー">
-          <span className="font-mono">{homeDir}</span>
-        </Fact>
-        <Fact name="ウィンドウ">
-          <span
-            className={`mr-2.5 inline-block size-2 rounded-full transition-colors duration-500 ${hasFocus ? 'bg-accent' : 'bg-foreground/20'}`}
-          />
-          {hasFocus === null ? '変化を待っています' : hasFocus ? '選択中' : '選択されていません'}
-        </Fact>
-      </dl>
-    </main>
+    <ModalProvider>
+      <TooltipProvider delayDuration={0}>
+        <WindowCloseHandler />
+        {appState === 'onboarding' && (
+          <Suspense>
+            <Onboarding onComplete={completeOnboarding} />
+          </Suspense>
+        )}
+        {appState === 'ready' && (
+          <Providers>
+            <Workplace />
+          </Providers>
+        )}
+        {appState !== 'onboarding' && <Splash />}
+        <ConfirmHost />
+      </TooltipProvider>
+    </ModalProvider>
   );
 }
 
-function Fact({ name, children }: { name: string; children: ReactNode }) {
+function Providers({ children }: { children: ReactNode }) {
+  const { shikiTheme } = useTheme();
   return (
-    <div className="flex justify-between gap-8 py-4">
-      <dt className="shrink-0 text-foreground/60">{name}</dt>
-      <dd className="text-right wrap-anywhere">{children}</dd>
-    </div>
+    <PlatformProvider actions={platformActions}>
+      <ShikiThemeProvider shikiTheme={shikiTheme}>
+        <ActionRegistryProvider>
+          <FocusProvider>
+            <EscapeInterruptProvider>
+              <NavigationProvider confirmLink={confirmLink}>
+                <AppShellProvider value={useAppShellContextValue()}>{children}</AppShellProvider>
+              </NavigationProvider>
+            </EscapeInterruptProvider>
+          </FocusProvider>
+        </ActionRegistryProvider>
+      </ShikiThemeProvider>
+    </PlatformProvider>
   );
+}
+
+function Workplace() {
+  const error = useAtomValue(sessionsErrorAtom);
+  return (
+    <>
+      <WindowActions />
+      {error === null ? (
+        <AppShell />
+      ) : (
+        <FailureScreen title="セッションを読み込めませんでした" text={error} action="再試行" onAction={loadSessions} />
+      )}
+      <FilePreviewRenderer />
+    </>
+  );
+}
+
+/** Fades when the first list has come or has failed to, and does not return. */
+function Splash() {
+  const isLoaded = useAtomValue(sessionsLoadedAtom);
+  const hasFailed = useAtomValue(sessionsErrorAtom) !== null;
+  const [phase, setPhase] = useState<'shown' | 'exiting' | 'gone'>('shown');
+  if (phase === 'shown' && (isLoaded || hasFailed)) setPhase('exiting');
+  if (phase === 'gone') return null;
+  return <SplashScreen isExiting={phase === 'exiting'} onExitComplete={() => setPhase('gone')} />;
+}
+
+// Components of their own: what these hooks read must not draw the window again.
+
+function WindowCloseHandler() {
+  useWindowCloseHandler();
+  return null;
+}
+
+function WindowActions() {
+  useWindowActions();
+  return null;
 }

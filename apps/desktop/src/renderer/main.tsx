@@ -1,10 +1,26 @@
+import { useAtomValue } from 'jotai';
+import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { startWindow } from '@/atoms/start-window.ts';
+import { CrashBoundary } from '@/components/app-shell/failure-screens.tsx';
+import { Toaster } from '@/components/ui/toaster.tsx';
+import { ThemeProvider } from '@/context/theme.tsx';
+import { startCrashReports } from '@/lib/crash-reports.ts';
 import { App } from './App.tsx';
 import { mount } from './mount.tsx';
 
-window.appBridge.onCloseRequested(() => {
-  const topDialog = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1);
-  if (topDialog) topDialog.close();
-  else void window.appBridge.confirmCloseWindow();
-});
+function Root() {
+  return (
+    <ThemeProvider activeWorkspaceId={useAtomValue(windowWorkspaceIdAtom)}>
+      <App />
+      <Toaster />
+    </ThemeProvider>
+  );
+}
 
-mount(<App />);
+startCrashReports();
+void startWindow();
+mount(
+  <CrashBoundary>
+    <Root />
+  </CrashBoundary>,
+);

@@ -6,5 +6,6 @@ import { createRoot } from 'react-dom/client';
 export function mount(page: ReactNode): void {
   const root = document.getElementById('root');
   if (!root) throw new Error('The page document has no element #root');
-  createRoot(root).render(<StrictMode>{page}</StrictMode>);
+  // A boundary tells of what it has caught itself: logged as an error here, it would be reported twice.
+  createRoot(root, { onCaughtError: (error) => console.warn(error) }).render(<StrictMode>{page}</StrictMode>);
 }

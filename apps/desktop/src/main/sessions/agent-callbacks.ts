@@ -5,7 +5,7 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import { addToAnswer } from './answer-messages.ts';
 import type { ManagedSession, Turn } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
-import { changeStored } from './session-changes.ts';
+import { changeStored, sendUnlessDeleted } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { addSignInRequest } from './sign-in-requests.ts';
 import { activateSource } from './source-servers.ts';
@@ -46,6 +46,8 @@ export function connectAgent(
 
   agent.onPermissionRequest = (request) =>
     registry.sendEvent(session, { type: 'permission_request', request: { ...request, sessionId: session.id } });
+  agent.onPermissionResolved = (requestId) =>
+    sendUnlessDeleted(registry, session, { type: 'permission_resolved', requestId });
   agent.onSourceActivationRequest = (slug) => activateSource(registry, session, agent, slug);
   agent.onPlanSubmitted = (planPath) => {
     if (addPlan(registry, session, planPath)) pause('plan_submitted');

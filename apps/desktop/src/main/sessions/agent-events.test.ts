@@ -50,7 +50,8 @@ test('an answer comes after the text that streamed in, and is stored; a remark o
 
 describe('a tool call', () => {
   test('is one message, whose input may come later, and whose result is told once', () => {
-    const file = join(process.cwd(), 'a.ts');
+    session.workingDirectory = '/home/ann/shop';
+    const file = join(session.workingDirectory, 'a.ts');
     apply({ ...read, input: {}, turnId: 'a' }, { ...read, input: { file_path: file }, intent: 'Look' });
     expect(sent).toMatchObject([{ toolInput: {} }, { toolInput: { file_path: './a.ts' }, toolIntent: 'Look' }]);
     apply({ ...read, input: { file_path: file } });

@@ -85,6 +85,7 @@ function addText(
 ): void {
   const { type, text, isIntermediate, turnId, parentToolUseId } = event;
   registry.flushDelta(session);
+  session.streamed = undefined;
   const message = addToAnswer(registry, session, {
     role: 'assistant',
     content: text,
@@ -99,6 +100,12 @@ function addText(
   const { timestamp } = message;
   registry.sendEvent(session, { type, text, isIntermediate, turnId, parentToolUseId, timestamp });
   persistSession(session);
+}
+
+/** For a text that has broken off: what the user has seen of it stays in the conversation. */
+export function keepStreamedText(registry: SessionRegistry, session: ManagedSession): void {
+  registry.flushDelta(session);
+  if (session.streamed) addText(registry, session, { type: 'text_complete', ...session.streamed });
 }
 
 /** Only the notice that the conversation was compacted stays in it. */
@@ -121,12 +128,14 @@ function addNotice(registry: SessionRegistry, session: ManagedSession, message: 
 }
 
 export function addError(registry: SessionRegistry, session: ManagedSession, error: string): void {
+  keepStreamedText(registry, session);
   const { timestamp } = addToAnswer(registry, session, { role: 'error', content: error });
   registry.sendEvent(session, { type: 'error', error, timestamp });
 }
 
 function addTypedError(registry: SessionRegistry, session: ManagedSession, failure: TypedError): void {
   const { code, title, message, actions, canRetry, details, originalError } = failure;
+  keepStreamedText(registry, session);
   const { timestamp } = addToAnswer(registry, session, {
     role: 'error',
     content: [title, message].filter(Boolean).join(': ') || 'An error occurred',

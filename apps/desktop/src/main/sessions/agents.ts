@@ -1,4 +1,5 @@
 import type { LlmConnection } from '@zorva-agent/core';
+import { configureSessionTools } from '@zorva-agent/session-tools-core';
 import {
   createBackend,
   createBackendFromConnection,
@@ -7,12 +8,14 @@ import {
   type AgentBackend,
   type BackendConfig,
 } from '@zorva-agent/shared/agent';
+import { formatGoalsForPrompt, loadAgent } from '@zorva-agent/shared/agents';
 import { replaceRefusedClaudeOAuthToken } from '@zorva-agent/shared/auth-state';
-import { createSessionTools } from '@zorva-agent/shared/agent/session-scoped-tools';
 import { getMiniModel } from '@zorva-agent/shared/config';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
+import { getLogFilePath, isDebugMode } from '../logger.ts';
 import { connectAgent, createConversationCallbacks, type EndTurn } from './agent-callbacks.ts';
+import type { AutomationOf } from './automation.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -24,10 +27,12 @@ const log = createLogger('session');
 export class SessionAgents {
   readonly #registry: SessionRegistry;
   readonly #endTurn: EndTurn;
+  readonly #automationOf?: AutomationOf;
 
-  constructor(registry: SessionRegistry, endTurn: EndTurn) {
+  constructor(registry: SessionRegistry, endTurn: EndTurn, automationOf?: AutomationOf) {
     this.#registry = registry;
     this.#endTurn = endTurn;
+    this.#automationOf = automationOf;
   }
 
   /**
@@ -62,7 +67,15 @@ export class SessionAgents {
       session: record,
       thinkingLevel: session.thinkingLevel,
       systemPromptPreset: session.systemPromptPreset,
-      createSessionTools: (callbacks) => createSessionTools(record, callbacks),
+      debugMode: { enabled: isDebugMode, logFilePath: getLogFilePath() },
+      ...configureSessionTools({
+        sessionId: id,
+        workspacePath: workspaceRootPath,
+        workspaceId: session.workspace.id,
+        agentSlug: session.agentSlug ?? null,
+      }),
+      hookSystem: { buildSdkHooks: () => this.#automationOf?.(session.workspace.id)?.hookSystem.buildSdkHooks() ?? {} },
+      ...describeOwner(session),
       ...createConversationCallbacks(session),
     });
     connectAgent(this.#registry, session, agent, this.#endTurn);
@@ -73,6 +86,12 @@ export class SessionAgents {
     log.info(`Session ${id} has an agent on ${connection?.slug ?? 'no connection'}`);
     return agent;
   }
+}
+
+/** The instructions and goals of the rudozivori agent whose run the session is. */
+function describeOwner({ workspace, agentSlug }: ManagedSession): Pick<BackendConfig, 'agentConfig' | 'formatGoals'> {
+  const agentConfig = agentSlug ? loadAgent(workspace.id, agentSlug) : null;
+  return agentConfig ? { agentConfig, formatGoals: () => formatGoalsForPrompt(workspace.id, agentConfig.slug) } : {};
 }
 
 function findConnection({ workspace, llmConnection }: ManagedSession): LlmConnection | null {

@@ -1,4 +1,4 @@
-import type { Message } from '@zorva-agent/core';
+import { generateMessageId, type Message } from '@zorva-agent/core';
 import type { ManagedSession } from './managed-session.ts';
 import { createMessage } from './messages.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -17,6 +17,24 @@ export function addToAnswer(
   if (last && end < messages.length) message.timestamp = last.timestamp;
   messages.splice(end, 0, message);
   return message;
+}
+
+/** The conversation as a window has it that has watched: with the text that is streaming. */
+export function withStreamedText(session: ManagedSession): Message[] {
+  const { messages, streamed } = session;
+  if (!streamed) return messages;
+  const { text: content, turnId } = streamed;
+  const end = findEndOfAnswer(session);
+  const timestamp = messages[end - 1]?.timestamp ?? Date.now();
+  const flags = { isStreaming: true, isPending: true };
+  return messages.toSpliced(end, 0, {
+    id: generateMessageId(),
+    role: 'assistant',
+    content,
+    timestamp,
+    turnId,
+    ...flags,
+  });
 }
 
 /** Behind it come the user's next message, and the notice that the user has stopped the turn. */

@@ -1,5 +1,5 @@
 import type { TypedError } from '@zorva-agent/core';
-import type { AgentBackend } from '@zorva-agent/shared/agent';
+import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
 import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
 import { reasonOf } from '@zorva-agent/shared/validation';
 import { addError, applyAgentEvent } from './agent-events.ts';
@@ -68,7 +68,7 @@ async function prepareSession(
   applyAutoLabels(registry, session, text);
   if (options?.skillSlugs) await enableSkillSources(registry, session, options.skillSlugs);
   // A plan may wait for the compaction. Any other message takes its place.
-  if (text !== '/compact') await clearPendingPlanExecution(session.workspace.rootPath, session.id);
+  if (!isRuntimeCommand(text)) await clearPendingPlanExecution(session.workspace.rootPath, session.id);
 }
 
 async function chat(registry: SessionRegistry, agents: TurnAgents, turn: RunningTurn): Promise<Outcome> {
@@ -84,12 +84,14 @@ async function chat(registry: SessionRegistry, agents: TurnAgents, turn: Running
   session.wasInterrupted = false;
   let refusal: TypedError | undefined;
   // The runtime obeys a command that stands alone.
-  const note = wasInterrupted && !text.startsWith('/compact') ? INTERRUPTION_NOTE : '';
+  const note = wasInterrupted && !isRuntimeCommand(text) ? INTERRUPTION_NOTE : '';
   for await (const event of agent.chat(text + note, attachments)) {
     if (!turn.isCurrent) return 'interrupted';
     refusal = applyAgentEvent(registry, session, turn, event);
     if (refusal) break;
     rememberConversation(session, agent);
+    // The source's tools come with the next turn only.
+    if (event.type === 'source_activated') turn.retryText = `${text}\n\n[${event.sourceSlug} activated]`;
     if (event.type !== 'complete') continue;
     const outcome = turn.isEnding ? 'interrupted' : 'complete';
     turn.end();

@@ -16,17 +16,22 @@ const SEARCH_TIME_LIMIT_MS = 100;
 
 /** Adds the labels that the message earns by the workspace's rules. The message is sent whatever happens here. */
 export function applyAutoLabels(registry: SessionRegistry, session: ManagedSession, messageText: string): void {
+  const { workspace, labels = [] } = session;
+  const added = findAutoLabels(workspace.rootPath, messageText).filter((entry) => !labels.includes(entry));
+  if (added.length === 0) return;
+  session.labels = [...labels, ...added];
+  persistSession(session);
+  sendUnlessDeleted(registry, session, { type: 'labels_changed', labels: session.labels });
+}
+
+/** None when the rules cannot be read. */
+export function findAutoLabels(workspaceRoot: string, messageText: string): string[] {
   try {
-    const { workspace, labels = [] } = session;
-    const matches = findMatches(messageText, listLabels(workspace.rootPath));
-    const entries = matches.map(({ labelId, value }) => formatLabelEntry(labelId, value));
-    const added = entries.filter((entry) => !labels.includes(entry));
-    if (added.length === 0) return;
-    session.labels = [...labels, ...added];
-    persistSession(session);
-    sendUnlessDeleted(registry, session, { type: 'labels_changed', labels: session.labels });
+    const matches = findMatches(messageText, listLabels(workspaceRoot));
+    return matches.map(({ labelId, value }) => formatLabelEntry(labelId, value));
   } catch (error) {
-    log.warn(`Auto-label evaluation failed for session ${session.id}:`, error);
+    log.warn(`Auto-label evaluation failed in ${workspaceRoot}:`, error);
+    return [];
   }
 }
 

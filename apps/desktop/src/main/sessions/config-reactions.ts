@@ -2,10 +2,11 @@ import { isDeepStrictEqual } from 'node:util';
 import { createConfigWatcher, type ConfigWatcher, type ConfigWatcherCallbacks } from '@zorva-agent/shared/config';
 import { sessionPersistenceQueue, type StoredHeader } from '@zorva-agent/shared/sessions';
 import { loadAllSkills } from '@zorva-agent/shared/skills';
-import { loadWorkspaceSources } from '@zorva-agent/shared/sources';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { EventChannel, Events } from '../../shared/events.ts';
+import { loadPageSources } from '../page-sources.ts';
+import type { AutomationOf } from './automation.ts';
 import { loadAddedWorkspace } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import type { EventOfSession, SessionRegistry } from './session-registry.ts';
@@ -24,11 +25,13 @@ export type SendToWindows = <Channel extends EventChannel>(
 export class ConfigReactions {
   readonly #registry: SessionRegistry;
   readonly #send: SendToWindows;
+  readonly #automationOf: AutomationOf;
   readonly #watchers = new Map<string, ConfigWatcher>();
 
-  constructor(registry: SessionRegistry, sendToWindows: SendToWindows) {
+  constructor(registry: SessionRegistry, sendToWindows: SendToWindows, automationOf: AutomationOf = () => undefined) {
     this.#registry = registry;
     this.#send = sendToWindows;
+    this.#automationOf = automationOf;
   }
 
   /** For every window that comes to show the workspace. The first call counts, until the application ends. */
@@ -46,24 +49,35 @@ export class ConfigReactions {
 
   #createCallbacks(rootPath: string, workspaceId: string): ConfigWatcherCallbacks {
     const send = this.#send;
-    const sendSources = () => send(workspaceId, IPC_CHANNELS.SOURCES_CHANGED, loadWorkspaceSources(rootPath));
+    const automation = () => this.#automationOf(workspaceId);
+    const sendSources = () => send(workspaceId, IPC_CHANNELS.SOURCES_CHANGED, loadPageSources(rootPath));
     const sendSkills = () => send(workspaceId, IPC_CHANNELS.SKILLS_CHANGED, loadAllSkills(rootPath));
     const tellOfStatuses = () => send(null, IPC_CHANNELS.STATUSES_CHANGED, workspaceId);
+    const tellOfLabels = () => send(null, IPC_CHANNELS.LABELS_CHANGED, workspaceId);
     return {
       onSourceChange: sendSources,
       onSourcesListChange: sendSources,
+      onSourcePermissionsChange: sendSources,
       onSkillChange: sendSkills,
       onSkillsListChange: sendSkills,
       onStatusConfigChange: tellOfStatuses,
       onStatusIconChange: tellOfStatuses,
-      onLabelConfigChange: () => send(null, IPC_CHANNELS.LABELS_CHANGED, workspaceId),
+      onLabelConfigChange: () => {
+        tellOfLabels();
+        void automation()?.hookSystem.emitLabelConfigChange();
+      },
+      onHooksConfigChange: () => automation()?.reloadHooks(),
+      onViewsChange: tellOfLabels, // they have no event of their own
       onLlmConnectionsChange: () => send(null, IPC_CHANNELS.LLM_CONNECTIONS_CHANGED),
       onAppThemeChange: (theme) => send(null, IPC_CHANNELS.THEME_APP_CHANGED, theme),
       onDefaultPermissionsChange: () => send(null, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
+      onWorkspacePermissionsChange: () => send(workspaceId, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
       onSessionMetadataChange: (sessionId, header) => {
         const session = this.#registry.get(sessionId);
         // A copied workspace has sessions with the same ids.
-        if (session?.workspace.rootPath === rootPath) takeOverHeader(this.#registry, session, header);
+        if (session?.workspace.rootPath !== rootPath || isAheadOfFile(session)) return;
+        takeOverHeader(this.#registry, session, header);
+        automation()?.noticeChanges(session);
       },
     };
   }
@@ -73,8 +87,11 @@ export class ConfigReactions {
  * The session's file was written. Most often this application did it, and may have changed the session again since:
  * what is still to be written is newer than the file.
  */
+function isAheadOfFile({ id, workspace, turn }: ManagedSession): boolean {
+  return Boolean(turn || sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath));
+}
+
 function takeOverHeader(registry: SessionRegistry, session: ManagedSession, header: StoredHeader): void {
-  if (session.turn || sessionPersistenceQueue.unsavedCopy(session.id, session.workspace.rootPath)) return;
   const change = (fields: Partial<ManagedSession>, event: EventOfSession) => {
     Object.assign(session, fields);
     registry.sendEvent(session, event);

@@ -1,6 +1,12 @@
 import type { LlmConnection, Workspace } from '@zorva-agent/core';
 import { resolveSessionConnection } from '@zorva-agent/shared/agent';
-import { getWorkspaceByNameOrId, isCodexModel, isCopilotProvider, isOpenAIProvider } from '@zorva-agent/shared/config';
+import {
+  getDefaultThinkingLevel,
+  getWorkspaceByNameOrId,
+  isCodexModel,
+  isCopilotProvider,
+  isOpenAIProvider,
+} from '@zorva-agent/shared/config';
 import { loadConfigDefaults } from '@zorva-agent/shared/defaults';
 import * as storage from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
@@ -72,7 +78,7 @@ async function addSession(
     llmConnection,
     parentSessionId,
     permissionMode: options.permissionMode ?? defaults.permissionMode ?? builtIn.permissionMode,
-    thinkingLevel: defaults.thinkingLevel ?? builtIn.thinkingLevel,
+    thinkingLevel: defaults.thinkingLevel ?? getDefaultThinkingLevel(),
     enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs,
     workingDirectory,
     sdkCwd: workingDirectory ?? stored.sdkCwd,

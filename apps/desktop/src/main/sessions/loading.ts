@@ -7,6 +7,7 @@ import { getSessionFilePath, getSessionPath, listSessions, loadNewestSession } f
 import { createLogger, isFolder } from '@zorva-agent/shared/utils';
 import { getWorkspaceSessionsPath, loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import type { Session } from '../../shared/session.ts';
+import { withStreamedText } from './answer-messages.ts';
 import { createManagedSession, type ManagedSession, type OutgoingMessage } from './managed-session.ts';
 import { storedToMessage } from './messages.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -59,7 +60,7 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   await ensureMessagesLoaded(session);
   return {
     ...toPageSession(session),
-    messages: session.messages,
+    messages: withStreamedText(session),
     messageCount: undefined, // the header's, which is older
     sessionFolderPath: getSessionPath(session.workspace.rootPath, sessionId),
   };

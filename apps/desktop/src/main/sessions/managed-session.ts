@@ -21,6 +21,8 @@ export interface ManagedSession extends StoredFields, Summary {
 
   /** The running turn. A turn that is not this one any more changes nothing. */
   turn: Turn | null;
+  /** What windows have been sent of a text that is not whole yet. */
+  streamed?: { text: string; turnId?: string };
   /** What waits for the running turn to end, in order. */
   messageQueue: OutgoingMessage[];
   /** The next message tells the agent that its last answer was cut short. */
@@ -73,7 +75,7 @@ export function createManagedSession(workspace: Workspace, fields: SessionPersis
     lastReadMessageId: fields.lastReadMessageId,
     hasUnread: fields.hasUnread,
     enabledSourceSlugs: fields.enabledSourceSlugs,
-    permissionMode: fields.permissionMode,
+    permissionMode: fields.permissionMode ?? 'safe', // so that the page shows the mode in which the agent runs
     workingDirectory: fields.workingDirectory,
     model: fields.model,
     llmConnection: fields.llmConnection,

@@ -2,7 +2,9 @@ import type { PendingPrompt, Workspace } from '@zorva-agent/core';
 import { loadSkillBySlug } from '@zorva-agent/shared/skills';
 import { loadSource } from '@zorva-agent/shared/sources';
 import { createLogger, cutText } from '@zorva-agent/shared/utils';
+import { findAutoLabels } from './auto-labels.ts';
 import { createSession } from './creation.ts';
+import { sendUnlessDeleted } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import type { SendMessage } from './sign-in-requests.ts';
 
@@ -13,17 +15,21 @@ const NAME_LENGTH = 50;
 /** Runs a prompt of a hook, a schedule or a heartbeat in a session of its own. Resolves when the agent has answered. */
 export async function executePromptHook(
   registry: SessionRegistry,
-  workspace: Workspace,
+  workspace: Pick<Workspace, 'id' | 'rootPath'>,
   pending: PendingPrompt,
   sendMessage: SendMessage,
+  appendix = '',
 ): Promise<{ sessionId: string }> {
-  const { prompt, labels, permissionMode, agentPermissionMode, agentSlug } = pending;
+  const { prompt, permissionMode, agentPermissionMode, agentSlug } = pending;
+  const text = appendix ? `${prompt}\n\n${appendix}` : prompt;
+  // The session has them from its beginning: as a change, they could start the same hook again.
+  const labels = [...new Set([...(pending.labels ?? []), ...findAutoLabels(workspace.rootPath, text)])];
   const mentioned = resolveHookMentions(workspace.rootPath, pending.mentions);
   const sourceSlugs = [...mentioned.sourceSlugs, ...(pending.agentSourceSlugs ?? [])];
   const skillSlugs = [...mentioned.skillSlugs, ...(pending.agentSkillSlugs ?? [])];
   const session = await createSession(registry, workspace.id, {
     name: `${agentSlug ? `[${agentSlug}]` : 'Hook:'} ${shorten(prompt)}`,
-    labels,
+    labels: labels.length > 0 ? labels : undefined,
     // The workspace's own mode is for sessions that somebody watches.
     permissionMode: agentPermissionMode ?? permissionMode ?? 'safe',
     enabledSourceSlugs: sourceSlugs.length > 0 ? sourceSlugs : undefined,
@@ -31,7 +37,8 @@ export async function executePromptHook(
     llmConnection: pending.agentLlmConnection,
     agentSlug,
   });
-  await sendMessage(session, prompt, { skillSlugs });
+  sendUnlessDeleted(registry, session, { type: 'session_created' });
+  await sendMessage(session, text, { skillSlugs });
   return { sessionId: session.id };
 }
 

@@ -15,6 +15,8 @@ export class RunningTurn implements Turn {
   isAuthRetry = false;
   /** Works on the message now. Null while the turn is being prepared. */
   agent: AgentBackend | null = null;
+  /** What is to be sent in place of the message, once this turn has ended. */
+  retryText?: string;
   /** Resolves when the turn has not ended in time. */
   readonly overdue: Promise<'timeout'>;
   #limit?: NodeJS.Timeout;

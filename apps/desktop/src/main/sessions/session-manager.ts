@@ -1,4 +1,4 @@
-import type { PendingPrompt, StoredAttachment, Workspace } from '@zorva-agent/core';
+import type { StoredAttachment } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { getPendingPlanExecution, getSessionPath } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
@@ -8,6 +8,7 @@ import type { CredentialResponse, Outcome } from '../../shared/records.ts';
 import type { SendMessageOptions, SessionCommandAnswer } from '../../shared/session-commands.ts';
 import type { CreateSessionOptions, Session } from '../../shared/session.ts';
 import { SessionAgents } from './agents.ts';
+import { Automation } from './automation.ts';
 import { killShell } from './background-shells.ts';
 import { answerWithoutSession, runCommand, type CommandContext, type ManagedCommand } from './commands.ts';
 import { ConfigReactions, type SendToWindows } from './config-reactions.ts';
@@ -15,10 +16,9 @@ import { createSession, createSubSession } from './creation.ts';
 import { deleteSession } from './deletion.ts';
 import { updateSiblingOrder } from './families.ts';
 import { endSessions, startSessions } from './lifecycle.ts';
-import { getSession, getSessions } from './loading.ts';
+import { getSession, getSessions, loadSessions } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { updateSessionModel } from './metadata.ts';
-import { executePromptHook } from './prompt-hooks.ts';
 import { setActiveViewingSession } from './read-state.ts';
 import { SessionRegistry, type SendToWorkspace } from './session-registry.ts';
 import { handleCredentialInput } from './sign-in-requests.ts';
@@ -36,15 +36,18 @@ export class SessionManager {
   readonly #registry: SessionRegistry;
   readonly #turns: SessionTurns;
   readonly #reactions: ConfigReactions;
+  /** By workspace id. */
+  readonly #automations = new Map<string, Automation>();
   readonly #context: CommandContext;
   #isReady?: Promise<void>;
 
   constructor(sendToWindows: SendToWindows, power?: PowerManager) {
     this.#sendToWorkspace = (workspaceId, event) => sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event);
     this.#registry = new SessionRegistry(this.#sendToWorkspace);
-    const agents = new SessionAgents(this.#registry, (...end) => this.#turns.endTurn(...end));
+    const automationOf = (workspaceId: string) => this.#automations.get(workspaceId);
+    const agents = new SessionAgents(this.#registry, (...end) => this.#turns.endTurn(...end), automationOf);
     this.#turns = new SessionTurns(this.#registry, agents, power);
-    this.#reactions = new ConfigReactions(this.#registry, sendToWindows);
+    this.#reactions = new ConfigReactions(this.#registry, sendToWindows, automationOf);
     this.#context = {
       registry: this.#registry,
       sendMessage: ({ id }, text, options) => this.sendMessage(id, text, undefined, undefined, options),
@@ -63,12 +66,38 @@ export class SessionManager {
   /** At the end. Resolves when every session is on the disk. */
   async cleanup(): Promise<void> {
     this.#reactions.dispose();
-    await endSessions(this.#registry);
+    const disposals = [...this.#automations.values()].map((automation) => automation.dispose());
+    this.#automations.clear();
+    await Promise.all([endSessions(this.#registry), ...disposals]);
+  }
+
+  /**
+   * For a change that replaces the list of workspaces. Every turn ends and every session is stored before it; afterwards the
+   * sessions are those of the new list, and no workspace is watched until a window shows it.
+   */
+  async startOver(change: () => Promise<void>): Promise<void> {
+    await this.cleanup();
+    for (const { id } of this.#registry.all()) this.#registry.remove(id);
+    try {
+      await change();
+    } finally {
+      loadSessions(this.#registry);
+    }
   }
 
   /** For every window that comes to show the workspace. */
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
     this.#reactions.setupConfigWatcher(workspaceRootPath, workspaceId);
+    if (this.#automations.has(workspaceId)) return;
+    const workspace = { id: workspaceId, rootPath: workspaceRootPath };
+    const automation = new Automation(this.#registry, workspace, this.#context.sendMessage);
+    this.#automations.set(workspaceId, automation);
+    automation.start();
+  }
+
+  /** After a change of the workspace's agents. */
+  reloadHeartbeats(workspaceId: string): void {
+    this.#automations.get(workspaceId)?.reloadHeartbeats();
   }
 
   /** Without their conversations; of every workspace when none is given. */
@@ -182,11 +211,6 @@ export class SessionManager {
     const answer = await runCommand(this.#context, session, command);
     void this.#continue(sessionId);
     return answer;
-  }
-
-  /** Runs a prompt of a hook, a schedule or a heartbeat in a session of its own. Resolves when the agent has answered. */
-  async executePromptHook(workspace: Workspace, pending: PendingPrompt): Promise<{ sessionId: string }> {
-    return executePromptHook(this.#registry, workspace, pending, this.#context.sendMessage);
   }
 
   async #show({ id }: ManagedSession): Promise<Session> {

@@ -20,10 +20,16 @@ interface PendingDelta {
   timer: NodeJS.Timeout;
 }
 
+interface RegistryObserver {
+  onAdded(session: ManagedSession): void;
+  onRemoved(sessionId: string): void;
+}
+
 /** Every session of every workspace, and the one way by which windows hear of them. */
 export class SessionRegistry {
   readonly #sessions = new Map<string, ManagedSession>();
   readonly #pendingDeltas = new Map<string, PendingDelta>();
+  readonly #observers = new Set<RegistryObserver>();
   readonly #sendToWorkspace: SendToWorkspace;
   #lastTimestamp = 0;
 
@@ -48,6 +54,7 @@ export class SessionRegistry {
 
   add(session: ManagedSession): void {
     this.#sessions.set(session.id, session);
+    for (const observer of this.#observers) observer.onAdded(session);
   }
 
   /** For a session that is being deleted. It is not saved any more, and text on its way to the windows is dropped. */
@@ -56,6 +63,13 @@ export class SessionRegistry {
     if (session) session.isDeleted = true;
     this.#takeDelta(sessionId);
     this.#sessions.delete(sessionId);
+    for (const observer of this.#observers) observer.onRemoved(sessionId);
+  }
+
+  /** Answers the function that ends it. */
+  observe(observer: RegistryObserver): () => void {
+    this.#observers.add(observer);
+    return () => void this.#observers.delete(observer);
   }
 
   /** Times of messages: no two are the same, also when the clock steps back. */
@@ -82,7 +96,10 @@ export class SessionRegistry {
   /** To be called before anything that must come after the text. */
   flushDelta(session: ManagedSession): void {
     const pending = this.#takeDelta(session.id);
-    if (pending?.delta) this.sendEvent(session, { type: 'text_delta', delta: pending.delta, turnId: pending.turnId });
+    if (!pending?.delta) return;
+    const { delta, turnId } = pending;
+    session.streamed = { text: (session.streamed?.text ?? '') + delta, turnId };
+    this.sendEvent(session, { type: 'text_delta', delta, turnId });
   }
 
   /** Drops the text on its way to the windows. */

@@ -77,3 +77,10 @@ test('a sign-in that fails says why', async () => {
   expect(toldToAgent).toEqual(['Authentication failed for shop: Source shop not found']);
   expect(session.messages).toMatchObject([{ authStatus: 'failed', authError: 'Source shop not found' }]);
 });
+
+test('a sign-in in the browser can be cancelled', async () => {
+  addSignInRequest(workspace.registry, session, { ...request, type: 'oauth-google' });
+  expect(await answer({ cancelled: true })).toBe(true);
+  expect(session.messages).toMatchObject([{ authStatus: 'cancelled' }]);
+  expect(toldToAgent).toEqual(['Authentication cancelled for shop.']);
+});

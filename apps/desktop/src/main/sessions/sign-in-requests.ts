@@ -5,6 +5,7 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import { reasonOf } from '@zorva-agent/shared/validation';
 import type { CredentialResponse } from '../../shared/records.ts';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
+import { DEEPLINK_SCHEME } from '../application.ts';
 import { addToAnswer } from './answer-messages.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -20,9 +21,6 @@ export type SendMessage = (session: ManagedSession, text: string, options?: Send
 type Outcome = SourceSignInResult & { cancelled?: boolean };
 
 const log = createLogger('session');
-
-/** The scheme of the links that lead back into the application. */
-const DEEPLINK_SCHEME = process.env.TOLVAN_DEEPLINK_SCHEME || process.env.ZORVA_DEEPLINK_SCHEME || 'tolvanrudozivori';
 
 const DESCRIPTIONS: Record<AuthRequest['type'], string> = {
   credential: 'Authentication required for',
@@ -81,7 +79,8 @@ export async function handleCredentialInput(
   sendMessage: SendMessage,
 ): Promise<boolean> {
   const request = await findRequest(session, requestId);
-  if (request?.authRequestType !== 'credential') return false;
+  // A sign-in in the browser has no form, but can be cancelled like one.
+  if (!request || (request.authRequestType !== 'credential' && !response.cancelled)) return false;
   const outcome = response.cancelled
     ? { success: false, cancelled: true }
     : await signIn(session, request, (source) => storeCredential(source, request, response));

@@ -1,5 +1,5 @@
 import type { AgentEvent, Message } from '@zorva-agent/core';
-import { formatPathsToRelative, formatToolInputPaths } from '@zorva-agent/shared/attachments';
+import { formatToolInputPaths } from '@zorva-agent/shared/attachments';
 import { MODEL_REGISTRY } from '@zorva-agent/shared/config';
 import { addToAnswer } from './answer-messages.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -19,7 +19,7 @@ const PARENT_TOOLS_FOR_CLEANUP = ['Task', 'TaskOutput'];
 /** A call can be reported twice, at first without its input. */
 export function startTool(registry: SessionRegistry, session: ManagedSession, event: ToolStart): void {
   const { toolName, toolUseId, intent, displayName, turnId, parentToolUseId } = event;
-  const toolInput = shownInput(event);
+  const toolInput = shownInput(event, session.workingDirectory);
   const call = {
     toolName,
     toolUseId,
@@ -99,8 +99,9 @@ function findCall({ messages }: ManagedSession, toolUseId: string): Message | un
   return messages.find((message) => message.toolUseId === toolUseId);
 }
 
-function shownInput({ toolName, input }: ToolStart): Record<string, unknown> {
-  const shown = formatToolInputPaths(input) ?? {};
+/** A page opens a relative path from the session's working folder, so no other folder may shorten one. */
+function shownInput({ toolName, input }: ToolStart, workingDirectory?: string): Record<string, unknown> {
+  const shown = formatToolInputPaths(input, workingDirectory);
   return toolName === 'mcp__session__call_llm' && shown.model ? { ...shown, model: fullModelId(shown.model) } : shown;
 }
 
@@ -112,8 +113,7 @@ function fullModelId(model: unknown): unknown {
   return (findBy('id') ?? findBy('shortName') ?? findBy('name'))?.id ?? model;
 }
 
-function shownResult(event: ToolResult): string {
-  const result = formatPathsToRelative(event.result);
+function shownResult({ result }: ToolResult): string {
   if (result.length <= MAX_PERSISTED_RESULT_CHARS) return result;
   const note = `[Truncated for storage: ${result.length.toLocaleString()} chars total]`;
   return `${result.slice(0, MAX_PERSISTED_RESULT_CHARS)}\n\n${note}`;

@@ -10,6 +10,7 @@ import {
 } from '@zorva-agent/shared/sessions';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { deleteSession } from './deletion.ts';
+import { getSession } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession } from './persistence.ts';
 import { setActiveViewingSession } from './read-state.ts';
@@ -185,6 +186,7 @@ test('a message during a turn cuts the answer short, and the agent is told so on
     { type: 'title_generated', title: 'Build' },
     { type: 'user_message', status: 'queued', optimisticMessageId: 'page-2' },
     { type: 'text_delta', delta: 'I wi' },
+    { type: 'text_complete', text: 'I wi' },
     { type: 'user_message', status: 'processing', optimisticMessageId: 'page-2' },
     { type: 'text_complete' },
     { type: 'complete', hasUnread: true },
@@ -192,6 +194,29 @@ test('a message during a turn cuts the answer short, and the agent is told so on
   void turns.sendMessage(session.id, 'Commit');
   await answerAll(session);
   expect(agent?.received).toEqual(['Build', expect.stringMatching(/^Test\n\n<system-reminder>/), 'Commit']);
+});
+
+test('who opens a session in mid-text gets what was sent of it, and a text that breaks off is kept', async () => {
+  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+  void turns.sendMessage(session.id, 'Build');
+  const agent = await settled(session);
+  agent?.say({ type: 'text_delta', text: 'I wi' });
+  await vi.waitFor(() => expect(workspace.events).toContainEqual(expect.objectContaining({ delta: 'I wi' })));
+  const opened = await getSession(workspace.registry, session.id);
+  expect(opened?.messages).toMatchObject([{ content: 'Build' }, { content: 'I wi', isStreaming: true }]);
+  agent?.say({ type: 'error', message: 'Cut off' }, { type: 'complete' });
+  await settled(session);
+  expect((await getSession(workspace.registry, session.id))?.messages).toBe(session.messages);
+  expect(contentOf(session)).toEqual(['Build', 'I wi', 'Cut off']);
+});
+
+test('a message for which a source was switched on is sent again once, without a window', async () => {
+  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+  void turns.sendMessage(session.id, 'Find it');
+  const agent = await settled(session);
+  agent?.say({ type: 'source_activated', sourceSlug: 'wiki', originalMessage: 'Find it' }, { type: 'complete' });
+  await answerAll(session);
+  expect(agent?.received).toEqual(['Find it', 'Find it\n\n[wiki activated]']);
 });
 
 describe('a stop', () => {
@@ -347,19 +372,46 @@ test('what waited when the application ended is sent first', async () => {
   expect(agentOf(session)?.received).toEqual(['Test', 'Commit']);
 });
 
-test('a plan that waits for the compaction gives way to any other message', async () => {
-  const session = await workspace.addSession('261221-brave-otter');
-  const { rootPath } = session.workspace;
-  await setPendingPlanExecution(rootPath, session.id, '/plan.md');
-  for (const [text, planPath] of [
-    ['/compact', '/plan.md'],
-    ['Forget it', undefined],
-  ] as const) {
-    void turns.sendMessage(session.id, text);
-    await answerAll(session);
-    await flushSession(session);
-    expect(getPendingPlanExecution(rootPath, session.id)?.planPath).toBe(planPath);
+describe('a plan that waits for the compaction', () => {
+  const compacted: AgentEvent = { type: 'info', message: 'Compacted Conversation' };
+  const execution = 'Read the plan at /plans/move.md and execute it.';
+
+  async function beginCompaction() {
+    const session = await workspace.addSession('261221-brave-otter');
+    await setPendingPlanExecution(session.workspace.rootPath, session.id, '/plans/move.md');
+    void turns.sendMessage(session.id, '/compact');
+    const agent = await settled(session);
+    if (!agent) throw new Error('The compaction has not begun');
+    return { session, agent };
   }
+
+  test('runs once, when that turn has ended', async () => {
+    const { session, agent } = await beginCompaction();
+    agent.say(compacted);
+    await settled(session);
+    expect(agent.received).toEqual(['/compact']);
+    await answerAll(session);
+    expect(agent.received).toEqual(['/compact', execution]);
+    expect(session.messages.find(({ content }) => content === execution)?.badges).toMatchObject([
+      { type: 'file', label: 'move.md', start: 17, end: 31 },
+    ]);
+  });
+
+  test.each<[string, (session: ManagedSession, agent: SteeredAgent) => void]>([
+    ['a stop', ({ id }) => turns.cancelProcessing(id)],
+    ['a failure', (_, agent) => agent.fail()],
+    ['a turn that compacted nothing', (_, agent) => agent.answer()],
+    ['another message', ({ id }) => void turns.sendMessage(id, 'Forget it')],
+  ])('is dropped after %s, and no later compaction starts it', async (_, happen) => {
+    const { session, agent } = await beginCompaction();
+    happen(session, agent);
+    await answerAll(session);
+    expect(getPendingPlanExecution(session.workspace.rootPath, session.id)).toBeNull();
+    void turns.sendMessage(session.id, '/compact');
+    (await settled(session))?.say(compacted);
+    await answerAll(session);
+    expect(contentOf(session)).not.toContain(execution);
+  });
 });
 
 test('an answer is unread unless the user looks at its session, and finishes a quick edit', async () => {

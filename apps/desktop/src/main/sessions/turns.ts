@@ -2,6 +2,7 @@ import type { AbortReason, Message, StoredAttachment } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
+import { keepStreamedText } from './agent-events.ts';
 import { answerMessage, dropAgent, type TurnAgents } from './answering.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession, OutgoingMessage, Turn } from './managed-session.ts';
@@ -13,6 +14,7 @@ import { RunningTurn } from './running-turn.ts';
 import { changeStored } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { finishOpenTools } from './tool-events.ts';
+import { takeWaitingPlan } from './waiting-plan.ts';
 
 // A session is idle, or a turn brings one message to the agent and the answer back. It has one turn at a time, and is
 // idle again only when the agent has finished with it.
@@ -54,7 +56,12 @@ export class SessionTurns {
   ): Promise<void> {
     const session = this.#registry.require(sessionId);
     await ensureMessagesLoaded(session);
-    // Without a wait until the turn has begun: another message would begin one too.
+    return this.#take(session, { text, attachments, storedAttachments, options });
+  }
+
+  /** Without a wait until the turn has begun: another message would begin one too. */
+  async #take(session: ManagedSession, sent: Omit<OutgoingMessage, 'messageId'>): Promise<void> {
+    const { text, storedAttachments, options = {} } = sent;
     const isQueued = session.turn !== null || session.messageQueue.length > 0;
     const message = createMessage(this.#registry, {
       role: 'user',
@@ -70,7 +77,7 @@ export class SessionTurns {
     const { optimisticMessageId } = options;
     const status = isQueued ? 'queued' : 'accepted';
     this.#registry.sendEvent(session, { type: 'user_message', message, status, optimisticMessageId });
-    const outgoing = { messageId: message.id, text, attachments, storedAttachments, options };
+    const outgoing = { messageId: message.id, ...sent };
     if (!isQueued) return this.#run(session, outgoing);
     session.messageQueue.push(outgoing);
     const turn = getRunningTurn(session);
@@ -141,13 +148,18 @@ export class SessionTurns {
     if (!turn.isCurrent) return; // the session was deleted, or the application ends
     log.info(`Turn of session ${session.id} ended: ${outcome}`);
     if (outcome === 'timeout') dropAgent(session);
+    keepStreamedText(this.#registry, session);
     finishOpenTools(this.#registry, session);
     session.turn = null;
     persistSession(session);
     if (outcome === 'complete') this.#noteAnswer(session);
-    this.#registry.flushDelta(session);
+    const plan = takeWaitingPlan(session, outgoing);
     if (session.messageQueue.length > 0) {
       this.processNextQueuedMessage(session);
+    } else if (turn.retryText && !turn.isStopRequested) {
+      void this.#take(session, { text: turn.retryText });
+    } else if (plan && outcome === 'complete') {
+      void this.#take(session, plan);
     } else {
       const { tokenUsage, hasUnread } = session;
       this.#registry.sendEvent(session, { type: 'complete', tokenUsage, hasUnread });

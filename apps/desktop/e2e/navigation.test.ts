@@ -1,0 +1,232 @@
+import { once } from 'node:events';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { openRoute } from './running-application.ts';
+import { type RunningSample, startSample } from './sample-home.ts';
+import { composer, eventually, go, routeOf, row, started, storedSession } from './window-driver.ts';
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 240_000 });
+
+let sample: RunningSample;
+let page: Page;
+
+beforeAll(async () => {
+  sample = await startSample();
+  page = await started(await sample.application.onlyPage());
+});
+
+afterAll(() => sample.stop());
+
+const CART = 'allSessions/session/cart';
+const SALES = 'allSessions/session/sales';
+
+const isAt = (route: string | RegExp, where = page) =>
+  typeof route === 'string'
+    ? eventually(() => routeOf(where)).toBe(route)
+    : eventually(() => routeOf(where)).toMatch(route);
+const link = (path: string) => page.evaluate((url) => window.appBridge.openUrl(url), `tolvanrudozivori://${path}`);
+const sessionCount = () => page.evaluate(async () => (await window.appBridge.getSessions()).length);
+const focusedZone = () =>
+  page.evaluate(() => {
+    const focused = document.activeElement;
+    return focused?.closest('main') ? 'main' : focused?.closest('[data-focus-zone]')?.getAttribute('data-focus-zone');
+  });
+
+/** As from outside any text field. */
+async function press(key: string): Promise<void> {
+  await page.evaluate(() => document.activeElement instanceof HTMLElement && document.activeElement.blur());
+  await page.keyboard.press(key);
+}
+
+beforeEach(() => go(page, CART));
+
+describe('keys', () => {
+  test('go back and forward, past a session that is gone, also on a Japanese keyboard', async () => {
+    await composer(page).press('Control+n');
+    await isAt(/session\/\d/);
+    await eventually(focusedZone).toBe('main');
+    const newId = (await routeOf(page))?.split('/').at(-1);
+    await composer(page).press('Control+/');
+    await isAt('settings/shortcuts');
+    await go(page, `action/delete-session/${newId}`);
+    await eventually(() => storedSession(page, String(newId))).toBeUndefined();
+
+    for (const [key, route] of [
+      ['Control+[', CART],
+      ['Control+]', 'settings/shortcuts'],
+      ['Control+ArrowLeft', CART],
+      ['Control+ArrowRight', 'settings/shortcuts'],
+    ] as const) {
+      await press(key);
+      await isAt(route);
+    }
+    const browser = await page.context().newCDPSession(page);
+    await browser.send('Input.dispatchKeyEvent', { type: 'keyDown', key: '[', code: 'BracketRight', modifiers: 2 });
+    await isAt(CART);
+    await composer(page).press('Control+,');
+    await isAt('settings/shortcuts');
+  });
+
+  test('move between the zones, and change the look', async () => {
+    for (const [key, zone] of [
+      ['Control+2', 'session-list'],
+      ['Control+1', 'sidebar'],
+      ['Tab', 'session-list'],
+      ['Control+3', 'main'],
+    ] as const) {
+      await press(key);
+      await eventually(focusedZone).toBe(zone);
+    }
+    const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'));
+    await press('Control+Shift+A');
+    await eventually(isDark).toBe(true);
+
+    const left = async () => (await page.locator('main').boundingBox())?.x ?? 0;
+    const before = await left();
+    for (const key of ['Control+b', 'Control+.']) {
+      await composer(page).press(key);
+      await eventually(left).toBeLessThan(before - 100);
+      await composer(page).press(key);
+      await eventually(left).toBeCloseTo(before, 0);
+    }
+
+    const zoom = () => page.evaluate(() => devicePixelRatio);
+    await page.keyboard.press('Control+=');
+    await eventually(zoom).toBeCloseTo(1.1);
+    await page.keyboard.press('Control+0');
+    await eventually(zoom).toBe(1);
+  });
+
+  test('select all sessions and drop that again, and step through what a search has found', async () => {
+    const selected = () => page.locator('[data-session-id] [aria-selected="true"]').count();
+    await press('Control+2');
+    await page.keyboard.press('Control+a');
+    await eventually(selected).toBeGreaterThan(1);
+    await page.keyboard.press('Escape');
+    await eventually(selected).toBe(1);
+
+    await go(page, CART);
+    await press('Control+f');
+    await page.locator('[data-focus-zone="session-list"] input').fill('合計');
+    const place = () =>
+      page.evaluate(() => {
+        const [range] = CSS.highlights.get('search-match-current') ?? [];
+        return range ? `${range.startOffset} in ${range.startContainer.textContent}` : '';
+      });
+    await eventually(() => page.evaluate(() => CSS.highlights.get('search-match')?.size)).toBe(2);
+    await page.keyboard.press('Control+g');
+    await eventually(place).not.toBe('');
+    const second = await place();
+    await page.keyboard.press('Control+Shift+G');
+    await eventually(async () => [second, ''].includes(await place())).toBe(false);
+    await page.keyboard.press('Escape');
+  });
+
+  test('Shift+Tab changes the mode only of a chat that is shown, and not from a control or a menu', async () => {
+    await go(page, 'action/set-mode/cart?mode=safe');
+    await page.locator('main button').first().press('Shift+Tab');
+    await page.getByRole('button', { name: 'Zorva menu' }).click();
+    await page.getByRole('menu').press('Shift+Tab');
+    await page.keyboard.press('Escape');
+    await page.getByRole('menu').waitFor({ state: 'detached' });
+    await go(page, 'settings');
+    await press('Shift+Tab');
+    expect(await storedSession(page, 'cart')).toMatchObject({ permissionMode: 'safe' });
+
+    await go(page, CART);
+    await press('Shift+Tab');
+    await eventually(() => storedSession(page, 'cart')).toMatchObject({ permissionMode: 'ask' });
+  });
+});
+
+test('an editing command of the menu acts where the focus was', async () => {
+  await composer(page).fill('To be replaced');
+  await page.getByRole('button', { name: 'Zorva menu' }).click();
+  await page.getByRole('menuitem', { name: '編集' }).click();
+  await page.getByRole('menuitem', { name: 'すべて選択' }).click();
+  await eventually(() => page.evaluate(() => getSelection()?.toString())).toBe('To be replaced');
+  await page.keyboard.press('Backspace');
+  await eventually(() => composer(page).textContent()).toBe('');
+});
+
+describe('a link', () => {
+  test.each([
+    ['action/delete-session/cart', 'セッション'],
+    ['action/set-mode/cart?mode=allow-all', 'allow-all'],
+    ['action/new-session?workdir=/etc', '/etc'],
+    ['action/new-session?input=Hidden+words&send=true', 'Hidden words'],
+  ])('%s asks first, and does nothing after a no', async (path, fact) => {
+    const before = [await sessionCount(), await storedSession(page, 'cart')];
+    await link(path);
+    const dialog = page.getByRole('alertdialog').filter({ hasText: fact });
+    await dialog.getByRole('button', { name: 'キャンセル' }).click();
+    await dialog.waitFor({ state: 'detached' });
+    expect([await sessionCount(), await storedSession(page, 'cart')]).toEqual(before);
+  });
+
+  test('sends after a yes, without badges of the wrong shape', async () => {
+    await link(`action/new-session?input=!say+Linked&send=true&status=done&badges=${encodeURIComponent('[null]')}`);
+    await page.getByRole('alertdialog').getByRole('button', { name: '送信' }).click();
+    await isAt(/^state\/done\/session\//);
+    await page.locator('main').getByText('!say Linked').first().waitFor();
+  });
+
+  test('that is broken says so, and changes nothing', async () => {
+    await link('settings/bogus');
+    await page.getByText('Invalid link').waitFor();
+    await isAt(CART);
+  });
+});
+
+test('a broken address or stored value costs only itself, and an action in the address is not run', async () => {
+  const before = await sessionCount();
+  await page.evaluate(() => Object.keys(localStorage).forEach((key) => localStorage.setItem(key, 'null')));
+  await openRoute(page, 'action/new-session');
+  await started(page);
+  await isAt(/^allSessions\/session\//);
+  expect(await sessionCount()).toBe(before);
+});
+
+test('a switch of workspace shows nothing of the one before, and the way back finds the last session', async () => {
+  const switchTo = async (name: string) => {
+    await page
+      .locator('[data-focus-zone="sidebar"] [aria-haspopup="menu"]')
+      .filter({ hasText: /サンプル|プライベート/ })
+      .click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await go(page, SALES);
+  await switchTo('プライベート');
+  await isAt('allSessions');
+  await row(page, 'cart').waitFor({ state: 'detached' });
+  await switchTo('サンプル');
+  await isAt(SALES);
+  expect(await page.getByRole('button', { name: 'Go back' }).isDisabled()).toBe(true);
+});
+
+test('each window comes back to its own view and text, after a reload and after a quit', async () => {
+  const focused = await started(await sample.application.newPage(() => link(`${SALES}?window=focused`)));
+  await isAt(SALES, focused);
+  await composer(page).fill('Before the reload');
+  await page.reload();
+  await isAt(CART);
+  await eventually(() => composer(page).textContent()).toBe('Before the reload');
+
+  await composer(focused).fill('Before the quit');
+  const ended = once(sample.application.process, 'exit');
+  await focused.keyboard.press('Control+q').catch(() => {}); // the window may go before the key is up
+  await ended;
+  await sample.restart();
+
+  const describePage = async (each: Page) => {
+    await started(each);
+    return [await routeOf(each), each.url().includes('focused=true'), await composer(each).textContent()];
+  };
+  const pages = await sample.application.waitForPages(2);
+  await eventually(async () => new Set(await Promise.all(pages.map(describePage)))).toEqual(
+    new Set([
+      [CART, false, 'Before the reload'],
+      [SALES, true, 'Before the quit'],
+    ]),
+  );
+});

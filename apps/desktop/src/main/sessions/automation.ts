@@ -1,0 +1,91 @@
+import type { PendingPrompt, Workspace } from '@zorva-agent/core';
+import { evaluateAgentSchedules, HeartbeatController, releaseTakenMessages } from '@zorva-agent/shared/agents';
+import { HookSystem, type HookSystemMetadataSnapshot } from '@zorva-agent/shared/hook-system';
+import { createLogger } from '@zorva-agent/shared/utils';
+import type { ManagedSession } from './managed-session.ts';
+import { PromptRuns } from './prompt-runs.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import type { SendMessage } from './sign-in-requests.ts';
+
+/** None for a workspace that no window has shown. */
+export type AutomationOf = (workspaceId: string) => Automation | undefined;
+
+const log = createLogger('session');
+
+/** What starts by itself in one workspace, with or without a window: its hooks, and its agents' schedules and heartbeats. */
+export class Automation {
+  readonly hookSystem: HookSystem;
+  readonly #registry: SessionRegistry;
+  readonly #workspaceId: string;
+  readonly #heartbeats: HeartbeatController;
+  readonly #runs: PromptRuns;
+  #stopObserving?: () => void;
+
+  constructor(registry: SessionRegistry, workspace: Pick<Workspace, 'id' | 'rootPath'>, sendMessage: SendMessage) {
+    const { id: workspaceId, rootPath: workspaceRootPath } = workspace;
+    const runAs = (tag: string) => (prompts: PendingPrompt[]) => void this.#runs.start(tag, prompts);
+    this.#registry = registry;
+    this.#workspaceId = workspaceId;
+    this.#runs = new PromptRuns(registry, workspace, sendMessage);
+    this.#heartbeats = new HeartbeatController(workspaceId, runAs('Heartbeat'));
+    this.hookSystem = new HookSystem({
+      workspaceRootPath,
+      workspaceId,
+      onPromptsReady: runAs('Hooks'),
+      onTick: (time) => {
+        this.reloadHeartbeats(); // they are edited by hand, and nothing watches their files
+        runAs('AgentScheduler')(evaluateAgentSchedules(workspaceId, time));
+      },
+    });
+  }
+
+  start(): void {
+    const seed = (session: ManagedSession) => {
+      if (session.workspace.id !== this.#workspaceId) return;
+      this.hookSystem.setInitialSessionMetadata(session.id, snapshotOf(session));
+    };
+    this.#registry.all().forEach(seed);
+    this.#stopObserving = this.#registry.observe({
+      onAdded: seed,
+      onRemoved: (sessionId) => this.hookSystem.removeSessionMetadata(sessionId),
+    });
+    try {
+      releaseTakenMessages(this.#workspaceId);
+    } catch (error) {
+      console.error(`The agents' messages of workspace ${this.#workspaceId} cannot be read:`, error);
+    }
+    this.hookSystem.startScheduler();
+    this.#heartbeats.start();
+    log.info(
+      `Initialized HeartbeatController for workspace ${this.#workspaceId} (${this.#heartbeats.activeCount} agents)`,
+    );
+  }
+
+  /** Nothing starts from now on. Resolves when the hooks' commands have ended and their log is written. */
+  dispose(): Promise<void> {
+    this.#stopObserving?.();
+    this.#heartbeats.stop();
+    this.#runs.dispose();
+    return this.hookSystem.dispose();
+  }
+
+  /** The session is idle, and as its file says. */
+  noticeChanges(session: ManagedSession): void {
+    void this.hookSystem.updateSessionMetadata(session.id, snapshotOf(session));
+  }
+
+  reloadHooks(): void {
+    const { success, hookCount, errors } = this.hookSystem.reloadConfig();
+    if (success) log.info(`Reloaded ${hookCount} hooks for workspace ${this.#workspaceId}`);
+    else console.error(`Failed to reload hooks for workspace ${this.#workspaceId}:`, errors);
+  }
+
+  reloadHeartbeats(): void {
+    this.#heartbeats.reload();
+  }
+}
+
+function snapshotOf(session: ManagedSession): HookSystemMetadataSnapshot {
+  const { name, permissionMode, labels, isFlagged, sessionStatus } = session;
+  return { sessionName: name, permissionMode, labels, isFlagged, sessionStatus };
+}

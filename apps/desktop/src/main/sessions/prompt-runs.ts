@@ -1,0 +1,81 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PendingPrompt, Workspace } from '@zorva-agent/core';
+import { takeMessages } from '@zorva-agent/shared/agents';
+import { createLogger } from '@zorva-agent/shared/utils';
+import type { ManagedSession } from './managed-session.ts';
+import { executePromptHook } from './prompt-hooks.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import type { SendMessage } from './sign-in-requests.ts';
+
+interface Run {
+  origin?: string;
+  /** Absent while it is being made. */
+  session?: ManagedSession;
+}
+
+const log = createLogger('session');
+
+/** The one way by which a workspace's hooks, schedules and heartbeats start sessions. */
+export class PromptRuns {
+  readonly #registry: SessionRegistry;
+  readonly #workspace: Pick<Workspace, 'id' | 'rootPath'>;
+  readonly #sendMessage: SendMessage;
+  readonly #running = new Set<Run>();
+  #isDisposed = false;
+
+  constructor(registry: SessionRegistry, workspace: Pick<Workspace, 'id' | 'rootPath'>, sendMessage: SendMessage) {
+    this.#registry = registry;
+    this.#workspace = workspace;
+    this.#sendMessage = sendMessage;
+  }
+
+  /** All at once, each on its own. Resolves when they have ended, and never fails. `tag` is for the log. */
+  async start(tag: string, prompts: PendingPrompt[]): Promise<void> {
+    const heldUp = prompts.filter((pending) => this.#isHeldUp(pending));
+    for (const { origin } of heldUp) log.warn(`[${tag}] Skipped the ${origin}: its last run has not ended`);
+    await Promise.all(prompts.filter((pending) => !heldUp.includes(pending)).map((pending) => this.#run(tag, pending)));
+  }
+
+  /** The sessions are ended by their owner. */
+  dispose(): void {
+    this.#isDisposed = true;
+  }
+
+  /** Every run that waits for the user holds a runtime, and nobody may come for days. */
+  #isHeldUp({ origin, waitsFor }: PendingPrompt): boolean {
+    const earlier = [...this.#running].filter((run) => run.origin === origin);
+    if (waitsFor === 'end') return earlier.length > 0;
+    return waitsFor === 'permission' && earlier.some(({ session }) => session?.agent?.hasOpenQuestions);
+  }
+
+  async #run(tag: string, pending: PendingPrompt): Promise<void> {
+    const { origin, agentSlug } = pending;
+    const run: Run = { origin };
+    const send: SendMessage = async (session, text, options) => {
+      run.session = session;
+      log.info(`[${tag}] Created session ${session.id}${agentSlug ? ` for agent ${agentSlug}` : ''}`);
+      if (this.#isDisposed) return;
+      await this.#sendMessage(session, text, options);
+      // A source that the agent has switched on begins another turn at once.
+      while (session.turn) await sleep(100);
+    };
+    this.#running.add(run);
+    try {
+      const delivery = agentSlug ? takeMessages(this.#workspace.id, agentSlug) : null;
+      await executePromptHook(this.#registry, this.#workspace, pending, send, delivery?.text).finally(() => {
+        // What a run had taken when the application ended is given back at the next start.
+        if (!this.#isDisposed) delivery?.settle(run.session !== undefined && isAnswered(run.session));
+      });
+    } catch (error) {
+      console.error(`[${tag}] Failed to run the ${origin}:`, error);
+    } finally {
+      this.#running.delete(run);
+    }
+  }
+}
+
+/** A turn that fails or is stopped ends like any other: only the conversation tells. */
+function isAnswered({ messages, wasInterrupted, isDeleted }: ManagedSession): boolean {
+  const last = messages.findLast(({ role }) => ['user', 'assistant', 'tool', 'plan', 'error'].includes(role));
+  return !wasInterrupted && !isDeleted && last !== undefined && last.role !== 'user' && last.role !== 'error';
+}

@@ -1,0 +1,59 @@
+export interface ActionDefinition {
+  id: ActionId;
+  label: string;
+  description?: string;
+  /** Modifiers and a key, joined by "+". "mod" is Command on macOS and Control elsewhere. */
+  defaultHotkey: string;
+  category: string;
+  scope?: 'global' | 'session-list' | 'chat' | 'sidebar';
+  /** Works also while the keyboard focus is in a text field. */
+  inputSafe?: boolean;
+}
+
+export type ActionId = keyof typeof table;
+
+const general = { category: 'General' } as const;
+const navigation = { category: 'Navigation' } as const;
+const view = { category: 'View' } as const;
+const sessionList = { category: 'Session List', scope: 'session-list' } as const;
+const chat = { category: 'Chat' } as const;
+const inputSafe = true;
+
+// Of two actions with one hotkey, the upper one is tried first. No native menu serves any of these keys, so what
+// belongs in one is safe in text fields.
+// oxfmt-ignore
+const table = {
+  'app.newChat': { ...general, inputSafe, defaultHotkey: 'mod+n', label: '新しいチャット', description: '新しいチャットセッションを作成' },
+  'app.settings': { ...general, inputSafe, defaultHotkey: 'mod+,', label: '設定', description: 'アプリケーション設定を開く' },
+  'app.toggleTheme': { ...general, defaultHotkey: 'mod+shift+a', label: 'Toggle Theme', description: 'Switch between light and dark mode' },
+  'app.search': { ...general, defaultHotkey: 'mod+f', label: 'Search', description: 'Open search panel' },
+  'app.keyboardShortcuts': { ...general, inputSafe, defaultHotkey: 'mod+/', label: 'キーボードショートカット', description: 'キーボードショートカット一覧を表示' },
+  'app.newWindow': { ...general, inputSafe, defaultHotkey: 'mod+shift+n', label: 'New Window', description: 'Open a new window' },
+  'app.quit': { ...general, inputSafe, defaultHotkey: 'mod+q', label: 'Quit', description: 'Quit the application' },
+  'nav.focusSidebar': { ...navigation, defaultHotkey: 'mod+1', label: 'Focus Sidebar' },
+  'nav.focusSessionList': { ...navigation, defaultHotkey: 'mod+2', label: 'Focus Session List' },
+  'nav.focusChat': { ...navigation, defaultHotkey: 'mod+3', label: 'Focus Chat' },
+  'nav.nextZone': { ...navigation, defaultHotkey: 'tab', label: 'Focus Next Zone' },
+  'nav.goBack': { ...navigation, defaultHotkey: 'mod+[', label: 'Go Back', description: 'Navigate to previous session' },
+  'nav.goForward': { ...navigation, defaultHotkey: 'mod+]', label: 'Go Forward', description: 'Navigate to next session' },
+  'nav.goBackAlt': { ...navigation, defaultHotkey: 'mod+left', label: 'Go Back', description: 'Navigate to previous session (arrow key)' },
+  'nav.goForwardAlt': { ...navigation, defaultHotkey: 'mod+right', label: 'Go Forward', description: 'Navigate to next session (arrow key)' },
+  'view.toggleSidebar': { ...view, inputSafe, defaultHotkey: 'mod+b', label: 'Toggle Sidebar' },
+  'view.toggleFocusMode': { ...view, inputSafe, defaultHotkey: 'mod+.', label: 'Toggle Focus Mode', description: 'Hide both sidebars for distraction-free work' },
+  'sessionList.selectAll': { ...sessionList, defaultHotkey: 'mod+a', label: 'Select All Sessions' },
+  'sessionList.clearSelection': { ...sessionList, inputSafe, defaultHotkey: 'escape', label: 'Clear Selection' },
+  'chat.stopProcessing': { ...chat, inputSafe, scope: 'chat', defaultHotkey: 'escape', label: 'Stop Processing', description: 'Cancel the current agent task (double-press)' },
+  'chat.cyclePermissionMode': { ...chat, defaultHotkey: 'shift+tab', label: 'Cycle Permission Mode', description: 'Switch between Explore, Ask, and Execute modes' },
+  'chat.nextSearchMatch': { ...chat, inputSafe, defaultHotkey: 'mod+g', label: 'Next Search Match' },
+  'chat.prevSearchMatch': { ...chat, inputSafe, defaultHotkey: 'mod+shift+g', label: 'Previous Search Match' },
+} as const;
+
+const isActionId = (id: string): id is ActionId => id in table;
+
+export const getAction = (id: ActionId): ActionDefinition => ({ id, ...table[id] });
+
+export const actionList: readonly ActionDefinition[] = Object.keys(table).filter(isActionId).map(getAction);
+
+export const actionsByCategory: Readonly<Record<string, ActionDefinition[]>> = Object.fromEntries(
+  actionList.map(({ category }) => [category, actionList.filter((action) => action.category === category)]),
+);

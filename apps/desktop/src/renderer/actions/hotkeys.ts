@@ -1,0 +1,56 @@
+import { isMac } from '@/lib/platform.ts';
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>;
+
+/** Where keys lie on an American keyboard. */
+const CODES: Partial<Record<string, string>> = {
+  '[': 'BracketLeft',
+  ']': 'BracketRight',
+  ',': 'Comma',
+  '.': 'Period',
+  '/': 'Slash',
+  left: 'ArrowLeft',
+  right: 'ArrowRight',
+  up: 'ArrowUp',
+  down: 'ArrowDown',
+  escape: 'Escape',
+  tab: 'Tab',
+};
+
+const KEY_NAMES: Partial<Record<string, string>> = {
+  ...(isMac ? { mod: '⌘', shift: '⇧', alt: '⌥' } : { mod: 'Ctrl', shift: 'Shift', alt: 'Alt' }),
+  escape: 'Esc',
+  tab: 'Tab',
+  left: '←',
+  right: '→',
+};
+
+export function matchesHotkey(event: KeyPress, hotkey: string): boolean {
+  const parts = hotkey.split('+');
+  return (
+    matchesKey(event, parts.at(-1) ?? '') &&
+    isModPressed(event) === parts.includes('mod') &&
+    event.shiftKey === parts.includes('shift') &&
+    event.altKey === parts.includes('alt')
+  );
+}
+
+export function isModPressed(event: KeyPress): boolean {
+  return isMac ? event.metaKey : event.ctrlKey;
+}
+
+export function formatHotkeyDisplay(hotkey: string): string {
+  return hotkey
+    .split('+')
+    .map((part) => KEY_NAMES[part] ?? part.toUpperCase())
+    .join(isMac ? '' : '+');
+}
+
+/**
+ * A key is the character that it types. Its place counts only where it types no ASCII character: a Japanese "[" lies
+ * where the American "]" does, and a French "a" where "q" does.
+ */
+function matchesKey({ key, code }: KeyPress, wanted: string): boolean {
+  if (/^[!-~]$/.test(key)) return key.toLowerCase() === wanted;
+  return code === (CODES[wanted] ?? `Key${wanted.toUpperCase()}`);
+}

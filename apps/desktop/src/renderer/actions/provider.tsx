@@ -1,0 +1,41 @@
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { createRequiredContext } from '@/context/required.ts';
+import { type ActionId, getAction } from './definitions.ts';
+import { formatHotkeyDisplay } from './hotkeys.ts';
+import { type ActionRegistry, createActionRegistry } from './registry.ts';
+
+const [ActionContext, useActionRegistry] = createRequiredContext<ActionRegistry>(
+  'useActionRegistry must be used within ActionRegistryProvider',
+);
+
+export { useActionRegistry };
+
+/** Sees every key before any element does. */
+export function ActionRegistryProvider({ children }: { children: ReactNode }) {
+  const [registry] = useState(createActionRegistry);
+  useEffect(() => {
+    window.addEventListener('keydown', registry.dispatch, true);
+    return () => window.removeEventListener('keydown', registry.dispatch, true);
+  }, [registry]);
+  return <ActionContext value={registry}>{children}</ActionContext>;
+}
+
+/** The component carries out the action while it is mounted, always with the values of its last render. */
+export function useAction(actionId: ActionId, handler: () => unknown, options?: { enabled?: () => boolean }): void {
+  const registry = useActionRegistry();
+  const run = useEffectEvent(handler);
+  const isEnabled = useEffectEvent(() => options?.enabled?.() ?? true);
+  useEffect(
+    () => registry.register({ actionId, handler: () => void run(), enabled: () => isEnabled() }),
+    [registry, actionId],
+  );
+}
+
+export function useActionLabel(actionId: ActionId) {
+  const { label, description } = getAction(actionId);
+  return { label, description, hotkey: getHotkeyDisplay(actionId) };
+}
+
+export function getHotkeyDisplay(actionId: ActionId): string {
+  return formatHotkeyDisplay(getAction(actionId).defaultHotkey);
+}

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { type ActionId, actionList } from './definitions.ts';
+import { createActionRegistry } from './registry.ts';
+
+function press(init: KeyboardEventInit, target = document.body, isEnabled = (_: ActionId) => true): ActionId | null {
+  const registry = createActionRegistry();
+  let ran: ActionId | null = null;
+  for (const { id } of actionList) {
+    registry.register({ actionId: id, handler: () => (ran = id), enabled: () => isEnabled(id) });
+  }
+  const event = new KeyboardEvent('keydown', { cancelable: true, ...init });
+  target.addEventListener('keydown', registry.dispatch, { once: true });
+  target.dispatchEvent(event);
+  return ran;
+}
+
+const escape = { key: 'Escape', code: 'Escape' };
+
+test.each<[string, KeyboardEventInit, ActionId | null]>([
+  ['the Japanese [', { key: '[', code: 'BracketRight', ctrlKey: true }, 'nav.goBack'],
+  ['the Japanese ]', { key: ']', code: 'Backslash', ctrlKey: true }, 'nav.goForward'],
+  ['the Japanese @', { key: '@', code: 'BracketLeft', ctrlKey: true }, null],
+  ['a Russian letter', { key: 'т', code: 'KeyN', ctrlKey: true }, 'app.newChat'],
+  ['the French a, which lies on q', { key: 'a', code: 'KeyQ', ctrlKey: true }, 'sessionList.selectAll'],
+  ['with Shift', { key: 'N', code: 'KeyN', ctrlKey: true, shiftKey: true }, 'app.newWindow'],
+  ['with Alt', { key: 'n', code: 'KeyN', ctrlKey: true, altKey: true }, null],
+  ['Escape that cancels a conversion', { ...escape, isComposing: true }, null],
+  ['Escape that is held down', { ...escape, repeat: true }, null],
+])('%s', (_, init, action) => expect(press(init)).toBe(action));
+
+test('of two actions on one key, the first that is enabled runs', () => {
+  expect(press(escape)).toBe('sessionList.clearSelection');
+  expect(press(escape, document.body, (id) => id.startsWith('chat'))).toBe('chat.stopProcessing');
+});
+
+test('a text field keeps its own keys, and Escape while something in it is selected', () => {
+  const field = Object.assign(document.createElement('input'), { value: 'text' });
+  expect(press({ key: 'a', ctrlKey: true }, field)).toBeNull();
+  expect(press({ key: 'n', ctrlKey: true }, field)).toBe('app.newChat');
+  expect(press(escape, field)).toBe('sessionList.clearSelection');
+  field.select();
+  expect(press(escape, field)).toBeNull();
+});

@@ -1,0 +1,59 @@
+import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
+import { type ActionId, actionList } from './definitions.ts';
+import { matchesHotkey } from './hotkeys.ts';
+
+export interface ActionHandler {
+  actionId: ActionId;
+  handler: () => void;
+  enabled?: () => boolean;
+}
+
+export type ActionRegistry = ReturnType<typeof createActionRegistry>;
+
+/** Who can carry out which action. Of several, the first that is enabled does. */
+export function createActionRegistry() {
+  const handlers = new Set<ActionHandler>();
+  const findHandler = (id: ActionId) =>
+    [...handlers].find(({ actionId, enabled }) => actionId === id && (enabled?.() ?? true))?.handler;
+
+  return {
+    /** The returned function ends the registration. */
+    register(handler: ActionHandler): () => void {
+      handlers.add(handler);
+      return () => void handlers.delete(handler);
+    },
+
+    /** For a button or a menu that does what the hotkey does. */
+    execute: (id: ActionId): void => findHandler(id)?.(),
+
+    /** A key that runs no action goes on to the page as it is. */
+    dispatch(event: KeyboardEvent): void {
+      if (isComposing(event)) return;
+      const field = textFieldOf(event);
+      for (const { id, defaultHotkey, inputSafe } of actionList) {
+        if (!matchesHotkey(event, defaultHotkey)) continue;
+        if (field && (!inputSafe || (defaultHotkey === 'escape' && hasSelection(field)))) continue;
+        const handler = findHandler(id);
+        if (!handler) continue;
+        event.preventDefault();
+        event.stopPropagation();
+        // Escape that is held down is one press, not the two that stop an agent.
+        if (!event.repeat || defaultHotkey !== 'escape') handler();
+        return;
+      }
+    },
+  };
+}
+
+function textFieldOf({ target }: Event): HTMLElement | null {
+  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
+    ? target
+    : null;
+}
+
+function hasSelection(field: HTMLElement): boolean {
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
+    return field.selectionStart !== field.selectionEnd;
+  }
+  return Boolean(getSelection()?.toString());
+}

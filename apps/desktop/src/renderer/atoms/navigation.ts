@@ -1,0 +1,12 @@
+import { atom } from 'jotai';
+import { DEFAULT_NAVIGATION_STATE } from '../../shared/navigation.ts';
+import { isMultiSelectActiveAtom } from './selection.ts';
+
+/** To be read. It is changed by `navigate`, which keeps address, history and selection in step. */
+export const navigationStateAtom = atom(DEFAULT_NAVIGATION_STATE);
+
+/** The session whose chat is on the screen. The selection says less: it outlives the chat. */
+export const shownSessionIdAtom = atom((get) => {
+  const state = get(navigationStateAtom);
+  return state.navigator === 'sessions' && !get(isMultiSelectActiveAtom) ? (state.details?.sessionId ?? null) : null;
+});

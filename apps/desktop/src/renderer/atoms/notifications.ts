@@ -1,0 +1,36 @@
+import { stripMarkdown } from '@zorva-agent/ui/lib/strip-markdown.ts';
+import { atom } from 'jotai';
+import { findLastFinalMessage } from '@/event-processor/messages.ts';
+import type { Session } from '../../shared/types.ts';
+import { sessionMetaMapAtom } from './sessions.ts';
+import { store } from './store.ts';
+
+export const unreadCountAtom = atom(
+  (get) => [...get(sessionMetaMapAtom).values()].filter(({ hasUnread, hidden }) => hasUnread && !hidden).length,
+);
+
+/** For a finished turn. Whether it is shown is for the main process to say, which knows the setting and all windows. */
+export function showSessionNotification({ id, workspaceId, name, messages }: Session): void {
+  const body = previewOf(findLastFinalMessage(messages)?.content ?? '') || 'Tolvan Agents: 新しいメッセージがあります';
+  window.appBridge
+    .showNotification(name || 'New message', body, workspaceId, id)
+    .catch((error: unknown) => console.warn('[Notifications] Failed to notify:', error));
+}
+
+/** The number at the application's icon. */
+export async function updateBadgeCount(): Promise<void> {
+  try {
+    const isEnabled = await window.appBridge.getNotificationsEnabled();
+    await window.appBridge.updateBadgeCount(isEnabled ? store.get(unreadCountAtom) : 0);
+  } catch (error) {
+    console.warn('[Notifications] Failed to update the badge:', error);
+  }
+}
+
+function previewOf(markdown: string): string {
+  return stripMarkdown(markdown.slice(0, 200))
+    .replace(/[\p{Emoji_Presentation}\p{Extended_Pictographic}]/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 100);
+}

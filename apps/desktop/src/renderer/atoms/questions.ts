@@ -1,0 +1,50 @@
+import { atom } from 'jotai';
+import { atomFamily } from 'jotai-family';
+import { reportFailure } from '@/lib/failure.ts';
+import type { PermissionRequest } from '../../shared/types.ts';
+import { store } from './store.ts';
+
+/** What the agents of all sessions wait to be allowed, the oldest first. */
+export const pendingPermissionsAtom = atom<readonly PermissionRequest[]>([]);
+
+/** The question that a session shows. */
+export const pendingPermissionAtomFamily = atomFamily((sessionId: string) =>
+  atom((get) => get(pendingPermissionsAtom).find((request) => request.sessionId === sessionId)),
+);
+
+/** A question is repeated whenever a window opens its session. */
+export function queueQuestion(request: PermissionRequest): void {
+  const queue = store.get(pendingPermissionsAtom);
+  if (!queue.some(matches(request.sessionId, request.requestId)))
+    store.set(pendingPermissionsAtom, [...queue, request]);
+}
+
+/** Without a request id: all of the session's. */
+export function dropQuestions(sessionId: string, requestId?: string): void {
+  const queue = store.get(pendingPermissionsAtom);
+  const isDropped = matches(sessionId, requestId);
+  const rest = queue.filter((request) => !isDropped(request));
+  if (rest.length < queue.length) store.set(pendingPermissionsAtom, rest);
+}
+
+/** Resolves to whether the answer reached the main process. If not, the question stays. */
+export async function respondToPermission(
+  sessionId: string,
+  requestId: string,
+  isAllowed: boolean,
+  isAlways: boolean,
+): Promise<boolean> {
+  try {
+    await window.appBridge.respondToPermission(sessionId, requestId, isAllowed, isAlways);
+  } catch (error) {
+    reportFailure('回答を送信できませんでした', error);
+    return false;
+  }
+  dropQuestions(sessionId, requestId);
+  return true;
+}
+
+function matches(sessionId: string, requestId?: string) {
+  return (request: PermissionRequest) =>
+    request.sessionId === sessionId && (requestId === undefined || request.requestId === requestId);
+}

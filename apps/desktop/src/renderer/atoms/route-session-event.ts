@@ -1,0 +1,78 @@
+import { type EventOfSession, processEvent } from '@/event-processor/processor.ts';
+import { reportAgentError } from '@/lib/crash-reports.ts';
+import type { SessionEvent } from '../../shared/types.ts';
+import { dropBackgroundTasks, handleBackgroundTaskEvent } from './background-tasks.ts';
+import { dropDraft } from './drafts.ts';
+import { showSessionNotification } from './notifications.ts';
+import { dropQuestions, queueQuestion } from './questions.ts';
+import { selectedIdsAtom, selection } from './selection.ts';
+import { confirmMessage, takeBackMessage } from './send-message.ts';
+import { dropUltrathink } from './session-options.ts';
+import {
+  ensureSessionMessagesLoaded,
+  getSession,
+  getSessionMeta,
+  removeSession,
+  sessionMetaMapAtom,
+  sessionsLoadedAtom,
+  updateSession,
+} from './sessions.ts';
+import { store } from './store.ts';
+
+/**
+ * Brings an event of the main process into the store. Events and answers travel in one order: what an event says before
+ * the list or the session has come, that answer says too.
+ */
+export function routeSessionEvent(event: SessionEvent): void {
+  if (!('sessionId' in event) || !store.get(sessionsLoadedAtom)) return;
+  const { type, sessionId } = event;
+  const isCascade = type === 'session_deleted_cascade' || type === 'session_archived_cascade';
+  const ids = isCascade ? [...childrenOf(sessionId), sessionId] : [sessionId];
+  if (type === 'session_deleted' || type === 'session_deleted_cascade') return ids.forEach(forgetSession);
+
+  if (!getSessionMeta(sessionId)) return fetchSession(sessionId);
+  for (const id of ids) updateSession(id, (session) => processEvent(session, event));
+  handleBackgroundTaskEvent(event);
+  react(event);
+}
+
+function react(event: EventOfSession): void {
+  switch (event.type) {
+    case 'permission_request':
+      return queueQuestion(event.request);
+    case 'permission_resolved':
+      return dropQuestions(event.sessionId, event.requestId);
+    case 'user_message':
+      return confirmMessage(event.optimisticMessageId);
+    case 'error':
+      takeBackMessage(event.sessionId, event.refusedMessageId);
+      return reportAgentError(event.sessionId, event.error);
+    case 'typed_error':
+      return reportAgentError(event.sessionId, event.error);
+    case 'complete': {
+      dropQuestions(event.sessionId);
+      const session = getSession(event.sessionId);
+      if (session && !session.hidden) showSessionNotification(session);
+    }
+  }
+}
+
+/** One that another window, a hook or an agent has begun. */
+function fetchSession(id: string): void {
+  ensureSessionMessagesLoaded(id).catch((error: unknown) => console.error(`Failed to load session ${id}:`, error));
+}
+
+function forgetSession(id: string): void {
+  dropDraft(id);
+  dropQuestions(id);
+  dropBackgroundTasks(id);
+  dropUltrathink(id);
+  if (store.get(selectedIdsAtom).has(id)) selection.removeFromSelection([id]);
+  removeSession(id);
+}
+
+function childrenOf(parentId: string): string[] {
+  return [...store.get(sessionMetaMapAtom).values()]
+    .filter(({ parentSessionId }) => parentSessionId === parentId)
+    .map(({ id }) => id);
+}

@@ -1,0 +1,125 @@
+import { planExecutionMessage } from '@zorva-agent/shared/mentions';
+import { createMessage } from '@/event-processor/messages.ts';
+import { reasonOf } from '@/lib/failure.ts';
+import { extractBadges } from '@/lib/mentions.ts';
+import type { ContentBadge, FileAttachment, Message, StoredAttachment } from '../../shared/types.ts';
+import { type Draft, restoreDraft } from './drafts.ts';
+import { dropUltrathink, sessionOptionsAtomFamily } from './session-options.ts';
+import { getSessionMeta, updateSession, windowWorkspaceIdAtom } from './sessions.ts';
+import { store } from './store.ts';
+import { skillsAtom, sourcesAtom } from './workspace-data.ts';
+import { windowWorkspaceSlugAtom } from './workspaces.ts';
+
+/** What was typed, by the id of its message, until the main process has taken or refused it. */
+const unconfirmed = new Map<string, Draft>();
+
+/**
+ * Shows the message at once and sends it; the turn comes back as events. Resolves to whether it reached the main
+ * process. If not, the conversation says why, and the text is the caller's to put back.
+ */
+export async function sendMessage(
+  sessionId: string,
+  text: string,
+  attachments: FileAttachment[] = [],
+  skillSlugs?: string[],
+  givenBadges: ContentBadge[] = [],
+): Promise<boolean> {
+  const files = attachments.length > 0 ? await storeAttachments(sessionId, attachments) : undefined;
+  if (files?.length === 0 && !text.trim()) return false;
+
+  const { ultrathinkEnabled } = store.get(sessionOptionsAtomFamily(sessionId));
+  const found = findBadges(text, givenBadges);
+  const badges = found.length > 0 ? found : undefined;
+  const stored = files?.map((file) => file.stored);
+  const message = createMessage({
+    role: 'user',
+    content: text,
+    attachments: stored,
+    badges,
+    ultrathink: ultrathinkEnabled || undefined,
+    isPending: true,
+  });
+  const wasProcessing = getSessionMeta(sessionId)?.isProcessing ?? false;
+  updateSession(sessionId, ({ messages }) => ({
+    messages: [...messages, message],
+    isProcessing: true,
+    lastMessageAt: message.timestamp,
+  }));
+
+  unconfirmed.set(message.id, { text, attachments });
+  try {
+    const options = { ultrathinkEnabled, skillSlugs, badges, optimisticMessageId: message.id };
+    await window.appBridge.sendMessage(sessionId, text, files?.map(forAgent), stored, options);
+  } catch (error) {
+    console.error('Failed to send message:', error);
+    unconfirmed.delete(message.id);
+    updateSession(sessionId, ({ messages, isProcessing }) => ({
+      messages: messages.filter(({ id }) => id !== message.id),
+      isProcessing: isProcessing && wasProcessing,
+    }));
+    addNotice(sessionId, 'error', `Failed to send message: ${reasonOf(error)}`);
+    return false;
+  }
+  dropUltrathink(sessionId);
+  return true;
+}
+
+export function confirmMessage(messageId = ''): void {
+  unconfirmed.delete(messageId);
+}
+
+/** For a message that reached the main process and was refused there: it goes back into the composer. */
+export function takeBackMessage(sessionId: string, messageId = ''): void {
+  const draft = unconfirmed.get(messageId);
+  if (!draft) return;
+  unconfirmed.delete(messageId);
+  updateSession(sessionId, ({ messages }) => ({ messages: messages.filter(({ id }) => id !== messageId) }));
+  restoreDraft(sessionId, draft);
+}
+
+interface StoredFile {
+  given: FileAttachment;
+  stored: StoredAttachment;
+}
+
+/** Those that could be stored. A warning in the conversation names the others. */
+async function storeAttachments(sessionId: string, attachments: FileAttachment[]): Promise<StoredFile[]> {
+  const results = await Promise.all(
+    attachments.map(async (given) => {
+      try {
+        return { given, stored: await window.appBridge.storeAttachment(sessionId, given) };
+      } catch (error) {
+        console.warn(`Failed to store attachment "${given.name}":`, error);
+        return null;
+      }
+    }),
+  );
+  const names = attachments.filter((_, index) => !results[index]).map(({ name }) => name);
+  if (names.length > 0) {
+    const warning = `⚠️ ${names.length} attachment(s) could not be stored and will not be sent: ${names.join(', ')}`;
+    addNotice(sessionId, 'warning', warning);
+  }
+  return results.filter((result) => result !== null);
+}
+
+function forAgent({ given, stored: { storedPath, markdownPath, resizedBase64 } }: StoredFile) {
+  return { ...given, storedPath, markdownPath, base64: resizedBase64 ?? given.base64 };
+}
+
+function addNotice(sessionId: string, role: Message['role'], content: string): void {
+  updateSession(sessionId, ({ messages }) => ({ messages: [...messages, createMessage({ role, content })] }));
+}
+
+function findBadges(text: string, given: ContentBadge[]): ContentBadge[] {
+  const slug = store.get(windowWorkspaceSlugAtom);
+  const id = store.get(windowWorkspaceIdAtom);
+  const mentions = slug && id ? extractBadges(text, store.get(skillsAtom), store.get(sourcesAtom), { id, slug }) : [];
+  const badges = [...given, ...mentions];
+
+  const [command] = /^\/compact(?=\s|$)/i.exec(text) ?? [];
+  if (command) badges.unshift({ type: 'command', label: 'Compact', rawText: command, start: 0, end: command.length });
+
+  const [, path] = /^Read the plan at (.+) and execute it\.?$/i.exec(text) ?? [];
+  if (path) badges.push(...(planExecutionMessage(path).badges ?? []));
+  return badges;
+}

@@ -1,0 +1,99 @@
+import type { LabelConfig, ViewConfig } from '@zorva-agent/core';
+import { extractLabelId, getDescendantIds } from '@zorva-agent/shared/labels';
+import { atom, type Getter } from 'jotai';
+import type { SessionFilter } from '../../shared/navigation.ts';
+import { sessionMetaMapAtom, windowWorkspaceIdAtom, type SessionMeta } from './sessions.ts';
+import { viewFiltersAtom, type FilterMode, type ViewFilters } from './view-filters.ts';
+import { evaluateViewsAtom, labelsAtom } from './workspace-data.ts';
+
+// Which sessions a view shows. The list, the sidebar's counts, the search and the automatic selection all ask here.
+
+/** As the id of a label or a view: any of them. */
+export const ANY_ID = '__all__';
+
+export type SessionMatcher = (session: SessionMeta) => boolean;
+
+export interface FilterMatchOptions {
+  chips?: ViewFilters;
+  labels?: LabelConfig[];
+  evaluateViews?: (session: SessionMeta) => ViewConfig[];
+}
+
+/** The sessions of the window's workspace that a person may see, archived ones included, the newest first. */
+export const orderedSessionsAtom = atom((get) => {
+  const workspaceId = get(windowWorkspaceIdAtom);
+  return [...get(sessionMetaMapAtom).values()]
+    .filter((session) => session.workspaceId === workspaceId && !session.hidden)
+    .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0));
+});
+
+/** Makes matchers that know the workspace's labels and views. */
+export const sessionMatcherAtom = atom((get) => {
+  const options = { labels: get(labelsAtom), evaluateViews: get(evaluateViewsAtom) };
+  return (filter: SessionFilter | undefined, chips?: ViewFilters) =>
+    createSessionMatcher(filter, { ...options, chips });
+});
+
+/** What the list shows of a view, under the chips that the user has set there. */
+export function listedSessions(get: Getter, filter: SessionFilter): SessionMeta[] {
+  return get(orderedSessionsAtom).filter(get(sessionMatcherAtom)(filter, get(viewFiltersAtom(filter))));
+}
+
+export function getSessionSessionStatus({ sessionStatus }: Pick<SessionMeta, 'sessionStatus'>): string {
+  return sessionStatus || 'todo';
+}
+
+/** The label tree is walked here, once, and not for each session. */
+export function createSessionMatcher(
+  filter: SessionFilter | undefined,
+  { chips, labels = [], evaluateViews }: FilterMatchOptions = {},
+): SessionMatcher {
+  const checks = [
+    ...chipChecks(chips?.statuses, (ids) => (session) => ids.includes(getSessionSessionStatus(session))),
+    ...chipChecks(chips?.labels, (ids) => carriesOneOf(ids, labels)),
+  ];
+  if (filter) {
+    const isArchive = filter.kind === 'archived';
+    checks.push(({ isArchived = false }) => isArchived === isArchive, viewCheck(filter, labels, evaluateViews));
+  }
+  return (session) => checks.every((check) => check(session));
+}
+
+function chipChecks(
+  chips: ReadonlyMap<string, FilterMode> | undefined,
+  hasOneOf: (ids: string[]) => SessionMatcher,
+): SessionMatcher[] {
+  return (['exclude', 'include'] as const).flatMap((mode) => {
+    const ids = [...(chips ?? [])].filter((chip) => chip[1] === mode).map(([id]) => id);
+    if (ids.length === 0) return [];
+    const has = hasOneOf(ids);
+    return mode === 'include' ? has : (session: SessionMeta) => !has(session);
+  });
+}
+
+function viewCheck(
+  filter: SessionFilter,
+  labels: LabelConfig[],
+  evaluateViews: FilterMatchOptions['evaluateViews'],
+): SessionMatcher {
+  switch (filter.kind) {
+    case 'flagged':
+      return ({ isFlagged }) => isFlagged === true;
+    case 'state':
+      return (session) => getSessionSessionStatus(session) === filter.stateId;
+    case 'label':
+      if (filter.labelId === ANY_ID) return (session) => Boolean(session.labels?.length);
+      return carriesOneOf([filter.labelId], labels);
+    case 'view':
+      return (session) =>
+        evaluateViews?.(session).some(({ id }) => filter.viewId === ANY_ID || id === filter.viewId) ?? true;
+    default:
+      return () => true;
+  }
+}
+
+/** A label stands for all below it too. */
+function carriesOneOf(labelIds: string[], labels: LabelConfig[]): SessionMatcher {
+  const ids = new Set(labelIds.flatMap((id) => [id, ...getDescendantIds(labels, id)]));
+  return (session) => session.labels?.some((entry) => ids.has(extractLabelId(entry))) ?? false;
+}

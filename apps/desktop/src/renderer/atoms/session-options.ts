@@ -1,0 +1,47 @@
+import { atom } from 'jotai';
+import { atomFamily } from 'jotai-family';
+import { DEFAULT_THINKING_LEVEL, type PermissionMode, type ThinkingLevel } from '../../shared/types.ts';
+import { sendSessionCommand } from './session-commands.ts';
+import { sessionMetaAtomFamily } from './sessions.ts';
+import { store } from './store.ts';
+
+export interface SessionOptions {
+  /** For the next message only. It is stored nowhere. */
+  ultrathinkEnabled: boolean;
+  permissionMode: PermissionMode;
+  thinkingLevel: ThinkingLevel;
+}
+
+export type SessionOptionUpdates = Partial<SessionOptions>;
+
+export const defaultSessionOptions: SessionOptions = {
+  ultrathinkEnabled: false,
+  permissionMode: 'ask',
+  thinkingLevel: DEFAULT_THINKING_LEVEL,
+};
+
+const ultrathinkAtomFamily = atomFamily((_id: string) => atom(defaultSessionOptions.ultrathinkEnabled));
+
+/** Mode and level are the session's own fields: there is no second copy that could say something else. */
+export const sessionOptionsAtomFamily = atomFamily((id: string) => {
+  const metaAtom = sessionMetaAtomFamily(id);
+  const modeAtom = atom((get) => get(metaAtom)?.permissionMode ?? defaultSessionOptions.permissionMode);
+  const levelAtom = atom((get) => get(metaAtom)?.thinkingLevel ?? defaultSessionOptions.thinkingLevel);
+  return atom((get): SessionOptions => ({
+    ultrathinkEnabled: get(ultrathinkAtomFamily(id)),
+    permissionMode: get(modeAtom),
+    thinkingLevel: get(levelAtom),
+  }));
+});
+
+export function changeSessionOptions(id: string, updates: SessionOptionUpdates): void {
+  const { ultrathinkEnabled, permissionMode: mode, thinkingLevel: level } = updates;
+  if (ultrathinkEnabled !== undefined) store.set(ultrathinkAtomFamily(id), ultrathinkEnabled);
+  if (mode) void sendSessionCommand(id, { type: 'setPermissionMode', mode });
+  if (level) void sendSessionCommand(id, { type: 'setThinkingLevel', level });
+}
+
+/** Without an id: of every session. */
+export function dropUltrathink(id?: string): void {
+  for (const each of id ? [id] : ultrathinkAtomFamily.getParams()) store.set(ultrathinkAtomFamily(each), false);
+}

@@ -1,0 +1,135 @@
+import { atom } from 'jotai';
+import { atomFamily } from 'jotai-family';
+import { findLastFinalMessage } from '@/event-processor/messages.ts';
+import { excuseLongOutput } from '@/event-processor/tools.ts';
+import type { Message, Session } from '../../shared/types.ts';
+import { store } from './store.ts';
+
+// A session is kept in two halves, so that text that streams in touches only who shows the messages.
+
+/** All of a session but its messages. */
+export type SessionMeta = Omit<Session, 'messages'>;
+
+export const windowWorkspaceIdAtom = atom<string | null>(null);
+
+/** Whether the list of the window's workspace has come. */
+export const sessionsLoadedAtom = atom(false);
+
+/** Hidden sessions too. It is another map only when a field of a record is another. */
+export const sessionMetaMapAtom = atom<ReadonlyMap<string, SessionMeta>>(new Map());
+
+export const sessionMetaAtomFamily = atomFamily((id: string) => atom((get) => get(sessionMetaMapAtom).get(id) ?? null));
+
+const NO_MESSAGES: Message[] = [];
+
+/** Until the session is loaded, only what events have brought. */
+export const sessionMessagesAtomFamily = atomFamily((_id: string) => atom(NO_MESSAGES));
+
+/** Both halves: it changes with every piece of text. */
+export const sessionAtomFamily = atomFamily((id: string) =>
+  atom((get): Session | null => {
+    const meta = get(sessionMetaAtomFamily(id));
+    return meta && { ...meta, messages: get(sessionMessagesAtomFamily(id)) };
+  }),
+);
+
+/** The sessions whose messages have been fetched. */
+export const loadedSessionsAtom = atom<ReadonlySet<string>>(new Set<string>());
+
+const sessionLoadingPromises = new Map<string, Promise<Session | null>>();
+
+export function getSessionMeta(id: string): SessionMeta | undefined {
+  return store.get(sessionMetaMapAtom).get(id);
+}
+
+export function getSession(id: string): Session | null {
+  const meta = getSessionMeta(id);
+  return meta ? { ...meta, messages: store.get(sessionMessagesAtomFamily(id)) } : null;
+}
+
+/** Takes a workspace's list in place of all that was there. */
+export function initializeSessions(sessions: readonly Session[]): void {
+  sessionLoadingPromises.clear();
+  store.set(loadedSessionsAtom, new Set());
+  for (const id of sessionMessagesAtomFamily.getParams()) store.set(sessionMessagesAtomFamily(id), NO_MESSAGES);
+  store.set(sessionMetaMapAtom, new Map(sessions.map((session) => [session.id, extractSessionMeta(session)])));
+}
+
+/** For a session that comes with its messages. */
+export function addSession(session: Session): void {
+  store.set(loadedSessionsAtom, (loaded) => new Set(loaded).add(session.id));
+  writeSession(session);
+}
+
+export function removeSession(id: string): void {
+  if (!getSessionMeta(id)) return;
+  const metas = new Map(store.get(sessionMetaMapAtom));
+  const loaded = new Set(store.get(loadedSessionsAtom));
+  metas.delete(id);
+  loaded.delete(id);
+  store.set(sessionMetaMapAtom, metas);
+  store.set(loadedSessionsAtom, loaded);
+  store.set(sessionMessagesAtomFamily(id), NO_MESSAGES);
+  for (const family of [sessionAtomFamily, sessionMetaAtomFamily, sessionMessagesAtomFamily]) family.remove(id);
+}
+
+/** Changes the page's copy only. Does nothing for a session that is not there. */
+export function updateSession(id: string, change: Partial<Session> | ((session: Session) => Partial<Session>)): void {
+  const session = getSession(id);
+  if (session) writeSession({ ...session, ...(typeof change === 'function' ? change(session) : change) });
+}
+
+/** Fetches the session once, also one that the window does not know yet. Null when its workspace has no such session. */
+export function ensureSessionMessagesLoaded(id: string): Promise<Session | null> {
+  if (store.get(loadedSessionsAtom).has(id)) return Promise.resolve(getSession(id));
+  const running = sessionLoadingPromises.get(id);
+  if (running) return running;
+  // False after a new list has come.
+  const isWanted = () => sessionLoadingPromises.get(id) === loading;
+  const loading: Promise<Session | null> = window.appBridge
+    .getSessionMessages(id)
+    .then((answer) => {
+      if (isWanted() && answer?.workspaceId === store.get(windowWorkspaceIdAtom)) addSession(merge(answer));
+      return getSession(id);
+    })
+    .finally(() => isWanted() && sessionLoadingPromises.delete(id));
+  sessionLoadingPromises.set(id, loading);
+  return loading;
+}
+
+export function extractSessionMeta({ messages, ...meta }: Session): SessionMeta {
+  return {
+    ...meta,
+    lastFinalMessageId: findLastFinalMessage(messages)?.id ?? meta.lastFinalMessageId,
+    messageCount: Math.max(meta.messageCount ?? 0, messages.length),
+  };
+}
+
+/**
+ * Events and answers travel in one order, so the answer holds all that events have brought. The page's fields stay:
+ * they may be ahead by a command that is on its way.
+ */
+function merge(answer: Session): Session {
+  const own = getSession(answer.id) ?? answer;
+  const unconfirmed = own.messages.filter(({ role, isPending }) => role === 'user' && isPending);
+  return {
+    ...own,
+    messages: [...answer.messages.map(excuseLongOutput), ...unconfirmed],
+    // A list knows neither of these.
+    enabledSourceSlugs: answer.enabledSourceSlugs,
+    sessionFolderPath: answer.sessionFolderPath ?? own.sessionFolderPath,
+    tokenUsage: answer.tokenUsage ?? own.tokenUsage,
+  };
+}
+
+function writeSession(session: Session): void {
+  store.set(sessionMessagesAtomFamily(session.id), session.messages);
+  const meta = extractSessionMeta(session);
+  const before = getSessionMeta(session.id);
+  if (before && hasSameFields(meta, before)) return;
+  store.set(sessionMetaMapAtom, (metas) => new Map(metas).set(session.id, meta));
+}
+
+function hasSameFields(one: Record<string, unknown>, other: Record<string, unknown>): boolean {
+  return Object.keys({ ...one, ...other }).every((key) => one[key] === other[key]);
+}

@@ -1,0 +1,237 @@
+import { toast } from 'sonner';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Message, Session, SessionEvent } from '../../shared/types.ts';
+import { backgroundTasksAtomFamily } from './background-tasks.ts';
+import { draftAtomFamily, flushDrafts, getDraft, loadDrafts, setDraftText } from './drafts.ts';
+import { pendingPermissionAtomFamily, respondToPermission } from './questions.ts';
+import { routeSessionEvent } from './route-session-event.ts';
+import { sendMessage } from './send-message.ts';
+import { deleteSession, flagSession, renameSession } from './session-commands.ts';
+import { changeSessionOptions, sessionOptionsAtomFamily } from './session-options.ts';
+import {
+  ensureSessionMessagesLoaded,
+  getSession,
+  getSessionMeta,
+  sessionMetaMapAtom,
+  windowWorkspaceIdAtom,
+} from './sessions.ts';
+import { loadSessions, selectWorkspace, sessionsErrorAtom } from './start-window.ts';
+import { store } from './store.ts';
+
+// The store of a window, against a main process whose answers the tests choose.
+
+const session = (id: string, fields: Partial<Session> = {}): Session => ({
+  id,
+  workspaceId: 'w',
+  workspaceName: '',
+  lastMessageAt: 1,
+  messages: [],
+  isProcessing: false,
+  ...fields,
+});
+const said = (content: string): Message => ({ id: content, role: 'user', content, timestamp: 1 });
+const file = (name: string) => ({ type: 'image', path: name, name, mimeType: '', size: 1, base64: 'big' }) as const;
+const question = (sessionId: string, requestId: string): SessionEvent => ({
+  type: 'permission_request',
+  sessionId,
+  request: { sessionId, requestId, toolName: 'Bash', description: '' },
+});
+const ids = () => [...store.get(sessionMetaMapAtom).keys()];
+const contents = (id: string) => getSession(id)?.messages.map(({ content }) => content);
+
+function later<Value>() {
+  let resolve = (_: Value) => {};
+  const promise = new Promise<Value>((settle) => (resolve = settle));
+  return { promise, resolve };
+}
+
+const answering = <Answer>(answer?: Answer) => vi.fn(async (..._: unknown[]): Promise<unknown> => answer);
+const createBridge = () => ({
+  getSessions: answering([session('a', { name: 'A' }), session('b'), session('child', { parentSessionId: 'a' })]),
+  getSessionMessages: answering(null),
+  getWorkspaces: answering([]),
+  getWorkspaceSettings: answering(null),
+  listLlmConnectionsWithStatus: answering([]),
+  getAllDrafts: answering({}),
+  getNotificationsEnabled: answering(true),
+  reportPageFailure: answering(false),
+  showDeleteSessionConfirmation: answering(false),
+  updateBadgeCount: answering(),
+  showNotification: answering(),
+  switchWorkspace: answering(),
+  setDraft: answering(),
+  sessionCommand: answering(),
+  deleteSession: answering(),
+  respondToPermission: answering(true),
+  storeAttachment: answering(),
+  sendMessage: vi.fn(async (..._: Parameters<typeof window.appBridge.sendMessage>) => {}),
+});
+let bridge = createBridge();
+
+beforeEach(async () => {
+  bridge = createBridge();
+  vi.stubGlobal('appBridge', bridge);
+  for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  store.set(windowWorkspaceIdAtom, null);
+  await selectWorkspace('w');
+});
+
+afterEach(flushDrafts);
+
+test('a piece of text leaves the list as it is', () => {
+  routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'He' });
+  const metas = store.get(sessionMetaMapAtom);
+  routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'llo' });
+  expect(store.get(sessionMetaMapAtom)).toBe(metas);
+  expect(contents('a')).toEqual(['Hello']);
+});
+
+test('opening a working session brings its history and sources once, and keeps what is not confirmed', async () => {
+  routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'piece' });
+  await sendMessage('a', 'mine');
+  bridge.getSessionMessages.mockResolvedValue(session('a', { messages: [said('old')], enabledSourceSlugs: ['wiki'] }));
+  await Promise.all([ensureSessionMessagesLoaded('a'), ensureSessionMessagesLoaded('a')]);
+  await ensureSessionMessagesLoaded('a');
+  expect(contents('a')).toEqual(['old', 'mine']);
+  expect(getSessionMeta('a')).toMatchObject({ name: 'A', enabledSourceSlugs: ['wiki'] });
+  expect(bridge.getSessionMessages).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['of this workspace comes as it is', session('x', { permissionMode: 'allow-all', hidden: true }), true],
+  ["that is another workspace's stays out", session('x', { workspaceId: 'other' }), false],
+  ['that is gone stays out', null, false],
+])('an unknown session %s', async (_, answer, isTaken) => {
+  bridge.getSessionMessages.mockResolvedValue(answer);
+  routeSessionEvent({ type: 'text_delta', sessionId: 'x', delta: 'piece' });
+  expect(getSessionMeta('x')).toBeUndefined();
+  await vi.waitFor(() => expect(bridge.getSessionMessages).toHaveResolved());
+  await ensureSessionMessagesLoaded('x');
+  expect(getSessionMeta('x')?.hidden ?? false).toBe(isTaken);
+  expect(store.get(sessionOptionsAtomFamily('x')).permissionMode).toBe(isTaken ? 'allow-all' : 'ask');
+});
+
+test('cascades reach the children, and a deleted session takes its draft and questions along', () => {
+  routeSessionEvent({ type: 'session_archived_cascade', sessionId: 'a', count: 2 });
+  expect(ids().filter((id) => getSessionMeta(id)?.isArchived)).toEqual(['a', 'child']);
+  setDraftText('child', 'unsent');
+  routeSessionEvent(question('child', '1'));
+  routeSessionEvent({ type: 'session_deleted_cascade', sessionId: 'a', count: 2 });
+  expect([ids(), getDraft('child'), store.get(pendingPermissionAtomFamily('child'))]).toEqual([['b'], '', undefined]);
+  expect(bridge.setDraft.mock.calls).toEqual([['child', '']]);
+});
+
+test('a question is queued once, and only its own answer or end drops it', async () => {
+  const shown = () => store.get(pendingPermissionAtomFamily('a'))?.requestId;
+  for (const requestId of ['1', '2', '1']) routeSessionEvent(question('a', requestId));
+  await Promise.all([respondToPermission('a', '1', true, false), respondToPermission('a', '1', true, false)]);
+  expect(shown()).toBe('2');
+  routeSessionEvent({ type: 'permission_resolved', sessionId: 'a', requestId: '2' });
+  expect(shown()).toBeUndefined();
+});
+
+test('a background task outlives its first answer and its turn, and ends with its last answer', () => {
+  const call = { sessionId: 'a', toolUseId: 'u', toolName: 'Task' };
+  const tasks = () => store.get(backgroundTasksAtomFamily('a'));
+  routeSessionEvent({ type: 'task_backgrounded', ...call, taskId: 't' });
+  routeSessionEvent({ type: 'task_backgrounded', ...call, taskId: 't' });
+  routeSessionEvent({ type: 'tool_result', ...call, result: 'agentId: t' });
+  routeSessionEvent({ type: 'task_progress', ...call, elapsedSeconds: 3 });
+  routeSessionEvent({ type: 'complete', sessionId: 'a' });
+  expect(tasks()).toMatchObject([{ id: 't', type: 'agent', elapsedSeconds: 3 }]);
+  routeSessionEvent({ type: 'tool_result', ...call, result: '' });
+  expect(tasks()).toEqual([]);
+});
+
+test('a finished turn is told in plain words', () => {
+  routeSessionEvent({ type: 'text_complete', sessionId: 'a', text: '**Done** ✅\n\nAll 3 pass.' });
+  routeSessionEvent({ type: 'complete', sessionId: 'a' });
+  expect(bridge.showNotification.mock.calls).toEqual([['A', 'Done All 3 pass.', 'w', 'a']]);
+});
+
+test('a command shows at once; one that fails is taken back and told, and later changes stay', async () => {
+  const told = vi.spyOn(toast, 'error');
+  bridge.sessionCommand.mockRejectedValueOnce(new Error('Disk full'));
+  const flagging = flagSession('a');
+  expect(getSessionMeta('a')?.isFlagged).toBe(true);
+  expect(await Promise.all([flagging, renameSession('a', 'New')])).toEqual([false, true]);
+  expect(getSessionMeta('a')).toMatchObject({ isFlagged: undefined, name: 'New' });
+  expect(told).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ description: 'Disk full' }));
+});
+
+test('only a session with something in it is asked about before it is deleted', async () => {
+  expect([await deleteSession('a'), await deleteSession('b')]).toEqual([false, true]);
+  expect(bridge.showDeleteSessionConfirmation.mock.calls).toEqual([['A']]);
+  expect(bridge.deleteSession.mock.calls).toEqual([['b']]);
+});
+
+test('files that cannot be stored are named and left out; with nothing left, nothing is sent', async () => {
+  bridge.storeAttachment.mockRejectedValue(new Error('Too large'));
+  expect(await sendMessage('a', '', [file('x.png')])).toBe(false);
+  bridge.storeAttachment.mockResolvedValueOnce({ storedPath: '/s/ok.png', resizedBase64: 'small' });
+  expect(await sendMessage('b', 'Look', [file('ok.png'), file('x.png')])).toBe(true);
+  expect(contents('b')).toEqual([expect.stringMatching(/1 attachment\(s\).*: x\.png$/), 'Look']);
+  expect(bridge.sendMessage).toHaveBeenCalledOnce();
+  expect(bridge.sendMessage.mock.lastCall?.[2]).toMatchObject([{ storedPath: '/s/ok.png', base64: 'small' }]);
+});
+
+test('a send that fails leaves its reason, and ultrathink for the next; one that is refused comes back', async () => {
+  changeSessionOptions('a', { ultrathinkEnabled: true });
+  bridge.sendMessage.mockRejectedValueOnce(new Error('No link'));
+  expect(await sendMessage('a', 'first')).toBe(false);
+  expect(getSessionMeta('a')?.isProcessing).toBe(false);
+
+  await sendMessage('a', 'second');
+  const options = bridge.sendMessage.mock.lastCall?.[4];
+  expect([options?.ultrathinkEnabled, store.get(sessionOptionsAtomFamily('a')).ultrathinkEnabled]).toEqual([
+    true,
+    false,
+  ]);
+  setDraftText('a', 'third');
+  const refusedMessageId = options?.optimisticMessageId;
+  routeSessionEvent({ type: 'error', sessionId: 'a', error: 'Unreadable', refusedMessageId });
+  expect(contents('a')).toEqual(['Failed to send message: No link', 'Unreadable']);
+  expect(store.get(draftAtomFamily('a')).text).toBe('second\nthird');
+});
+
+test.each([
+  ['/Compact now', [{ type: 'command', rawText: '/Compact', start: 0, end: 8 }]],
+  ['/compactly', undefined],
+  ['Read the plan at plans/a.md and execute it.', [{ type: 'file', label: 'a.md', start: 17, end: 27 }]],
+])('the badges of "%s"', async (text, badges) => {
+  await sendMessage('a', text);
+  expect(bridge.sendMessage.mock.lastCall?.[4]).toMatchObject({ badges });
+});
+
+test('stored drafts do not replace what was typed while they came', async () => {
+  const stored = later<unknown>();
+  bridge.getAllDrafts.mockReturnValue(stored.promise);
+  const loading = loadDrafts();
+  setDraftText('a', 'typed');
+  await flushDrafts();
+  stored.resolve({ a: 'old', b: 'kept' });
+  await loading;
+  expect([getDraft('a'), getDraft('b')]).toEqual(['typed', 'kept']);
+});
+
+test('a switch of workspace saves the drafts first, and drops what comes late for the one before', async () => {
+  const [list, opened] = [later<unknown>(), later<unknown>()];
+  bridge.getSessions.mockReturnValueOnce(list.promise).mockResolvedValue([session('x', { workspaceId: 'other' })]);
+  bridge.getSessionMessages.mockReturnValue(opened.promise);
+  const late = Promise.all([loadSessions(), ensureSessionMessagesLoaded('a')]);
+  setDraftText('a', 'unsent');
+  await selectWorkspace('other');
+  list.resolve([session('a')]);
+  opened.resolve(session('a'));
+  await late;
+  expect(ids()).toEqual(['x']);
+  expect(bridge.setDraft.mock.calls).toEqual([['a', 'unsent']]);
+});
+
+test('a list that cannot be loaded says why, until another try succeeds', async () => {
+  bridge.getSessions.mockRejectedValueOnce(new Error('Drive is away'));
+  await selectWorkspace('other');
+  expect(store.get(sessionsErrorAtom)).toBe('Drive is away');
+  await loadSessions();
+  expect(store.get(sessionsErrorAtom)).toBeNull();
+});

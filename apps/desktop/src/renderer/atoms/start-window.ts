@@ -1,0 +1,115 @@
+import { atom } from 'jotai';
+import { reasonOf, reportFailure } from '@/lib/failure.ts';
+import { initRendererPerf } from '@/lib/perf.ts';
+import { dropBackgroundTasks } from './background-tasks.ts';
+import { refreshLlmConnections } from './connections.ts';
+import { flushDrafts, loadDrafts } from './drafts.ts';
+import { unreadCountAtom, updateBadgeCount } from './notifications.ts';
+import { pendingPermissionsAtom } from './questions.ts';
+import { routeSessionEvent } from './route-session-event.ts';
+import { closeSearch } from './search.ts';
+import { selection } from './selection.ts';
+import { dropUltrathink } from './session-options.ts';
+import { initializeSessions, sessionsLoadedAtom, windowWorkspaceIdAtom } from './sessions.ts';
+import { store } from './store.ts';
+import { refreshWorkspaces } from './workspaces.ts';
+
+export type AppState = 'loading' | 'onboarding' | 'ready';
+
+export const appStateAtom = atom<AppState>('loading');
+
+/** Why the list of sessions has not come. */
+export const sessionsErrorAtom = atom<string | null>(null);
+
+/** The application runs from its sources. */
+export const isDebugModeAtom = atom(false);
+
+let newestListRequest = 0;
+
+/** Once, before anything is drawn. */
+export async function startWindow(): Promise<void> {
+  const { appBridge } = window;
+  appBridge.onSessionEvent(routeSessionEvent);
+  appBridge.onLlmConnectionsChanged(() => void refreshLlmConnections());
+  appBridge.onSettingsChanged(() => {
+    for (const refresh of [refreshWorkspaces, refreshLlmConnections, updateBadgeCount]) void refresh();
+  });
+  for (const leaving of ['blur', 'pagehide']) window.addEventListener(leaving, () => void flushDrafts());
+  store.sub(unreadCountAtom, () => void updateBadgeCount());
+  void askForDebugMode();
+  try {
+    const [workspaceId, needs] = await Promise.all([appBridge.getWindowWorkspace(), appBridge.getSetupNeeds()]);
+    store.set(windowWorkspaceIdAtom, workspaceId);
+    if (needs.isFullyConfigured) return await enterWorkspace();
+  } catch (error) {
+    console.error('Failed to check auth state:', error);
+  }
+  store.set(appStateAtom, 'onboarding');
+}
+
+/** After a failure the window stays in the onboarding. */
+export async function completeOnboarding(): Promise<void> {
+  try {
+    const [first] = await window.appBridge.getWorkspaces();
+    if (first) {
+      await window.appBridge.switchWorkspace(first.id);
+      store.set(windowWorkspaceIdAtom, first.id);
+    }
+  } catch (error) {
+    return reportFailure('ワークスペースを開けませんでした', error);
+  }
+  await enterWorkspace();
+}
+
+export async function selectWorkspace(workspaceId: string, openInNewWindow = false): Promise<void> {
+  if (workspaceId === store.get(windowWorkspaceIdAtom)) return;
+  try {
+    if (openInNewWindow) return await window.appBridge.openWorkspace(workspaceId);
+    await flushDrafts();
+    await window.appBridge.switchWorkspace(workspaceId);
+  } catch (error) {
+    return reportFailure('ワークスペースを開けませんでした', error);
+  }
+  store.set(sessionsLoadedAtom, false);
+  store.set(windowWorkspaceIdAtom, workspaceId);
+  store.set(pendingPermissionsAtom, []);
+  initializeSessions([]);
+  selection.reset();
+  closeSearch();
+  dropBackgroundTasks();
+  dropUltrathink();
+  await enterWorkspace();
+}
+
+/** Also for another try. */
+export async function loadSessions(): Promise<void> {
+  const request = ++newestListRequest;
+  store.set(sessionsErrorAtom, null);
+  try {
+    const sessions = await window.appBridge.getSessions();
+    if (request !== newestListRequest) return;
+    initializeSessions(sessions);
+    store.set(sessionsLoadedAtom, true);
+    void updateBadgeCount();
+  } catch (error) {
+    console.error('Failed to load the sessions:', error);
+    if (request === newestListRequest) store.set(sessionsErrorAtom, reasonOf(error));
+  }
+}
+
+export async function quitApplication(): Promise<void> {
+  await flushDrafts();
+  await window.appBridge.menuQuit();
+}
+
+/** Never fails. The drafts are asked for before the list, so that a chat appears with its text. */
+async function enterWorkspace(): Promise<void> {
+  store.set(appStateAtom, 'ready');
+  await Promise.all([refreshWorkspaces(), refreshLlmConnections(), loadDrafts(), loadSessions()]);
+}
+
+async function askForDebugMode(): Promise<void> {
+  const isDebugMode = await window.appBridge.isDebugMode().catch(() => false);
+  store.set(isDebugModeAtom, isDebugMode);
+  initRendererPerf(isDebugMode);
+}

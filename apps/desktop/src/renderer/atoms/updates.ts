@@ -1,0 +1,82 @@
+import { atom } from 'jotai';
+import { toast } from 'sonner';
+import { reasonOf } from '@/lib/failure.ts';
+import type { UpdateInfo } from '../../shared/types.ts';
+import { store } from './store.ts';
+
+export const UPDATE_TOAST_ID = 'update-available';
+
+/** Follows the main process as long as anything reads it, and tells of an update that is ready. */
+export const updateInfoAtom = atom<UpdateInfo | null>(null);
+
+updateInfoAtom.onMount = (setInfo) => {
+  const { appBridge } = window;
+  const take = (info: UpdateInfo) => {
+    setInfo(info);
+    announce(info).catch(logUnknownState);
+  };
+  appBridge.getUpdateInfo().then(take, logUnknownState);
+  const endings = [
+    appBridge.onUpdateAvailable(take),
+    appBridge.onUpdateDownloadProgress((downloadProgress) => setInfo((info) => info && { ...info, downloadProgress })),
+  ];
+  return () => endings.forEach((end) => end());
+};
+
+let announcedVersion: string | undefined;
+
+/** The user's own check: it always has an answer, also about a version that was dismissed. */
+export async function checkForUpdates(): Promise<void> {
+  try {
+    const info = await window.appBridge.checkForUpdates();
+    store.set(updateInfoAtom, info);
+    if (info.downloadState === 'error') throw new Error(info.error);
+    const version = readyVersion(info);
+    if (version) showUpdateToast(version);
+    if (info.available) return;
+    toast.success("You're up to date", {
+      description: `Version ${info.currentVersion} is the latest.`,
+      duration: 3000,
+    });
+  } catch (error) {
+    console.error('[useUpdateChecker] Check failed:', error);
+    toast.error('Failed to check for updates', { description: reasonOf(error) });
+  }
+}
+
+export async function installUpdate(): Promise<void> {
+  announcedVersion = undefined; // taking the toast away is no dismissal
+  toast.dismiss(UPDATE_TOAST_ID);
+  toast.info('Installing update...', { description: 'The app will restart automatically.', duration: 5000 });
+  try {
+    await window.appBridge.installUpdate();
+  } catch (error) {
+    console.error('[useUpdateChecker] Install failed:', error);
+    toast.error('Failed to install update', { description: reasonOf(error) });
+  }
+}
+
+async function announce(info: UpdateInfo): Promise<void> {
+  const version = readyVersion(info);
+  if (!version || version === (await window.appBridge.getDismissedUpdateVersion())) return;
+  if (version !== announcedVersion) showUpdateToast(version);
+}
+
+function showUpdateToast(version: string): void {
+  announcedVersion = version;
+  toast.info(`Update v${version} ready`, {
+    id: UPDATE_TOAST_ID,
+    description: 'Restart to apply the update.',
+    duration: 10_000,
+    action: { label: 'Restart', onClick: () => void installUpdate() },
+    onDismiss: () => announcedVersion === version && void window.appBridge.dismissUpdate(version),
+  });
+}
+
+function readyVersion({ available, downloadState, latestVersion }: UpdateInfo): string | null {
+  return available && downloadState === 'ready' ? latestVersion : null;
+}
+
+function logUnknownState(error: unknown): void {
+  console.warn('[useUpdateChecker] The state of updates is not known:', error);
+}

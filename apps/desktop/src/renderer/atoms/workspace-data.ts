@@ -1,0 +1,119 @@
+import type { AgentSummary, LabelConfig, LoadedSkill, LoadedSource, StatusConfig, ViewConfig } from '@zorva-agent/core';
+import { PERMISSION_MODE_ORDER } from '@zorva-agent/shared/agent/modes';
+import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } from '@zorva-agent/shared/views';
+import { atom } from 'jotai';
+import type { WorkspaceSettings } from '../../shared/records.ts';
+import { selectedSessionIdAtom } from './selection.ts';
+import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
+import { store } from './store.ts';
+import { workspaceResource } from './workspace-resource.ts';
+
+// What the files of the window's workspace say, as they are now.
+
+/** The selected session's project brings skills of its own. */
+const projectFolderAtom = atom((get) => {
+  const sessionId = get(selectedSessionIdAtom);
+  return sessionId ? get(sessionMetaMapAtom).get(sessionId)?.workingDirectory : undefined;
+});
+
+export const workspaceData = {
+  sources: workspaceResource<LoadedSource[]>({
+    name: 'sources',
+    initial: [],
+    load: (id) => window.appBridge.getSources(id),
+    subscribe: (reload) => window.appBridge.onSourcesChanged(reload),
+  }),
+  skills: workspaceResource<LoadedSkill[]>({
+    name: 'skills',
+    initial: [],
+    load: (id) => window.appBridge.getSkills(id, store.get(projectFolderAtom)),
+    subscribe: (reload) => {
+      const endings = [window.appBridge.onSkillsChanged(reload), store.sub(projectFolderAtom, reload)];
+      return () => endings.forEach((end) => end());
+    },
+  }),
+  agents: workspaceResource<AgentSummary[]>({
+    name: 'agents',
+    initial: [],
+    load: (id) => window.appBridge.listAgents(id),
+    subscribe: whenOwn('onAgentsChanged'),
+  }),
+  statuses: workspaceResource<StatusConfig[]>({
+    name: 'statuses',
+    initial: [],
+    load: (id) => window.appBridge.listStatuses(id),
+    subscribe: whenOwn('onStatusesChanged'),
+  }),
+  labels: workspaceResource<LabelConfig[]>({
+    name: 'labels',
+    initial: [],
+    load: (id) => window.appBridge.listLabels(id),
+    subscribe: whenOwn('onLabelsChanged'),
+  }),
+  views: workspaceResource<ViewConfig[]>({
+    name: 'views',
+    initial: [],
+    load: (id) => window.appBridge.listViews(id),
+    subscribe: whenOwn('onLabelsChanged'),
+  }),
+  settings: workspaceResource<WorkspaceSettings>({
+    name: 'settings',
+    initial: {},
+    load: async (id) => (await window.appBridge.getWorkspaceSettings(id)) ?? {},
+    subscribe: (reload) => window.appBridge.onSettingsChanged(reload),
+  }),
+};
+
+export const sourcesAtom = workspaceData.sources.valueAtom;
+export const skillsAtom = workspaceData.skills.valueAtom;
+export const agentsAtom = workspaceData.agents.valueAtom;
+export const labelsAtom = workspaceData.labels.valueAtom;
+export const viewsAtom = workspaceData.views.valueAtom;
+export const workspaceSettingsAtom = workspaceData.settings.valueAtom;
+
+export const localMcpEnabledAtom = atom((get) => get(workspaceSettingsAtom).localMcpEnabled ?? true);
+
+/** The permission modes that Shift+Tab steps through. */
+export const enabledModesAtom = atom((get) => {
+  const modes = get(workspaceSettingsAtom).cyclablePermissionModes;
+  return modes && modes.length >= 2 ? modes : [...PERMISSION_MODE_ORDER];
+});
+
+/** Gives the views that a session belongs to. */
+export const evaluateViewsAtom = atom((get) => {
+  const compiled = compileAllViews(get(viewsAtom), ({ id, expression }, error) =>
+    console.warn(`[views] Failed to compile expression for "${id}": ${expression}`, error),
+  );
+  return (session: ViewSession) => (compiled.length > 0 ? evaluateViews(buildViewContext(session), compiled) : []);
+});
+
+const draggedStatusOrderAtom = atom<string[] | null>(null);
+
+/** In the order to show: that of a drag while it is being saved, else the stored one. */
+export const statusConfigsAtom = atom((get) => {
+  const statuses = get(workspaceData.statuses.valueAtom);
+  const order = get(draggedStatusOrderAtom);
+  if (!order) return statuses;
+  const place = ({ id }: StatusConfig) => (order.includes(id) ? order.indexOf(id) : order.length);
+  return statuses.toSorted((a, b) => place(a) - place(b));
+});
+
+/** Shows the order at once. When it is refused, the stored one is back and the promise rejects. */
+export async function reorderStatuses(orderedIds: string[]): Promise<void> {
+  const workspaceId = store.get(windowWorkspaceIdAtom);
+  if (!workspaceId) return;
+  store.set(draggedStatusOrderAtom, orderedIds);
+  try {
+    await window.appBridge.reorderStatuses(workspaceId, orderedIds);
+    await workspaceData.statuses.reload();
+  } finally {
+    if (store.get(draggedStatusOrderAtom) === orderedIds) store.set(draggedStatusOrderAtom, null);
+  }
+}
+
+function whenOwn(event: 'onAgentsChanged' | 'onStatusesChanged' | 'onLabelsChanged') {
+  return (reload: () => void, workspaceId: string) =>
+    window.appBridge[event]((changedId) => {
+      if (changedId === workspaceId) reload();
+    });
+}

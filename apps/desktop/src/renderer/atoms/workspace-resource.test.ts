@@ -1,0 +1,59 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { windowWorkspaceIdAtom } from './sessions.ts';
+import { store } from './store.ts';
+import { workspaceResource } from './workspace-resource.ts';
+
+let stopReading = () => {};
+afterEach(() => stopReading());
+
+/** A resource of workspace "a" whose requests the test answers, in any order. */
+function startResource() {
+  const requests: { resolve: (value: string[]) => void; reject: (error: Error) => void }[] = [];
+  const listening = new Map<string, () => void>();
+  store.set(windowWorkspaceIdAtom, 'a');
+  const resource = workspaceResource<string[]>({
+    name: 'things',
+    initial: [],
+    load: () => new Promise((resolve, reject) => requests.push({ resolve, reject })),
+    subscribe: (reload, workspaceId) => {
+      listening.set(workspaceId, reload);
+      return () => listening.delete(workspaceId);
+    },
+  });
+  stopReading = store.sub(resource.valueAtom, () => {});
+  const answer = async (index: number, outcome: string[] | Error) => {
+    if (outcome instanceof Error) requests[index]?.reject(outcome);
+    else requests[index]?.resolve(outcome);
+    await Promise.resolve();
+    return store.get(resource.valueAtom);
+  };
+  return { ...resource, listening, answer };
+}
+
+test('a window that turns to another workspace shows nothing of the old one, however late it answers', async () => {
+  const { valueAtom, isLoadedAtom, listening, answer } = startResource();
+  expect(await answer(0, ['of a'])).toEqual(['of a']);
+  listening.get('a')?.();
+
+  store.set(windowWorkspaceIdAtom, 'b');
+  expect([store.get(valueAtom), store.get(isLoadedAtom), [...listening.keys()]]).toEqual([[], false, ['b']]);
+  expect(await answer(2, ['of b'])).toEqual(['of b']);
+  expect(await answer(1, ['of a, late'])).toEqual(['of b']);
+
+  stopReading();
+  expect(listening.size).toBe(0);
+});
+
+test('a failure and an answer that says the same both keep the very same value', async () => {
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  const { errorAtom, reload, answer } = startResource();
+  const good = await answer(0, ['good']);
+
+  void reload();
+  expect(await answer(1, new Error('damaged'))).toBe(good);
+  expect(store.get(errorAtom)).toBe('damaged');
+
+  void reload();
+  expect(await answer(2, ['good'])).toBe(good);
+  expect(store.get(errorAtom)).toBeNull();
+});

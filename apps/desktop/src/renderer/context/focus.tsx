@@ -1,0 +1,99 @@
+import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
+import { createRequiredContext } from './required.ts';
+
+/** In the order in which Tab goes through them. */
+export const ZONE_ORDER = ['sidebar', 'session-list', 'chat'] as const;
+
+export type FocusZoneId = (typeof ZONE_ORDER)[number];
+
+export type FocusIntent = 'keyboard' | 'click' | 'programmatic';
+
+export interface FocusZoneOptions {
+  intent?: FocusIntent;
+  /** When absent: unless the intent is a click. */
+  moveFocus?: boolean;
+}
+
+interface FocusZone {
+  id: FocusZoneId;
+  ref: RefObject<HTMLElement | null>;
+  focusFirst?: () => void;
+}
+
+interface FocusState {
+  zone: FocusZoneId | null;
+  intent: FocusIntent | null;
+  /** True for one render after a request: later changes of a zone's data must not pull the focus back. */
+  shouldMoveDOMFocus: boolean;
+}
+
+interface FocusContextValue {
+  currentZone: FocusZoneId | null;
+  focusState: FocusState;
+  registerZone(zone: FocusZone): void;
+  unregisterZone(id: FocusZoneId): void;
+  /** Does nothing for a zone that is not there. */
+  focusZone(id: FocusZoneId, options?: FocusZoneOptions): void;
+  focusNextZone(): void;
+  focusPreviousZone(): void;
+  isZoneFocused(id: FocusZoneId): boolean;
+  hasNextZone(): boolean;
+  /** The keyboard focus is on a control of the main panel, the title bar or an overlay: there Tab goes its own way. */
+  isOnControl(): boolean;
+}
+
+const [FocusContext, useFocusContext] = createRequiredContext<FocusContextValue>(
+  'useFocusContext must be used within a FocusProvider',
+);
+
+export { useFocusContext };
+
+export function FocusProvider({ children }: { children: ReactNode }) {
+  const [zones] = useState(() => new Map<FocusZoneId, FocusZone>());
+  const [focusState, setFocusState] = useState<FocusState>({ zone: null, intent: null, shouldMoveDOMFocus: false });
+
+  useEffect(() => {
+    if (!focusState.shouldMoveDOMFocus) return undefined;
+    const timer = setTimeout(() => setFocusState((state) => ({ ...state, shouldMoveDOMFocus: false })));
+    return () => clearTimeout(timer);
+  }, [focusState]);
+
+  const registerZone = useCallback((zone: FocusZone) => void zones.set(zone.id, zone), [zones]);
+  const unregisterZone = useCallback((id: FocusZoneId) => void zones.delete(id), [zones]);
+  const focusZone = useCallback(
+    (id: FocusZoneId, { intent = 'programmatic', moveFocus = intent !== 'click' }: FocusZoneOptions = {}) => {
+      const zone = zones.get(id);
+      if (!zone) return;
+      setFocusState({ zone: id, intent, shouldMoveDOMFocus: moveFocus });
+      if (!moveFocus) return;
+      if (zone.focusFirst) zone.focusFirst();
+      else zone.ref.current?.focus();
+    },
+    [zones],
+  );
+
+  const value = useMemo((): FocusContextValue => {
+    const { zone } = focusState;
+    const position = zone ? ZONE_ORDER.indexOf(zone) : -1;
+    const next = ZONE_ORDER[position + 1] ?? 'sidebar';
+    const previous = ZONE_ORDER[position - 1] ?? 'chat';
+    const elementOf = (id: FocusZoneId) => zones.get(id)?.ref.current;
+    return {
+      currentZone: zone,
+      focusState,
+      registerZone,
+      unregisterZone,
+      focusZone,
+      focusNextZone: () => focusZone(next, { intent: 'keyboard' }),
+      focusPreviousZone: () => focusZone(previous, { intent: 'keyboard' }),
+      isZoneFocused: (id) => id === zone,
+      hasNextZone: () => zones.has(next),
+      isOnControl() {
+        const focused = document.activeElement;
+        if (!focused || focused === document.body || focused === elementOf('chat')) return false;
+        return !elementOf('sidebar')?.contains(focused) && !elementOf('session-list')?.contains(focused);
+      },
+    };
+  }, [focusState, zones, registerZone, unregisterZone, focusZone]);
+  return <FocusContext value={value}>{children}</FocusContext>;
+}

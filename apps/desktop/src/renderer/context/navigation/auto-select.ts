@@ -1,0 +1,49 @@
+import type { Getter } from 'jotai';
+import { z } from 'zod';
+import { listedSessions } from '@/atoms/session-filter.ts';
+import { sessionMetaMapAtom, windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { skillsAtom, sourcesAtom } from '@/atoms/workspace-data.ts';
+import * as storage from '@/lib/local-storage.ts';
+import type { NavigationState, SessionsNavigationState } from '../../../shared/navigation.ts';
+
+/** Selects something where the state names nothing, or a session that is gone. Otherwise it is the same state. */
+export function withSelection(get: Getter, state: NavigationState): NavigationState {
+  if (state.navigator === 'sessions') return withSession(get, state);
+  if (state.navigator === 'sources' && !state.details) {
+    const type = state.filter?.sourceType;
+    const first = get(sourcesAtom).find(({ config }) => !type || config.type === type);
+    if (first) return { ...state, details: { type: 'source', sourceSlug: first.config.slug } };
+  }
+  if (state.navigator === 'skills' && !state.details) {
+    const [first] = get(skillsAtom);
+    if (first) return { ...state, details: { type: 'skill', skillSlug: first.slug } };
+  }
+  return state;
+}
+
+/** Whether what the state selects is still there. */
+export function isStillThere(get: Getter, state: NavigationState): boolean {
+  const details = state.navigator === 'settings' ? null : state.details;
+  switch (details?.type) {
+    case 'session': {
+      const session = get(sessionMetaMapAtom).get(details.sessionId);
+      return session !== undefined && !session.hidden;
+    }
+    case 'source':
+      return get(sourcesAtom).some(({ config }) => config.slug === details.sourceSlug);
+    case 'skill':
+      return get(skillsAtom).some(({ slug }) => slug === details.skillSlug);
+    default:
+      return true;
+  }
+}
+
+/** A session that is named is shown, also when the filter does not list it. */
+function withSession(get: Getter, state: SessionsNavigationState): NavigationState {
+  if (state.details && isStillThere(get, state)) return state;
+  const listed = listedSessions(get, state.filter);
+  const lastId = storage.get(storage.KEYS.lastSelectedSessionId, z.string(), null, get(windowWorkspaceIdAtom));
+  const session = listed.find(({ id }) => id === lastId) ?? listed[0];
+  if (session) return { ...state, details: { type: 'session', sessionId: session.id } };
+  return state.details ? { ...state, details: null } : state;
+}

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { type History, pushEntry, step } from './history.ts';
+
+/** One letter an entry; the capital one is shown, and "x" is gone. */
+const read = (text: string): History => ({ entries: [...text.toLowerCase()], position: text.search(/[A-Z]/) });
+const isThere = (route: string) => route !== 'x';
+
+test.each([
+  ['abC', -1, 'aBc'],
+  ['axC', -1, 'Ac'],
+  ['xxCd', -1, 'Cd'],
+  ['baxA', -1, 'Ba'],
+  ['Axbc', 1, 'aBc'],
+  ['aBx', 1, 'aB'],
+] as const)('from %s by %i to %s', (from, direction, to) => {
+  expect(step(read(from), direction, isThere)).toEqual(read(to));
+});
+
+test('a new view gives up what lay ahead, the shown one does not', () => {
+  expect(pushEntry(read('aBc'), 'a')).toEqual(read('abA'));
+  expect(pushEntry(read('aBc'), 'b')).toEqual(read('aBc'));
+});

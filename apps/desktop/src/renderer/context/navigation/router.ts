@@ -1,0 +1,96 @@
+import { toast } from 'sonner';
+import { navigationStateAtom } from '@/atoms/navigation.ts';
+import { getSessionMeta, sessionsLoadedAtom, windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { store } from '@/atoms/store.ts';
+import { readAddress } from '@/lib/address.ts';
+import { reportFailure } from '@/lib/failure.ts';
+import { NAVIGATE_EVENT } from '@/lib/navigate.ts';
+import {
+  type ActionRoute,
+  buildSessionsRoute,
+  parseRoute,
+  parseRouteToNavigationState,
+} from '../../../shared/route-parser.ts';
+import { type Route, routes } from '../../../shared/routes.ts';
+import { DEFAULT_NAVIGATION_STATE, type DeepLinkNavigation } from '../../../shared/types.ts';
+import { handleActionNavigation } from './action-routes.ts';
+import { linkAction, type LinkQuestion, questionFor } from './deep-links.ts';
+import { replaceEntry } from './history.ts';
+import { forgetViews, keepSomethingSelected, lastSettingsSubpage, showView } from './views.ts';
+
+export type ConfirmLink = (question: LinkQuestion) => Promise<boolean>;
+
+/** What came before the sessions, without which a route to one cannot be told from a route to none. */
+const held: (() => unknown)[] = [];
+
+/** Lets routes, links and notifications steer the window. The returned function ends that. */
+export function startNavigation(confirmLink: ConfirmLink): () => void {
+  const { appBridge } = window;
+  const hear = ({ detail }: WindowEventMap[typeof NAVIGATE_EVENT]) => detail?.route && void navigate(detail.route);
+  window.addEventListener(NAVIGATE_EVENT, hear);
+  restoreView();
+  const endings = [
+    () => window.removeEventListener(NAVIGATE_EVENT, hear),
+    store.sub(windowWorkspaceIdAtom, forgetViews),
+    store.sub(sessionsLoadedAtom, restoreView),
+    keepSomethingSelected(),
+    appBridge.onDeepLinkNavigate((link) => whenLoaded(() => followLink(link, confirmLink))),
+    appBridge.onNotificationNavigate(({ sessionId }) => void navigate(routes.view.allSessions(sessionId))),
+  ];
+  return () => endings.forEach((end) => end());
+}
+
+/** A view is shown when the call returns; an action has ended when it resolves. Never fails. */
+export async function navigate(route: Route): Promise<void> {
+  if (!store.get(sessionsLoadedAtom)) return void held.push(() => navigate(route));
+  const parsed = parseRoute(route === routes.view.settings() ? routes.view.settings(lastSettingsSubpage()) : route);
+  if (!parsed) console.warn('[Navigation] Invalid route:', route);
+  else if (parsed.type === 'view') showView(parsed.state);
+  else await runAction(parsed);
+}
+
+/** Under the filter that is shown. */
+export function navigateToSession(sessionId: string): void {
+  const state = store.get(navigationStateAtom);
+  void navigate(buildSessionsRoute(state.navigator === 'sessions' ? state.filter : { kind: 'allSessions' }, sessionId));
+}
+
+/** Under the type that is shown. */
+export function navigateToSource(sourceSlug?: string): void {
+  const state = store.get(navigationStateAtom);
+  const type = state.navigator === 'sources' ? state.filter?.sourceType : undefined;
+  void navigate(routes.view.sources({ type, sourceSlug }));
+}
+
+function whenLoaded(run: () => unknown): void {
+  if (store.get(sessionsLoadedAtom)) run();
+  else held.push(run);
+}
+
+/** An action in the address is not run: every reload would run it again. */
+function restoreView(): void {
+  if (!store.get(sessionsLoadedAtom)) return;
+  const sessionId = readAddress('sessionId');
+  const route = sessionId && getSessionMeta(sessionId) ? routes.view.allSessions(sessionId) : readAddress('route');
+  showView(parseRouteToNavigationState(route ?? '', readAddress('sidebar')) ?? DEFAULT_NAVIGATION_STATE, replaceEntry);
+  for (const run of held.splice(0)) run();
+}
+
+async function followLink(link: DeepLinkNavigation, confirmLink: ConfirmLink): Promise<void> {
+  const parsed = link.view ? parseRoute(link.view) : linkAction(link);
+  if (parsed?.type === 'action') {
+    const question = questionFor(parsed);
+    if (!question || (await confirmLink(question))) await runAction(parsed);
+  } else if (link.view) {
+    if (parsed) await navigate(link.view);
+    else toast.error('Invalid link', { description: 'The content may have been moved or deleted.' });
+  }
+}
+
+async function runAction(action: ActionRoute): Promise<void> {
+  try {
+    await handleActionNavigation(action);
+  } catch (error) {
+    reportFailure('操作を実行できませんでした', error);
+  }
+}
