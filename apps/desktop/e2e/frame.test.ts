@@ -1,0 +1,189 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startSample, type RunningSample } from './sample-home.ts';
+import { composer, eventually, go, routeOf, send, started } from './window-driver.ts';
+
+// The window's regions, the filter menu, and what each workspace keeps for itself.
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
+
+let sample: RunningSample;
+let page: Page;
+
+beforeAll(async () => {
+  sample = await startSample();
+  page = await started(await sample.application.onlyPage());
+  await page.setViewportSize({ width: 1400, height: 900 });
+});
+afterAll(() => sample.stop());
+
+const region = (name: string) => page.locator(`[data-region="${name}"]`);
+const widths = () =>
+  page.locator('[data-region]').evaluateAll((all) => all.map((one) => Math.round(one.getBoundingClientRect().width)));
+const listed = (on = page) =>
+  on.locator('[data-session-id]').evaluateAll((rows) => rows.map((row) => row.dataset.sessionId));
+const button = (name: string, on = page) => on.getByRole('button', { name, exact: true });
+const focusedText = () => page.evaluate(() => document.activeElement?.textContent);
+
+async function show(route: string, on = page): Promise<void> {
+  await go(on, route);
+  await eventually(() => routeOf(on)).toContain(route);
+}
+
+/** Hotkeys are not for text fields. */
+async function hotkey(keys: string): Promise<void> {
+  await page.evaluate(() => document.activeElement instanceof HTMLElement && document.activeElement.blur());
+  await page.keyboard.press(keys);
+}
+
+async function dragEdge(name: string, by: number): Promise<void> {
+  const edge = page.getByRole('separator', { name, exact: true });
+  await edge.hover();
+  const box = await edge.boundingBox();
+  if (!box) throw new Error(`No edge ${name}`);
+  await page.mouse.down();
+  await page.mouse.move(box.x + box.width / 2 + by, 400, { steps: 4 });
+  await page.mouse.up();
+}
+
+test('a text delta, a key in the composer and a move of an edge draw no row of the sidebar or the list', async () => {
+  await show('allSessions/session/notice');
+  sample.provider.use({ when: 'Count', reply: { text: 'word '.repeat(1000), pieces: 1000, delayMs: 200 } });
+  await page.getByRole('heading', { name: '年末年始の配送のお知らせ' }).waitFor();
+  await send(page, 'Count');
+  const words = async () => (await page.locator('main').innerText()).split('word').length;
+  await expect.poll(words, { timeout: 90_000 }).toBeGreaterThan(3);
+
+  // React hands an element a new record of properties whenever it draws it.
+  const rows = await page.evaluateHandle(() => {
+    const propsOf = (row: Element) => Object.entries(row).find(([key]) => key.startsWith('__reactProps'))?.[1];
+    const all = [...document.querySelectorAll('[data-row-id], [data-count], [data-session-id]')];
+    const before = all.map(propsOf);
+    return {
+      watched: before.filter(Boolean).length,
+      redrawn: () => all.filter((row, at) => propsOf(row) !== before[at]).map((row) => row.textContent),
+    };
+  });
+  const wordsBefore = await words();
+  await composer(page).pressSequentially('more');
+  await dragEdge('リストの幅', 20);
+  await dragEdge('リストの幅', -20);
+  await eventually(words).toBeGreaterThan(wordsBefore);
+
+  expect(await rows.evaluate(({ watched }) => watched)).toBeGreaterThan(30);
+  expect(await rows.evaluate(({ redrawn }) => redrawn())).toEqual([]);
+  await page.evaluate(() => window.appBridge.cancelProcessing('notice', true));
+});
+
+test('filters are set by keyboard, and kept for each view and workspace, also with two windows', async () => {
+  await show('allSessions/session/cart');
+  await button('チャットをフィルター').press('Enter');
+  const field = page.getByPlaceholder('ステータスとラベルを検索...');
+  await field.waitFor();
+  await page.keyboard.type('content/');
+  await field.dispatchEvent('keydown', { key: 'Enter', isComposing: true });
+  await field.dispatchEvent('keydown', { key: 'ArrowDown', isComposing: true });
+  expect(await page.locator('[data-filtered]').count()).toBe(0);
+  expect(await page.getByRole('menuitem').first().getAttribute('aria-current')).toBe('true');
+  await page.keyboard.press('Enter'); // Content, with Writing and Research below it
+  await eventually(async () => (await listed()).toSorted()).toEqual(['notice', 'sales']);
+
+  await field.fill('');
+  for (const [key, reached] of [
+    ['ArrowDown', 'Content'],
+    ['ArrowRight', '含める'],
+    ['ArrowDown', '除外'],
+    ['Enter', '除外'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await eventually(focusedText).toBe(reached);
+  }
+  await eventually(listed).toEqual(['cart', 'images']);
+  await page.keyboard.press('Escape');
+
+  const second = await sample.application.newPage(() => page.evaluate(() => window.appBridge.menuNewWindow()));
+  await show('state/done', await started(second));
+  await button('チャットをフィルター', second).click();
+  await second.getByRole('menuitem', { name: 'ラベル' }).click();
+  await second.getByRole('menuitem', { name: 'Priority' }).click();
+  await eventually(() => listed(second)).toEqual([]);
+  await second.keyboard.press('Escape');
+
+  // The first window has not seen that, and must not write over it.
+  await page.locator('[data-row-id="nav:flagged"]').click();
+  await button('チャットをフィルター').click();
+  await field.fill('完了');
+  await page.keyboard.press('Enter');
+  await eventually(listed).toEqual([]);
+  await page.reload();
+  await started(page);
+  await show('state/done');
+  await page.locator('[data-filtered]').waitFor();
+  await show('allSessions');
+  await eventually(listed).toEqual(['cart', 'images']);
+
+  await show('allSessions', second);
+  await button('Select workspace', second).click();
+  await second.getByRole('menuitem', { name: 'プライベート' }).click();
+  await eventually(() => button('Select workspace', second).textContent()).toContain('プライベート');
+  expect(await second.locator('[data-filtered]').count()).toBe(0);
+  await second.evaluate(() => void window.appBridge.confirmCloseWindow());
+  await sample.application.onlyPage();
+
+  await button('チャットをフィルター').click();
+  await button('Clear').click();
+  await eventually(listed).toHaveLength(4);
+  await page.getByRole('menuitem', { name: '検索' }).click();
+  const search = page.locator('[data-focus-zone="session-list"] input');
+  await eventually(() => search.and(page.locator(':focus')).count()).toBe(1);
+  await page.locator('[data-row-id="nav:archived"]').click();
+  await search.waitFor({ state: 'detached' });
+});
+
+test('a narrow window has the right sidebar as a drawer, and a page without a session closes it', async () => {
+  await show('allSessions/session/cart');
+  await button('サイドバーを開く').click();
+  await page.setViewportSize({ width: 1119, height: 800 });
+  await eventually(widths).toEqual([220, 300, 316]);
+  await page.setViewportSize({ width: 1120, height: 800 });
+  await eventually(widths).toEqual([220, 300, 300]);
+  await page.setViewportSize({ width: 1000, height: 800 });
+  await region('drawer').waitFor();
+  await page.mouse.click(100, 400);
+  await region('drawer').waitFor({ state: 'detached' });
+
+  await page.setViewportSize({ width: 1400, height: 900 });
+  await button('サイドバーを開く').click();
+  await page.locator('[data-row-id="nav:skills"]').click();
+  await page.locator('[data-row-id="nav:allSessions"]').click();
+  await button('サイドバーを開く').waitFor();
+  await eventually(widths).toEqual([220, 300, 0]);
+});
+
+test('regions that are dragged or hidden are so after a restart, and hidden ones take no keys', async () => {
+  await show('allSessions/session/cart');
+  await button('サイドバーを開く').click();
+  await eventually(widths).toEqual([220, 300, 300]);
+  await dragEdge('サイドバーの幅', -150);
+  await dragEdge('リストの幅', 50);
+  await dragEdge('右サイドバーの幅', -400);
+  await eventually(widths).toEqual([180, 350, 480]);
+
+  await hotkey('ControlOrMeta+b');
+  await eventually(widths).toEqual([0, 350, 480]);
+  await hotkey('ControlOrMeta+.');
+  await eventually(widths).toEqual([0, 0, 480]);
+  for (const keys of ['ControlOrMeta+1', 'Tab', 'ControlOrMeta+2']) {
+    await hotkey(keys);
+    expect(await region('sidebar').or(region('navigator')).locator(':focus').count()).toBe(0);
+  }
+
+  await sample.restart();
+  page = await started(await sample.application.onlyPage());
+  await page.setViewportSize({ width: 1400, height: 900 });
+  await page.getByRole('heading', { name: 'カートの合計金額がずれる' }).waitFor();
+  await eventually(widths).toEqual([0, 0, 480]);
+  await hotkey('ControlOrMeta+.');
+  await hotkey('ControlOrMeta+b');
+  await eventually(widths).toEqual([180, 350, 480]);
+});

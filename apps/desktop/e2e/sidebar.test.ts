@@ -1,0 +1,222 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { getDefaultLabelConfig } from '@zorva-agent/shared/labels';
+import { getDefaultStatusConfig } from '@zorva-agent/shared/statuses';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startSample, type RunningSample } from './sample-home.ts';
+import { composer, eventually, go, routeOf, started } from './window-driver.ts';
+
+// The sidebar and the lists beside it, and how they follow the workspace's files.
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
+
+let sample: RunningSample;
+let page: Page;
+
+beforeAll(async () => {
+  sample = await startSample();
+  page = await started(await sample.application.onlyPage());
+  await page.setViewportSize({ width: 1400, height: 1000 });
+});
+afterAll(() => sample.stop());
+beforeEach(() => show('allSessions/session/cart'));
+
+const row = (id: string, on = page) => on.locator(`[data-row-id="nav:${id}"]`);
+const count = (id: string, on = page) => row(id, on).locator('[data-count]').textContent();
+const rowIds = (start = '') =>
+  page
+    .locator(`[data-row-id^="nav:${start}"]`)
+    .evaluateAll((rows) => rows.map((one) => one.dataset.rowId?.split(':').at(-1)));
+const focusedRow = () => page.evaluate(() => document.activeElement?.getAttribute('data-row-id')?.split(':').at(-1));
+const route = () => routeOf(page);
+const menuItem = (name: string) => page.getByRole('menuitem', { name });
+const navigator = () => page.locator('[data-region="navigator"]');
+const inWorkspace = (path: string) => join(sample.workspace.rootPath, path);
+const readFile = (path: string) => readFileSync(inWorkspace(path), 'utf8');
+const skillFile = (name: string) => `---\nname: ${name}\ndescription: For the test\n---\nDo it.\n`;
+
+async function show(to: string): Promise<void> {
+  await go(page, to);
+  await eventually(route).toContain(to);
+  await row('state:todo').waitFor();
+}
+
+async function enterSidebar(): Promise<void> {
+  await page.evaluate(() => document.activeElement instanceof HTMLElement && document.activeElement.blur());
+  await page.keyboard.press('ControlOrMeta+1');
+}
+
+test('the keys walk the rows that are drawn, and Enter does what a click does', async () => {
+  await row('labels').focus();
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Enter');
+  await eventually(route).toMatch(/^label\/__all__/);
+  await row('label:content').focus();
+  await page.keyboard.press('ArrowLeft');
+  await row('label:design').waitFor({ state: 'detached' });
+  expect(await rowIds('label:')).toEqual([
+    'content',
+    'development',
+    'automation',
+    'bug',
+    'code',
+    'priority',
+    'project',
+  ]);
+
+  const drawn = await rowIds();
+  const walked = [];
+  await page.keyboard.press('Home');
+  while (walked.length <= drawn.length) {
+    walked.push(await focusedRow());
+    await page.keyboard.press('ArrowDown');
+  }
+  expect(walked).toEqual([...drawn, 'allSessions']);
+
+  await row('state:done').press('Enter');
+  await eventually(route).toBe('state/done/session/images');
+  expect(await page.locator('[data-dragging]').count()).toBe(0);
+  await row('state:done').press('PageDown');
+  expect(await page.locator(':focus').getAttribute('aria-label')).toBe('Select workspace');
+  await enterSidebar();
+  expect(await focusedRow()).toBe('done');
+});
+
+test('rows and counts follow the files, leave the focus in the composer, and change no other workspace', async () => {
+  const other = await sample.application.newPage(() => page.evaluate(() => window.appBridge.openWorkspace('private')));
+  await started(other);
+  await row('state:todo', other).waitFor();
+  const otherBefore = await other.getByRole('navigation', { name: 'Main navigation' }).textContent();
+  expect(await Promise.all(['allSessions', 'flagged', 'archived', 'state:todo'].map((id) => count(id)))).toEqual([
+    '4',
+    '1',
+    '1',
+    '2',
+  ]);
+  await enterSidebar();
+  await composer(page).click();
+
+  sample.write('statuses/config.json', JSON.stringify(getDefaultStatusConfig()).replace('あとでやる', 'いつか'));
+  sample.write('labels/config.json', JSON.stringify(getDefaultLabelConfig()).replace('"Priority"', '"優先度"'));
+  sample.write('skills/second/SKILL.md', skillFile('Second'));
+  const notes = { id: 'notes', slug: 'notes', name: 'Notes', enabled: true, provider: 'notes', type: 'local' };
+  sample.write('sources/notes/config.json', { ...notes, local: { path: sample.project } });
+  await eventually(() => row('state:backlog').textContent()).toContain('いつか');
+  await eventually(() => page.locator('[data-session-id="cart"]').textContent()).toContain('優先度');
+  await eventually(() => Promise.all(['skills', 'sources', 'sources:local'].map((id) => count(id)))).toEqual([
+    '2',
+    '2',
+    '1',
+  ]);
+
+  expect(await composer(page).evaluate((field) => field === document.activeElement)).toBe(true);
+  expect(await other.getByRole('navigation', { name: 'Main navigation' }).textContent()).toBe(otherBefore);
+  await other.evaluate(() => void window.appBridge.confirmCloseWindow());
+});
+
+test('a broken view is empty under its name, and follows its file', async () => {
+  const views = (expression: string) => ({ version: 1, views: [{ id: 'mine', name: '自分用', expression }] });
+  sample.write('views.json', views('isFlaged != true'));
+  await show('view/mine');
+  await navigator().getByRole('heading', { name: '自分用' }).waitFor();
+  expect(await page.locator('[data-session-id]').count()).toBe(0);
+  sample.write('views.json', views('not sessionStatus == "todo"'));
+  await eventually(() => page.locator('[data-session-id]').count()).toBe(2);
+});
+
+test('statuses are reordered by pointer and by keyboard, and a refused order is taken back', async () => {
+  const stored = () => page.evaluate(async () => (await window.appBridge.listStatuses('sample')).map(({ id }) => id));
+  const dropped = () =>
+    eventually(() =>
+      page.evaluate(() => document.getAnimations().filter(({ playState }) => playState === 'running').length),
+    ).toBe(0);
+  async function drag(from: string, to: string): Promise<void> {
+    const target = await row(`state:${to}`).boundingBox();
+    if (!target) throw new Error(`No row ${to}`);
+    await row(`state:${from}`).hover();
+    await page.mouse.down();
+    await page.mouse.move(target.x + target.width / 2, target.y + target.height / 2, { steps: 10 });
+    await page.getByText(`over droppable area nav:state:${to}`).waitFor({ state: 'attached' });
+    await page.mouse.up();
+  }
+
+  await drag('needs-review', 'backlog');
+  await eventually(stored).toEqual(['needs-review', 'backlog', 'todo', 'done', 'cancelled']);
+  expect(await route()).toBe('allSessions/session/cart');
+
+  await dropped();
+  await row('state:done').press('Space');
+  // The sensor starts to listen a moment after the lift. At the end of the list, a second press does no harm.
+  await eventually(async () => {
+    await page.keyboard.press('ArrowDown');
+    return page.getByText('over droppable area nav:state:cancelled').count();
+  }).toBe(1);
+  await page.keyboard.press('Space');
+  const order = ['needs-review', 'backlog', 'todo', 'cancelled', 'done'];
+  await eventually(stored).toEqual(order);
+  expect([await rowIds('state:'), await focusedRow()]).toEqual([order, 'done']);
+
+  const sound = readFile('statuses/config.json');
+  sample.write('statuses/config.json', '{ "statuses": [');
+  await eventually(() => rowIds('state:')).not.toEqual(order); // the defaults stand in
+  await dropped();
+  const shown = await rowIds('state:');
+  await drag('done', 'todo');
+  await page.getByText('ステータスの並べ替えに失敗しました').waitFor();
+  expect(await rowIds('state:')).toEqual(shown);
+  sample.write('statuses/config.json', sound);
+});
+
+test("a label's menu opens the edit popover, which tells the agent of that label, and deletes it", async () => {
+  if (!(await row('label:bug').isVisible())) await row('labels').press('ArrowRight');
+  await row('label:bug').click({ button: 'right' });
+  await menuItem('ラベルを編集').click();
+  const popover = page.getByRole('dialog');
+  await popover.locator('[contenteditable]').waitFor();
+  expect(await row('label:bug').getAttribute('data-edit-active')).toBe('true');
+  await popover.locator('[contenteditable]').fill('Make it red');
+  await page.keyboard.press('Enter');
+  await sample.provider.waitFor((request) => request.turn?.userText.includes('the label "Bug" (id: "bug")'), 90_000);
+  await eventually(async () => {
+    await page.keyboard.press('Escape');
+    return popover.count();
+  }).toBe(0);
+  await eventually(focusedRow).toBe('bug');
+  expect(await count('allSessions')).toBe('4');
+
+  await row('label:development').click({ button: 'right' });
+  await menuItem('ラベルを削除').click();
+  await row('label:bug').waitFor({ state: 'detached' });
+});
+
+test("only the workspace's own skills can be deleted, not one that a project's skill hides", async () => {
+  const projectSkill = join(sample.project, '.agents/skills/review');
+  mkdirSync(projectSkill, { recursive: true });
+  writeFileSync(join(projectSkill, 'SKILL.md'), skillFile('Of the project'));
+  sample.write('skills/spare/SKILL.md', skillFile('Spare'));
+  await row('skills').click();
+
+  await navigator().getByText('Of the project').click({ button: 'right' });
+  await eventually(() => page.getByRole('menuitem').allTextContents()).toEqual([
+    '新しいウィンドウで開く',
+    'Finderで表示',
+  ]);
+  await page.keyboard.press('Escape');
+  await navigator().getByText('Spare').click({ button: 'right' });
+  await menuItem('スキルを削除').click();
+  await page.getByText('Deleted skill: spare').waitFor();
+  await navigator().getByText('Spare').waitFor({ state: 'detached' });
+  expect(['spare', 'review'].map((slug) => existsSync(inWorkspace(`skills/${slug}`)))).toEqual([false, true]);
+});
+
+test('the release notes are marked until they have been opened', async () => {
+  const mark = row('whats-new').getByRole('img', { name: '未読' });
+  await mark.waitFor();
+  await row('whats-new').click();
+  await page.getByRole('dialog').getByRole('heading').first().waitFor({ state: 'attached' });
+  await page.reload();
+  await started(page);
+  await page.evaluate(() => window.appBridge.getLatestReleaseVersion());
+  expect(await mark.count()).toBe(0);
+});

@@ -1,0 +1,42 @@
+import { Component, type ReactNode } from 'react';
+import { Button } from '@/components/ui/button.tsx';
+import { reportCrash } from '@/lib/crash-reports.ts';
+
+/** Stands outside everything: what it shows needs neither theme nor store. */
+export class CrashBoundary extends Component<{ children: ReactNode }> {
+  override state = { hasCrashed: false, isReported: false };
+
+  static getDerivedStateFromError() {
+    return { hasCrashed: true };
+  }
+
+  override componentDidCatch(error: unknown): void {
+    void reportCrash(error).then((isReported) => this.setState({ isReported }));
+  }
+
+  override render(): ReactNode {
+    return this.state.hasCrashed ? <CrashFallback isReported={this.state.isReported} /> : this.props.children;
+  }
+}
+
+function CrashFallback({ isReported }: { isReported: boolean }) {
+  const advice = `Please restart the app.${isReported ? ' The error has been reported.' : ''}`;
+  return (
+    <FailureScreen title="Something went wrong" text={advice} action="Reload" onAction={() => location.reload()} />
+  );
+}
+
+export function FailureScreen(props: { title: string; text: string; action: string; onAction: () => void }) {
+  return (
+    <div
+      role="alert"
+      className="flex h-screen flex-col items-center justify-center gap-2 bg-background p-8 text-center"
+    >
+      <h1 className="text-base font-medium">{props.title}</h1>
+      <p className="max-w-md text-sm wrap-anywhere text-muted-foreground">{props.text}</p>
+      <Button variant="outline" className="mt-3" onClick={props.onAction}>
+        {props.action}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,124 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
+import { useAtomValue } from 'jotai';
+import { ListFilter, Search } from 'lucide-react';
+import { useRef, useState, type KeyboardEvent } from 'react';
+import { isSearchActiveAtom } from '@/atoms/search.ts';
+import { store } from '@/atoms/store.ts';
+import { viewFiltersAtom } from '@/atoms/view-filters.ts';
+import { HeaderIconButton } from '@/components/ui/header-icon-button.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuSeparator,
+} from '@/components/ui/styled-dropdown.tsx';
+import { useAfterClose } from '@/hooks/use-after-close.ts';
+import type { SessionFilter } from '../../../../shared/navigation.ts';
+import { FilterResults, useFilterResults } from './filter-results.tsx';
+import { FilterTree } from './filter-tree.tsx';
+import { hasChips, useChips } from './use-chips.ts';
+
+const FIRST_ITEM = '[role="menuitem"]:not([data-disabled])';
+
+/** Narrows the current view by statuses and labels. It stays open while they are switched. */
+export function FilterMenu({ filter }: { filter: SessionFilter }) {
+  const isFiltered = hasChips(useAtomValue(viewFiltersAtom(filter)));
+  const { afterClose, onCloseAutoFocus } = useAfterClose();
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <HeaderIconButton
+          icon={<ListFilter className="size-4" />}
+          aria-label="チャットをフィルター"
+          data-filtered={isFiltered || undefined}
+          className={cn(
+            isFiltered &&
+              'bg-accent/10 text-accent hover:bg-accent/15 hover:text-accent aria-expanded:bg-accent/15 aria-expanded:text-accent',
+          )}
+        />
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end" className="w-[240px]" onCloseAutoFocus={onCloseAutoFocus}>
+        <FilterPanel filter={filter} onSearch={() => afterClose(() => store.set(isSearchActiveAtom, true))} />
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+/** Lives while the menu is open, and its query with it. */
+function FilterPanel({ filter, onSearch }: { filter: SessionFilter; onSearch: () => void }) {
+  const chips = useChips(filter);
+  const [query, setQuery] = useState('');
+  const [highlight, setHighlight] = useState(0);
+  const results = useFilterResults(query);
+  const panelRef = useRef<HTMLDivElement>(null);
+  const fieldRef = useRef<HTMLInputElement>(null);
+  const firstItem = () => panelRef.current?.querySelector<HTMLElement>(FIRST_ITEM);
+
+  function onFieldKeyDown(event: KeyboardEvent): void {
+    event.stopPropagation(); // the menu would take letters for its type-ahead
+    if (isComposing(event)) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const highlighted = results?.[highlight];
+    if (step && !results) firstItem()?.focus();
+    else if (step && results?.length) setHighlight((highlight + step + results.length) % results.length);
+    else if (event.key === 'Enter' && highlighted) chips.toggle(highlighted);
+    else return;
+    event.preventDefault();
+  }
+
+  /** Up from the first item leads back to the field, and so does typing where the pointer has taken the focus. */
+  function onItemKeyDown(event: KeyboardEvent): void {
+    const leadsUp = event.key === 'ArrowUp' && !results && event.target === firstItem();
+    const isTyping = /^(\S|Backspace|Process)$/u.test(event.key) && !event.ctrlKey && !event.metaKey;
+    if (event.target === fieldRef.current || !(leadsUp || isTyping)) return;
+    event.stopPropagation();
+    fieldRef.current?.focus();
+  }
+
+  return (
+    <div ref={panelRef} className="flex min-w-0 flex-col gap-0.5" onKeyDownCapture={onItemKeyDown}>
+      <div className="flex h-7 items-center justify-between px-2 text-xs text-muted-foreground">
+        <span className="font-medium">チャットをフィルター</span>
+        {hasChips(chips.filters) && (
+          <button
+            type="button"
+            className="focus-ring -mr-1 rounded-[4px] px-1 hover:text-foreground"
+            onClick={() => {
+              chips.clear();
+              fieldRef.current?.focus();
+            }}
+          >
+            Clear
+          </button>
+        )}
+      </div>
+      <input
+        ref={fieldRef}
+        autoFocus
+        value={query}
+        aria-label="ステータスとラベルを検索"
+        placeholder="ステータスとラベルを検索..."
+        className="mx-0.5 mb-1 h-7 min-w-0 rounded-[6px] bg-foreground/5 px-2 text-sm outline-none placeholder:text-muted-foreground"
+        onChange={(event) => {
+          setQuery(event.target.value);
+          setHighlight(0);
+        }}
+        onKeyDown={onFieldKeyDown}
+      />
+      {results ? (
+        <FilterResults chips={chips} results={results} highlight={highlight} onHighlight={setHighlight} />
+      ) : (
+        <>
+          <FilterTree chips={chips} />
+          <StyledDropdownMenuSeparator />
+          <StyledDropdownMenuItem onClick={onSearch}>
+            <Search />
+            検索
+          </StyledDropdownMenuItem>
+        </>
+      )}
+    </div>
+  );
+}

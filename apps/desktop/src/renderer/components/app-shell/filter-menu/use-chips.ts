@@ -1,0 +1,59 @@
+import type { LabelConfig } from '@zorva-agent/core';
+import { useAtom } from 'jotai';
+import { NO_FILTERS, viewFiltersAtom, type FilterMode, type ViewFilters } from '@/atoms/view-filters.ts';
+import type { SessionFilter } from '../../../../shared/navigation.ts';
+
+/** A status or a label: something to filter by. */
+export type FilterTarget = { id: string; name: string } & (
+  | { kind: 'statuses' }
+  | { kind: 'labels'; label: LabelConfig; parentPath?: string }
+);
+
+export type Chips = ReturnType<typeof useChips>;
+
+export const statusTarget = ({ id, label }: { id: string; label: string }): FilterTarget => ({
+  kind: 'statuses',
+  id,
+  name: label,
+});
+
+export const labelTarget = (label: LabelConfig, parentPath?: string): FilterTarget => ({
+  kind: 'labels',
+  id: label.id,
+  name: label.name,
+  label,
+  parentPath,
+});
+
+export const hasChips = ({ statuses, labels }: ViewFilters) => statuses.size + labels.size > 0;
+
+/** The chips of one view, and what the menu does to them. */
+export function useChips(filter: SessionFilter) {
+  const [filters, setFilters] = useAtom(viewFiltersAtom(filter));
+
+  /** The view itself stands for this one, so the menu shows it and cannot change it. */
+  const isPinned = ({ kind, id }: FilterTarget) =>
+    kind === 'statuses'
+      ? filter.kind === 'state' && filter.stateId === id
+      : filter.kind === 'label' && filter.labelId === id;
+
+  const modeOf = (target: FilterTarget) => (isPinned(target) ? undefined : filters[target.kind].get(target.id));
+
+  function setMode(target: FilterTarget, mode: FilterMode | undefined): void {
+    if (isPinned(target)) return;
+    const modes = new Map(filters[target.kind]);
+    if (mode) modes.set(target.id, mode);
+    else modes.delete(target.id);
+    setFilters({ ...filters, [target.kind]: modes });
+  }
+
+  return {
+    filters,
+    isFlagPinned: filter.kind === 'flagged',
+    isPinned,
+    modeOf,
+    setMode,
+    toggle: (target: FilterTarget) => setMode(target, modeOf(target) ? undefined : 'include'),
+    clear: () => setFilters(NO_FILTERS),
+  };
+}

@@ -1,0 +1,112 @@
+import { ErrorBoundary } from '@zorva-agent/ui/ui/error-boundary.tsx';
+import { atom, useAtomValue, useSetAtom } from 'jotai';
+import { AnimatePresence, motion } from 'motion/react';
+import { useEffect } from 'react';
+import { isOverlayModeAtom, isRightSidebarOpenAtom, rightSidebarRegion } from '@/atoms/layout.ts';
+import { navigationStateAtom } from '@/atoms/navigation.ts';
+import { SessionMetadataPanel } from '@/components/chat/session-metadata-panel.tsx';
+import { PanelLeftRounded } from '@/components/icons/panel-left-rounded.tsx';
+import { HeaderIconButton } from '@/components/ui/header-icon-button.tsx';
+import { historyAtom } from '@/context/navigation/views.ts';
+import { RegionColumn, RegionHandle, springTransition } from './region.tsx';
+
+const DRAWER_WIDTH = 316;
+
+const isAddressAppliedAtom = atom((get) => get(historyAtom).entries.length > 0);
+const sessionIdAtom = atom((get) => {
+  const state = get(navigationStateAtom);
+  return state.navigator === 'sessions' ? state.details?.sessionId : undefined;
+});
+const hasSessionAtom = atom((get) => Boolean(get(sessionIdAtom)));
+const isShownAtom = atom((get) => get(isRightSidebarOpenAtom) && get(hasSessionAtom));
+export const isRightSidebarInlineAtom = atom((get) => get(isShownAtom) && !get(isOverlayModeAtom));
+
+/** The shown session's notes and files: a column, or a drawer where the window is narrow. */
+export function RightSidebar() {
+  const isShown = useAtomValue(isShownAtom);
+  const hasSession = useAtomValue(hasSessionAtom);
+  const isAddressApplied = useAtomValue(isAddressAppliedAtom);
+  const isOverlayMode = useAtomValue(isOverlayModeAtom);
+  const setOpen = useSetAtom(isRightSidebarOpenAtom);
+  const close = () => setOpen(false);
+
+  // A window starts without a session, whatever it is about to show.
+  useEffect(() => {
+    if (isAddressApplied && !hasSession) setOpen(false);
+  }, [isAddressApplied, hasSession, setOpen]);
+
+  if (isOverlayMode)
+    return hasSession && <AnimatePresence initial={false}>{isShown && <Drawer onClose={close} />}</AnimatePresence>;
+  return (
+    <>
+      {isShown && (
+        <RegionHandle region={rightSidebarRegion} label="右サイドバーの幅" isReversed className="mx-[2.5px]" />
+      )}
+      <RegionColumn
+        name="right-sidebar"
+        region={rightSidebarRegion}
+        isShown={isShown}
+        skipsAnimation={!hasSession}
+        className="rounded-l-[10px] rounded-r-[14px] bg-background shadow-middle"
+      >
+        {/* Closed, it watches no folder. It stays for as long as the column takes to fold. */}
+        <AnimatePresence>
+          {isShown && (
+            <motion.div exit={{ opacity: 0 }} className="h-full">
+              <SessionInfo onClose={close} />
+            </motion.div>
+          )}
+        </AnimatePresence>
+      </RegionColumn>
+    </>
+  );
+}
+
+/** On the panels' layer: the menus, tooltips and dialogs that it opens lie above it. */
+function Drawer({ onClose }: { onClose: () => void }) {
+  return (
+    <div className="fixed inset-0 z-panel">
+      <motion.div
+        initial={{ opacity: 0 }}
+        animate={{ opacity: 1 }}
+        exit={{ opacity: 0 }}
+        transition={{ duration: 0.2 }}
+        className="absolute inset-0 bg-black/25"
+        onClick={onClose}
+      />
+      <motion.div
+        data-region="drawer"
+        initial={{ x: DRAWER_WIDTH }}
+        animate={{ x: 0 }}
+        exit={{ x: DRAWER_WIDTH }}
+        transition={springTransition}
+        className="absolute inset-y-0 right-0 p-1.5"
+        style={{ width: DRAWER_WIDTH }}
+      >
+        <div className="h-full overflow-clip rounded-[12px] bg-popover-solid shadow-strong">
+          <SessionInfo onClose={onClose} />
+        </div>
+      </motion.div>
+    </div>
+  );
+}
+
+function SessionInfo({ onClose }: { onClose: () => void }) {
+  const sessionId = useAtomValue(sessionIdAtom);
+  return (
+    <aside aria-label="チャット情報" className="h-full">
+      <ErrorBoundary name="RightSidebar" resetKey={sessionId}>
+        <SessionMetadataPanel
+          sessionId={sessionId}
+          closeButton={
+            <HeaderIconButton
+              icon={<PanelLeftRounded className="size-[18px]" />}
+              tooltip="サイドバーを閉じる"
+              onClick={onClose}
+            />
+          }
+        />
+      </ErrorBoundary>
+    </aside>
+  );
+}

@@ -1,0 +1,109 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { atom, useAtomValue, type Atom } from 'jotai';
+import { ChevronRight } from 'lucide-react';
+import { useMemo, type ComponentProps, type MouseEvent } from 'react';
+import { store } from '@/atoms/store.ts';
+import { sidebarCountsAtom } from './sidebar-counts.ts';
+import { editedRowIdAtom } from './sidebar-edit-popover.tsx';
+import type { LinkItem } from './sidebar-model.tsx';
+import { currentRowIdAtom, focusedRowIdAtom, toggleExpanded } from './sidebar-state.ts';
+
+const ROW =
+  'group/row flex w-full items-center gap-2 rounded-[6px] px-2 text-left text-[13px] leading-[19px] ring-ring outline-none ring-inset select-none focus-visible:ring-1';
+
+interface SidebarButtonProps extends ComponentProps<'button'> {
+  link: LinkItem;
+  /** Absent for a row that is no section. */
+  isExpanded?: boolean;
+}
+
+export function SidebarButton({ link, isExpanded, className, ...props }: SidebarButtonProps) {
+  const { id } = link;
+  const isCurrent = useNames(currentRowIdAtom, id);
+  const isFocused = useNames(focusedRowIdAtom, id);
+  const isEdited = useNames(editedRowIdAtom, id);
+  const toggle = (event: MouseEvent) => {
+    event.stopPropagation();
+    toggleExpanded(id);
+  };
+  return (
+    <button
+      {...props}
+      type="button"
+      tabIndex={isFocused ? 0 : -1}
+      aria-current={isCurrent ? 'page' : undefined}
+      aria-expanded={isExpanded}
+      data-row-id={id}
+      data-focused={isFocused}
+      data-edit-active={isEdited || undefined}
+      data-tutorial={link.dataTutorial}
+      onClick={link.onClick ?? toggle}
+      onFocus={() => store.set(focusedRowIdAtom, id)}
+      className={cn(
+        ROW,
+        link.compact ? 'py-[3px]' : 'py-[5px]',
+        isCurrent
+          ? 'bg-foreground/7'
+          : 'hover:bg-foreground/4 data-edit-active:bg-foreground/4 data-[state=open]:bg-foreground/4',
+        className,
+      )}
+    >
+      <span className="relative shrink-0">
+        <RowIcon
+          link={link}
+          className={cn(
+            link.items && 'transition-opacity duration-150 group-hover/row:opacity-0 group-focus-visible/row:opacity-0',
+          )}
+        />
+        {link.items && (
+          <span
+            aria-hidden
+            data-no-dnd="true"
+            onClick={toggle}
+            className="absolute -inset-[5px] flex cursor-pointer items-center justify-center text-muted-foreground opacity-0 transition-opacity duration-150 group-hover/row:opacity-100 group-focus-visible/row:opacity-100"
+          >
+            <ChevronRight className={cn('size-[14px] transition-transform duration-200', isExpanded && 'rotate-90')} />
+          </span>
+        )}
+      </span>
+      <span className="min-w-0 flex-1 truncate">{link.title}</span>
+      <span className="flex shrink-0 items-center gap-1.5 text-[11px] text-muted-foreground tabular-nums opacity-0 transition-opacity duration-150 group-hover/section:opacity-100 group-focus-visible/row:opacity-100 group-data-edit-active/row:opacity-100 group-data-[state=open]/row:opacity-100">
+        {link.afterTitle}
+        {link.count && <Count link={link} />}
+      </span>
+    </button>
+  );
+}
+
+/** The copy of a row that follows a drag. */
+export function DraggedRow({ link }: { link: LinkItem }) {
+  return (
+    <div className={cn(ROW, 'py-[5px]')}>
+      <RowIcon link={link} />
+      <span className="truncate">{link.title}</span>
+    </div>
+  );
+}
+
+function RowIcon({ link, className }: { link: LinkItem; className?: string }) {
+  return (
+    <span
+      className={cn(
+        'relative flex size-[14px] shrink-0 items-center justify-center text-foreground/60 [&>svg]:size-full',
+        className,
+      )}
+    >
+      {link.icon}
+    </span>
+  );
+}
+
+function Count({ link: { id, count: shownWhen } }: { link: LinkItem }) {
+  const count = useAtomValue(useMemo(() => atom((get) => get(sidebarCountsAtom).get(id) ?? 0), [id]));
+  return (count > 0 || shownWhen === 'always') && <span data-count>{count}</span>;
+}
+
+/** Whether an atom names this row. When it changes, two rows are drawn again and not all. */
+function useNames(rowIdAtom: Atom<string | undefined>, rowId: string): boolean {
+  return useAtomValue(useMemo(() => atom((get) => get(rowIdAtom) === rowId), [rowIdAtom, rowId]));
+}

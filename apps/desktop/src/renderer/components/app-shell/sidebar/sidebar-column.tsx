@@ -1,0 +1,61 @@
+import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
+import { memo, type ComponentProps } from 'react';
+import { useActionLabel, useActionRegistry } from '@/actions/index.ts';
+import { SquarePenRounded } from '@/components/icons/square-pen-rounded.tsx';
+import { WorkspaceSwitcher } from '@/components/workspace/workspace-switcher.tsx';
+import { HelpMenu } from './help-menu.tsx';
+import { LeftSidebar } from './left-sidebar.tsx';
+import { SidebarContextMenu } from './sidebar-menu.tsx';
+import { useSidebarKeys } from './use-sidebar-keys.ts';
+
+export const SidebarColumn = memo(function SidebarColumn() {
+  return (
+    <SidebarZone>
+      <div className="pr-0.5 pl-2">
+        <NewSessionButton />
+      </div>
+      <div className="mask-fade-bottom scrollbar-hide mt-2 min-h-0 flex-1 scroll-pb-8 overflow-y-auto pr-0.5 pb-6 pl-2">
+        <LeftSidebar />
+      </div>
+      <div className="flex items-center gap-1 pr-0.5 pb-2 pl-2">
+        <WorkspaceSwitcher />
+        <HelpMenu />
+      </div>
+    </SidebarZone>
+  );
+});
+
+/** Apart from its content, which a change of zone need not draw again. The top is left to the app menu. */
+function SidebarZone(props: ComponentProps<'div'>) {
+  const { zoneRef, onKeyDown } = useSidebarKeys();
+  return (
+    <div
+      ref={zoneRef}
+      data-focus-zone="sidebar"
+      onKeyDown={onKeyDown}
+      className="flex h-full flex-col pt-[56px]"
+      {...props}
+    />
+  );
+}
+
+function NewSessionButton() {
+  const { execute } = useActionRegistry();
+  const { hotkey } = useActionLabel('app.newChat');
+  return (
+    <Hint label={hotkey} side="right">
+      <div>
+        <SidebarContextMenu config={{ type: 'newSession' }}>
+          <button
+            type="button"
+            onClick={() => execute('app.newChat')}
+            className="focus-ring flex w-full items-center gap-2 rounded-[8px] bg-background px-2 py-[7px] text-[13px] leading-[19px] font-medium shadow-minimal transition-colors select-none hover:bg-foreground-2"
+          >
+            <SquarePenRounded className="size-[14px] shrink-0" />
+            <span className="truncate">新しいセッション</span>
+          </button>
+        </SidebarContextMenu>
+      </div>
+    </Hint>
+  );
+}

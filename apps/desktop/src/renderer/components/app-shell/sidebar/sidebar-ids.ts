@@ -1,0 +1,18 @@
+import { ANY_ID } from '@/atoms/session-filter.ts';
+import type { NavigationState } from '../../../../shared/navigation.ts';
+
+// One id names a row, its count, its place in the keyboard order and, in storage, whether it is collapsed.
+
+export const statusRowId = (statusId: string) => `nav:state:${statusId}`;
+export const labelRowId = (labelId: string) => `nav:label:${labelId}`;
+export const sourceRowId = (sourceType: string) => `nav:sources:${sourceType}`;
+
+/** The row that stands for what the window shows. */
+export function currentRowId(state: NavigationState): string {
+  if (state.navigator === 'sources' && state.filter) return sourceRowId(state.filter.sourceType);
+  if (state.navigator !== 'sessions') return `nav:${state.navigator}`;
+  const { filter } = state;
+  if (filter.kind === 'state') return statusRowId(filter.stateId);
+  if (filter.kind === 'label') return filter.labelId === ANY_ID ? 'nav:labels' : labelRowId(filter.labelId);
+  return `nav:${filter.kind}`;
+}

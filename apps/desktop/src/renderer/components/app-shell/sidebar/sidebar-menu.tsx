@@ -1,0 +1,93 @@
+import { AppWindow, ExternalLink, Plus, Settings2, Trash2, type LucideIcon } from 'lucide-react';
+import { useRef, type ReactElement } from 'react';
+import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { store } from '@/atoms/store.ts';
+import type { EditContextKey } from '@/components/chat/edit-popover/edit-contexts.ts';
+import { ContextMenuProvider, useMenuComponents } from '@/components/ui/menu-context.tsx';
+import { ContextMenu, ContextMenuTrigger, StyledContextMenuContent } from '@/components/ui/styled-context-menu.tsx';
+import { useAfterClose } from '@/hooks/use-after-close.ts';
+import { openDocs } from '@/lib/docs.ts';
+import { openInNewWindow, routes } from '@/lib/navigate.ts';
+import { reportFailure } from '@/lib/failure.ts';
+import { addSourceKey, SOURCE_TYPE_NAMES, type SourceType } from '../source-types.ts';
+import { openSidebarEdit } from './sidebar-edit-popover.tsx';
+
+export type SidebarContextMenuConfig =
+  | { type: 'newSession' | 'status' | 'skills' }
+  | { type: 'labels'; labelId?: string }
+  | { type: 'sources'; sourceType?: SourceType };
+
+/** Gives its child, a button of the sidebar, a right-click menu. */
+export function SidebarContextMenu({ config, children }: { config: SidebarContextMenuConfig; children: ReactElement }) {
+  const rowRef = useRef<HTMLElement>(null);
+  const { afterClose, onCloseAutoFocus } = useAfterClose();
+  const edit = (key: EditContextKey, labelId?: string) =>
+    afterClose(() => rowRef.current && openSidebarEdit({ key, labelId, row: rowRef.current }));
+  return (
+    <ContextMenu modal>
+      <ContextMenuTrigger asChild ref={rowRef}>
+        {children}
+      </ContextMenuTrigger>
+      <StyledContextMenuContent onCloseAutoFocus={onCloseAutoFocus}>
+        <ContextMenuProvider>
+          <SidebarMenu config={config} onEdit={edit} />
+        </ContextMenuProvider>
+      </StyledContextMenuContent>
+    </ContextMenu>
+  );
+}
+
+interface SidebarMenuProps {
+  config: SidebarContextMenuConfig;
+  onEdit: (key: EditContextKey, labelId?: string) => void;
+}
+
+function SidebarMenu({ config, onEdit }: SidebarMenuProps) {
+  const { MenuItem, Separator } = useMenuComponents();
+  const entry = (Icon: LucideIcon, text: string, onClick: () => void) => (
+    <MenuItem onClick={onClick}>
+      <Icon />
+      {text}
+    </MenuItem>
+  );
+  switch (config.type) {
+    case 'newSession':
+      return entry(AppWindow, '新しいウィンドウで開く', () => openInNewWindow(routes.action.newSession()));
+    case 'status':
+      return entry(Settings2, 'ステータスを設定', () => onEdit('edit-statuses'));
+    case 'skills':
+      return entry(Plus, 'スキルを追加', () => onEdit('add-skill'));
+    case 'labels': {
+      const { labelId } = config;
+      return (
+        <>
+          {entry(Plus, 'ラベルを追加', () => onEdit('add-label', labelId))}
+          {entry(Settings2, 'ラベルを編集', () => onEdit('edit-labels', labelId))}
+          {labelId && <Separator />}
+          {labelId && entry(Trash2, 'ラベルを削除', () => deleteLabel(labelId))}
+        </>
+      );
+    }
+    case 'sources': {
+      const { sourceType } = config;
+      const subject = sourceType ? SOURCE_TYPE_NAMES[sourceType] : 'ソース';
+      return (
+        <>
+          {entry(Plus, 'ソースを追加', () => onEdit(addSourceKey(sourceType)))}
+          <Separator />
+          {entry(ExternalLink, `${subject}について詳しく見る`, () =>
+            openDocs(sourceType ? `sources-${sourceType}` : 'sources'),
+          )}
+        </>
+      );
+    }
+  }
+}
+
+function deleteLabel(labelId: string): void {
+  const workspaceId = store.get(windowWorkspaceIdAtom);
+  if (!workspaceId) return;
+  window.appBridge
+    .deleteLabel(workspaceId, labelId)
+    .catch((error) => reportFailure('ラベルの削除に失敗しました', error));
+}

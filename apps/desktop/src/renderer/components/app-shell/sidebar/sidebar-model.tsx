@@ -1,0 +1,181 @@
+import type { LabelConfig, StatusConfig } from '@zorva-agent/core';
+import { getLabelDisplayName } from '@zorva-agent/shared/labels';
+import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
+import {
+  Archive,
+  Bot,
+  CheckCircle2,
+  DatabaseZap,
+  Flag,
+  FolderOpen,
+  Globe,
+  Inbox,
+  Settings,
+  Tag,
+  Zap,
+} from 'lucide-react';
+import type { ReactNode } from 'react';
+import { ANY_ID } from '@/atoms/session-filter.ts';
+import { LabelIcon, LabelValueTypeIcon } from '@/components/entities/label-icon.tsx';
+import { StatusGlyph } from '@/components/entities/session-statuses.tsx';
+import { McpIcon } from '@/components/icons/mcp-icon.tsx';
+import { navigate, routes, type Route } from '@/lib/navigate.ts';
+import { SOURCE_TYPE_NAMES, type SourceType } from '../source-types.ts';
+import { showWhatsNew, WhatsNewIcon } from '../whats-new.tsx';
+import { labelRowId, sourceRowId, statusRowId } from './sidebar-ids.ts';
+import type { SidebarContextMenuConfig } from './sidebar-menu.tsx';
+
+export type SidebarItem = LinkItem | SeparatorItem;
+
+export interface SeparatorItem {
+  id: string;
+  type: 'separator';
+}
+
+/** What a row is. Its count, and whether it is current, it reads for itself: those change far more often. */
+export interface LinkItem {
+  id: string;
+  title: string;
+  icon: ReactNode;
+  afterTitle?: ReactNode;
+  /** When the row shows its count. */
+  count?: 'always' | 'unless-zero';
+  /** A section without one opens and closes at a click. */
+  onClick?: () => void;
+  /** Makes the row a section. */
+  items?: LinkItem[];
+  /** The section's rows are statuses, and can be dragged into another order. */
+  sortable?: boolean;
+  compact?: boolean;
+  dataTutorial?: string;
+  contextMenu?: SidebarContextMenuConfig;
+}
+
+export const isSeparatorItem = (item: SidebarItem): item is SeparatorItem => 'type' in item;
+
+export function buildSidebarItems(statuses: StatusConfig[], labels: LabelConfig[]): SidebarItem[] {
+  const { view } = routes;
+  return [
+    {
+      id: 'nav:allSessions',
+      title: 'すべてのセッション',
+      icon: <Inbox />,
+      count: 'always',
+      onClick: open(view.allSessions()),
+    },
+    { id: 'nav:flagged', title: 'フラグ付き', icon: <Flag />, count: 'always', onClick: open(view.flagged()) },
+    {
+      id: 'nav:states',
+      title: 'ステータス',
+      icon: <CheckCircle2 />,
+      contextMenu: { type: 'status' },
+      sortable: true,
+      items: statuses.map(statusItem),
+    },
+    {
+      id: 'nav:labels',
+      title: 'ラベル',
+      icon: <Tag />,
+      onClick: open(view.label(ANY_ID)),
+      contextMenu: { type: 'labels' },
+      items: labelItems(labels),
+    },
+    {
+      id: 'nav:archived',
+      title: 'アーカイブ',
+      icon: <Archive />,
+      count: 'unless-zero',
+      onClick: open(view.archived()),
+    },
+    { id: 'separator:chats-sources', type: 'separator' },
+    {
+      id: 'nav:sources',
+      title: 'ソース',
+      icon: <DatabaseZap />,
+      count: 'always',
+      onClick: open(view.sources()),
+      contextMenu: { type: 'sources' },
+      dataTutorial: 'sources-nav',
+      items: [
+        sourceTypeItem('api', <Globe />, view.sourcesApi()),
+        sourceTypeItem('mcp', <McpIcon />, view.sourcesMcp()),
+        sourceTypeItem('local', <FolderOpen />, view.sourcesLocal()),
+      ],
+    },
+    {
+      id: 'nav:skills',
+      title: 'スキル',
+      icon: <Zap />,
+      count: 'always',
+      onClick: open(view.skills()),
+      contextMenu: { type: 'skills' },
+    },
+    { id: 'nav:agents', title: 'エージェント', icon: <Bot />, onClick: open(view.agents()) },
+    { id: 'separator:skills-settings', type: 'separator' },
+    { id: 'nav:settings', title: '設定', icon: <Settings />, onClick: open(view.settings('app')) },
+    { id: 'nav:whats-new', title: '最新情報', icon: <WhatsNewIcon />, onClick: () => void showWhatsNew() },
+  ];
+}
+
+/** The rows that can be seen, from the top: the order of the keyboard. */
+export function visibleRows(items: SidebarItem[], collapsedIds: string[]): LinkItem[] {
+  return items.flatMap((item) => {
+    if (isSeparatorItem(item)) return [];
+    return item.items && !collapsedIds.includes(item.id) ? [item, ...visibleRows(item.items, collapsedIds)] : item;
+  });
+}
+
+function open(route: Route): () => void {
+  return () => navigate(route);
+}
+
+function statusItem({ id, label }: StatusConfig): LinkItem {
+  return {
+    id: statusRowId(id),
+    title: label,
+    icon: <StatusGlyph statusId={id} className="size-[14px]" />,
+    count: 'always',
+    onClick: open(routes.view.state(id)),
+    contextMenu: { type: 'status' },
+  };
+}
+
+function labelItems(labels: LabelConfig[]): LinkItem[] {
+  return labels.map(labelItem).toSorted((a, b) => a.title.toLowerCase().localeCompare(b.title.toLowerCase()));
+}
+
+function labelItem(label: LabelConfig): LinkItem {
+  const { id, name, valueType, children = [] } = label;
+  return {
+    id: labelRowId(id),
+    title: name || getLabelDisplayName([], id),
+    icon: (
+      <span className="flex">
+        <LabelIcon label={label} size="md" hasChildren={children.length > 0} />
+      </span>
+    ),
+    afterTitle: valueType && (
+      <Hint label={`This label can have a ${valueType} value`}>
+        <span className="flex">
+          <LabelValueTypeIcon valueType={valueType} size={10} />
+        </span>
+      </Hint>
+    ),
+    count: 'unless-zero',
+    compact: true,
+    onClick: open(routes.view.label(id)),
+    contextMenu: { type: 'labels', labelId: id },
+    items: children.length > 0 ? labelItems(children) : undefined,
+  };
+}
+
+function sourceTypeItem(sourceType: SourceType, icon: ReactNode, route: Route): LinkItem {
+  return {
+    id: sourceRowId(sourceType),
+    title: SOURCE_TYPE_NAMES[sourceType],
+    icon,
+    count: 'always',
+    onClick: open(route),
+    contextMenu: { type: 'sources', sourceType },
+  };
+}

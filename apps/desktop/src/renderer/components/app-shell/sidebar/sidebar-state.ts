@@ -1,0 +1,41 @@
+import { atom } from 'jotai';
+import { z } from 'zod';
+import { navigationStateAtom } from '@/atoms/navigation.ts';
+import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { store } from '@/atoms/store.ts';
+import { storedAtom } from '@/atoms/stored.ts';
+import { labelsAtom, statusConfigsAtom } from '@/atoms/workspace-data.ts';
+import { KEYS } from '@/lib/local-storage.ts';
+import { currentRowId } from './sidebar-ids.ts';
+import { buildSidebarItems, visibleRows } from './sidebar-model.tsx';
+
+export const sidebarItemsAtom = atom((get) => buildSidebarItems(get(statusConfigsAtom), get(labelsAtom)));
+
+export const currentRowIdAtom = atom((get) => currentRowId(get(navigationStateAtom)));
+
+export const collapsedItemsAtom = storedAtom(
+  KEYS.collapsedSidebarItems,
+  z.array(z.string()),
+  ['nav:labels'],
+  windowWorkspaceIdAtom,
+);
+
+export const visibleRowsAtom = atom((get) => visibleRows(get(sidebarItemsAtom), get(collapsedItemsAtom)));
+
+const lastFocusAtom = atom<{ workspaceId: string | null; rowId: string } | null>(null);
+
+/** The keyboard's place: the row that had the focus last while it can be seen, else the first. */
+export const focusedRowIdAtom = atom(
+  (get) => {
+    const last = get(lastFocusAtom);
+    const rows = get(visibleRowsAtom);
+    const rowId = last?.workspaceId === get(windowWorkspaceIdAtom) ? last.rowId : undefined;
+    return (rows.find(({ id }) => id === rowId) ?? rows[0])?.id;
+  },
+  (get, set, rowId: string) => set(lastFocusAtom, { workspaceId: get(windowWorkspaceIdAtom), rowId }),
+);
+
+export function toggleExpanded(rowId: string): void {
+  const ids = store.get(collapsedItemsAtom);
+  store.set(collapsedItemsAtom, ids.includes(rowId) ? ids.filter((id) => id !== rowId) : [...ids, rowId]);
+}

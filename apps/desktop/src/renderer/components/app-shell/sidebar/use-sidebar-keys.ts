@@ -1,0 +1,61 @@
+import type { KeyboardEvent } from 'react';
+import { store } from '@/atoms/store.ts';
+import { useFocusContext } from '@/context/focus.tsx';
+import { useFocusZone } from '@/hooks/keyboard/use-focus-zone.ts';
+import { collapsedItemsAtom, focusedRowIdAtom, toggleExpanded, visibleRowsAtom } from './sidebar-state.ts';
+
+/**
+ * Makes the sidebar a focus zone, and walks its rows. The focus moves at a key or when the zone is asked for, never
+ * because rows have changed. Enter is the browser's: it clicks the row.
+ */
+export function useSidebarKeys() {
+  const { focusZone } = useFocusContext();
+  const { zoneRef } = useFocusZone({ zoneId: 'sidebar', focusFirst });
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    const { currentTarget: column, target, key } = event;
+    // The keys of an open menu come by too, and during a drag the arrows carry the row.
+    if (!(target instanceof HTMLElement) || !column.contains(target) || column.querySelector('[data-dragging]')) return;
+    const rowId = target.dataset.rowId;
+    if (key === 'PageDown' || key === 'PageUp') stepBetweenParts(column, target, key === 'PageDown' ? 1 : -1);
+    else if (!rowId) return;
+    else if (key === 'ArrowLeft') setExpanded(rowId, false);
+    else if (key === 'ArrowRight') {
+      if (!setExpanded(rowId, true)) focusZone('session-list', { intent: 'keyboard' });
+    } else if (!moveFrom(rowId, key)) return;
+    event.preventDefault();
+  }
+
+  return { zoneRef, onKeyDown };
+}
+
+function focusFirst(): void {
+  focusRow(store.get(focusedRowIdAtom));
+}
+
+function focusRow(rowId = ''): void {
+  document.querySelector<HTMLElement>(`[data-row-id="${CSS.escape(rowId)}"]`)?.focus();
+}
+
+/** Whether the key is one that moves. */
+function moveFrom(rowId: string, key: string): boolean {
+  const rows = store.get(visibleRowsAtom);
+  const index = rows.findIndex(({ id }) => id === rowId);
+  const next = { ArrowDown: (index + 1) % rows.length, ArrowUp: index - 1, Home: 0, End: -1 }[key];
+  if (next !== undefined) focusRow(rows.at(next)?.id);
+  return next !== undefined;
+}
+
+/** Whether that changed anything. */
+function setExpanded(rowId: string, isExpanded: boolean): boolean {
+  const isSection = store.get(visibleRowsAtom).some(({ id, items }) => id === rowId && items?.length);
+  const changes = isSection && store.get(collapsedItemsAtom).includes(rowId) === isExpanded;
+  if (changes) toggleExpanded(rowId);
+  return changes;
+}
+
+/** New session, tree, workspace, help. Tab cannot do this: it leads to the next zone. */
+function stepBetweenParts(column: HTMLElement, from: HTMLElement, step: number): void {
+  const stops = [...column.querySelectorAll<HTMLElement>('button:not([tabindex="-1"])')];
+  stops[stops.indexOf(from) + step]?.focus();
+}

@@ -1,0 +1,18 @@
+import { useEffect } from 'react';
+import { raiseWindowEvent } from '@/lib/window-events.ts';
+
+/** Files that are pasted while no field has the focus go to the composer. */
+export function useGlobalPaste(): void {
+  useEffect(() => {
+    document.addEventListener('paste', handleGlobalPaste);
+    return () => document.removeEventListener('paste', handleGlobalPaste);
+  }, []);
+}
+
+function handleGlobalPaste(event: ClipboardEvent): void {
+  const files = [...(event.clipboardData?.files ?? [])];
+  if (files.length === 0 || document.querySelector('[role="dialog"], [role="menu"]')) return;
+  if (document.activeElement?.matches('input, textarea, :read-write')) return;
+  event.preventDefault();
+  raiseWindowEvent('zorva:paste-files', { files });
+}

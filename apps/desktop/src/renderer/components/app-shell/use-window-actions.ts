@@ -1,0 +1,113 @@
+import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
+import { useEffect } from 'react';
+import { isModPressed } from '@/actions/hotkeys.ts';
+import { useAction, useActionRegistry } from '@/actions/index.ts';
+import { shownSessionIdAtom } from '@/atoms/navigation.ts';
+import { closeSearch, isSearchActiveAtom } from '@/atoms/search.ts';
+import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-options.ts';
+import { getSessionMeta } from '@/atoms/sessions.ts';
+import { quitApplication } from '@/atoms/start-window.ts';
+import { store } from '@/atoms/store.ts';
+import { enabledModesAtom } from '@/atoms/workspace-data.ts';
+import { nextPermissionMode } from '@zorva-agent/shared/agent/modes';
+import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
+import { useFocusContext } from '@/context/focus.tsx';
+import { goBack, goForward, navigate } from '@/context/navigation.tsx';
+import { useTheme } from '@/context/theme.tsx';
+import { reportFailure } from '@/lib/failure.ts';
+import { routes } from '@/lib/navigate.ts';
+import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
+
+/** The actions that belong to the window as a whole. */
+export function useWindowActions(): void {
+  const { resolvedMode, setMode } = useTheme();
+  const { focusZone, focusNextZone, hasNextZone, isOnControl } = useFocusContext();
+  const { handleEscapePress } = useEscapeInterrupt();
+  const isTabFree = () => !hasOpenOverlay() && !isOnControl();
+
+  useAction('app.newChat', async () => {
+    closeSearch();
+    await navigate(routes.action.newSession());
+    requestAnimationFrame(() => focusZone('chat')); // once it is drawn
+  });
+  useAction('app.settings', () => navigate(routes.view.settings()));
+  useAction('app.keyboardShortcuts', () => navigate(routes.view.settings('shortcuts')));
+  useAction('app.toggleTheme', () => setMode(resolvedMode === 'dark' ? 'light' : 'dark'));
+  useAction('app.search', () => {
+    // A field that is open already gets the focus back.
+    if (store.get(isSearchActiveAtom)) focusZone('session-list', { intent: 'keyboard' });
+    else store.set(isSearchActiveAtom, true);
+  });
+  useAction('app.newWindow', () => window.appBridge.menuNewWindow());
+  useAction('app.quit', quitApplication);
+
+  useAction('nav.focusSidebar', () => focusZone('sidebar', { intent: 'keyboard' }));
+  useAction('nav.focusSessionList', () => focusZone('session-list', { intent: 'keyboard' }));
+  useAction('nav.focusChat', () => focusZone('chat', { intent: 'keyboard' }));
+  useAction('nav.nextZone', focusNextZone, { enabled: () => isTabFree() && hasNextZone() });
+  useAction('nav.goBack', goBack);
+  useAction('nav.goBackAlt', goBack);
+  useAction('nav.goForward', goForward);
+  useAction('nav.goForwardAlt', goForward);
+
+  useAction('chat.stopProcessing', () => handleEscapePress() && stopShownSession(), {
+    enabled: () => !hasOpenOverlay() && shownSession()?.isProcessing === true,
+  });
+  useAction('chat.cyclePermissionMode', cycleShownMode, { enabled: () => isTabFree() && shownSession() !== undefined });
+
+  useMenuEvents();
+  useEffect(() => {
+    window.addEventListener('keydown', zoomByKey, true);
+    return () => window.removeEventListener('keydown', zoomByKey, true);
+  }, []);
+}
+
+/** The tray's menu, and a native one where there is one. */
+function useMenuEvents(): void {
+  const { execute } = useActionRegistry();
+  useEffect(() => {
+    const { appBridge } = window;
+    const endings = [
+      appBridge.onMenuNewChat(() => execute('app.newChat')),
+      appBridge.onMenuOpenSettings(() => execute('app.settings')),
+      appBridge.onMenuKeyboardShortcuts(() => execute('app.keyboardShortcuts')),
+      appBridge.onMenuToggleSidebar(() => execute('view.toggleSidebar')),
+      appBridge.onMenuToggleFocusMode(() => execute('view.toggleFocusMode')),
+    ];
+    return () => endings.forEach((end) => end());
+  }, [execute]);
+}
+
+function shownSession() {
+  return getSessionMeta(store.get(shownSessionIdAtom) ?? '');
+}
+
+function stopShownSession(): void {
+  const session = shownSession();
+  if (!session) return;
+  window.appBridge
+    .cancelProcessing(session.id, false)
+    .catch((error: unknown) => reportFailure('停止できませんでした', error));
+}
+
+function cycleShownMode(): void {
+  const session = shownSession();
+  if (!session) return;
+  const { permissionMode } = store.get(sessionOptionsAtomFamily(session.id));
+  changeSessionOptions(session.id, { permissionMode: nextPermissionMode(permissionMode, store.get(enabledModesAtom)) });
+}
+
+/** Not in the table: "+" needs Shift on some keyboards and not on others. */
+const ZOOM_KEYS: Partial<Record<string, 'menuZoomIn' | 'menuZoomOut' | 'menuZoomReset'>> = {
+  '+': 'menuZoomIn',
+  '=': 'menuZoomIn',
+  '-': 'menuZoomOut',
+  '0': 'menuZoomReset',
+};
+
+function zoomByKey(event: KeyboardEvent): void {
+  const member = ZOOM_KEYS[event.key];
+  if (isComposing(event) || !member || !isModPressed(event) || event.altKey) return;
+  event.preventDefault();
+  void window.appBridge[member]();
+}

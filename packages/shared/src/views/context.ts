@@ -1,0 +1,54 @@
+type TokenFigures = Record<'inputTokens' | 'outputTokens' | 'totalTokens' | 'costUsd' | 'contextTokens', number>;
+
+/** What a view reads of a session's list record. */
+export interface ViewSession {
+  name?: string;
+  preview?: string;
+  sessionStatus?: string;
+  permissionMode?: string;
+  model?: string;
+  lastMessageRole?: string;
+  lastMessageAt?: number;
+  createdAt?: number;
+  messageCount?: number;
+  isFlagged?: boolean;
+  hasUnread?: boolean;
+  isProcessing?: boolean;
+  labels?: string[];
+  tokenUsage?: Partial<TokenFigures>;
+}
+
+/** The names that an expression may use. None is ever absent. */
+export type ViewEvaluationContext = ReturnType<typeof buildViewContext>;
+
+export function buildViewContext(session: ViewSession) {
+  const sessionStatus = session.sessionStatus || 'todo';
+  const labels = session.labels ?? [];
+  const usage = session.tokenUsage;
+  return {
+    name: session.name ?? '',
+    preview: session.preview ?? '',
+    sessionStatus,
+    /** The older name of `sessionStatus`, which stored views still use. */
+    todoState: sessionStatus,
+    permissionMode: session.permissionMode ?? '',
+    model: session.model ?? '',
+    lastMessageRole: session.lastMessageRole ?? '',
+    lastUsedAt: session.lastMessageAt ?? 0,
+    createdAt: session.createdAt ?? 0,
+    messageCount: session.messageCount ?? 0,
+    labelCount: labels.length,
+    isFlagged: session.isFlagged ?? false,
+    hasUnread: session.hasUnread ?? false,
+    isProcessing: session.isProcessing ?? false,
+    hasPendingPlan: session.lastMessageRole === 'plan',
+    tokenUsage: {
+      inputTokens: usage?.inputTokens ?? 0,
+      outputTokens: usage?.outputTokens ?? 0,
+      totalTokens: usage?.totalTokens ?? 0,
+      costUsd: usage?.costUsd ?? 0,
+      contextTokens: usage?.contextTokens ?? 0,
+    },
+    labels,
+  };
+}

@@ -1,0 +1,57 @@
+import type { ViewConfig } from '@zorva-agent/core';
+import { extractLabelId } from '../labels/index.ts';
+import { buildViewContext, type ViewEvaluationContext } from './context.ts';
+import { compileExpression } from './expression.ts';
+
+export interface CompiledView {
+  config: ViewConfig;
+  evaluate: (context: ViewEvaluationContext) => unknown;
+}
+
+const HOUR = 3_600_000;
+
+const FUNCTIONS: Record<string, (...values: unknown[]) => unknown> = {
+  daysSince: (time) => elapsedSince(time) / (24 * HOUR),
+  hoursSince: (time) => elapsedSince(time) / HOUR,
+  contains: (whole, part) =>
+    Array.isArray(whole)
+      ? whole.some((entry) => entry === part || (typeof entry === 'string' && extractLabelId(entry) === part))
+      : typeof whole === 'string' && typeof part === 'string' && whole.includes(part),
+  length: (value) => (Array.isArray(value) || typeof value === 'string' ? value.length : 0),
+  startsWith: (text, start) => typeof text === 'string' && typeof start === 'string' && text.startsWith(start),
+  lower: (text) => (typeof text === 'string' ? text.toLowerCase() : ''),
+};
+
+/** A view whose expression does not compile is left out, and so matches no session. */
+export function compileAllViews(
+  views: readonly ViewConfig[],
+  onBroken?: (view: ViewConfig, error: unknown) => void,
+): CompiledView[] {
+  const vocabulary = { sample: buildViewContext({}), functions: FUNCTIONS };
+  return views.flatMap((config) => {
+    try {
+      return { config, evaluate: compileExpression(config.expression, vocabulary) };
+    } catch (error) {
+      onBroken?.(config, error);
+      return [];
+    }
+  });
+}
+
+/** The views that a session belongs to, in their order. */
+export function evaluateViews(context: ViewEvaluationContext, views: readonly CompiledView[]): ViewConfig[] {
+  return views.filter((view) => holds(view, context)).map(({ config }) => config);
+}
+
+function holds(view: CompiledView, context: ViewEvaluationContext): boolean {
+  try {
+    return Boolean(view.evaluate(context));
+  } catch {
+    // An operator met a value of the wrong kind. That costs this view this session, and nothing else.
+    return false;
+  }
+}
+
+function elapsedSince(time: unknown): number {
+  return typeof time === 'number' && time ? Math.max(0, Date.now() - time) : 0;
+}

@@ -1,0 +1,58 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { LABEL_CONFIG_FILE } from '../labels/index.ts';
+import * as utils from '../utils/index.ts';
+import { getDefaultViews, listViews, saveViews, VIEWS_FILE } from './storage.ts';
+
+const { readJsonFileSync, writeJsonFileSync } = utils;
+const urgent = { id: 'view-urgent', name: 'Urgent', expression: 'isFlagged', note: 'mine' };
+const oldLabels = { version: 1, labels: [], smartLabels: [{ ...urgent, id: 'smart-urgent' }] };
+let root: string;
+let file: string;
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  root = mkdtempSync(join(homedir(), 'workspace-'));
+  file = join(root, VIEWS_FILE);
+});
+
+test('a workspace begins with the built-in views, and may end with none', () => {
+  listViews(root);
+  expect(readJsonFileSync(file)).toEqual({ version: 1, views: getDefaultViews() });
+  saveViews(root, []);
+  expect(listViews(root)).toEqual([]);
+});
+
+test('smart labels become views', () => {
+  writeJsonFileSync(join(root, LABEL_CONFIG_FILE), oldLabels);
+  expect(listViews(root)).toEqual([urgent]);
+  expect(readJsonFileSync(join(root, LABEL_CONFIG_FILE))).toEqual({ version: 1, labels: [] });
+});
+
+test('they stay views when the label file cannot be written', () => {
+  writeJsonFileSync(join(root, LABEL_CONFIG_FILE), oldLabels);
+  vi.spyOn(utils, 'writeJsonFileSync').mockImplementation((target, value) => {
+    if (target !== file) throw new Error('EACCES');
+    return writeJsonFileSync(target, value);
+  });
+  expect(listViews(root)).toEqual([urgent]);
+  expect(readJsonFileSync(file)).toEqual({ version: 1, views: [urgent] });
+  expect(readJsonFileSync(join(root, LABEL_CONFIG_FILE))).toEqual(oldLabels);
+});
+
+test('what is no view is not listed, and outlasts a save', () => {
+  const strangers = [null, { id: 'half', name: 'Half' }];
+  writeJsonFileSync(file, { version: 1, comment: 'mine', views: [strangers[0], urgent, strangers[1]] });
+  expect(listViews(root)).toEqual([urgent]);
+  saveViews(root, []);
+  expect(readJsonFileSync(file)).toEqual({ version: 1, comment: 'mine', views: strangers });
+});
+
+test.each(['{ "views": [', '[]', '{ "views": {} }'])('%s gives the built-in views and is not written over', (text) => {
+  writeFileSync(file, text);
+  expect(listViews(root)).toEqual(getDefaultViews());
+  expect(() => saveViews(root, [urgent])).toThrow('views.json is damaged');
+  expect(readFileSync(file, 'utf8')).toBe(text);
+});
