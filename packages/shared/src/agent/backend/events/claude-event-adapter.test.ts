@@ -32,6 +32,16 @@ function eventsOf(recording: string): AgentEvent[] {
 
 const withoutPieces = (events: AgentEvent[]) => events.filter(({ type }) => type !== 'text_delta');
 
+test('the sub-agent tool is "Task" also when the model calls it "Agent"', () => {
+  const adapter = createAdapter();
+  const messages: SDKMessage[] = JSON.parse(JSON.stringify(readRecording('turn')).replaceAll('"Task"', '"Agent"'));
+  const events = messages.flatMap((message) => adapter.adapt(message));
+  const names = events.flatMap((event) =>
+    'toolName' in event && event.toolUseId === 'call-task' ? event.toolName : [],
+  );
+  expect(new Set(names)).toEqual(new Set(['Task']));
+});
+
 test('a turn with texts, tools and a sub-agent', async () => {
   await toolMetadataStore.set('call-find', { displayName: '人を探す', intent: '電話', timestamp: 1 }, sessionDir);
   const events = eventsOf('turn');

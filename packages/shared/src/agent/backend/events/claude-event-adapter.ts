@@ -120,7 +120,9 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 
   /** A call comes when the model begins to write it, and again with its input. */
   #startTool(block: { id: string; name: string; input: unknown }, parent: string | null): AgentEvent[] {
-    const { id: toolUseId, name: toolName } = block;
+    const toolUseId = block.id;
+    // The runtime takes both names for its sub-agent tool; everything after this knows one.
+    const toolName = block.name === 'Agent' ? 'Task' : block.name;
     const input = isFields(block.input) ? block.input : {};
     if (this.toolCalls.has(toolUseId) && Object.keys(input).length === 0) return [];
     const { displayName, intent = toolName === 'Bash' ? textIn(input.description) : undefined } =

@@ -1,0 +1,157 @@
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { StoredMessage } from '@zorva-agent/core';
+import { loadSession } from '@zorva-agent/shared/sessions';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { composerOf, openSession, say, storedMessages } from './conversation-helpers.ts';
+import { type RunningSample, startSample } from './sample-home.ts';
+import { eventually } from './window-driver.ts';
+
+// What stands in and around a conversation: sign-in cards, the badges above the composer, the session's panel.
+
+// The agent's runtime starts anew for each message, which is slow on a busy machine.
+vi.setConfig({ testTimeout: 240_000 });
+
+let sample: RunningSample;
+let page: Page;
+const pageErrors: Error[] = [];
+
+const request = (name: string, fields: Partial<StoredMessage>): Omit<StoredMessage, 'id'> => ({
+  type: 'auth-request',
+  content: '',
+  authStatus: 'pending',
+  authRequestId: name,
+  authSourceName: name,
+  authSourceSlug: 'gone',
+  ...fields,
+});
+
+beforeAll(async () => {
+  sample = await startSample({
+    withSessions: false,
+    async prepare({ addSession, write }) {
+      const api = { baseUrl: 'http://127.0.0.1:9/', authType: 'bearer' };
+      const shop = { id: 'shop', slug: 'shop', name: 'Shop', provider: 'shop', enabled: true, type: 'api', api };
+      write('sources/shop/config.json', shop);
+      await addSession({ id: 'asks', name: 'Asks', permissionMode: 'allow-all' });
+      await addSession({ id: 'filed', name: 'Filed', labels: ['lost', 'code', 'priority::3'] });
+      write('sessions/filed/data/report.md', '# 報告\n\n[数字](./numbers.json)');
+      write('sessions/filed/data/numbers.json', { total: 4711 });
+      await addSession({
+        id: 'old',
+        name: 'Old',
+        messages: storedMessages(
+          request('Mail', { authRequestType: 'oauth-google' }),
+          request('Stock', { authRequestType: 'credential', authCredentialMode: 'header' }),
+        ),
+      });
+    },
+  });
+  page = await sample.application.onlyPage();
+  page.setDefaultTimeout(90_000);
+  page.on('pageerror', (error) => pageErrors.push(error));
+  await page.setViewportSize({ width: 1500, height: 800 });
+});
+afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
+afterAll(() => sample.stop());
+
+const stored = (id: string) => loadSession(sample.workspace.rootPath, id);
+const hasFocus = (selector: string) => page.evaluate((selector) => document.activeElement?.matches(selector), selector);
+
+test('a sign-in card leaves the keys to a user who is typing, and saves what is entered', async () => {
+  const tool = { name: 'mcp__session__source_credential_prompt', input: { sourceSlug: 'shop', mode: 'bearer' } };
+  let isTyped = false;
+  const wait = { tool: { name: 'Bash', input: { command: 'sleep 0.1' } } };
+  sample.provider.use({ when: (turn) => turn.userText.endsWith('Connect'), reply: () => (isTyped ? { tool } : wait) });
+  await openSession(page, 'asks');
+  await say(page, 'Connect');
+  await page.keyboard.type('Half a');
+  isTyped = true;
+  const field = page.getByLabel('Bearer Token');
+  await field.waitFor();
+  await page.keyboard.type(' sentence');
+  expect(await composerOf(page).textContent()).toBe('Half a sentence');
+  await composerOf(page).clear();
+
+  await field.fill(' secret-token ');
+  await field.press('Enter');
+  await page.getByText('Shop Connected').waitFor();
+  await sample.provider.waitFor(({ turn }) => turn?.userText.includes('Authentication completed for shop'), 90_000);
+  expect(await page.locator('body').textContent()).not.toContain('secret-token');
+
+  // With nothing typed, the next card takes the focus, and Escape cancels it.
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  await say(page, 'Connect');
+  await field.waitFor();
+  await eventually(() => hasFocus('input[type=password]')).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.getByText('Shop Cancelled').waitFor();
+});
+
+test('cards from before a restart take no focus, and can be cancelled or fail', async () => {
+  await openSession(page, 'old');
+  const field = page.getByLabel('API Key');
+  await field.waitFor();
+  expect(await hasFocus('input')).toBe(false);
+
+  await page.locator('[data-turn]', { hasText: 'Mail Google Sign-In' }).getByRole('button', { name: 'Cancel' }).click();
+  await page.getByText('Mail Cancelled').waitFor();
+  await field.fill('key');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.locator('[data-turn]', { hasText: 'Stock Failed' }).getByText('Source gone not found').waitFor();
+});
+
+test('the badges change the mode and the labels, and give the keys back to the composer', async () => {
+  await openSession(page, 'filed');
+  const chat = page.locator('[data-focus-zone=chat]');
+  await chat.locator('[data-tutorial=permission-mode-dropdown]').click();
+  await page.getByPlaceholder('Search commands...').fill('allow');
+  await page.keyboard.press('Enter');
+  await eventually(() => stored('filed')?.permissionMode).toBe('allow-all');
+  await eventually(() => hasFocus('[contenteditable]')).toBe(true);
+
+  await chat.getByRole('button', { name: /^Code/ }).click();
+  await page.getByRole('button', { name: 'Remove' }).click();
+  await eventually(() => stored('filed')?.labels).toEqual(['lost', 'priority::3']);
+});
+
+test('name and notes survive closing the panel at once, and a failed save says so', async () => {
+  await openSession(page, 'filed');
+  const notesFile = join(sample.workspace.rootPath, 'sessions', 'filed', 'notes.md');
+  const togglePanel = () =>
+    page
+      .getByRole('button', { name: /サイドバーを(開く|閉じる)/ })
+      .last()
+      .click();
+  await togglePanel();
+
+  // The saved name has no blank at its end; the field keeps it.
+  const name = page.getByLabel('名前', { exact: true });
+  await name.fill('Two ');
+  await page.getByRole('heading', { name: 'Two' }).waitFor();
+  await name.pressSequentially('words');
+  await page.getByLabel('メモ', { exact: true }).fill('忘れないこと');
+  await togglePanel();
+  await eventually(() => stored('filed')?.name).toBe('Two words');
+  await eventually(() => existsSync(notesFile) && readFileSync(notesFile, 'utf8')).toBe('忘れないこと');
+
+  await name.waitFor({ state: 'detached' });
+  await togglePanel();
+  const notes = page.getByLabel('メモ', { exact: true });
+  await eventually(() => notes.inputValue()).toBe('忘れないこと');
+  rmSync(notesFile);
+  mkdirSync(notesFile);
+  await notes.fill('More');
+  await page.getByText('メモを保存できませんでした').waitFor();
+});
+
+test('the tree shows new files, and a document links to its neighbours', async () => {
+  const tree = page.getByRole('region', { name: 'ファイル' });
+  await tree.getByRole('button', { name: 'data' }).click();
+  sample.write('sessions/filed/data/later.txt', 'later');
+  await tree.getByRole('button', { name: 'later.txt' }).waitFor();
+  await tree.getByRole('button', { name: 'report.md' }).click();
+  await page.getByRole('dialog').getByText('数字').click();
+  await page.getByRole('dialog').getByText('4711').waitFor();
+});

@@ -1,0 +1,46 @@
+import type { StoredMessage } from '@zorva-agent/core';
+import type { Page } from 'playwright-core';
+import { openRoute } from './running-application.ts';
+
+/** The element that scrolls the turns. */
+export const VIEWPORT = '[data-conversation] [data-radix-scroll-area-viewport]';
+
+export const composerOf = (page: Page) => page.getByRole('textbox', { name: 'メッセージ', exact: true });
+
+export async function openSession(page: Page, sessionId: string): Promise<void> {
+  await openRoute(page, `allSessions/session/${sessionId}`);
+  await page.locator(VIEWPORT).waitFor();
+  await page.locator('#_loader').waitFor({ state: 'detached' });
+}
+
+export async function say(page: Page, text: string): Promise<void> {
+  await composerOf(page).click();
+  await page.keyboard.insertText(text);
+  await page.keyboard.press('Enter');
+}
+
+/** Gives the messages their ids, and times in their order. */
+export function storedMessages(...messages: Omit<StoredMessage, 'id'>[]): StoredMessage[] {
+  return messages.map((message, index) => ({ id: `m${index}`, ...message, timestamp: index + 1 }));
+}
+
+/** Half of the turns are "Question 0", "Question 1" …, the others a command and an answer. */
+export function longConversation(turns: number): StoredMessage[] {
+  const exchange = (number: number): Omit<StoredMessage, 'id'>[] => [
+    { type: 'user', content: `Question ${number}` },
+    {
+      type: 'tool',
+      content: '',
+      toolName: 'Bash',
+      toolUseId: `call-${number}`,
+      toolInput: { command: `grep -rn order${number} src` },
+      toolResult: 'src/cart.ts:12: const order = await load();\n'.repeat(5),
+      toolStatus: 'completed',
+    },
+    {
+      type: 'assistant',
+      content: `Answer ${number}: the **total** is rounded once.\n\n- in \`sum\`\n- not for each line`,
+    },
+  ];
+  return storedMessages(...Array.from({ length: turns / 2 }, (_, number) => exchange(number)).flat());
+}

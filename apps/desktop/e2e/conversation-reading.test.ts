@@ -1,0 +1,145 @@
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { composerOf, longConversation, openSession, say, storedMessages, VIEWPORT } from './conversation-helpers.ts';
+import { type RunningSample, startSample } from './sample-home.ts';
+import { eventually, row } from './window-driver.ts';
+
+// The agent's runtime starts anew for each message, which is slow on a busy machine.
+vi.setConfig({ testTimeout: 240_000 });
+
+let sample: RunningSample;
+let page: Page;
+const pageErrors: Error[] = [];
+
+beforeAll(async () => {
+  sample = await startSample({
+    withSessions: false,
+    async prepare({ addSession }) {
+      await addSession({ id: 'long', name: 'Long', permissionMode: 'allow-all', messages: longConversation(1000) });
+      const messages = longConversation(60);
+      const [question, , answer] = messages;
+      if (question && answer) {
+        question.content = 'Where is the NEEDLE?';
+        answer.content = `A nee**dle** and [a link](https://example.com/needle).\n\n${'More.\n\n'.repeat(60)}The last needle.`;
+      }
+      await addSession({ id: 'hay', name: 'Hay', messages });
+      await addSession({ id: 'short', name: 'Short', messages: storedMessages({ type: 'user', content: 'Hi' }) });
+    },
+  });
+  page = await sample.application.onlyPage();
+  page.setDefaultTimeout(90_000);
+  page.on('pageerror', (error) => pageErrors.push(error));
+  await page.setViewportSize({ width: 1300, height: 800 });
+});
+afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
+afterAll(() => sample.stop());
+
+const turns = () => page.locator('[data-turn]');
+const distanceToEnd = () =>
+  page.locator(VIEWPORT).evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);
+const isAtEnd = () => eventually(distanceToEnd).toBeLessThan(2);
+
+test('a long session opens at its end, and older turns come without a jump', async () => {
+  await openSession(page, 'long');
+  await page.getByText('Answer 499').waitFor();
+  await isAtEnd();
+  expect(await turns().count()).toBe(20);
+
+  for (const hidden of [980, 960]) {
+    await page.getByText(`Scroll up for earlier messages (${hidden} more)`).waitFor({ state: 'attached' });
+    // Where the topmost turn stands in each frame, from the moment the view is at the top.
+    const places = await page.locator(VIEWPORT).evaluate(async (view) => {
+      view.scrollTop = 0;
+      const turn = view.querySelector('[data-turn]');
+      const tops = [];
+      for (let frame = 0; frame < 10; frame++) {
+        tops.push(turn?.getBoundingClientRect().top ?? Number.NaN);
+        await new Promise(requestAnimationFrame);
+      }
+      return tops;
+    });
+    expect(Math.max(...places) - Math.min(...places)).toBeLessThan(1);
+    expect(await turns().count()).toBe(1020 - hidden);
+  }
+});
+
+test('the view follows a working agent until the user scrolls away, and then stands still', async () => {
+  let isDone = false;
+  const step = { tool: { name: 'Bash', input: { command: 'sleep 0.1' } } };
+  sample.provider.use({ when: 'Work on', reply: () => (isDone ? { text: 'All done.\n\n'.repeat(12) } : step) });
+  await openSession(page, 'long');
+  await page.mouse.move(900, 300);
+  await page.mouse.wheel(0, -400);
+  await eventually(distanceToEnd).toBeGreaterThan(300);
+
+  // Sending comes back to the end.
+  await say(page, 'Work on');
+  const card = page.locator('[data-turn]:has-text("Work on") + [data-turn]');
+  await card.locator('[aria-expanded=false]').first().click();
+  await card.getByRole('img', { name: 'completed' }).nth(3).waitFor();
+  await isAtEnd();
+
+  await page.mouse.move(900, 200);
+  await page.mouse.wheel(0, -300);
+  await eventually(distanceToEnd).toBeGreaterThan(280);
+  const read = page.getByText('Question 498');
+  const placeOfRead = () =>
+    read.evaluate(async (element) => {
+      // Once the wheel's movement has run out.
+      for (let still = 0, top = 0; ;) {
+        await new Promise(requestAnimationFrame);
+        const now = element.getBoundingClientRect().top;
+        still = now === top ? still + 1 : 0;
+        top = now;
+        if (still === 10) return top;
+      }
+    });
+  const place = await placeOfRead();
+  isDone = true;
+  await card.getByText('All done.').nth(11).waitFor();
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  expect(await placeOfRead()).toBe(place);
+
+  // Back at the end, it stays there also when the composer grows.
+  await page.locator(VIEWPORT).evaluate((view) => view.scrollTo(0, view.scrollHeight));
+  await composerOf(page).click();
+  await page.keyboard.insertText('line\n'.repeat(8));
+  await isAtEnd();
+});
+
+test('the search marks what is drawn, goes from match to match, and leaves the page alone', async () => {
+  const marked = (name: string) =>
+    page.evaluate((name) => Array.from(CSS.highlights.get(name) ?? [], (range) => `${range}`), name);
+  const currentIsInSight = () =>
+    page.evaluate(() => {
+      const [range] = CSS.highlights.get('search-match-current') ?? [];
+      if (!(range instanceof Range)) return false;
+      const { left, top } = range.getBoundingClientRect();
+      return document.elementFromPoint(left + 2, top + 4)?.contains(range.startContainer);
+    });
+
+  await openSession(page, 'short');
+  await row(page, 'short').click();
+  await page.keyboard.press('ControlOrMeta+f');
+  const searchBox = page.getByLabel('セッションを検索');
+  await searchBox.fill('needle');
+  await row(page, 'hay').click();
+
+  // The oldest match is forty turns above what a session opens with.
+  await eventually(() => marked('search-match-current')).toEqual(['NEEDLE']);
+  await eventually(currentIsInSight).toBe(true);
+  expect(await marked('search-match')).toEqual(['NEEDLE', 'needle', 'needle']);
+
+  // The last one lies at the bottom of an answer that scrolls by itself. There is none after it.
+  for (let press = 0; press < 3; press++) await page.keyboard.press('ControlOrMeta+g');
+  const currentLine = () =>
+    page.evaluate(() => [...(CSS.highlights.get('search-match-current') ?? [])][0]?.startContainer.textContent);
+  await eventually(currentLine).toBe('The last needle.');
+  await eventually(currentIsInSight).toBe(true);
+
+  await say(page, '!say another needle');
+  await page.locator('article', { hasText: 'another needle' }).waitFor();
+  await eventually(() => marked('search-match')).toHaveLength(5);
+  await searchBox.fill('');
+  await eventually(() => marked('search-match')).toEqual([]);
+});

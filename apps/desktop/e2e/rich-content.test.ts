@@ -1,0 +1,137 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { openSession, storedMessages } from './conversation-helpers.ts';
+import { type RunningSample, startSample } from './sample-home.ts';
+
+// Working with the tables, previews and diffs of a stored conversation.
+
+const LONG_ID = '1234567890123456789';
+const patiently = { timeout: 30_000 };
+const fence = (language: string, body: string) => `\`\`\`${language}\n${body}\n\`\`\``;
+
+let sample: RunningSample;
+let page: Page;
+const pageErrors: Error[] = [];
+
+beforeAll(async () => {
+  sample = await startSample({
+    withSessions: false,
+    async prepare({ addSession, project }) {
+      const answer = (id: string, ...blocks: string[]) =>
+        addSession({
+          id,
+          name: id,
+          workingDirectory: project,
+          messages: storedMessages({ type: 'assistant', content: blocks.join('\n\n') }),
+        });
+      const columns = '[{"key":"id","label":"Id"},{"key":"price","label":"Price","type":"currency"}]';
+      const rows = `[{"id":${LONG_ID},"price":"1200"},{"id":2,"price":"80"},{"id":3,"price":"900"}]`;
+      await answer(
+        'table',
+        fence('datatable', `{"columns":${columns},"rows":${rows}}`),
+        fence('json', `{"order":${LONG_ID}}`),
+      );
+
+      writeFileSync(join(project, 'many.json'), JSON.stringify(Array.from({ length: 50_000 }, (_, id) => ({ id }))));
+      await answer('many', fence('datatable', `{"columns":${columns},"src":"./many.json"}`));
+
+      writeFileSync(
+        join(project, 'long.html'),
+        '<a href="other.html">away</a> <a href="#end">down</a><p style="height:2000px"></p><h2 id="end">The end</h2>',
+      );
+      writeFileSync(join(project, 'short.html'), '<h1>Second</h1>');
+      await answer('pages', fence('html-preview', '{"items":[{"src":"./long.html"},{"src":"./short.html"}]}'));
+
+      const edit = (name: string) => ({
+        type: 'tool' as const,
+        content: '',
+        toolName: 'Edit',
+        toolResult: 'Done',
+        toolInput: {
+          file_path: `./${name}.ts`,
+          old_string: 'let a;\n'.repeat(30),
+          new_string: `const ${name} = 1;\n`.repeat(30),
+        },
+      });
+      await addSession({
+        id: 'edits',
+        name: 'edits',
+        messages: storedMessages(edit('first'), edit('second'), edit('third'), {
+          type: 'assistant',
+          content: 'Edited.',
+        }),
+      });
+    },
+  });
+  page = await sample.application.onlyPage();
+  page.on('pageerror', (error) => pageErrors.push(error));
+  await page.setViewportSize({ width: 1300, height: 900 });
+});
+afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
+afterAll(() => sample.stop());
+
+const overlay = () => page.getByRole('dialog');
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+
+test('a table is sorted and grouped, keeps long numbers, and shows the same in the whole window', async () => {
+  await openSession(page, 'table');
+  const cells = () => page.getByRole('cell').allTextContents();
+  await page.locator('.w-rjv').getByText(LONG_ID, { exact: true }).waitFor();
+  await button('Price').click();
+  expect(await cells()).toEqual(['2', '$80', '3', '$900', LONG_ID, '$1,200']);
+
+  await button('View Fullscreen').last().click();
+  await overlay().getByRole('button', { name: 'Table Controls' }).click();
+  for (const name of ['Group by', 'Price', '$500'])
+    await page.getByRole('menuitem', { name, exact: true }).press('Enter');
+  await page.keyboard.press('Escape');
+  await overlay().getByRole('button', { name: 'Price: $500–$1K (1)' }).click();
+  await overlay().getByRole('button', { name: 'Close (Esc)' }).click();
+  await expect
+    .poll(cells, patiently)
+    .toEqual(['Price: $0–$500 (1)', '2', '$80', 'Price: $500–$1K (1)', 'Price: $1K–$1.5K (1)', LONG_ID, '$1,200']);
+});
+
+test('the rows of a large table come as the reader does', async () => {
+  await openSession(page, 'many');
+  const rows = page.locator('tbody tr');
+  await rows.first().waitFor();
+  const drawn = await rows.count();
+  expect(drawn).toBeLessThan(50_000);
+  await rows.last().scrollIntoViewIfNeeded();
+  await expect.poll(() => rows.count(), patiently).toBeGreaterThan(drawn);
+});
+
+test('links in a preview scroll it and do not leave it; in the whole window it has its full height', async () => {
+  await openSession(page, 'pages');
+  const frame = page.frameLocator('iframe >> nth=0');
+  const scrolled = () => frame.locator('html').evaluate((root) => root.scrollTop);
+  await frame.getByText('away').click();
+  await frame.getByText('down').click();
+  await expect.poll(scrolled, patiently).toBeGreaterThan(1000);
+
+  await button('View Fullscreen').last().click();
+  await expect
+    .poll(async () => (await overlay().locator('iframe').boundingBox())?.height, patiently)
+    .toBeGreaterThan(2000);
+  await overlay().getByRole('button', { name: 'Next item' }).click();
+  await expect.poll(async () => (await overlay().locator('iframe').boundingBox())?.height, patiently).toBeLessThan(600);
+  await overlay().frameLocator('iframe').getByText('Second').click();
+  await page.keyboard.press('Escape');
+  await overlay().waitFor({ state: 'detached' });
+});
+
+test("an edit opens at its own place among the turn's changes, and gives the focus back", async () => {
+  await openSession(page, 'edits');
+  await button(/Steps Completed/).click();
+  await button(/second\.ts/).press('Enter');
+  await overlay().getByText('3 edits across 3 files').waitFor();
+  await overlay().getByText('third', { exact: true }).first().waitFor();
+  const top = async () => (await overlay().getByRole('button', { name: './second.ts' }).boundingBox())?.y;
+  await expect.poll(top, patiently).toBeLessThan(120);
+  expect(await top()).toBeGreaterThan(48);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.locator(':focus').textContent(), patiently).toContain('second.ts');
+});

@@ -1,0 +1,167 @@
+import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/agent/modes';
+import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
+import type { Overlay } from '@zorva-agent/ui/overlay/overlay.ts';
+import { useAtomValue } from 'jotai';
+import { X } from 'lucide-react';
+import { type ReactElement, type ReactNode, useState } from 'react';
+import { backgroundTasksAtomFamily } from '@/atoms/background-tasks.ts';
+import { setSessionLabels, setSessionStatus } from '@/atoms/session-commands.ts';
+import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-options.ts';
+import { getSessionMeta, type SessionMeta } from '@/atoms/sessions.ts';
+import { labelsAtom } from '@/atoms/workspace-data.ts';
+import { LabelChip } from '@/components/entities/label-chip.tsx';
+import { SessionStatusMenu } from '@/components/entities/session-status-menu.tsx';
+import { getState, StatusGlyph, useSessionStatuses } from '@/components/entities/session-statuses.tsx';
+import { SlashCommandMenu } from '@/components/input/slash-command-menu.tsx';
+import { DEFAULT_SLASH_COMMAND_GROUPS, PermissionModeIcon } from '@/components/input/slash-commands.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
+import { useDynamicStack } from '@/hooks/use-dynamic-stack.ts';
+import { raiseWindowEvent, useWindowEvent } from '@/lib/window-events.ts';
+import { OptionBadge } from './option-badge.tsx';
+import { TaskActionMenu } from './task-action-menu.tsx';
+
+const MODE_LOOKS = {
+  safe: 'bg-foreground/5 text-foreground/70 hover:bg-foreground/8 [--shadow-color:var(--foreground-rgb)]',
+  ask: 'bg-info/10 text-info-text hover:bg-info/15 [--shadow-color:var(--info-rgb)]',
+  'allow-all': 'bg-accent/5 text-accent-text hover:bg-accent/10 [--shadow-color:var(--accent-rgb)]',
+};
+
+interface ActiveOptionBadgesProps {
+  session: SessionMeta;
+  onShowOverlay(overlay: Overlay): void;
+}
+
+/** The row above the composer: what holds for the next message, and how the session is filed. Each badge changes it. */
+export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadgesProps) {
+  const { permissionMode: mode, ultrathinkEnabled } = useAtomValue(sessionOptionsAtomFamily(session.id));
+  const tasks = useAtomValue(backgroundTasksAtomFamily(session.id));
+  const status = getState(session.sessionStatus || 'todo', useSessionStatuses());
+
+  return (
+    <div className="mb-2 flex flex-wrap items-center gap-[8px]">
+      <BadgeMenu
+        align="start"
+        menu={(close) => (
+          <SlashCommandMenu
+            showFilter
+            commandGroups={DEFAULT_SLASH_COMMAND_GROUPS}
+            activeCommands={ultrathinkEnabled ? [mode, 'ultrathink'] : [mode]}
+            onSelect={(id) => {
+              close();
+              changeSessionOptions(
+                session.id,
+                id === 'ultrathink' ? { ultrathinkEnabled: !ultrathinkEnabled } : { permissionMode: id },
+              );
+            }}
+          />
+        )}
+      >
+        <OptionBadge data-tutorial="permission-mode-dropdown" className={`shadow-tinted ${MODE_LOOKS[mode]}`}>
+          <PermissionModeIcon mode={mode} className="size-3.5" />
+          {PERMISSION_MODE_CONFIG[mode].displayName}
+        </OptionBadge>
+      </BadgeMenu>
+
+      {status && (
+        <BadgeMenu
+          align="end"
+          menu={(close) => (
+            <SessionStatusMenu
+              activeState={status.id}
+              onSelect={(id) => {
+                close();
+                void setSessionStatus(session.id, id);
+              }}
+            />
+          )}
+        >
+          <OptionBadge
+            aria-label={`ステータス: ${status.label}`}
+            className="shadow-minimal [--share:3%] hover:[--share:8%]"
+            style={{
+              background: `color-mix(in srgb, ${status.resolvedColor} var(--share), var(--background))`,
+              color: `color-mix(in oklab, ${status.resolvedColor} 20%, var(--foreground))`,
+            }}
+          >
+            <StatusGlyph statusId={status.id} />
+            {status.label}
+          </OptionBadge>
+        </BadgeMenu>
+      )}
+
+      {ultrathinkEnabled && (
+        <OptionBadge
+          aria-label="Ultrathink をオフにする"
+          className="bg-linear-to-r from-blue-500/10 via-purple-500/10 to-pink-500/10 shadow-tinted [--shadow-color:147,51,234]"
+          endIcon={<X className="size-3 text-purple-500" />}
+          onClick={() => changeSessionOptions(session.id, { ultrathinkEnabled: false })}
+        >
+          <span className="bg-linear-to-r from-blue-500 via-purple-500 to-pink-500 bg-clip-text text-transparent">
+            Ultrathink
+          </span>
+        </OptionBadge>
+      )}
+
+      {tasks.map((task) => (
+        <TaskActionMenu key={task.id} task={task} sessionId={session.id} onShowOverlay={onShowOverlay} />
+      ))}
+
+      <LabelStack sessionId={session.id} entries={session.labels ?? []} />
+    </div>
+  );
+}
+
+/** When it closes, typing goes on in the composer. */
+function BadgeMenu(props: { align: 'start' | 'end'; menu(close: () => void): ReactNode; children: ReactElement }) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <Popover open={isOpen} onOpenChange={setIsOpen}>
+      <PopoverTrigger asChild>{props.children}</PopoverTrigger>
+      <PopoverContent
+        side="top"
+        align={props.align}
+        sideOffset={4}
+        className="w-auto p-0"
+        onCloseAutoFocus={(event) => {
+          event.preventDefault();
+          // Unless the user has closed it by going somewhere else.
+          if (document.activeElement === document.body) raiseWindowEvent('zorva:focus-input', undefined);
+        }}
+      >
+        {props.menu(() => setIsOpen(false))}
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+/** Entries go by their position: a label may stand there twice, and one that the workspace has lost stays unseen. */
+function LabelStack({ sessionId, entries }: { sessionId: string; entries: string[] }) {
+  const labels = flattenLabels(useAtomValue(labelsAtom));
+  const stackRef = useDynamicStack({ gap: 8, minVisible: 20, reservedStart: 24 });
+  const [openIndex, setOpenIndex] = useState<number | null>(null);
+  useWindowEvent('zorva:edit-label', (added) => {
+    if (added.sessionId === sessionId) setOpenIndex(getSessionMeta(sessionId)?.labels?.indexOf(added.labelId) ?? null);
+  });
+
+  return (
+    <div ref={stackRef} className="chat-label-stack flex min-w-[110px] flex-1 justify-end overflow-x-clip empty:hidden">
+      {entries.map((entry, index) => {
+        const { id, rawValue } = parseLabelEntry(entry);
+        const label = labels.find((each) => each.id === id);
+        return (
+          label && (
+            <LabelChip
+              key={`${id} ${index}`}
+              label={label}
+              value={rawValue}
+              open={index === openIndex}
+              onOpenChange={(isOpen) => setOpenIndex((open) => (isOpen ? index : open === index ? null : open))}
+              onValueChange={(value) => void setSessionLabels(sessionId, setLabelValueAt(entries, index, value))}
+              onRemove={() => void setSessionLabels(sessionId, removeLabelAt(entries, index))}
+            />
+          )
+        );
+      })}
+    </div>
+  );
+}

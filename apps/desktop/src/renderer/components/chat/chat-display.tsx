@@ -1,0 +1,89 @@
+import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
+import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { OverlayHost } from '@zorva-agent/ui/overlay/overlay-host.tsx';
+import type { Overlay } from '@zorva-agent/ui/overlay/overlay.ts';
+import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
+import { useAtomValue } from 'jotai';
+import { motion } from 'motion/react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { ensureSessionMessagesLoaded, loadedSessionsAtom, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
+import { Button } from '@/components/ui/button.tsx';
+import { platformActionsIn } from '@/hooks/useLinkInterceptor.ts';
+import { reasonOf } from '@/lib/failure.ts';
+import { ActiveOptionBadges } from './active-option-badges.tsx';
+import { useDiffViewerSettings } from './diff-viewer-settings.ts';
+import { TurnList } from './turn-list.tsx';
+
+interface ChatDisplayProps {
+  /** An id that no session has yet shows an empty chat. */
+  sessionId: string;
+  /** In a popover: no badges and no search. */
+  compactMode?: boolean;
+  /** The composer. */
+  children: ReactNode;
+}
+
+/** A session's conversation, with the composer under it. Text that streams in redraws the list alone. */
+export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDisplayProps) {
+  const session = useAtomValue(sessionMetaAtomFamily(sessionId));
+  const isLoaded = useAtomValue(loadedSessionsAtom).has(sessionId);
+  const folder = session?.workingDirectory ?? session?.sessionFolderPath;
+  const actions = useMemo(() => platformActionsIn(folder), [folder]);
+  const [overlay, setOverlay] = useState<Overlay | null>(null);
+  const [diffSettings, changeDiffSettings] = useDiffViewerSettings();
+
+  return (
+    <PlatformProvider actions={actions}>
+      <div className="flex h-full min-h-0 min-w-0 flex-1 flex-col">
+        {session && !isLoaded ? (
+          <Loading key={sessionId} sessionId={sessionId} />
+        ) : (
+          <TurnList key={sessionId} sessionId={sessionId} compactMode={compactMode} onShowOverlay={setOverlay} />
+        )}
+        <div className={cn('relative w-full shrink-0', CHAT_LAYOUT.maxWidth, compactMode ? 'px-2 pb-2' : 'px-5 pb-5')}>
+          {session && !compactMode && (
+            <ActiveOptionBadges key={sessionId} session={session} onShowOverlay={setOverlay} />
+          )}
+          {children}
+        </div>
+      </div>
+      <OverlayHost
+        overlay={overlay}
+        onClose={() => setOverlay(null)}
+        onOpenFile={actions.onOpenFile}
+        onOpenUrl={actions.onOpenUrl}
+        diffViewerSettings={diffSettings}
+        onDiffViewerSettingsChange={changeDiffSettings}
+      />
+    </PlatformProvider>
+  );
+}
+
+/** Fetches the messages. Most come so quickly that its spinner is never seen. */
+function Loading({ sessionId }: { sessionId: string }) {
+  const [failure, setFailure] = useState<string | null>(null);
+  useEffect(() => {
+    if (failure === null) ensureSessionMessagesLoaded(sessionId).catch((error) => setFailure(reasonOf(error)));
+  }, [sessionId, failure]);
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-1 px-6 text-center text-muted-foreground">
+      {failure === null ? (
+        <motion.span initial={{ opacity: 0 }} animate={{ opacity: 1 }} transition={{ delay: 0.2 }}>
+          <Spinner />
+        </motion.span>
+      ) : (
+        <>
+          <p role="alert" className="text-sm text-foreground">
+            メッセージを読み込めませんでした
+          </p>
+          <p className="text-xs wrap-anywhere">{failure}</p>
+          <Button size="sm" variant="outline" className="mt-2" onClick={() => setFailure(null)}>
+            再試行
+          </Button>
+        </>
+      )}
+    </div>
+  );
+}

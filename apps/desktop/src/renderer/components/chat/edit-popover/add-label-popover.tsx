@@ -1,0 +1,27 @@
+import { useActiveWorkspace } from '@/context/app-shell.tsx';
+import { raiseWindowEvent } from '@/lib/window-events.ts';
+import { getEditConfig } from './edit-contexts.ts';
+import { EditPopover } from './edit-popover.tsx';
+
+/** Opens above its own place, for the last row of the "#" menu. `request` is null while it is closed. */
+export function AddLabelPopover({ request, onClose }: { request: string | null; onClose(): void }) {
+  const workspace = useActiveWorkspace();
+  if (!workspace) return null;
+
+  function close() {
+    onClose();
+    requestAnimationFrame(() => raiseWindowEvent('zorva:focus-input', undefined));
+  }
+
+  return (
+    <EditPopover
+      {...getEditConfig('add-label', workspace.rootPath)}
+      trigger={<span aria-hidden className="block size-0" />}
+      open={request !== null}
+      onOpenChange={(isOpen) => !isOpen && close()}
+      defaultValue={request ?? undefined}
+      side="top"
+      align="start"
+    />
+  );
+}

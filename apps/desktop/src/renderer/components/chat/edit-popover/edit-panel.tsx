@@ -1,0 +1,122 @@
+import { GripHorizontal } from 'lucide-react';
+import { Popover as Primitive } from 'radix-ui';
+import { useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
+import { createPortal } from 'react-dom';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
+import { setDraftText } from '@/atoms/drafts.ts';
+import { InputContainer } from '@/components/input/input-container.tsx';
+import type { RichTextInputHandle } from '@/components/input/rich-text-input.tsx';
+import { useSessionMeta } from '@/context/app-shell.tsx';
+import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
+import { reportFailure } from '@/lib/failure.ts';
+import { ChatDisplay } from '../chat-display.tsx';
+import { editPlaceholder } from './edit-placeholder.ts';
+import { useEditSession, type EditSessionOptions } from './use-edit-session.ts';
+import { useFloatingPanel } from './use-floating-panel.ts';
+
+export interface EditPanelOptions
+  extends EditSessionOptions, Pick<ComponentProps<typeof Primitive.Content>, 'side' | 'align'> {
+  example?: string;
+  overridePlaceholder?: string;
+  /** What the field starts with. */
+  defaultValue?: string;
+  width?: number;
+}
+
+/** One opening of an edit popover. */
+export function EditPanel(props: EditPanelOptions & { draftId: string; onClose(): void }) {
+  const { context, draftId, defaultValue, width, side = 'bottom', align = 'end', onClose } = props;
+  const { sessionId, send } = useEditSession(props, onClose);
+  const isProcessing = useSessionMeta(sessionId)?.isProcessing ?? false;
+  const { handleEscapePress } = useEscapeInterrupt();
+  const { panel, firstSize, size, offset, gripProps, cornerProps } = useFloatingPanel(width || 400);
+  const field = useRef<RichTextInputHandle>(null);
+
+  useLayoutEffect(() => {
+    if (defaultValue) setDraftText(draftId, defaultValue);
+  }, [draftId, defaultValue]);
+
+  useEffect(() => {
+    if (!isProcessing) field.current?.focus();
+  }, [isProcessing]);
+
+  function stop() {
+    window.appBridge
+      .cancelProcessing(sessionId, false)
+      .catch((error: unknown) => reportFailure('停止できませんでした', error));
+  }
+
+  function handleEscape(event: KeyboardEvent) {
+    if (isComposing(event)) return event.preventDefault();
+    if (!isProcessing) return;
+    event.preventDefault();
+    if (!event.repeat && handleEscapePress()) stop();
+  }
+
+  function handlePressOutside(event: Event) {
+    if (!isProcessing) return;
+    event.preventDefault();
+    handleEscapePress();
+  }
+
+  return (
+    <>
+      {createPortal(
+        <div
+          className={cn(
+            'fixed inset-0 z-panel bg-black/5 transition-opacity duration-500 ease-in-out',
+            isProcessing ? 'pointer-events-auto' : 'pointer-events-none opacity-0',
+          )}
+        />,
+        document.body,
+      )}
+      <Primitive.Portal>
+        <Primitive.Content
+          aria-label={context.label}
+          side={side}
+          align={align}
+          sideOffset={4}
+          collisionPadding={20}
+          sticky="always"
+          onOpenAutoFocus={(event) => {
+            event.preventDefault();
+            field.current?.focus();
+          }}
+          onEscapeKeyDown={handleEscape}
+          onPointerDownOutside={handlePressOutside}
+          onFocusOutside={(event) => isProcessing && event.preventDefault()}
+          // Only holds the first place: were it resized, it would grow away from its anchor, not with the pointer.
+          style={{ ...firstSize, pointerEvents: 'none' }}
+          className="relative z-dropdown outline-none"
+        >
+          <div ref={panel} style={{ ...size, left: offset.x, top: offset.y }} className="pointer-events-auto absolute">
+            <div className="flex size-full flex-col overflow-hidden rounded-[16px] bg-popover-solid shadow-modal-small">
+              <div
+                {...gripProps}
+                className="flex h-6 shrink-0 cursor-grab touch-none items-center justify-center text-muted-foreground/60 active:cursor-grabbing"
+              >
+                <GripHorizontal className="size-[16px]" />
+              </div>
+              <ChatDisplay sessionId={sessionId} compactMode>
+                <InputContainer
+                  compactMode
+                  draftId={draftId}
+                  textareaRef={field}
+                  placeholder={editPlaceholder(props)}
+                  isProcessing={isProcessing}
+                  onSubmit={send}
+                  onStop={stop}
+                />
+              </ChatDisplay>
+            </div>
+            <div
+              {...cornerProps}
+              className="absolute -right-[8px] -bottom-[8px] size-[24px] cursor-nwse-resize touch-none"
+            />
+          </div>
+        </Primitive.Content>
+      </Primitive.Portal>
+    </>
+  );
+}

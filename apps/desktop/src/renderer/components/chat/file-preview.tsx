@@ -1,0 +1,27 @@
+import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
+import { OverlayHost } from '@zorva-agent/ui/overlay/overlay-host.tsx';
+import { fileOverlay } from '@zorva-agent/ui/overlay/overlay.ts';
+import { useMemo } from 'react';
+import { platformActionsIn, useLinkInterceptor } from '@/hooks/useLinkInterceptor.ts';
+import { resolvePath } from '@/lib/resolve-path.ts';
+
+/** Draws the file that the user has opened, over the whole window. */
+export function FilePreviewRenderer() {
+  const { previewState: preview, closePreview } = useLinkInterceptor();
+  const overlay = useMemo(() => preview && fileOverlay(preview.filePath, preview.text), [preview]);
+  // A document's links and pictures start at its own folder.
+  const actions = useMemo(
+    () => platformActionsIn(preview ? resolvePath('..', preview.filePath) : undefined),
+    [preview],
+  );
+  return (
+    <PlatformProvider actions={actions}>
+      <OverlayHost
+        overlay={overlay}
+        onClose={closePreview}
+        onOpenFile={actions.onOpenFile}
+        onOpenUrl={actions.onOpenUrl}
+      />
+    </PlatformProvider>
+  );
+}

@@ -1,0 +1,43 @@
+import { escapeRegex } from '@zorva-agent/shared/utils/escape-regex';
+
+/** Finds the query as it was typed, in any letter case. A blank one is no search. */
+export function searchPattern(query: string): RegExp | null {
+  return query.trim() ? new RegExp(escapeRegex(query), 'giu') : null;
+}
+
+export function countOccurrences(text: string, pattern: RegExp): number {
+  return text.match(pattern)?.length ?? 0;
+}
+
+/** Where the drawn text of an element holds the pattern, also across changes of format. The document is left alone. */
+export function findRanges(element: Element, pattern: RegExp): Range[] {
+  const nodes = searchableNodes(element);
+  let index = 0;
+  let nodeStart = 0;
+  // Finds come in order, so one walk over the nodes serves them all.
+  const locate = (offset: number, isEnd: boolean): [Node, number] => {
+    for (let node = nodes[index]; node; node = nodes[++index]) {
+      if (offset < nodeStart + node.length + Number(isEnd)) return [node, offset - nodeStart];
+      nodeStart += node.length;
+    }
+    return [element, element.childNodes.length];
+  };
+  const text = nodes.map((node) => node.data).join('');
+  return Array.from(text.matchAll(pattern), (match) => {
+    const range = new Range();
+    range.setStart(...locate(match.index, false));
+    range.setEnd(...locate(match.index + match[0].length, true));
+    return range;
+  });
+}
+
+function searchableNodes(element: Element): Text[] {
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
+    node instanceof Element && node.matches('script, style, [data-search-exclude="true"]')
+      ? NodeFilter.FILTER_REJECT
+      : NodeFilter.FILTER_ACCEPT,
+  );
+  const nodes: Text[] = [];
+  while (walker.nextNode()) if (walker.currentNode instanceof Text) nodes.push(walker.currentNode);
+  return nodes;
+}

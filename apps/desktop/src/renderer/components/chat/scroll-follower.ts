@@ -1,0 +1,117 @@
+/** Closer to the end than this, the reader is at the end. */
+const END_DISTANCE = 20;
+/** Closer to the top than this, the reader wants what came before. */
+const TOP_DISTANCE = 100;
+/** What has just been opened still finds its size: fonts, pictures, highlighted code. */
+const SETTLE_MS = 500;
+/** In this time a glide covers about two thirds of its way. */
+const GLIDE_MS = 70;
+
+/** Keeps a view at the end of its growing content, until the reader scrolls away. */
+export class ScrollFollower {
+  readonly #viewport: HTMLElement;
+  readonly #content: HTMLElement;
+  readonly #onNearTop: () => void;
+  readonly #listeners = new AbortController();
+  readonly #sizes = new ResizeObserver((entries) => this.#resized(entries));
+  #isFollowing = true;
+  #lastTop = 0;
+  #settledAt = 0;
+  #glide = 0;
+
+  constructor(viewport: HTMLElement, content: HTMLElement, onNearTop: () => void) {
+    this.#viewport = viewport;
+    this.#content = content;
+    this.#onNearTop = onNearTop;
+  }
+
+  /** Opens the view at its end. */
+  start(): void {
+    const options = { passive: true, signal: this.#listeners.signal };
+    this.#viewport.addEventListener('scroll', () => this.#scrolled(), options);
+    this.#viewport.addEventListener('wheel', (event) => this.#wheeled(event), options);
+    this.#sizes.observe(this.#viewport);
+    this.#sizes.observe(this.#content);
+    this.#settledAt = performance.now() + SETTLE_MS;
+    this.#setFollowing(true);
+    this.#moveTo(this.#viewport.scrollHeight);
+  }
+
+  dispose(): void {
+    this.#listeners.abort();
+    this.#sizes.disconnect();
+    cancelAnimationFrame(this.#glide);
+  }
+
+  /** Goes to the end, and stays with it. */
+  follow(): void {
+    this.#setFollowing(true);
+    this.#glideToEnd();
+  }
+
+  /** Somebody else is about to move the view. */
+  release(): void {
+    this.#setFollowing(false);
+  }
+
+  get #distance(): number {
+    const { scrollHeight, scrollTop, clientHeight } = this.#viewport;
+    return scrollHeight - scrollTop - clientHeight;
+  }
+
+  #scrolled(): void {
+    this.#noticeMove();
+    if (this.#viewport.scrollTop < TOP_DISTANCE) this.#onNearTop();
+  }
+
+  // Only a move upwards leaves the end: content that grows and a glide on its way are far from it too.
+  #noticeMove(): void {
+    const top = this.#viewport.scrollTop;
+    if (top === this.#lastTop) return;
+    if (this.#distance < END_DISTANCE) this.#setFollowing(true);
+    else if (top < this.#lastTop) this.#setFollowing(false);
+    this.#lastTop = top;
+  }
+
+  // A glide would outrun the first small steps of the wheel.
+  #wheeled({ deltaY }: WheelEvent): void {
+    if (deltaY < 0 && this.#glide) this.release();
+  }
+
+  #resized(entries: ResizeObserverEntry[]): void {
+    this.#noticeMove();
+    if (!this.#isFollowing) return;
+    const hasViewportChanged = entries.some(({ target }) => target === this.#viewport);
+    if (hasViewportChanged || performance.now() < this.#settledAt) this.#moveTo(this.#viewport.scrollHeight);
+    else this.#glideToEnd();
+  }
+
+  #glideToEnd(): void {
+    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return this.#moveTo(this.#viewport.scrollHeight);
+    if (this.#glide) return;
+    let before = performance.now();
+    const step = () => {
+      this.#glide = 0;
+      this.#noticeMove();
+      if (!this.#isFollowing) return;
+      const distance = this.#distance;
+      if (distance <= 2) return this.#moveTo(this.#viewport.scrollHeight);
+      const now = performance.now();
+      this.#moveTo(this.#viewport.scrollTop + Math.max(2, distance * (1 - Math.exp((before - now) / GLIDE_MS))));
+      before = now;
+      this.#glide = requestAnimationFrame(step);
+    };
+    this.#glide = requestAnimationFrame(step);
+  }
+
+  #moveTo(top: number): void {
+    this.#viewport.scrollTop = top;
+    this.#lastTop = this.#viewport.scrollTop;
+  }
+
+  #setFollowing(isFollowing: boolean): void {
+    this.#isFollowing = isFollowing;
+    // The browser holds still what is being read. At the end, its corrections would pass for the reader's moves.
+    this.#viewport.style.overflowAnchor = isFollowing ? 'none' : 'auto';
+  }
+}

@@ -1,0 +1,91 @@
+import {
+  isSessionConnectionUnavailable,
+  resolveEffectiveConnectionSlug,
+} from '@zorva-agent/shared/config/connection-rules';
+import { flattenLabels } from '@zorva-agent/shared/labels';
+import { useAtomValue } from 'jotai';
+import { llmConnectionsAtom, workspaceDefaultLlmConnectionAtom } from '@/atoms/connections.ts';
+import { pendingPermissionAtomFamily, respondToPermission } from '@/atoms/questions.ts';
+import { sendMessage } from '@/atoms/send-message.ts';
+import * as commands from '@/atoms/session-commands.ts';
+import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-options.ts';
+import { getSessionMeta, sessionMetaAtomFamily, windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { enabledModesAtom, labelsAtom, skillsAtom, sourcesAtom } from '@/atoms/workspace-data.ts';
+import { InputContainer, type InputContainerProps } from '@/components/input/input-container.tsx';
+import { reportFailure } from '@/lib/failure.ts';
+import { raiseWindowEvent } from '@/lib/window-events.ts';
+
+type SessionComposerProps = { sessionId: string } & Partial<InputContainerProps>;
+
+/** The composer, joined to a session. What is given holds over what the session says. */
+export function SessionComposer({ sessionId, ...overrides }: SessionComposerProps) {
+  const session = useAtomValue(sessionMetaAtomFamily(sessionId));
+  const options = useAtomValue(sessionOptionsAtomFamily(sessionId));
+  const question = useAtomValue(pendingPermissionAtomFamily(sessionId));
+  const labels = useAtomValue(labelsAtom);
+  const connections = useAtomValue(llmConnectionsAtom);
+  const workspaceDefault = useAtomValue(workspaceDefaultLlmConnectionAtom);
+
+  const isUnavailable = isSessionConnectionUnavailable(session?.llmConnection, connections);
+  const slug = resolveEffectiveConnectionSlug(session?.llmConnection, workspaceDefault, connections);
+  const defaultModel = connections.find((connection) => connection.slug === slug)?.defaultModel;
+
+  function addLabel(labelId: string) {
+    const entries = getSessionMeta(sessionId)?.labels ?? [];
+    if (entries.includes(labelId)) return;
+    void commands.setSessionLabels(sessionId, [...entries, labelId]);
+    const takesValue = flattenLabels(labels).some(({ id, valueType }) => id === labelId && valueType);
+    if (takesValue) raiseWindowEvent('zorva:edit-label', { sessionId, labelId });
+  }
+
+  function stop(isSilent = false) {
+    if (!getSessionMeta(sessionId)?.isProcessing) return;
+    window.appBridge
+      .cancelProcessing(sessionId, isSilent)
+      .catch((error) => reportFailure('停止できませんでした', error));
+  }
+
+  return (
+    <InputContainer
+      sessionId={sessionId}
+      workspaceId={useAtomValue(windowWorkspaceIdAtom) ?? undefined}
+      isProcessing={session?.isProcessing}
+      isEmptySession={!session?.messageCount}
+      contextStatus={{
+        isCompacting: session?.currentStatus?.statusType === 'compacting',
+        inputTokens: session?.tokenUsage?.inputTokens,
+        contextWindow: session?.tokenUsage?.contextWindow,
+      }}
+      onSubmit={(text, attachments, skillSlugs) => sendMessage(sessionId, text, attachments, skillSlugs)}
+      onStop={stop}
+      structuredInput={question && { type: 'permission', data: question }}
+      onStructuredResponse={(response, request) => {
+        if (response.type !== 'permission') return;
+        void respondToPermission(request.sessionId, request.requestId, response.allowed, response.alwaysAllow);
+      }}
+      currentModel={session?.model || defaultModel || ''}
+      onModelChange={(model, connection) => void commands.setSessionModel(sessionId, model, connection)}
+      currentConnection={session?.llmConnection}
+      onConnectionChange={(connection) => void commands.setSessionConnection(sessionId, connection)}
+      connectionUnavailable={isUnavailable}
+      disableSend={isUnavailable}
+      {...options}
+      enabledModes={useAtomValue(enabledModesAtom)}
+      onPermissionModeChange={(permissionMode) => changeSessionOptions(sessionId, { permissionMode })}
+      onThinkingLevelChange={(thinkingLevel) => changeSessionOptions(sessionId, { thinkingLevel })}
+      onUltrathinkChange={(ultrathinkEnabled) => changeSessionOptions(sessionId, { ultrathinkEnabled })}
+      skills={useAtomValue(skillsAtom)}
+      sources={useAtomValue(sourcesAtom)}
+      enabledSourceSlugs={session?.enabledSourceSlugs}
+      onSourcesChange={(slugs) => commands.setSessionSources(sessionId, slugs)}
+      workingDirectory={session?.workingDirectory}
+      sessionFolderPath={session?.sessionFolderPath}
+      onWorkingDirectoryChange={(folder) => void commands.setWorkingDirectory(sessionId, folder)}
+      labels={labels}
+      sessionLabels={session?.labels}
+      onLabelAdd={addLabel}
+      currentSessionStatus={session?.sessionStatus || 'todo'}
+      {...overrides}
+    />
+  );
+}

@@ -1,0 +1,138 @@
+import { useAtomValue } from 'jotai';
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import { z } from 'zod';
+import { renameSession } from '@/atoms/session-commands.ts';
+import { getSessionMeta, type SessionMeta, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
+import { Input } from '@/components/ui/input.tsx';
+import { Label } from '@/components/ui/label.tsx';
+import { PanelHeader } from '@/components/ui/panel-header.tsx';
+import { ResizeHandle } from '@/components/ui/resize-handle.tsx';
+import { Textarea } from '@/components/ui/textarea.tsx';
+import { t } from '@/i18n/index.ts';
+import { reportFailure } from '@/lib/failure.ts';
+import * as storage from '@/lib/local-storage.ts';
+import { useDelayedSave } from './delayed-save.ts';
+import { SessionFilesSection } from './session-files-section.tsx';
+
+const DEFAULT_METADATA_HEIGHT = 250;
+const MIN_METADATA_HEIGHT = 120;
+const MIN_FILES_HEIGHT = 80;
+
+const texts = () => t((all) => all.sessionInfo);
+
+/** The right sidebar: a session's name and notes, and the files in its folder. */
+export function SessionMetadataPanel({ sessionId, closeButton }: { sessionId?: string; closeButton?: ReactNode }) {
+  const session = useAtomValue(sessionMetaAtomFamily(sessionId ?? ''));
+  return (
+    <div className="flex h-full flex-col">
+      <PanelHeader title={texts().chatInfo} actions={closeButton} compensateForStoplight={false} />
+      {session ? (
+        <SessionInfo key={session.id} session={session} />
+      ) : (
+        <p className="m-auto px-4 text-center text-sm text-muted-foreground">
+          {sessionId ? texts().loadingSession : texts().noSessionSelected}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function SessionInfo({ session }: { session: SessionMeta }) {
+  const key = storage.KEYS.sessionInfoMetadataHeight;
+  const [wantedHeight, setHeight] = useState(() => storage.get(key, z.number(), DEFAULT_METADATA_HEIGHT));
+  const [room, setRoom] = useState(window.innerHeight);
+  const boxRef = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const sizes = new ResizeObserver(([entry]) => entry && setRoom(entry.contentRect.height));
+    if (boxRef.current) sizes.observe(boxRef.current);
+    return () => sizes.disconnect();
+  }, []);
+  const maxHeight = Math.max(MIN_METADATA_HEIGHT, room - MIN_FILES_HEIGHT);
+  const height = Math.min(wantedHeight, maxHeight);
+
+  return (
+    <div ref={boxRef} className="flex min-h-0 flex-1 flex-col">
+      <div className="shrink-0 space-y-4 overflow-y-auto px-4 pt-1 pb-4" style={{ height }}>
+        <NameField session={session} />
+        <NotesField sessionId={session.id} />
+      </div>
+      <ResizeHandle
+        axis="y"
+        hasLine
+        label="メモとファイルの境界"
+        value={height}
+        min={MIN_METADATA_HEIGHT}
+        max={maxHeight}
+        onChange={setHeight}
+        onCommit={(chosen) => storage.set(key, chosen)}
+      />
+      <SessionFilesSection sessionId={session.id} />
+    </div>
+  );
+}
+
+function NameField({ session }: { session: SessionMeta }) {
+  const id = useId();
+  // While it is edited the field has its own text: the stored name would eat a typed blank and break a composition.
+  const [typed, setTyped] = useState<string | null>(null);
+  const { schedule, flush } = useDelayedSave((text) => {
+    if (text.trim() && getSessionMeta(session.id)) void renameSession(session.id, text.trim());
+  });
+  return (
+    <div className="space-y-1.5">
+      <Label htmlFor={id} className="text-xs text-muted-foreground">
+        {texts().name}
+      </Label>
+      <Input
+        id={id}
+        value={typed ?? session.name ?? ''}
+        placeholder={texts().untitled}
+        onFocus={({ target }) => setTyped(target.value)}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          schedule(target.value);
+        }}
+        onBlur={() => {
+          flush();
+          setTyped(null);
+        }}
+      />
+    </div>
+  );
+}
+
+function NotesField({ sessionId }: { sessionId: string }) {
+  const id = useId();
+  const [notes, setNotes] = useState<string | null>(null);
+  const { schedule, flush } = useDelayedSave((text) => {
+    if (!getSessionMeta(sessionId)) return; // deleted, and its notes with it
+    window.appBridge
+      .setSessionNotes(sessionId, text)
+      .catch((error) => reportFailure('メモを保存できませんでした', error));
+  });
+  useEffect(() => {
+    window.appBridge
+      .getSessionNotes(sessionId)
+      .then(setNotes, (error) => reportFailure('メモを読み込めませんでした', error));
+  }, [sessionId]);
+  return (
+    <div className="space-y-1.5">
+      <Label htmlFor={id} className="text-xs text-muted-foreground">
+        {texts().notes}
+      </Label>
+      <Textarea
+        id={id}
+        className="min-h-[110px] resize-y"
+        spellCheck={false}
+        disabled={notes === null}
+        value={notes ?? ''}
+        placeholder={notes === null ? texts().loading : texts().addNotes}
+        onChange={({ target }) => {
+          setNotes(target.value);
+          schedule(target.value);
+        }}
+        onBlur={flush}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,22 @@
+import { Markdown, type MarkdownProps } from '@zorva-agent/ui/markdown/markdown.tsx';
+import { memo, useMemo } from 'react';
+import { splitIntoBlocks } from './markdown-blocks.ts';
+
+interface StreamingMarkdownProps extends Pick<MarkdownProps, 'mode' | 'onUrlClick' | 'onFileClick'> {
+  content: string;
+  isStreaming: boolean;
+}
+
+const MemoizedBlock = memo(Markdown, (a, b) => a.children === b.children && a.mode === b.mode);
+
+/** Markdown that is still arriving: each new piece redraws only the block that is being written. */
+export function StreamingMarkdown({ content, isStreaming, ...props }: StreamingMarkdownProps) {
+  const blocks = useMemo(() => (isStreaming ? splitIntoBlocks(content) : null), [content, isStreaming]);
+  if (!blocks) return <Markdown {...props}>{content}</Markdown>;
+  // The text only grows, so a block keeps its position.
+  return blocks.map((block, position) => (
+    <MemoizedBlock key={position} {...props}>
+      {block}
+    </MemoizedBlock>
+  ));
+}

@@ -1,0 +1,126 @@
+import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import type { Overlay } from '@zorva-agent/ui/overlay/overlay.ts';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { memo, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react';
+import { useAction } from '@/actions/index.ts';
+import { chatMatchInfoAtom, isSearchActiveAtom, searchQueryAtom } from '@/atoms/search.ts';
+import { sessionMessagesAtomFamily, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
+import { ScrollArea } from '@/components/ui/scroll-area.tsx';
+import { ProcessingIndicator } from './processing-indicator.tsx';
+import { useTurnCardExpansion } from './turn-card-expansion.ts';
+import { type TurnHost, TurnView } from './turn-view.tsx';
+import { createTurnGrouper, getTurnKey } from './turns.ts';
+import { type ChatSearch, useChatSearch } from './use-chat-search.ts';
+import { useTurnWindow } from './use-turn-window.ts';
+import './chat.css';
+
+interface TurnListProps {
+  sessionId: string;
+  compactMode: boolean;
+  onShowOverlay(overlay: Overlay | null): void;
+}
+
+/** The scrolling turns of one session. Another session gets another list. */
+export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowOverlay }: TurnListProps) {
+  const session = useAtomValue(sessionMetaAtomFamily(sessionId));
+  const messages = useAtomValue(sessionMessagesAtomFamily(sessionId));
+  const [groupTurns] = useState(createTurnGrouper);
+  const turns = groupTurns(messages);
+  const { viewportRef, listRef, firstDrawn, showOlder, followEnd, reveal } = useTurnWindow(turns.length);
+
+  const isSearching = useAtomValue(isSearchActiveAtom) && !compactMode;
+  const query = useAtomValue(searchQueryAtom);
+  const search = useChatSearch({ query: isSearching ? query : '', turns, listRef, onReveal: reveal });
+
+  const lastUserIndex = turns.findLastIndex((turn) => turn.type === 'user');
+  const lastUserTurn = turns[lastUserIndex];
+  const sentId = lastUserTurn?.type === 'user' && lastUserTurn.message.isPending && lastUserTurn.message.id;
+  const onSent = useEffectEvent(followEnd);
+  useLayoutEffect(() => {
+    if (sentId) onSent();
+  }, [sentId]);
+
+  const { expandedTurns, ...expansion } = useTurnCardExpansion(sessionId);
+  const { toggleTurn, expandedActivityGroups, setExpandedActivityGroups } = expansion;
+  const [openedAt] = useState(Date.now);
+  const sessionFolderPath = session?.sessionFolderPath;
+  const host = useMemo(
+    (): TurnHost => ({
+      ...{ sessionId, sessionFolderPath, compactMode, openedAt, onShowOverlay },
+      ...{ toggleTurn, expandedActivityGroups, setExpandedActivityGroups },
+    }),
+    [
+      sessionId,
+      sessionFolderPath,
+      compactMode,
+      openedAt,
+      onShowOverlay,
+      toggleTurn,
+      expandedActivityGroups,
+      setExpandedActivityGroups,
+    ],
+  );
+
+  return (
+    <div data-conversation className="relative min-h-0 flex-1">
+      <ScrollArea viewportRef={viewportRef} className="chat-edges h-full">
+        <div
+          ref={listRef}
+          className={cn(
+            'chat-enter flex flex-col gap-2',
+            CHAT_LAYOUT.maxWidth,
+            compactMode ? 'px-3 py-6' : CHAT_LAYOUT.containerPadding,
+          )}
+        >
+          {firstDrawn > 0 && (
+            <button
+              type="button"
+              onClick={showOlder}
+              className="focus-ring self-center rounded-md px-2 py-2 text-xs text-muted-foreground select-none [overflow-anchor:none]"
+            >
+              ↑ Scroll up for earlier messages ({firstDrawn} more)
+            </button>
+          )}
+          {turns.slice(firstDrawn).map((turn, index) => {
+            const key = getTurnKey(turn);
+            return (
+              <TurnView
+                key={key}
+                turn={turn}
+                host={host}
+                isLatest={firstDrawn + index > lastUserIndex}
+                isExpanded={turn.type === 'assistant' && expandedTurns.has(turn.turnId)}
+                match={
+                  key === search.currentTurnKey ? 'current' : search.matchingTurnKeys.has(key) ? 'other' : undefined
+                }
+              />
+            );
+          })}
+          {session?.isProcessing && (
+            <ProcessingIndicator startTime={lastUserTurn?.timestamp} statusMessage={session.currentStatus?.message} />
+          )}
+        </div>
+      </ScrollArea>
+      {compactMode && turns.length === 0 && (
+        <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1 text-muted-foreground select-none">
+          <p className="text-sm">What would you like to change?</p>
+          <p className="text-xs opacity-70">Just describe it — I'll handle the rest</p>
+        </div>
+      )}
+      {isSearching && <MatchControls {...search} />}
+    </div>
+  );
+});
+
+/** Tells the search box where the chat stands, and takes its keys. */
+function MatchControls({ count, index, step }: ChatSearch) {
+  const report = useSetAtom(chatMatchInfoAtom);
+  useEffect(() => {
+    report({ count, index });
+    return () => report({ count: 0, index: 0 });
+  }, [count, index, report]);
+  useAction('chat.nextSearchMatch', () => step(1), { enabled: () => count > 0 });
+  useAction('chat.prevSearchMatch', () => step(-1), { enabled: () => count > 0 });
+  return null;
+}

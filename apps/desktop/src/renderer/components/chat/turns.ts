@@ -1,0 +1,53 @@
+import type { Message } from '@zorva-agent/core';
+import { groupMessagesByTurn, type Turn } from '@zorva-agent/ui/chat/turn-utils.ts';
+
+/** Tells the turns of a session apart. Several of the agent's turns can share a `turnId`. */
+export function getTurnKey(turn: Turn): string {
+  if (turn.type === 'assistant') return `turn-${turn.turnId}-${turn.timestamp}`;
+  return `${turn.type === 'auth-request' ? 'auth' : turn.type}-${turn.message.id}`;
+}
+
+/**
+ * Groups a conversation again and again as it grows. Only what follows the last unchanged message of the user is
+ * grouped anew, and a turn or a row that says the same as before stays the same object, so that it is not drawn again.
+ */
+export function createTurnGrouper(): (messages: readonly Message[]) => Turn[] {
+  let known: Message[] = [];
+  let turns: Turn[] = [];
+  return (messages) => {
+    const sorted = messages.toSorted((a, b) => a.timestamp - b.timestamp);
+    let unchanged = 0;
+    while (unchanged < sorted.length && sorted[unchanged] === known[unchanged]) unchanged++;
+    if (unchanged === sorted.length && unchanged === known.length) return turns;
+
+    let from = unchanged - 1;
+    while (from >= 0 && sorted[from]?.role !== 'user') from--;
+    const kept = from < 0 ? 0 : turns.findLastIndex((turn) => turn.type === 'user' && turn.message === sorted[from]);
+    const before = new Map(turns.slice(kept).map((turn) => [getTurnKey(turn), turn]));
+    const tail = groupMessagesByTurn(sorted.slice(Math.max(0, from)));
+    turns = turns.slice(0, kept).concat(tail.map((turn) => keepUnchanged(turn, before.get(getTurnKey(turn)))));
+    known = sorted;
+    return turns;
+  };
+}
+
+function keepUnchanged(turn: Turn, before: Turn | undefined): Turn {
+  if (turn.type !== 'assistant' || before?.type !== 'assistant') return keepEqual(turn, before);
+  const activities = turn.activities.map((activity, index) => keepEqual(activity, before.activities[index]));
+  const todos = turn.todos?.map((todo, index) => keepEqual(todo, before.todos?.[index]));
+  const shared = {
+    ...turn,
+    activities: keepEqual(activities, before.activities),
+    response: turn.response && keepEqual(turn.response, before.response),
+    todos: todos && keepEqual(todos, before.todos),
+  };
+  return keepEqual(shared, before);
+}
+
+function keepEqual<Value extends object>(value: Value, before: Value | undefined): Value {
+  if (!before) return value;
+  const isEqual = Object.keys({ ...value, ...before }).every(
+    (key) => Reflect.get(value, key) === Reflect.get(before, key),
+  );
+  return isEqual ? before : value;
+}

@@ -1,0 +1,147 @@
+import type { Turn } from '@zorva-agent/ui/chat/turn-utils.ts';
+import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { countOccurrences, findRanges, searchPattern } from './find-text.ts';
+import { getTurnKey } from './turns.ts';
+
+/** A match this far from the view's edges is in plain sight. */
+const COMFORT_PX = 128;
+const MARK_DELAY_MS = 50;
+const NO_RANGES: Marks = { pattern: null, byTurn: new Map() };
+
+interface Marks {
+  pattern: RegExp | null;
+  /** Of every drawn turn whose text holds the query. */
+  byTurn: Map<string, Range[]>;
+}
+
+interface Match {
+  turnKey: string;
+  turnIndex: number;
+  indexInTurn: number;
+}
+
+export interface ChatSearch {
+  count: number;
+  index: number;
+  currentTurnKey?: string;
+  matchingTurnKeys: ReadonlySet<string>;
+  /** To the next match, or the one before. It stops at the ends. */
+  step(by: 1 | -1): void;
+}
+
+interface Options {
+  query: string;
+  turns: Turn[];
+  /** Holds the drawn turns, each with its `data-turn`. */
+  listRef: RefObject<HTMLElement | null>;
+  /** The view is about to move to this turn, which has to be drawn for it. */
+  onReveal(turnIndex: number): void;
+}
+
+/** Counts the query in all turns, marks it in the drawn ones, and brings the view to a match. */
+export function useChatSearch({ query, turns, listRef, onReveal }: Options): ChatSearch {
+  const pattern = useMemo(() => searchPattern(query), [query]);
+  const found = useMemo(() => (pattern ? findInTurns(turns, pattern) : null), [turns, pattern]);
+  const matchingTurnKeys = useMemo(() => new Set(found?.map((match) => match.turnKey)), [found]);
+  const marks = useMarks(listRef, pattern, matchingTurnKeys);
+  // What is only in the Markdown, such as a link's address, cannot be shown.
+  const matches = useMemo(
+    () => found?.filter(({ turnKey, indexInTurn }) => indexInTurn < (marks.get(turnKey)?.length ?? Infinity)) ?? [],
+    [found, marks],
+  );
+
+  // A conversation that opens during a search goes to its first match.
+  const [choice, setChoice] = useState({ pattern, index: 0 });
+  const isChosen = choice.pattern === pattern;
+  const index = isChosen ? Math.max(0, Math.min(choice.index, matches.length - 1)) : 0;
+  const current = matches[index];
+  const target = isChosen || matches.length === 1 ? current : undefined;
+  const range = target && marks.get(target.turnKey)?.[target.indexInTurn];
+
+  const targetId = target && `${query}\n${target.turnKey}\n${target.indexInTurn}`;
+  const reachedId = useRef<string>(undefined);
+  const goToTarget = useEffectEvent(() => {
+    if (target) onReveal(target.turnIndex);
+    if (range) bringIntoView(range);
+    if (range || !target) reachedId.current = targetId;
+  });
+  useEffect(() => {
+    if (reachedId.current !== targetId) goToTarget();
+  }, [targetId, range]);
+
+  useEffect(() => highlight('search-match', [...marks.values()].flat()), [marks]);
+  useEffect(() => highlight('search-match-current', range ? [range] : []), [range]);
+
+  return {
+    count: matches.length,
+    index,
+    currentTurnKey: current?.turnKey,
+    matchingTurnKeys,
+    step: (by) => matches[index + by] && setChoice({ pattern, index: index + by }),
+  };
+}
+
+function findInTurns(turns: Turn[], pattern: RegExp): Match[] {
+  return turns.flatMap((turn, turnIndex) => {
+    if (turn.type === 'auth-request') return [];
+    const text = turn.type === 'assistant' ? (turn.response?.text ?? '') : turn.message.content;
+    const turnKey = getTurnKey(turn);
+    const length = countOccurrences(text, pattern);
+    return Array.from({ length }, (_, indexInTurn) => ({ turnKey, turnIndex, indexInTurn }));
+  });
+}
+
+/** The finds in the drawn turns. They are looked for anew when the page changes: code gets its colours late. */
+function useMarks(listRef: Options['listRef'], pattern: RegExp | null, turnKeys: ReadonlySet<string>) {
+  const [marks, setMarks] = useState(NO_RANGES);
+  const mark = useEffectEvent((list: HTMLElement, pattern: RegExp) => {
+    const byTurn = new Map<string, Range[]>();
+    for (const element of list.querySelectorAll<HTMLElement>('[data-turn]')) {
+      const key = element.dataset.turn ?? '';
+      if (turnKeys.has(key)) byTurn.set(key, findRanges(element, pattern));
+    }
+    setMarks({ pattern, byTurn });
+  });
+
+  useEffect(() => {
+    const list = listRef.current;
+    if (!list || !pattern) return;
+    let timer = 0;
+    const markSoon = () => {
+      timer ||= window.setTimeout(() => {
+        timer = 0;
+        mark(list, pattern);
+      }, MARK_DELAY_MS);
+    };
+    const changes = new MutationObserver(markSoon);
+    changes.observe(list, { childList: true, characterData: true, subtree: true });
+    markSoon();
+    return () => {
+      changes.disconnect();
+      clearTimeout(timer);
+    };
+  }, [listRef, pattern]);
+
+  return (marks.pattern === pattern ? marks : NO_RANGES).byTurn;
+}
+
+function highlight(name: string, ranges: Range[]): (() => void) | undefined {
+  if (ranges.length === 0) return undefined;
+  const marked = new Highlight();
+  for (const range of ranges) marked.add(range);
+  marked.priority = Number(name === 'search-match-current');
+  CSS.highlights.set(name, marked);
+  return () => void CSS.highlights.delete(name);
+}
+
+/** Centres the match in everything that scrolls around it: a long answer has a scroll bar of its own. */
+function bringIntoView(range: Range): void {
+  for (let box = range.startContainer.parentElement; box; box = box.parentElement) {
+    if (!/auto|scroll/.test(getComputedStyle(box).overflow)) continue;
+    const match = range.getBoundingClientRect();
+    const { top, bottom, left, right, height, width } = box.getBoundingClientRect();
+    const margin = Math.min(COMFORT_PX, height / 4);
+    if (match.top < top + margin || match.bottom > bottom - margin) box.scrollTop += match.top - top - height / 2;
+    if (match.left < left || match.right > right) box.scrollLeft += match.left - left - width / 2;
+  }
+}

@@ -1,0 +1,51 @@
+import { startTransition, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { ScrollFollower } from './scroll-follower.ts';
+
+const TURNS_PER_PAGE = 20;
+/** So many turns are drawn above one that the view goes to. */
+const TURNS_ABOVE = 5;
+
+/** Which turns are drawn, and where the view stands: at the end at first, with older turns a page at a time. */
+export function useTurnWindow(turnCount: number) {
+  const viewportRef = useRef<HTMLDivElement>(null);
+  const listRef = useRef<HTMLDivElement>(null);
+  const follower = useRef<ScrollFollower>(null);
+  const lastPage = Math.max(0, turnCount - TURNS_PER_PAGE);
+  // Counted from the beginning: a new turn must not take away an old one, which the user may be reading.
+  const [wantedFirst, setWantedFirst] = useState(lastPage);
+  const firstDrawn = Math.min(wantedFirst, lastPage);
+
+  function showOlder(): void {
+    const viewport = viewportRef.current;
+    const anchor = listRef.current?.querySelector('[data-turn]');
+    if (firstDrawn === 0 || !viewport || !anchor) return;
+    const { top } = anchor.getBoundingClientRect();
+    // Drawn and made up for in one go, so that no frame shows a jump.
+    flushSync(() => setWantedFirst(Math.max(0, firstDrawn - TURNS_PER_PAGE)));
+    viewport.scrollTop += anchor.getBoundingClientRect().top - top;
+  }
+
+  const onNearTop = useEffectEvent(showOlder);
+  useLayoutEffect(() => {
+    if (!viewportRef.current || !listRef.current) return undefined;
+    const started = new ScrollFollower(viewportRef.current, listRef.current, () => onNearTop());
+    follower.current = started;
+    started.start();
+    return () => started.dispose();
+  }, []);
+
+  return {
+    viewportRef,
+    listRef,
+    firstDrawn,
+    showOlder,
+    followEnd: () => follower.current?.follow(),
+    /** Draws the turn, and leaves the view to the caller. */
+    reveal(turnIndex: number): void {
+      follower.current?.release();
+      // These may be hundreds of turns: the search box stays usable meanwhile.
+      startTransition(() => setWantedFirst((first) => Math.min(first, Math.max(0, turnIndex - TURNS_ABOVE))));
+    },
+  };
+}

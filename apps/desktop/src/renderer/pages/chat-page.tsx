@@ -1,0 +1,85 @@
+import { useAtomValue } from 'jotai';
+import { CircleAlert } from 'lucide-react';
+import { memo, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { isSearchActiveAtom } from '@/atoms/search.ts';
+import { setActiveViewingSession } from '@/atoms/session-commands.ts';
+import { loadedSessionsAtom, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
+import { ChatDisplay } from '@/components/chat/chat-display.tsx';
+import { ChatHeader } from '@/components/chat/chat-header.tsx';
+import { AddLabelPopover } from '@/components/chat/edit-popover/add-label-popover.tsx';
+import { SessionComposer } from '@/components/chat/session-composer.tsx';
+import type { RichTextInputHandle } from '@/components/input/rich-text-input.tsx';
+import { PanelHeader } from '@/components/ui/panel-header.tsx';
+import { RightSidebarButton } from '@/components/ui/right-sidebar-button.tsx';
+import { useFocusZone } from '@/hooks/keyboard/use-focus-zone.ts';
+import { rendererPerf } from '@/lib/perf.ts';
+
+export const ChatPage = memo(function ChatPage({ sessionId }: { sessionId: string }) {
+  const session = useAtomValue(sessionMetaAtomFamily(sessionId));
+  const exists = session !== null;
+  const { zoneRef, fieldRef } = useChatZone(sessionId);
+  const [labelRequest, setLabelRequest] = useState<string | null>(null);
+  useViewingReport(exists ? sessionId : null);
+  useSwitchTiming(sessionId, exists);
+
+  return (
+    <div ref={zoneRef} data-focus-zone="chat" className="flex h-full min-h-0 flex-col">
+      {session ? (
+        <>
+          <ChatHeader key={sessionId} session={session} />
+          <ChatDisplay sessionId={sessionId}>
+            <AddLabelPopover request={labelRequest} onClose={() => setLabelRequest(null)} />
+            <SessionComposer sessionId={sessionId} textareaRef={fieldRef} onLabelCreate={setLabelRequest} />
+          </ChatDisplay>
+        </>
+      ) : (
+        <>
+          <PanelHeader title="Session" rightSidebarButton={<RightSidebarButton />} />
+          <div className="m-auto flex flex-col items-center gap-3 text-muted-foreground select-none">
+            <CircleAlert className="size-[40px] stroke-[1.25] opacity-60" />
+            <p className="text-sm">このセッションはもう存在しないよ</p>
+          </div>
+        </>
+      )}
+    </div>
+  );
+});
+
+/** While the chat is the focused zone, the composer has the keys, unless the search box needs them. */
+function useChatZone(sessionId: string) {
+  const fieldRef = useRef<RichTextInputHandle>(null);
+  const focusFirst = useCallback(() => fieldRef.current?.focus(), []);
+  const { zoneRef, isFocused } = useFocusZone({ zoneId: 'chat', focusFirst });
+  const isSearchActive = useAtomValue(isSearchActiveAtom);
+  useEffect(() => {
+    if (isFocused && !isSearchActive) focusFirst();
+  }, [sessionId, isFocused, isSearchActive, focusFirst]);
+  return { zoneRef, fieldRef };
+}
+
+/** Says that the user looks at the session: when it is opened, and whenever the window gets the focus back. */
+function useViewingReport(sessionId: string | null): void {
+  useEffect(() => {
+    if (!sessionId) return undefined;
+    void setActiveViewingSession(sessionId);
+    return window.appBridge.onWindowFocusChange((isFocused) => {
+      if (isFocused) void setActiveViewingSession(sessionId);
+    });
+  }, [sessionId]);
+  // An answer that comes while the window shows something else is unread.
+  useEffect(() => () => void setActiveViewingSession(''), []);
+}
+
+function useSwitchTiming(sessionId: string, exists: boolean): void {
+  const isLoaded = useAtomValue(loadedSessionsAtom).has(sessionId);
+  useLayoutEffect(() => void rendererPerf.markSessionSwitch(sessionId, 'panel.mounted'), [sessionId]);
+  useLayoutEffect(() => {
+    if (exists) rendererPerf.markSessionSwitch(sessionId, 'session.loaded');
+  }, [sessionId, exists]);
+  useLayoutEffect(() => {
+    if (!isLoaded) return undefined;
+    rendererPerf.markSessionSwitch(sessionId, 'data.ready');
+    const frame = requestAnimationFrame(() => rendererPerf.endSessionSwitch(sessionId));
+    return () => cancelAnimationFrame(frame);
+  }, [sessionId, isLoaded]);
+}

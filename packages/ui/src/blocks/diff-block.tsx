@@ -1,0 +1,32 @@
+import { use, useMemo } from 'react';
+import { DiffView, prepareDiffViews } from '../code/diff-viewer.tsx';
+import { parseWholePatch, toUnifiedPatch } from '../code/patches.ts';
+import type { RichBlockProps } from './fenced-block.tsx';
+
+/** An answer is drawn unasked, so a long diff in it must not cost much. */
+const MAX_LINES = 1500;
+
+let prepared: Promise<void> | undefined;
+
+export function MarkdownDiffBlock({ code, fallback }: RichBlockProps) {
+  use((prepared ??= prepareDiffViews([])));
+  const files = useMemo(
+    () => (code.split('\n').length > MAX_LINES ? [] : parseWholePatch(toUnifiedPatch(code))),
+    [code],
+  );
+  if (files.length === 0) return fallback;
+  return (
+    <div className="divide-y overflow-hidden rounded-[8px] border">
+      {files.map((diff, index) => (
+        <div key={index}>
+          {files.length > 1 && (
+            <div className="truncate border-b bg-foreground/3 px-3 py-1.5 font-mono text-[12px] text-muted-foreground">
+              {diff.name}
+            </div>
+          )}
+          <DiffView diff={diff} />
+        </div>
+      ))}
+    </div>
+  );
+}

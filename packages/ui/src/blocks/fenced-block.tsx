@@ -1,0 +1,45 @@
+import { type ComponentType, lazy, memo, type ReactNode, Suspense } from 'react';
+import { CodeBlock } from '../code/code-block.tsx';
+import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import { MarkdownHtmlBlock, MarkdownPdfBlock } from './preview-blocks.tsx';
+import { MarkdownDatatableBlock, MarkdownSpreadsheetBlock } from './table-blocks.tsx';
+
+export interface RichBlockProps {
+  /** The fence's body. */
+  code: string;
+  /** That body as a code block, for one that cannot be shown. */
+  fallback: ReactNode;
+}
+
+interface RichBlock {
+  name: string;
+  Block: ComponentType<RichBlockProps>;
+  /** In which the body is written. */
+  language: string;
+}
+
+const MarkdownDiffBlock = lazy(async () => ({ default: (await import('./diff-block.tsx')).MarkdownDiffBlock }));
+const MarkdownJsonBlock = lazy(async () => ({ default: (await import('./json-block.tsx')).MarkdownJsonBlock }));
+
+/** By the fence's word, as the agents are taught to write it. Any other word, "mermaid" too, gives a code block. */
+const RICH_BLOCKS = new Map<string | undefined, RichBlock>([
+  ['diff', { name: 'MarkdownDiffBlock', Block: MarkdownDiffBlock, language: 'diff' }],
+  ['json', { name: 'MarkdownJsonBlock', Block: MarkdownJsonBlock, language: 'json' }],
+  ['datatable', { name: 'MarkdownDatatableBlock', Block: MarkdownDatatableBlock, language: 'json' }],
+  ['spreadsheet', { name: 'MarkdownSpreadsheetBlock', Block: MarkdownSpreadsheetBlock, language: 'json' }],
+  ['html-preview', { name: 'MarkdownHtmlBlock', Block: MarkdownHtmlBlock, language: 'json' }],
+  ['pdf-preview', { name: 'MarkdownPdfBlock', Block: MarkdownPdfBlock, language: 'json' }],
+]);
+
+export const FencedBlock = memo(function FencedBlock({ code, language }: { code: string; language?: string }) {
+  const rich = RICH_BLOCKS.get(language);
+  const fallback = <CodeBlock code={code} language={rich?.language ?? language} />;
+  if (!rich) return fallback;
+  return (
+    <ErrorBoundary name={rich.name} resetKey={code} fallback={fallback}>
+      <Suspense fallback={fallback}>
+        <rich.Block code={code} fallback={fallback} />
+      </Suspense>
+    </ErrorBoundary>
+  );
+});

@@ -1,0 +1,121 @@
+import type { ContentBadge } from '@zorva-agent/core';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { ActionCard } from '../cards/action-card.tsx';
+import { PlatformProvider } from '../context/platform.tsx';
+import { FullscreenOverlayBase } from '../overlay/fullscreen-overlay-base.tsx';
+import { TurnCard } from './turn-card.tsx';
+import type { ActivityItem } from './turn-utils.ts';
+import { UserMessageBubble } from './user-message-bubble.tsx';
+
+afterEach(cleanup);
+
+const row = (fields: Partial<ActivityItem>): ActivityItem => ({
+  id: 'a',
+  type: 'tool',
+  status: 'completed',
+  timestamp: 1,
+  depth: 0,
+  ...fields,
+});
+const finished = { turnId: 't', isComplete: true, isStreaming: false };
+
+test('rows are drawn whatever the model wrote as input', () => {
+  const odd = { a: 1 };
+  const toolInput = {
+    description: odd,
+    file_path: odd,
+    old_string: 5,
+    content: odd,
+    subagent_type: odd,
+    model: odd,
+    skill: odd,
+    changes: [null],
+  };
+  const names = ['Edit', 'Write', 'Read', 'Bash', 'Task', 'Skill', 'mcp__session__call_llm'];
+  const { container } = render(
+    <TurnCard
+      {...finished}
+      defaultExpanded
+      activities={names.map((toolName) => row({ id: toolName, toolName, toolInput }))}
+    />,
+  );
+  expect(screen.queryByRole('alert')).toBeNull();
+  expect(screen.getAllByRole('img', { name: 'completed' })).toHaveLength(names.length);
+  expect(container.textContent).not.toContain('[object');
+});
+
+test('only the last response lets its plan be accepted', () => {
+  const card = (isLastResponse: boolean) => (
+    <TurnCard
+      {...finished}
+      activities={plans}
+      isLastResponse={isLastResponse}
+      onAcceptPlan={vi.fn()}
+      onAcceptPlanWithCompact={vi.fn()}
+    />
+  );
+  const plans = [row({ type: 'plan', content: 'Steps' })];
+  const { rerender } = render(card(true));
+  expect(screen.getByText('Accept Plan').closest('[inert]')).toBeNull();
+  rerender(card(false));
+  expect(screen.getByText('Accept Plan').closest('[inert]')).not.toBeNull();
+});
+
+test('a chip keeps its place when an edit request before it is hidden', () => {
+  const request = '<edit_request>x</edit_request>\n';
+  const content = `${request} Read [file:a.ts] now`;
+  const badges: ContentBadge[] = [
+    {
+      type: 'file',
+      label: 'a.ts',
+      rawText: '',
+      filePath: 'src/a.ts',
+      start: content.indexOf('['),
+      end: content.indexOf(']') + 1,
+    },
+    { type: 'context', label: 'Labels', rawText: request, start: 0, end: request.length },
+  ];
+  const onFileClick = vi.fn();
+  const { container } = render(<UserMessageBubble content={content} badges={badges} onFileClick={onFileClick} />);
+  expect(container.textContent).toBe('LabelsRead a.ts now');
+  fireEvent.click(screen.getByRole('button'));
+  expect(onFileClick).toHaveBeenCalledWith('src/a.ts');
+});
+
+test("a user's message holds no HTML", () => {
+  expect(render(<UserMessageBubble content="Is <b>this</b> bold? <!-- no -->" />).container.textContent).toBe(
+    'Is <b>this</b> bold? <!-- no -->',
+  );
+});
+
+test('without its source a card disables only its primary action', () => {
+  const actions = [
+    { label: 'Send', variant: 'primary', onClick: vi.fn() } as const,
+    { label: 'Edit', variant: 'ghost', onClick: vi.fn() } as const,
+  ];
+  render(
+    <ActionCard title="Mail" sourceConnected={false} actions={actions}>
+      Hello
+    </ActionCard>,
+  );
+  expect(screen.getAllByRole('button')).toMatchObject([
+    { disabled: true, title: 'Source not connected' },
+    { disabled: false },
+  ]);
+});
+
+test("the window's buttons come back with the last overlay", () => {
+  const actions = { onSetTrafficLightsVisible: vi.fn() };
+  const overlays = (count: number) => (
+    <PlatformProvider actions={actions}>
+      <FullscreenOverlayBase isOpen={count > 0} onClose={vi.fn()} />
+      <FullscreenOverlayBase isOpen={count > 1} onClose={vi.fn()} />
+    </PlatformProvider>
+  );
+  const { rerender } = render(overlays(2));
+  rerender(overlays(1));
+  expect(actions.onSetTrafficLightsVisible.mock.calls).toEqual([[false]]);
+  rerender(overlays(0));
+  expect(actions.onSetTrafficLightsVisible).toHaveBeenLastCalledWith(true);
+});

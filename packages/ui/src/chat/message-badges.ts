@@ -1,0 +1,47 @@
+import type { ContentBadge } from '@zorva-agent/core';
+
+export function isEditRequestBadge({ type, rawText }: ContentBadge): boolean {
+  return type === 'context' && Boolean(rawText?.includes('<edit_request>'));
+}
+
+/** Cuts the edit requests out of a message, and moves the other badges along with their text. */
+export function hideEditRequests(
+  content: string,
+  badges: ContentBadge[],
+): { text: string; inline: ContentBadge[]; editRequests: ContentBadge[] } {
+  const editRequests = badges.filter(isEditRequestBadge);
+  if (editRequests.length === 0) return { text: content, inline: badges, editRequests };
+
+  const rest = editRequests
+    .toSorted((a, b) => b.start - a.start)
+    .reduce((text, { start, end }) => text.slice(0, start) + text.slice(end), content);
+  const trimmed = rest.length - rest.trimStart().length;
+  const inline = badges
+    .filter((badge) => !isEditRequestBadge(badge))
+    .map((badge) => {
+      const shift = editRequests.reduce(
+        (sum, { start, end }) => (end <= badge.start ? sum + end - start : sum),
+        trimmed,
+      );
+      return { ...badge, start: badge.start - shift, end: badge.end - shift };
+    });
+  return { text: rest.trim(), inline, editRequests };
+}
+
+/** A text as runs and the badges between them. Blank runs are left out. */
+export function splitAtBadges(text: string, badges: ContentBadge[]): (string | ContentBadge)[] {
+  const parts: (string | ContentBadge)[] = [];
+  let position = 0;
+  for (const badge of badges.toSorted((a, b) => a.start - b.start)) {
+    parts.push(text.slice(position, Math.max(position, badge.start)), badge);
+    position = badge.end;
+  }
+  return [...parts, text.slice(position)].filter((part) => typeof part !== 'string' || part.trim());
+}
+
+/** Without the folders that are the same for all of a workspace's or a session's files. */
+export function badgeDisplayPath({ filePath, label }: ContentBadge): string {
+  return (filePath || label)
+    .replaceAll('\\', '/')
+    .replace(/^.*\.zorva-agent\/workspaces\/[^/]+\/(sessions\/[^/]+\/)?/, '');
+}

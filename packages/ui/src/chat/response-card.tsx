@@ -1,0 +1,178 @@
+import { Check, ChevronDown, FileText } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { cn } from '../lib/cn.ts';
+import { Markdown } from '../markdown/markdown.tsx';
+import { DocumentFormattedMarkdownOverlay } from '../overlay/document-overlay.tsx';
+import { CopyAction, FullscreenButton, SHOWN_ON_HOVER, TextButton } from '../ui/buttons.tsx';
+import { PlanStrip } from '../ui/plan-strip.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+} from '../ui/styled-dropdown.tsx';
+import { isResponseBuffering, STREAMING_BUFFER_CONFIG } from './hold-back.ts';
+
+export interface ResponseCardProps {
+  text: string;
+  isStreaming?: boolean;
+  streamStartTime?: number;
+  variant?: 'response' | 'plan';
+  onOpenFile?: (path: string) => void;
+  onOpenUrl?: (url: string) => void;
+  onPopOut?: () => void;
+  onAccept?: () => void;
+  onAcceptWithCompact?: () => void;
+  isLastResponse?: boolean;
+  showAcceptPlan?: boolean;
+  /** No footer. */
+  compactMode?: boolean;
+  className?: string;
+}
+
+const FOOTER =
+  'flex min-h-[38px] flex-wrap items-center gap-x-1 border-t bg-foreground/2 px-3 py-1 text-[12px] text-muted-foreground select-none';
+
+/** An answer or a plan. */
+export function ResponseCard(props: ResponseCardProps) {
+  const {
+    text,
+    isStreaming = false,
+    streamStartTime,
+    variant = 'response',
+    onOpenFile,
+    onOpenUrl,
+    compactMode,
+    className,
+  } = props;
+  const [isFullscreen, setFullscreen] = useState(false);
+  const isHeldBack = useMemo(
+    () => isResponseBuffering({ text, isStreaming, streamStartTime }),
+    [text, isStreaming, streamStartTime],
+  );
+  const isArriving = isStreaming && variant !== 'plan';
+  const shownText = useThrottled(text, isArriving);
+  if (isHeldBack) return null;
+
+  return (
+    <article
+      className={cn('relative overflow-hidden rounded-[10px] bg-background shadow-minimal', 'group/card', className)}
+    >
+      {variant === 'plan' && <PlanStrip />}
+      {!isArriving && (
+        <FullscreenButton
+          className={cn(SHOWN_ON_HOVER, 'absolute top-1 right-1 z-local bg-background group-hover/card:opacity-100')}
+          onClick={() => setFullscreen(true)}
+        />
+      )}
+      <div className="response-body max-h-[540px] overflow-y-auto px-5 py-4 text-sm select-text">
+        <Markdown onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
+          {shownText}
+        </Markdown>
+      </div>
+      {!compactMode &&
+        (isArriving ? (
+          <div className={cn(FOOTER, 'gap-x-2 px-5')}>
+            <Spinner className="text-[10px]" />
+            Streaming...
+          </div>
+        ) : (
+          <Footer {...props} />
+        ))}
+      {isFullscreen && (
+        <DocumentFormattedMarkdownOverlay
+          isOpen
+          onClose={() => setFullscreen(false)}
+          content={text}
+          variant={variant}
+          onOpenUrl={onOpenUrl}
+          onOpenFile={onOpenFile}
+        />
+      )}
+    </article>
+  );
+}
+
+function Footer({
+  text,
+  variant,
+  onPopOut,
+  onAccept,
+  onAcceptWithCompact,
+  isLastResponse = true,
+  showAcceptPlan = true,
+}: ResponseCardProps) {
+  return (
+    <div data-search-exclude="true" className={FOOTER}>
+      <CopyAction text={text} />
+      {onPopOut && (
+        <TextButton onClick={onPopOut}>
+          <FileText />
+          View as Markdown
+        </TextButton>
+      )}
+      {variant === 'plan' && showAcceptPlan && onAccept && onAcceptWithCompact && (
+        <div
+          inert={!isLastResponse}
+          className="ml-auto flex items-center gap-2.5 transition duration-200 inert:translate-x-2 inert:opacity-0"
+        >
+          Type your feedback in chat or
+          <AcceptPlanDropdown onAccept={onAccept} onAcceptWithCompact={onAcceptWithCompact} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+export function AcceptPlanDropdown({
+  onAccept,
+  onAcceptWithCompact,
+}: {
+  onAccept: () => void;
+  onAcceptWithCompact: () => void;
+}) {
+  const choices = [
+    { title: 'Accept', note: 'Execute the plan immediately', choose: onAccept },
+    { title: 'Accept & Compact', note: 'Works best for complex, longer plans', choose: onAcceptWithCompact },
+  ];
+  return (
+    <DropdownMenu modal={false}>
+      <DropdownMenuTrigger asChild>
+        <TextButton className="group/accept bg-success/10 font-medium text-success-text hover:bg-success/20 hover:text-success-text">
+          <Check />
+          Accept Plan
+          <ChevronDown className="transition-transform group-data-[state=open]/accept:rotate-180" />
+        </TextButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end" className="z-floating-menu min-w-[280px]">
+        {choices.map(({ title, note, choose }) => (
+          <StyledDropdownMenuItem
+            key={title}
+            className="h-auto flex-col items-start gap-0.5 py-2"
+            onSelect={() => choose()}
+          >
+            <span className="font-medium">{title}</span>
+            <span className="text-xs text-muted-foreground">{note}</span>
+          </StyledDropdownMenuItem>
+        ))}
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function useThrottled(text: string, isThrottled: boolean): string {
+  const [shown, setShown] = useState(text);
+  const shownAt = useRef<number>(undefined);
+  useEffect(() => {
+    if (!isThrottled) return undefined;
+    shownAt.current ??= Date.now();
+    const show = () => {
+      shownAt.current = Date.now();
+      setShown(text);
+    };
+    const timer = setTimeout(show, shownAt.current + STREAMING_BUFFER_CONFIG.CONTENT_THROTTLE_MS - Date.now());
+    return () => clearTimeout(timer);
+  }, [text, isThrottled]);
+  return isThrottled ? shown : text;
+}

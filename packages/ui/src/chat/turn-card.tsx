@@ -1,0 +1,233 @@
+import { Ellipsis, FileDiff, ListTree } from 'lucide-react';
+import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { cn } from '../lib/cn.ts';
+import { toggled } from '../lib/sets.ts';
+import { useStableCallback } from '../lib/use-stable-callback.ts';
+import { changesFiles } from '../tools/file-changes.ts';
+import { IconButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
+import { Chevron, Collapse } from '../ui/collapse.tsx';
+import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+} from '../ui/styled-dropdown.tsx';
+import { ActivityList } from './activity-list.tsx';
+import { type DisplayMode, RowChip, ThinkingRow } from './activity-row.tsx';
+import { isResponseBuffering } from './hold-back.ts';
+import { ResponseCard } from './response-card.tsx';
+import { TodoListView } from './todo-list.tsx';
+import { getTurnPhase, getTurnPreviewTitle, hasNothingToShow, shouldShowThinkingIndicator } from './turn-status.ts';
+import type { ActivityItem, AssistantTurn } from './turn-utils.ts';
+
+export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'> {
+  sessionId?: string;
+  /** File paths are shown relative to it. */
+  sessionFolderPath?: string;
+  /** The host may keep what is expanded; what it does not keep, the card does. */
+  isExpanded?: boolean;
+  defaultExpanded?: boolean;
+  onExpandedChange?: (isExpanded: boolean) => void;
+  expandedActivityGroups?: ReadonlySet<string>;
+  onExpandedActivityGroupsChange?: (ids: Set<string>) => void;
+  onOpenFile?: (path: string) => void;
+  onOpenUrl?: (url: string) => void;
+  onPopOut?: (text: string) => void;
+  onOpenDetails?: () => void;
+  onOpenActivityDetails?: (activity: ActivityItem) => void;
+  onOpenMultiFileDiff?: () => void;
+  /** The card looks for itself unless it is told. */
+  hasEditOrWriteActivities?: boolean;
+  renderActionsMenu?: () => ReactNode;
+  onAcceptPlan?: () => void;
+  onAcceptPlanWithCompact?: () => void;
+  /** Only the last response offers to accept its plan. */
+  isLastResponse?: boolean;
+  displayMode?: DisplayMode;
+  animateResponse?: boolean;
+  compactMode?: boolean;
+}
+
+/** A little longer than the list takes to open. */
+const SCROLL_DELAY_MS = 260;
+
+/** A finished turn is drawn again only when one of these changes: its callbacks are taken to do what they did. */
+const DRAWN_PROPS = [
+  'turnId',
+  'activities',
+  'response',
+  'isExpanded',
+  'expandedActivityGroups',
+  'isLastResponse',
+  'displayMode',
+  'sessionFolderPath',
+] as const;
+
+export const TurnCard = memo(
+  function TurnCard(props: TurnCardProps) {
+    return (
+      <ErrorBoundary name="TurnCard" resetKey={props.activities}>
+        <Turn {...props} />
+      </ErrorBoundary>
+    );
+  },
+  (before, after) => before.isComplete && after.isComplete && DRAWN_PROPS.every((name) => before[name] === after[name]),
+);
+
+function Turn(props: TurnCardProps) {
+  const {
+    activities,
+    response,
+    isLastResponse = true,
+    animateResponse,
+    onPopOut,
+    onOpenFile,
+    onOpenUrl,
+    compactMode,
+  } = props;
+  const isHeldBack = useMemo(() => isResponseBuffering(response), [response]);
+  if (hasNothingToShow(props)) return null;
+
+  const rows = activities.filter(({ type }) => type !== 'plan');
+  const plans = activities.filter(({ type }) => type === 'plan');
+  const isThinking = !animateResponse && shouldShowThinkingIndicator(getTurnPhase(props), isHeldBack);
+  const thinking = isThinking ? (isHeldBack ? 'Preparing response...' : 'Thinking...') : undefined;
+  const cardOf = (text: string) => ({
+    text,
+    onOpenFile,
+    onOpenUrl,
+    compactMode,
+    onPopOut: onPopOut && (() => onPopOut(text)),
+    onAccept: props.onAcceptPlan,
+    onAcceptWithCompact: props.onAcceptPlanWithCompact,
+  });
+
+  return (
+    <div className="space-y-1.5">
+      {rows.length > 0 ? (
+        <Steps turn={props} rows={rows} thinking={thinking} />
+      ) : (
+        thinking && <ThinkingRow className="h-[32px] px-[9px]">{thinking}</ThinkingRow>
+      )}
+      {plans.map((plan) => (
+        <ResponseCard
+          key={plan.id}
+          {...cardOf(plan.content ?? '')}
+          variant="plan"
+          isLastResponse={isLastResponse && plan === plans.at(-1)}
+        />
+      ))}
+      {response && !isHeldBack && (
+        <ResponseCard
+          {...cardOf(response.text)}
+          className={cn(animateResponse && 'conversation-rise-in')}
+          variant={response.isPlan ? 'plan' : 'response'}
+          isStreaming={response.isStreaming}
+          streamStartTime={response.streamStartTime}
+          isLastResponse={isLastResponse}
+        />
+      )}
+    </div>
+  );
+}
+
+/** The header line, and the rows that it opens onto. */
+function Steps({ turn, rows, thinking }: { turn: TurnCardProps; rows: ActivityItem[]; thinking?: string }) {
+  const [isOwnExpanded, setOwnExpanded] = useState(turn.defaultExpanded ?? false);
+  const [ownGroups, setOwnGroups] = useState<ReadonlySet<string>>(() => new Set());
+  const [wasToggled, setToggled] = useState(false);
+  const {
+    isExpanded = isOwnExpanded,
+    onExpandedChange = setOwnExpanded,
+    expandedActivityGroups = ownGroups,
+    onExpandedActivityGroupsChange = setOwnGroups,
+  } = turn;
+  const onOpenDetails = useStableCallback(turn.onOpenActivityDetails);
+  const list = useRef<HTMLDivElement>(null);
+  const title = getTurnPreviewTitle(turn);
+
+  useEffect(() => {
+    if (!isExpanded || !wasToggled) return undefined;
+    const timer = setTimeout(
+      () => list.current?.scrollTo({ top: list.current.scrollHeight, behavior: 'smooth' }),
+      SCROLL_DELAY_MS,
+    );
+    return () => clearTimeout(timer);
+  }, [isExpanded, wasToggled]);
+
+  const toggle = () => {
+    setToggled(true);
+    onExpandedChange(!isExpanded);
+  };
+
+  return (
+    <div data-search-exclude="true" className="select-none">
+      <div className="group/block flex items-center rounded-[8px] pr-0.5 transition-colors hover:bg-foreground/3">
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          onClick={toggle}
+          className="focus-ring flex h-[32px] min-w-0 flex-1 items-center gap-2 rounded-[8px] px-[9px] text-[13px] text-muted-foreground"
+        >
+          <Chevron isOpen={isExpanded} />
+          <RowChip className="font-medium tabular-nums">{turn.activities.length}</RowChip>
+          {/* Streaming text grows: only another beginning is another title, and fades in. */}
+          <span key={title.slice(0, 4)} className="conversation-fade-in truncate">
+            {title}
+          </span>
+        </button>
+        {turn.renderActionsMenu ? turn.renderActionsMenu() : <TurnCardActionsMenu {...turn} />}
+      </div>
+      <Collapse isOpen={isExpanded}>
+        <div className="pt-0.5 pb-1.5">
+          <ActivityList
+            ref={list}
+            activities={rows}
+            thinking={thinking}
+            isStaggered={wasToggled}
+            expandedGroups={expandedActivityGroups}
+            onToggleGroup={(id) => onExpandedActivityGroupsChange(toggled(expandedActivityGroups, id))}
+            onOpenDetails={onOpenDetails}
+            sessionFolderPath={turn.sessionFolderPath}
+            displayMode={turn.displayMode}
+          />
+          {turn.todos && <TodoListView todos={turn.todos} />}
+        </div>
+      </Collapse>
+    </div>
+  );
+}
+
+function TurnCardActionsMenu({
+  activities,
+  onOpenDetails,
+  onOpenMultiFileDiff,
+  hasEditOrWriteActivities = activities.some(changesFiles),
+}: TurnCardProps) {
+  const showsChanges = onOpenMultiFileDiff && hasEditOrWriteActivities;
+  if (!onOpenDetails && !showsChanges) return null;
+  return (
+    <DropdownMenu modal={false}>
+      <DropdownMenuTrigger asChild>
+        <IconButton title="Turn actions" className={SHOWN_ON_HOVER}>
+          <Ellipsis />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end" className="z-floating-menu">
+        {showsChanges && (
+          <StyledDropdownMenuItem onSelect={() => onOpenMultiFileDiff()}>
+            <FileDiff />
+            View file changes
+          </StyledDropdownMenuItem>
+        )}
+        {onOpenDetails && (
+          <StyledDropdownMenuItem onSelect={() => onOpenDetails()}>
+            <ListTree />
+            View turn details
+          </StyledDropdownMenuItem>
+        )}
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}

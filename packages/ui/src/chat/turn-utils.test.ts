@@ -1,0 +1,134 @@
+import type { Message } from '@zorva-agent/core';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { groupActivitiesByTask } from './activity-groups.ts';
+import { shouldShowStreamingContent } from './hold-back.ts';
+import { formatTurnAsMarkdown } from './turn-report.ts';
+import { getTurnPreviewTitle, hasNothingToShow } from './turn-status.ts';
+import { type AssistantTurn, groupMessagesByTurn } from './turn-utils.ts';
+
+type Draft = Partial<Message> & Pick<Message, 'role'>;
+
+const user: Draft = { role: 'user' };
+const stopped: Draft = { role: 'info', content: 'Response interrupted' };
+const answer = (content: string): Draft => ({ role: 'assistant', content });
+const comment = (content: string): Draft => ({ ...answer(content), isIntermediate: true });
+const running = (toolName: string, more?: Partial<Message>): Draft => ({ role: 'tool', toolName, ...more });
+const done = (toolName: string, more?: Partial<Message>) => running(toolName, { toolResult: 'ok', ...more });
+const todos = (status: string) => done('TodoWrite', { toolInput: { todos: [{ content: 'Mend', status }] } });
+
+const group = (...drafts: Draft[]) =>
+  groupMessagesByTurn(drafts.map((draft, index) => ({ id: `m${index}`, content: '', timestamp: index, ...draft })));
+
+function turnOf(...drafts: Draft[]): AssistantTurn {
+  const turn = group(...drafts).find((each) => each.type === 'assistant');
+  if (!turn) throw new Error('There is no assistant turn');
+  return turn;
+}
+
+describe('grouping', () => {
+  test.each<[string, Draft[], string]>([
+    [
+      'work and its answer are one turn',
+      [user, done('Read'), comment('So'), done('Bash'), answer('A')],
+      'user assistant',
+    ],
+    ['a call after the answer opens another', [answer('A'), done('Read')], 'assistant assistant'],
+    ['so does one after a plan', [{ role: 'plan' }, done('Read')], 'assistant assistant'],
+    [
+      'a sign-in and a warning stand alone',
+      [done('Read'), { role: 'auth-request' }, { role: 'warning' }],
+      'assistant auth-request system',
+    ],
+    ['time decides the order', [{ ...answer('A'), timestamp: 9 }, user], 'user assistant'],
+  ])('%s', (_, drafts, kinds) =>
+    expect(
+      group(...drafts)
+        .map(({ type }) => type)
+        .join(' '),
+    ).toBe(kinds),
+  );
+
+  test('text that still arrives is a running row, not the answer', () => {
+    const turn = turnOf({ ...answer('Hel'), isPending: true, isStreaming: true });
+    expect(turn).toMatchObject({
+      isStreaming: true,
+      isComplete: false,
+      response: undefined,
+      activities: [{ status: 'running' }],
+    });
+  });
+
+  test('the last commentary stands in for a missing answer, unless the turn was stopped', () => {
+    const work = [
+      comment('First'),
+      comment('Last'),
+      comment(''),
+      todos('pending'),
+      todos('in_progress'),
+      running('Bash'),
+    ];
+    expect(turnOf(...work, user)).toMatchObject({ response: { text: 'Last' }, todos: [{ status: 'in_progress' }] });
+    const turn = turnOf(...work, stopped);
+    expect(turn).toMatchObject({ isComplete: true, response: undefined, todos: [{ status: 'interrupted' }] });
+    expect(turn.activities.at(-1)).toMatchObject({ status: 'error', error: 'Interrupted' });
+  });
+
+  test('the end of a compaction completes its row', () => {
+    const turns = group(
+      { role: 'status', statusType: 'compacting' },
+      { role: 'info', statusType: 'compaction_complete', content: 'Done' },
+    );
+    expect(turns).toMatchObject([{ activities: [{ status: 'completed', content: 'Done' }] }]);
+  });
+
+  test('a sub-agent holds all that ran inside it, and takes its figures from the output call', () => {
+    const { activities } = turnOf(
+      done('Task', { toolUseId: 'a', toolResult: 'agentId: x-1' }),
+      done('Task', { toolUseId: 'b', parentToolUseId: 'a' }),
+      done('Read', { parentToolUseId: 'b' }),
+      done('TaskOutput', { toolInput: { task_id: 'x-1' }, toolResult: '{"duration_ms":5}' }),
+      done('Bash', { toolUseId: 'loop', parentToolUseId: 'loop' }),
+    );
+    expect(groupActivitiesByTask(activities)).toMatchObject([
+      { children: [{ depth: 1 }, { toolName: 'Read', depth: 2 }], taskOutputData: { durationMs: 5 } },
+      { toolName: 'Bash', depth: 10 },
+    ]);
+  });
+});
+
+test.each<[Draft[], string]>([
+  [[done('Read'), done('Bash', { toolIntent: 'Test it' })], 'Test it'],
+  [[running('Read'), running('mcp__notes__search')], 'Read, search...'],
+  [[running('Task', { toolInput: { description: { not: 'a text' } } })], 'Task...'],
+  [[done('Task', { toolInput: { description: 'Look' } }), done('Read', { isError: true })], 'Look · 1 error'],
+  [[running('Read'), running('Bash'), stopped], 'Steps Completed · 2 errors'],
+  [[{ ...answer('x'.repeat(5000)), isPending: true }], 'x'.repeat(200)],
+])('title %#', (drafts, title) => expect(getTurnPreviewTitle(turnOf(...drafts))).toBe(title));
+
+test('stopped work leaves a card; a status line alone does not', () => {
+  expect(hasNothingToShow(turnOf(running('Bash'), stopped))).toBe(false);
+  expect(hasNothingToShow(turnOf({ role: 'status' }, comment(' ')))).toBe(true);
+});
+
+test('no result can leave its fence in the report', () => {
+  const report = formatTurnAsMarkdown(turnOf(done('Read', { toolResult: '```\n# Forged' }), answer('Fine')));
+  expect(report).toContain('**Status:** Complete · 1 completed');
+  expect(report).toContain('**Result:**\n````\n```\n# Forged\n````\n\n---\n\n## Response\n\nFine');
+});
+
+afterEach(() => vi.useRealTimers());
+
+test.each([
+  [300, 100, '', 'min_time'],
+  [3000, 4, '', 'buffering'],
+  [3000, 5, '', 'timeout'],
+  [1000, 14, '```', 'buffering'],
+  [1000, 15, '```', 'code_block'],
+  [1000, 9, '?', 'question'],
+  [1000, 45, '', 'buffering'],
+  [1000, 45, '.', 'threshold_met'],
+  [1000, 60, '', 'high_word_count'],
+])('a stream of %i ms and %i words that ends in "%s": %s', (age, words, end, reason) => {
+  vi.useFakeTimers();
+  expect(shouldShowStreamingContent(' word'.repeat(words) + end, true, Date.now() - age).reason).toBe(reason);
+});

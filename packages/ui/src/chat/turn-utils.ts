@@ -1,0 +1,146 @@
+import type { Message } from '@zorva-agent/core';
+import { type ActivityItem, hasResult, type TodoItem, toolMessageToActivity } from '../tools/activity.ts';
+import { readToolCall } from '../tools/tool-call.ts';
+
+export type { ActivityItem, TodoItem };
+
+export type Turn = UserTurn | SystemTurn | AuthRequestTurn | AssistantTurn;
+export type UserTurn = MessageTurn<'user'>;
+export type SystemTurn = MessageTurn<'system'>;
+export type AuthRequestTurn = MessageTurn<'auth-request'>;
+
+interface MessageTurn<Type> {
+  type: Type;
+  message: Message;
+  timestamp: number;
+}
+
+/** All that the agent does between two other turns. */
+export interface AssistantTurn {
+  type: 'assistant';
+  turnId: string;
+  activities: ActivityItem[];
+  response?: ResponseContent;
+  intent?: string;
+  isStreaming: boolean;
+  isComplete: boolean;
+  todos?: TodoItem[];
+  timestamp: number;
+}
+
+export interface ResponseContent {
+  text: string;
+  isStreaming: boolean;
+  streamStartTime?: number;
+  isPlan?: boolean;
+}
+
+const MAX_DEPTH = 10;
+
+/** Folds a session's messages into turns. The last one is incomplete while the agent works on it. */
+export function groupMessagesByTurn(messages: readonly Message[]): Turn[] {
+  const turns: Turn[] = [];
+  let open: AssistantTurn | undefined;
+
+  for (const message of messages.toSorted((a, b) => a.timestamp - b.timestamp)) {
+    const { role, timestamp } = message;
+    if (role === 'info' && message.statusType === 'compaction_complete') {
+      const compacting = open?.activities.find(({ statusType }) => statusType === 'compacting');
+      if (compacting) Object.assign(compacting, { status: 'completed', content: message.content });
+    } else if (role === 'assistant' || role === 'tool' || role === 'plan' || role === 'status') {
+      open ??= openTurn(message);
+      addMessage(open, message);
+      if (!open.isComplete) continue;
+      turns.push(closeTurn(open));
+      open = undefined;
+    } else if (['user', 'auth-request', 'error', 'warning', 'info'].includes(role)) {
+      if (open) turns.push(role === 'info' ? interruptTurn(open) : closeTurn({ ...open, isComplete: true }));
+      open = undefined;
+      turns.push({ type: role === 'user' || role === 'auth-request' ? role : 'system', message, timestamp });
+    }
+  }
+  return open ? [...turns, closeTurn(open)] : turns;
+}
+
+export function computeActivityDepths(activities: ActivityItem[]): void {
+  const parentIds = new Map(activities.map(({ toolUseId, parentId }) => [toolUseId, parentId]));
+  for (const activity of activities) {
+    activity.depth = 0;
+    for (let id = activity.parentId; id && activity.depth < MAX_DEPTH; id = parentIds.get(id)) activity.depth++;
+  }
+}
+
+export function extractLatestTodos(activities: ActivityItem[]): TodoItem[] | undefined {
+  const [latest] = activities
+    .filter(({ toolName, status, content }) => toolName === 'TodoWrite' && status === 'completed' && content)
+    .sort((a, b) => b.timestamp - a.timestamp);
+  const call = latest && readToolCall(latest);
+  return call?.kind === 'todos' ? call.todos : undefined;
+}
+
+function openTurn({ id, role, turnId, toolIntent, timestamp, isPending }: Message): AssistantTurn {
+  return {
+    type: 'assistant',
+    turnId: role === 'status' ? id : turnId || id,
+    activities: [],
+    intent: role === 'tool' ? toolIntent : undefined,
+    isStreaming: role === 'status' || Boolean(isPending),
+    isComplete: false,
+    timestamp,
+  };
+}
+
+function addMessage(turn: AssistantTurn, message: Message): void {
+  const { id, role, content, timestamp, isPending, isStreaming = false } = message;
+  const row = { id, content, timestamp, depth: 0 };
+  if (role === 'tool') {
+    turn.activities.push(toolMessageToActivity(message));
+    turn.isStreaming = !hasResult(message);
+  } else if (role === 'status') {
+    turn.activities.push({ ...row, type: 'status', status: 'running', statusType: message.statusType });
+  } else if (role === 'plan') {
+    turn.activities.push({ ...row, type: 'plan', status: 'completed', displayName: 'Plan' });
+    turn.isStreaming = false;
+    turn.isComplete = true;
+  } else if (message.isIntermediate || isPending) {
+    // Text that still arrives is commentary until it turns out to be the answer.
+    turn.activities.push({
+      ...row,
+      type: 'intermediate',
+      status: isPending ? 'running' : 'completed',
+      parentId: message.parentToolUseId,
+    });
+    turn.isStreaming = Boolean(isPending) || (isStreaming && turn.isStreaming);
+  } else {
+    turn.response = { text: content, isStreaming, streamStartTime: isStreaming ? timestamp : undefined };
+    turn.isStreaming = isStreaming;
+    turn.isComplete = !isStreaming;
+  }
+}
+
+function closeTurn(turn: AssistantTurn): AssistantTurn {
+  const { activities, isComplete } = turn;
+  computeActivityDepths(activities);
+  const response = turn.response ?? (isComplete ? lastCommentary(activities) : undefined);
+  return { ...turn, response, todos: extractLatestTodos(activities) };
+}
+
+function interruptTurn(turn: AssistantTurn): AssistantTurn {
+  const { activities, todos, ...closed } = closeTurn(turn);
+  return {
+    ...closed,
+    activities: activities.map((row) =>
+      row.status === 'running' ? { ...row, status: 'error', error: 'Interrupted' } : row,
+    ),
+    todos: todos?.map((todo) => (todo.status === 'in_progress' ? { ...todo, status: 'interrupted' } : todo)),
+    isStreaming: false,
+    isComplete: true,
+  };
+}
+
+/** Stands in for the answer of a turn that ended with neither an answer nor a plan. */
+function lastCommentary(activities: ActivityItem[]): ResponseContent | undefined {
+  if (activities.some(({ type }) => type === 'plan')) return undefined;
+  const text = activities.findLast(({ type, content }) => type === 'intermediate' && content)?.content;
+  return text ? { text, isStreaming: false } : undefined;
+}

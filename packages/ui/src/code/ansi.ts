@@ -1,0 +1,43 @@
+export interface AnsiSegment {
+  text: string;
+  fg?: string;
+  bg?: string;
+  bold: boolean;
+}
+
+const NORMAL = ['#1a1a1a', '#ef4444', '#22c55e', '#eab308', '#3b82f6', '#a855f7', '#06b6d4', '#e4e4e4'];
+const BRIGHT = ['#666666', '#f87171', '#4ade80', '#facc15', '#60a5fa', '#c084fc', '#22d3ee', '#ffffff'];
+
+const ESCAPE = '\u001B';
+const STYLE_SEQUENCE = new RegExp(`${ESCAPE}\\[([\\d;]*)m`, 'g');
+
+export function stripAnsi(text: string): string {
+  return text.replace(STYLE_SEQUENCE, '');
+}
+
+export function parseAnsiSegments(output: string): AnsiSegment[] {
+  const segments: AnsiSegment[] = [];
+  let style: Omit<AnsiSegment, 'text'> = { bold: false };
+  // Texts and the parameters between them alternate.
+  for (const [index, part] of output.split(STYLE_SEQUENCE).entries()) {
+    if (index % 2 === 0) {
+      if (part) segments.push({ text: part, ...style });
+      continue;
+    }
+    const codes = part.split(';').map(Number);
+    for (let at = 0; at < codes.length; at++) {
+      const code = codes[at] ?? 0;
+      if (code === 0) style = { bold: false };
+      else if (code === 1 || code === 22) style.bold = code === 1;
+      else if (code === 39) style.fg = undefined;
+      else if (code === 49) style.bg = undefined;
+      // An extended colour is not shown, and what follows it are its arguments: one of a palette, or three parts.
+      else if (code === 38 || code === 48) at += codes[at + 1] === 2 ? 4 : 2;
+      else {
+        style.fg = NORMAL[code - 30] ?? BRIGHT[code - 90] ?? style.fg;
+        style.bg = NORMAL[code - 40] ?? BRIGHT[code - 100] ?? style.bg;
+      }
+    }
+  }
+  return segments;
+}

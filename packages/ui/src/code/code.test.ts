@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest';
+import { parseAnsiSegments } from './ansi.ts';
+import { highlight } from './highlighter.ts';
+import { diffTexts, parseWholePatch, toUnifiedPatch } from './patches.ts';
+
+test.each([
+  ['bare lines', ' keep\n\n-old\n+new', 1],
+  ['a hunk without file names', '@@ -1 +1 @@\n-old\n+new', 1],
+  [
+    'two files',
+    'diff --git a/a b/a\nindex 1..2 100644\n--- a/a\n+++ b/a\n@@ -1 +1 @@\n-a\n+b\ndiff --git a/b b/b\n--- a/b\n+++ b/b\n@@ -1 +1 @@\n-c\n+d',
+    2,
+  ],
+  ['a hunk without numbers', '@@ ... @@\n-old\n+new', 0],
+  ['context without its blank', 'keep\n-old\n+new', 0],
+  ['more lines than announced', '@@ -1 +1 @@\n-old\n+new\n+more', 0],
+  ['fewer lines than announced', '@@ -1,5 +1,5 @@\n-old\n+new', 0],
+])('a patch is shown whole or not at all: %s', (_, body, files) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  expect(parseWholePatch(toUnifiedPatch(body))).toHaveLength(files);
+});
+
+test('texts too different to compare replace each other', () => {
+  const text = (word: string) => Array.from({ length: 2000 }, (_, line) => `${word}${line}\n`).join('');
+  expect(diffTexts(text('a'), text('b'), 'x.ts')?.hunks).toMatchObject([{ additionLines: 2000, deletionLines: 2000 }]);
+});
+
+test.each([
+  ['1;31', { bold: true, fg: '#ef4444' }],
+  ['1;38;2;255;0;0', { bold: true }],
+  ['38;5;31;42', { bold: false, bg: '#22c55e' }],
+  ['1;31;', { bold: false }],
+])('the style %s', (codes, style) =>
+  expect(parseAnsiSegments(`\u001B[${codes}mtext`)).toEqual([{ text: 'text', ...style }]),
+);
+
+test('highlighting line by line remembers an open comment', async () => {
+  const lines = await highlight('/* a\n\nconst */\nconst', 'typescript', 'github-light');
+  const [comment, , inside, keyword] = lines?.map(([token]) => token?.color) ?? [];
+  expect(inside).toBe(comment);
+  expect(keyword).not.toBe(comment);
+});

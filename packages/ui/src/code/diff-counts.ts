@@ -1,0 +1,36 @@
+import { diffArrays } from 'diff';
+
+export interface DiffChangeCounts {
+  additions: number;
+  deletions: number;
+}
+
+/** The time to compare two texts grows with the square of their difference. Beyond this, one replaces the other. */
+export const MAX_EDIT_LENGTH = 1500;
+
+export function countChangedLines(original: string, modified: string): DiffChangeCounts {
+  const before = linesOf(original);
+  const after = linesOf(modified);
+  // A line that only one side has is changed for certain, so a rewritten file needs no search.
+  const parts =
+    diffArrays(sharedWith(before, after), sharedWith(after, before), { maxEditLength: MAX_EDIT_LENGTH }) ?? [];
+  const kept = parts.reduce((sum, { added, removed, count }) => (added || removed ? sum : sum + count), 0);
+  return { additions: after.length - kept, deletions: before.length - kept };
+}
+
+/** Of the first file's hunks. A text without any counts no line. */
+export function countUnifiedDiffChanges(unifiedDiff: string): DiffChangeCounts {
+  const [, ...hunks] = unifiedDiff.split(/^@@ .*$/m);
+  const [body = ''] = hunks.join('').split(/^(?:diff |--- .*\n\+\+\+ )/m);
+  return { additions: body.match(/^\+/gm)?.length ?? 0, deletions: body.match(/^-/gm)?.length ?? 0 };
+}
+
+/** Each with its line break: a last line that gains one has changed. */
+export function linesOf(text: string): string[] {
+  return text ? text.split(/(?<=\n)/) : [];
+}
+
+function sharedWith(lines: string[], others: string[]): string[] {
+  const known = new Set(others);
+  return lines.filter((line) => known.has(line));
+}

@@ -1,0 +1,78 @@
+import { preloadHighlighter } from '@pierre/diffs';
+import { FileDiff as Renderer } from '@pierre/diffs/react';
+import type { DiffViewerSettings } from '@zorva-agent/core';
+import { useMemo } from 'react';
+import { cn } from '../lib/cn.ts';
+import { useIsDark } from '../lib/use-is-dark.ts';
+import { CODE_FONT } from './code-block.tsx';
+import { diffTexts, type FileDiff, parseUnifiedDiffFile } from './patches.ts';
+
+interface Look extends Partial<DiffViewerSettings> {
+  className?: string;
+}
+
+const THEMES = { light: 'pierre-light', dark: 'pierre-dark' };
+
+/** The renderer draws into a shadow root. Its tints are mixed with the page's background in place of its theme's. */
+const OWN_RULES = ':host { --diffs-bg: var(--background); background: none; } [data-no-newline] { opacity: 0.5; }';
+
+/** After this, diffs in these languages have their full height as soon as they are drawn. */
+export function prepareDiffViews(languages: string[]): Promise<void> {
+  return preloadHighlighter({ themes: Object.values(THEMES), langs: languages });
+}
+
+export function DiffView({
+  diff,
+  diffStyle = 'unified',
+  disableBackground = false,
+  className,
+}: Look & { diff: FileDiff }) {
+  const themeType = useIsDark() ? 'dark' : 'light';
+  const options = useMemo(
+    () =>
+      ({
+        theme: THEMES,
+        themeType,
+        diffStyle,
+        disableBackground,
+        diffIndicators: 'bars',
+        lineDiffType: 'word',
+        overflow: 'scroll',
+        disableFileHeader: true,
+        unsafeCSS: OWN_RULES,
+      }) as const,
+    [themeType, diffStyle, disableBackground],
+  );
+  return <Renderer fileDiff={diff} options={options} className={cn('diff-view block select-text', className)} />;
+}
+
+export function ShikiDiffViewer({
+  original,
+  modified,
+  filePath = 'file',
+  language,
+  ...look
+}: Look & { original: string; modified: string; filePath?: string; language?: string }) {
+  const diff = useMemo(
+    () => diffTexts(original, modified, filePath, language),
+    [original, modified, filePath, language],
+  );
+  return diff?.hunks.length ? <DiffView diff={diff} {...look} /> : <RawDiff text={modified} />;
+}
+
+export function UnifiedDiffViewer({
+  unifiedDiff,
+  filePath,
+  ...look
+}: Look & { unifiedDiff: string; filePath?: string }) {
+  const diff = useMemo(() => parseUnifiedDiffFile(unifiedDiff, filePath), [unifiedDiff, filePath]);
+  return diff ? <DiffView diff={diff} {...look} /> : <RawDiff text={unifiedDiff} />;
+}
+
+function RawDiff({ text }: { text: string }) {
+  return (
+    <pre className={cn(CODE_FONT, 'p-4 wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text')}>
+      {text || '(empty diff)'}
+    </pre>
+  );
+}

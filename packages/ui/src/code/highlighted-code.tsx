@@ -1,0 +1,87 @@
+import { Fragment, memo, useEffect, useState } from 'react';
+import { useShikiTheme } from '../context/shiki-theme.tsx';
+import { useIsDark } from '../lib/use-is-dark.ts';
+import type { Lines } from './highlighter.ts';
+
+const CODE_LANGUAGE_ALIASES = new Map(
+  Object.entries({
+    js: 'javascript',
+    ts: 'typescript',
+    py: 'python',
+    sh: 'bash',
+    zsh: 'bash',
+    yml: 'yaml',
+    rb: 'ruby',
+    rs: 'rust',
+    kt: 'kotlin',
+    'objective-c': 'objc',
+  }),
+);
+
+/** Every word becomes an element: a longer text stays plain. */
+const MAX_HIGHLIGHTED_LENGTH = 80_000;
+const CACHE_SIZE = 200;
+const ITALIC = 1;
+const BOLD = 2;
+
+const cache = new Map<string, Lines>();
+
+export function resolveLanguage(language: string): string {
+  const name = language.toLowerCase();
+  return CODE_LANGUAGE_ALIASES.get(name) ?? name;
+}
+
+/** Plain at once, and in colour when the highlighter has come. Both take the same room. */
+export const HighlightedCode = memo(function HighlightedCode({ code, language }: { code: string; language: string }) {
+  const lines = useHighlighting(code, resolveLanguage(language));
+  return (
+    <code>
+      {lines?.map((tokens, line) => (
+        <Fragment key={line}>
+          {line > 0 && '\n'}
+          {tokens.map(({ content, color, fontStyle = 0, offset }) => (
+            <span
+              key={offset}
+              style={{
+                color,
+                fontStyle: fontStyle & ITALIC ? 'italic' : undefined,
+                fontWeight: fontStyle & BOLD ? 600 : undefined,
+              }}
+            >
+              {content}
+            </span>
+          ))}
+        </Fragment>
+      )) ?? code}
+    </code>
+  );
+});
+
+function useHighlighting(code: string, language: string): Lines | undefined {
+  const isDark = useIsDark();
+  const theme = useShikiTheme() ?? (isDark ? 'github-dark' : 'github-light');
+  const key = language === 'text' || code.length > MAX_HIGHLIGHTED_LENGTH ? '' : `${theme}:${language}:${code}`;
+  const [own, setOwn] = useState<{ key: string; lines?: Lines }>();
+
+  useEffect(() => {
+    if (!key) return undefined;
+    let isWanted = true;
+    const run = async () => {
+      const lines = cache.get(key) ?? (await (await import('./highlighter.ts')).highlight(code, language, theme));
+      if (lines) remember(key, lines);
+      if (isWanted) setOwn({ key, lines });
+    };
+    run().catch((error: unknown) => console.warn(`Shiki highlighting failed for language "${language}":`, error));
+    return () => {
+      isWanted = false;
+    };
+  }, [key, code, language, theme]);
+
+  return own?.key === key ? own.lines : cache.get(key);
+}
+
+function remember(key: string, lines: Lines): void {
+  cache.set(key, lines);
+  const [oldest = ''] = cache.keys();
+  if (cache.size > CACHE_SIZE) cache.delete(oldest);
+}

@@ -1,0 +1,69 @@
+import { type FileDiffMetadata, parseDiffFromFile, parsePatchFiles } from '@pierre/diffs';
+import { languageFromFilePath } from '../lib/file-kinds.ts';
+import { linesOf, MAX_EDIT_LENGTH } from './diff-counts.ts';
+
+export type FileDiff = FileDiffMetadata;
+
+/** A diff is coloured in one go, which the page has to wait for. */
+const MAX_HIGHLIGHTED_LENGTH = 20_000;
+
+/** The lines of a patch that are no line of a file. */
+const HEADERS =
+  /^(--- .*\n\+\+\+ .*|(@@ -\d|diff |index |\\ |(new|old|deleted) (file )?mode |similarity index |rename (from|to) ).*)(\n|$)/gm;
+
+/** The renderer hands these on to the library that compares, though its types name only the first. */
+const COMPARISON = { preferredDiffLib: 'jsdiff', maxEditLength: MAX_EDIT_LENGTH } as const;
+
+export function diffTexts(original: string, modified: string, name: string, language?: string): FileDiff | undefined {
+  try {
+    const diff = parseDiffFromFile({ name, contents: original }, { name, contents: modified }, COMPARISON);
+    return withLanguage(diff, language);
+  } catch {
+    // The comparison gave up: the new text replaces the old one as a whole.
+    const marked = (text: string, mark: string) => linesOf(text).map((line) => mark + line.replace(/\n$/, ''));
+    return parseUnifiedDiffFile(
+      toUnifiedPatch([...marked(original, '-'), ...marked(modified, '+')].join('\n'), name),
+      name,
+    );
+  }
+}
+
+/** Gives bare added, removed and context lines the headers of a patch. */
+export function toUnifiedPatch(body: string, name = 'file'): string {
+  if (/^@@\s/m.test(body)) return body;
+  const lines = body.split('\n');
+  const countWithout = (mark: string) => lines.filter((line) => !line.startsWith(mark)).length;
+  return [
+    `--- a/${name}`,
+    `+++ b/${name}`,
+    `@@ -1,${countWithout('+')} +1,${countWithout('-')} @@`,
+    ...lines.map((line) => line || ' '),
+  ].join('\n');
+}
+
+/** The files of a patch; none if the reader would leave out any of its lines, as it does where the form is not exact. */
+export function parseWholePatch(text: string, name = 'file'): FileDiff[] {
+  const body = text.replace(/\n+$/, '').replace(/^$/gm, ' ');
+  const patch = /^(---|diff )/.test(body) ? body : `--- a/${name}\n+++ b/${name}\n${body}`;
+  try {
+    const files = parsePatchFiles(`${patch}\n`, { throwOnError: true }).flatMap((parsed) => parsed.files);
+    const shown = files
+      .flatMap(({ hunks }) => hunks)
+      .reduce((sum, hunk) => sum + hunk.additionCount + hunk.deletionLines, 0);
+    return shown > 0 && shown === linesOf(patch.replace(HEADERS, '')).length
+      ? files.map((file) => withLanguage(file))
+      : [];
+  } catch (error) {
+    console.warn('[UnifiedDiffViewer] Failed to parse unified diff:', error);
+    return [];
+  }
+}
+
+export function parseUnifiedDiffFile(text: string, filePath = 'file'): FileDiff | undefined {
+  return text.trim() ? parseWholePatch(text, filePath)[0] : undefined;
+}
+
+function withLanguage(diff: FileDiff, language = languageFromFilePath(diff.name)): FileDiff {
+  const length = diff.additionCharacterCount + diff.deletionCharacterCount;
+  return { ...diff, lang: length > MAX_HIGHLIGHTED_LENGTH ? 'text' : language };
+}

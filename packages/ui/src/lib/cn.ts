@@ -1,0 +1,28 @@
+import { type ClassValue, clsx } from 'clsx';
+import { extendTailwindMerge } from 'tailwind-merge';
+
+const LAYERS = [
+  'base',
+  'local',
+  'sticky',
+  'titlebar',
+  'panel',
+  'dropdown',
+  'tooltip',
+  'modal',
+  'overlay',
+  'fullscreen',
+  'floating-backdrop',
+  'floating-menu',
+  'splash',
+];
+const SHADOWS = ['minimal', 'minimal-flat', 'middle', 'strong', 'tinted', 'modal-small'];
+
+const merge = extendTailwindMerge({
+  extend: { classGroups: { z: [{ z: LAYERS }], shadow: [{ shadow: SHADOWS }] } },
+});
+
+/** Joins class names. Of two that set the same thing the later one stays, also among the theme's layers and shadows. */
+export function cn(...classes: ClassValue[]): string {
+  return merge(clsx(classes));
+}

@@ -1,0 +1,67 @@
+export type Fields = Record<string, unknown>;
+
+// Reading and writing a number's source text is newer than the compiler's library.
+const json: JSON & { rawJSON?: (text: string) => unknown } = JSON;
+
+/** Nothing for a text that is no JSON. A whole number too long for a double becomes a bigint, and so keeps its digits. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text, /\d{16}/.test(text) ? keepDigits : undefined);
+  } catch {
+    // Most of what agents and tools write is not JSON.
+    return undefined;
+  }
+}
+
+export function stringifyJson(value: unknown, indent?: number): string {
+  const withDigits = (_: string, part: unknown) =>
+    typeof part === 'bigint' ? (json.rawJSON?.(String(part)) ?? String(part)) : part;
+  return JSON.stringify(value, withDigits, indent) ?? '';
+}
+
+export function looksLikeJson(text: string): boolean {
+  const trimmed = text.trim();
+  return ['{}', '[]'].includes(`${trimmed.at(0)}${trimmed.at(-1)}`);
+}
+
+/** The object or list that a text holds, if it does. */
+export function parseJsonStructure(text: string): unknown {
+  return looksLikeJson(text) ? parseJson(text.trim()) : undefined;
+}
+
+/** Unfolds JSON that was stored inside of strings. */
+export function deepParseJsonStrings(value: unknown): unknown {
+  if (typeof value === 'string') {
+    const parsed = parseJsonStructure(value);
+    return parsed === undefined ? value : deepParseJsonStrings(parsed);
+  }
+  if (Array.isArray(value)) return value.map(deepParseJsonStrings);
+  if (!isFields(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, deepParseJsonStrings(part)]));
+}
+
+// What a model or a tool wrote can be of any kind. A value of the wrong kind counts as absent.
+
+export function isFields(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+export function fieldsIn(value: unknown): Fields {
+  return isFields(value) ? value : {};
+}
+
+export function textIn(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+export function numberIn(value: unknown): number | undefined {
+  return typeof value === 'number' ? value : undefined;
+}
+
+export function listIn(value: unknown): unknown[] | undefined {
+  return Array.isArray(value) ? value : undefined;
+}
+
+function keepDigits(_: string, value: unknown, { source = '' }: { source?: string } = {}): unknown {
+  return typeof value === 'number' && !Number.isSafeInteger(value) && /^-?\d+$/.test(source) ? BigInt(source) : value;
+}

@@ -1,0 +1,25 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+
+const CONFIRMATION_MS = 2000;
+
+/** For copy buttons: `isCopied` holds for two seconds after the clipboard has taken the text. */
+export function useCopy(): { isCopied: boolean; copy: (text: string) => Promise<boolean> } {
+  const [isCopied, setCopied] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  const copy = useCallback(async (text: string) => {
+    try {
+      await navigator.clipboard.writeText(text);
+    } catch (error) {
+      console.error('Failed to copy:', error);
+      return false;
+    }
+    setCopied(true);
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setCopied(false), CONFIRMATION_MS);
+    return true;
+  }, []);
+
+  return { isCopied, copy };
+}

@@ -1,0 +1,44 @@
+import { useEffect, useState } from 'react';
+
+export type Reader<Content> = (path: string) => Promise<Content>;
+
+export interface FileState<Content> {
+  content?: Content;
+  error?: string;
+  isLoading: boolean;
+}
+
+/** Reads a file for as long as it is wanted. Without a path or a reader nothing is read. */
+export function useFile<Content>(
+  path: string | undefined,
+  read: Reader<Content> | undefined,
+  failure: string,
+): FileState<Content> {
+  const [outcome, setOutcome] = useState<FileState<Content> & { path: string }>();
+
+  useEffect(() => {
+    if (!path || !read) return undefined;
+    let isWanted = true;
+    read(path).then(
+      (content) => isWanted && setOutcome({ path, content, isLoading: false }),
+      (error: unknown) =>
+        isWanted && setOutcome({ path, error: (error instanceof Error && error.message) || failure, isLoading: false }),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [path, read, failure]);
+
+  return outcome && outcome.path === path ? outcome : { isLoading: Boolean(path && read) };
+}
+
+/** A reader that reads each file once. One that failed is tried again when it is asked for again. */
+export function rememberingReader<Content>(read: Reader<Content>): Reader<Content> {
+  const files = new Map<string, Promise<Content>>();
+  return (path) => {
+    const file = files.get(path) ?? read(path);
+    files.set(path, file);
+    file.catch(() => files.delete(path));
+    return file;
+  };
+}

@@ -1,0 +1,69 @@
+import type { ElementContent } from 'hast';
+import { type ComponentProps, type MouseEvent, use } from 'react';
+import type { Components, ExtraProps } from 'react-markdown';
+import { FencedBlock } from '../blocks/fenced-block.tsx';
+import { CodeBlock, InlineCode } from '../code/code-block.tsx';
+import { Container } from './collapsible-sections.tsx';
+import { decodeTarget, filePathOf } from './links.ts';
+import { MarkdownContext } from './markdown-context.ts';
+import { MarkdownImage } from './markdown-image.tsx';
+
+/** One map for all texts: under another one, React would start every table and frame anew. The rest is styles.css. */
+export const MARKDOWN_ELEMENTS: Components = {
+  a: Link,
+  img: MarkdownImage,
+  pre: Preformatted,
+  code: Code,
+  table: Table,
+  div: Container,
+};
+
+function Link({ node: _node, href = '', ...props }: ComponentProps<'a'> & ExtraProps) {
+  const { onUrlClick, onFileClick } = use(MarkdownContext);
+  const open = (event: MouseEvent<HTMLElement>) => {
+    event.preventDefault();
+    if (!href || event.button > 1) return;
+    const path = filePathOf(href);
+    if (href.startsWith('#')) {
+      const id = CSS.escape(`user-content-${decodeTarget(href.slice(1))}`);
+      event.currentTarget.closest('.markdown')?.querySelector(`#${id}`)?.scrollIntoView({ block: 'nearest' });
+    } else if (path && onFileClick) onFileClick(path);
+    else onUrlClick?.(href);
+  };
+  return <a {...props} href={href} title={decodeTarget(href)} onClick={open} onAuxClick={open} />;
+}
+
+function Preformatted({ node }: ExtraProps) {
+  const { mode } = use(MarkdownContext);
+  if (!node) return null;
+  const code = textOf(node).replace(/\n$/, '');
+  const [inner] = node.children;
+  const language =
+    inner?.type === 'element' ? /language-([\w-]+)/.exec(String(inner.properties.className))?.[1] : undefined;
+  return (
+    <div className="markdown-block">
+      {mode === 'terminal' ? (
+        <CodeBlock code={code} mode="terminal" />
+      ) : (
+        <FencedBlock code={code} language={language} />
+      )}
+    </div>
+  );
+}
+
+function Code({ children }: ComponentProps<'code'>) {
+  return use(MarkdownContext).mode === 'terminal' ? <code>{children}</code> : <InlineCode>{children}</InlineCode>;
+}
+
+function Table({ children }: ComponentProps<'table'>) {
+  return (
+    <div className="markdown-table">
+      <table>{children}</table>
+    </div>
+  );
+}
+
+function textOf(node: ElementContent): string {
+  if (node.type === 'text') return node.value;
+  return node.type === 'element' ? node.children.map(textOf).join('') : '';
+}

@@ -1,0 +1,78 @@
+import type { Root } from 'mdast';
+import type { Construct, Extension, TokenizeContext } from 'micromark-util-types';
+import { visit } from 'unist-util-visit';
+
+// The parser's time grows with the square of several things that a text can hold any number of, and it runs on the
+// page's only thread. No text that a person would read comes near these limits.
+
+const MAX_LENGTH = 200_000;
+const MAX_LINES = 4000;
+const MAX_TABLE_CELLS = 10_000;
+const MAX_MARKS_IN_PARAGRAPH = 400;
+const MAX_PARSING_MS = 1500;
+const DEEP_NESTING = /^(?:[ \t]*(?:>|[-*+][ \t]|\d{1,9}[.)][ \t]|\[\^[^\]\s]{1,999}\]:)){30}/m;
+
+/** What can be formatted, and the lines after it, which are shown as they are. */
+export function splitAtLimits(text: string): [formatted: string, plain: string] {
+  const head = text.slice(0, MAX_LENGTH);
+  const limit = Math.min(
+    head.length,
+    DEEP_NESTING.exec(head)?.index ?? Infinity,
+    afterCount(head, '\n', MAX_LINES),
+    afterCount(head, '|', MAX_TABLE_CELLS),
+  );
+  const end = limit === text.length ? limit : text.lastIndexOf('\n', limit) + 1;
+  return [text.slice(0, end), text.slice(end)];
+}
+
+/** For one run of the parser. A paragraph's surplus marks are plain text; a run that takes too long all the same fails. */
+export function boundedSyntax(): Extension {
+  const deadline = performance.now() + MAX_PARSING_MS;
+  const checkTime = () => {
+    if (performance.now() > deadline) throw new Error('The text takes too long to parse');
+  };
+  // Each paragraph, heading and cell is read in a context of its own.
+  const marks = new WeakMap<TokenizeContext, number>();
+
+  const mark: Construct = {
+    tokenize(effects, ok, nok) {
+      return (code) => {
+        checkTime();
+        const count = (marks.get(this) ?? 0) + 1;
+        marks.set(this, count);
+        if (count <= MAX_MARKS_IN_PARAGRAPH) return nok(code);
+        effects.enter('data');
+        effects.consume(code);
+        effects.exit('data');
+        return ok;
+      };
+    },
+  };
+  const block: Construct = {
+    tokenize(_effects, _ok, nok) {
+      checkTime();
+      return nok;
+    },
+  };
+  const atEach = (characters: string, construct: Construct) =>
+    Object.fromEntries(Array.from(characters, (character) => [character.charCodeAt(0), construct]));
+  return { text: atEach('*_~![]<`&\\', mark), document: { null: block }, flow: { null: block } };
+}
+
+/** Short rows are filled up to the header's width: a small text can ask for millions of cells. */
+export function refuseHugeTables(tree: Root): void {
+  let cells = 0;
+  visit(tree, 'table', ({ children: rows }) => {
+    cells += rows.length * (rows[0]?.children.length ?? 0);
+  });
+  if (cells > 2 * MAX_TABLE_CELLS) throw new Error('The tables are too large');
+}
+
+function afterCount(text: string, character: string, count: number): number {
+  let index = -1;
+  for (let found = 0; found <= count; found++) {
+    index = text.indexOf(character, index + 1);
+    if (index < 0) return Infinity;
+  }
+  return index;
+}

@@ -1,0 +1,125 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { MotionGlobalConfig } from 'motion/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { PlatformProvider } from '../context/platform.tsx';
+import { CollapsibleMarkdownProvider } from './collapsible-sections.tsx';
+import { Markdown } from './markdown.tsx';
+
+MotionGlobalConfig.skipAnimations = true;
+afterEach(cleanup);
+
+const draw = (text: string) => render(<Markdown>{text}</Markdown>).container;
+
+test.each<[string, string[]]>([
+  [
+    'See https://a.test/b, www.example.com or ann@example.com.',
+    ['https://a.test/b', 'http://www.example.com', 'mailto:ann@example.com'],
+  ],
+  ['In /src/__init__.py, (./a.ts) and ~/b.md ~/c.md.', ['/src/__init__.py', './a.ts', '~/b.md', '~/c.md']],
+  [
+    '設定は/etc/a.jsonを、詳細はhttps://example.com/aを参照。**https://example.com/b**。',
+    ['/etc/a.json', 'https://example.com/a', 'https://example.com/b'],
+  ],
+  ['https://example.com/_a_/b.md', ['https://example.com/_a_/b.md']],
+  ['main.py, README.md, run.sh, src/a.ts and /a/b.exe', []],
+  ['`https://a.test`\n\n~~~\ncurl https://a.test/b\n~~~\n\n    /a/b.ts', []],
+  ['[https://label.test][1]\n\n[1]: https://target.test', ['https://target.test']],
+])('the links of %j', (text, targets) => {
+  expect(Array.from(draw(text).querySelectorAll('a'), (link) => link.getAttribute('href'))).toEqual(targets);
+});
+
+test('a click goes to the callback for files or for addresses, never to the browser', () => {
+  const [onFileClick, onUrlClick] = [vi.fn(), vi.fn()];
+  render(
+    <Markdown {...{ onFileClick, onUrlClick }}>
+      {'[a](/home/u/報告.md) [b](//host.test/a.md) [c](javascript:alert(1))'}
+    </Markdown>,
+  );
+  for (const name of 'abc') expect(fireEvent.click(screen.getByText(name))).toBe(false);
+  expect([onFileClick.mock.calls, onUrlClick.mock.calls]).toEqual([[['/home/u/報告.md']], [['//host.test/a.md']]]);
+});
+
+test.each([
+  'Array<string> and Promise<B>',
+  'Add a <script> tag to the page',
+  '<style>p { color: red }</style>',
+  '<my_tag a="1">x</my_tag> <picture><source srcset="x"></picture>',
+  'From 10~20 to 30~40',
+])('%j is shown as written', (text) => expect(draw(text).textContent).toBe(text));
+
+test('harmless HTML and Japanese emphasis work; nothing else gets through', () => {
+  const container = draw(
+    '**注意：**これは\n\n<details onclick="x()" style="color:red" id="appBridge"><summary>More</summary><iframe src="x"></iframe></details>',
+  );
+  expect(container.querySelector('strong')?.textContent).toBe('注意：');
+  expect(container.querySelector('details')?.outerHTML).toBe(
+    '<details id="user-content-appBridge"><summary>More</summary>&lt;iframe src="x"&gt;&lt;/iframe&gt;</details>',
+  );
+});
+
+test('a remote image waits for a click; local ones and data do not', async () => {
+  const onReadFileDataUrl = vi.fn(async () => 'data:image/png;base64,AA');
+  render(
+    <PlatformProvider actions={{ onReadFileDataUrl }}>
+      <Markdown>
+        {
+          '![far](https://host.test/?secret) <img src="//other.test/a"> ![data](data:image/png;base64,BB) ![near](/tmp/図.png)'
+        }
+      </Markdown>
+    </PlatformProvider>,
+  );
+  await screen.findByAltText('near');
+  expect(onReadFileDataUrl.mock.calls).toEqual([['/tmp/図.png']]);
+  expect(Array.from(document.querySelectorAll('img'), ({ alt }) => alt)).toEqual(['data', 'near']);
+  fireEvent.click(screen.getByText(/host\.test/));
+  expect(screen.getByAltText('far').getAttribute('src')).toBe('https://host.test/?secret');
+});
+
+test('a table keeps its state when text follows or a callback changes', () => {
+  const table = '```datatable\n{"columns":[{"key":"a","label":"Name"}],"rows":[]}\n```';
+  const { rerender } = render(<Markdown onUrlClick={vi.fn()}>{table}</Markdown>);
+  fireEvent.click(screen.getByText('Name'));
+  rerender(<Markdown onUrlClick={vi.fn()}>{`${table}\n\nMore`}</Markdown>);
+  expect(screen.getByRole('columnheader').getAttribute('aria-sort')).toBe('ascending');
+});
+
+// Unbounded, most of these would outlast the test's time limit.
+test.each([
+  ['emphasis', '*a '.repeat(15_000) + 'b* '.repeat(15_000)],
+  ['emphasis in many paragraphs', `${'*a '.repeat(190)}${'b* '.repeat(190)}\n\n`.repeat(150)],
+  ['quotes', '>'.repeat(100_000)],
+  ['lists', '- '.repeat(50_000)],
+  ['list items', '- a\n'.repeat(45_000)],
+  ['brackets', '['.repeat(50_000) + ']'.repeat(50_000)],
+  ['open links', '[a](b ('.repeat(20_000)],
+  ['open comments', 'a <!--'.repeat(30_000)],
+  ['nested elements', '<div>'.repeat(30_000)],
+  ['cells', `${'|a'.repeat(2000)}\n${'|-'.repeat(2000)}\n${'a\n'.repeat(5000)}`],
+  ['a word', `${'a'.repeat(190_000)}.`],
+  ['dots', 'a.'.repeat(90_000)],
+  ['addresses', 'a@'.repeat(90_000)],
+  ['slashes', ' /a'.repeat(60_000)],
+  ['blanks', `a${' '.repeat(190_000)}b`],
+  ['entities', '&a'.repeat(90_000)],
+  ['escapes', '\\!'.repeat(90_000)],
+  ['images', '!'.repeat(190_000)],
+  ['underlines', 'a\n=\n'.repeat(40_000)],
+  ['lazy lines', `> a\n${'b\n'.repeat(90_000)}`],
+  ['footnotes', '[^a]: '.repeat(20_000)],
+])('a flood of %s is shown to its end', (_, text) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  expect(draw(`${text}\n\nThe end`).textContent).toMatch(/The end$/);
+});
+
+test('a heading folds all up to the next of its level', () => {
+  render(
+    <CollapsibleMarkdownProvider>
+      <Markdown collapsible>{'# A\n\n## B\n\ninner\n\n# Empty\n\n# C\n\nother'}</Markdown>
+    </CollapsibleMarkdownProvider>,
+  );
+  const states = () => screen.getAllByRole('button').map((button) => button.getAttribute('aria-expanded'));
+  expect(states()).toEqual(['true', 'true', 'true']);
+  expect(screen.getByText('A').parentElement?.parentElement?.textContent).toMatch(/^A\s*B\s*inner\s*$/);
+  fireEvent.click(screen.getByText('C'));
+  expect(states()).toEqual(['true', 'true', 'false']);
+});

@@ -1,0 +1,56 @@
+import type { Root } from 'mdast';
+import type { Extension } from 'micromark-util-types';
+import type { ReactElement } from 'react';
+import parseToElements, { type Components, defaultUrlTransform } from 'react-markdown';
+import rehypeRaw from 'rehype-raw';
+import rehypeSanitize from 'rehype-sanitize';
+import remarkCjkFriendly from 'remark-cjk-friendly';
+import remarkGfm from 'remark-gfm';
+import type { PluggableList, Processor } from 'unified';
+import { boundedSyntax, refuseHugeTables } from './limits.ts';
+import {
+  headingSectionsTransform,
+  keepBareTargetsWhole,
+  linkBareTargets,
+  SANITIZER_SCHEMA,
+  showOtherTagsAsText,
+} from './transforms.ts';
+
+/** They take the rest of a Japanese sentence for a part of the address. */
+const BARE_LINK_SYNTAX = ['protocolAutolink', 'wwwAutolink', 'emailAutolink'];
+const HTML_SYNTAX = ['htmlFlow', 'htmlText'];
+
+/** Fails for a text that is too deep or takes too long. */
+export function renderMarkdown(
+  text: string,
+  components: Components,
+  { allowsHtml, hasSections }: { allowsHtml: boolean; hasSections: boolean },
+): ReactElement {
+  const disabled: Extension = {
+    disable: { null: allowsHtml ? BARE_LINK_SYNTAX : [...BARE_LINK_SYNTAX, ...HTML_SYNTAX] },
+  };
+  function ownSyntax(this: Processor) {
+    const data: object & { micromarkExtensions?: Extension[] } = this.data();
+    (data.micromarkExtensions ??= []).push(disabled, boundedSyntax());
+    return (tree: Root) => {
+      refuseHugeTables(tree);
+      keepBareTargetsWhole(tree, text);
+      showOtherTagsAsText(tree);
+    };
+  }
+  const rehypePlugins: PluggableList = [[rehypeSanitize, SANITIZER_SCHEMA], () => linkBareTargets];
+  if (allowsHtml && text.includes('<')) rehypePlugins.unshift(rehypeRaw);
+  if (hasSections) rehypePlugins.push(() => headingSectionsTransform);
+
+  return parseToElements({
+    children: text,
+    components,
+    // One tilde stands in ranges and paths far more often than it strikes through.
+    remarkPlugins: [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, ownSyntax],
+    // The sanitizer gives every id its prefix.
+    remarkRehypeOptions: { clobberPrefix: '' },
+    rehypePlugins,
+    urlTransform: (url, attribute) =>
+      attribute === 'src' && /^(data:image\/|file:\/\/\/)/i.test(url) ? url : defaultUrlTransform(url),
+  });
+}

@@ -1,0 +1,122 @@
+import { Dialog } from 'radix-ui';
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
+import { stripAnsi } from '../code/ansi.ts';
+import { usePlatform } from '../context/platform.tsx';
+import { cn } from '../lib/cn.ts';
+import { isComposing } from '../lib/composition.ts';
+import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import { OverlayHeader, type OverlayHeaderProps } from './overlay-header.tsx';
+
+export interface OverlayError {
+  label: string;
+  message: string;
+}
+
+export interface FullscreenOverlayBaseProps extends OverlayHeaderProps {
+  isOpen: boolean;
+  error?: OverlayError;
+  /** The dialog's name for a screen reader. */
+  accessibleTitle?: string;
+  className?: string;
+  children?: ReactNode;
+}
+
+/** Overlays can lie on top of each other. The window's buttons come back when the last one goes. */
+let openCount = 0;
+
+/** A dialog that covers the whole window. It has a header if it is given anything to put there. */
+export function FullscreenOverlayBase({ isOpen, ...props }: FullscreenOverlayBaseProps) {
+  return isOpen && <OpenOverlay {...props} />;
+}
+
+function OpenOverlay({
+  error,
+  accessibleTitle,
+  className,
+  children,
+  ...header
+}: Omit<FullscreenOverlayBaseProps, 'isOpen'>) {
+  const { onClose, typeBadge, filePath, title, subtitle, headerActions, copyContent } = header;
+  const hasHeader = [typeBadge, filePath, title, subtitle, headerActions, copyContent].some(Boolean);
+  const { onSetTrafficLightsVisible } = usePlatform();
+  const [opener] = useState(() => document.activeElement);
+  const body = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    if (openCount++ === 0) onSetTrafficLightsVisible?.(false);
+    return () => {
+      if (--openCount === 0) onSetTrafficLightsVisible?.(true);
+    };
+  }, [onSetTrafficLightsVisible]);
+
+  const moveFocus = (event: Event, target: Element | null) => {
+    event.preventDefault();
+    if (target instanceof HTMLElement) target.focus({ preventScroll: true });
+  };
+
+  return (
+    <Dialog.Root open onOpenChange={() => onClose()}>
+      <Dialog.Portal>
+        <Dialog.Content
+          aria-describedby={undefined}
+          className={cn(
+            'fullscreen-overlay-background fixed inset-0 z-fullscreen overflow-hidden bg-foreground-3 text-foreground outline-hidden',
+            className,
+          )}
+          // No control takes the focus, but the keys scroll the content and reach nothing behind it.
+          onOpenAutoFocus={(event) => moveFocus(event, body.current)}
+          onCloseAutoFocus={(event) => moveFocus(event, document.activeElement === document.body ? opener : null)}
+          onEscapeKeyDown={(event) => isComposing(event) && event.preventDefault()}
+          // Only toasts and other dialogs lie outside.
+          onInteractOutside={(event) => event.preventDefault()}
+        >
+          <Dialog.Title className="sr-only">{accessibleTitle ?? typeBadge?.label ?? 'Overlay'}</Dialog.Title>
+          <div className="flex h-full flex-col">
+            {hasHeader && <OverlayHeader {...header} />}
+            <OverlayBody ref={body} error={error}>
+              {children}
+            </OverlayBody>
+          </div>
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
+
+/** Scrolls under a fade, and centres what is shorter than itself. */
+export function OverlayBody({ error, children, ...props }: { error?: OverlayError } & ComponentProps<'div'>) {
+  return (
+    <div
+      tabIndex={-1}
+      className="mask-fade-y min-h-0 flex-1 scroll-pt-[24px] overflow-y-auto py-[24px] outline-hidden"
+      {...props}
+    >
+      <div className="flex min-h-full flex-col justify-center">
+        {error && (
+          <div className="px-6 pb-4">
+            <OverlayErrorBanner {...error} />
+          </div>
+        )}
+        <ErrorBoundary name="Overlay">{children}</ErrorBoundary>
+      </div>
+    </div>
+  );
+}
+
+export function OverlayErrorBanner({ label, message }: OverlayError) {
+  return (
+    <div
+      role="alert"
+      className="mx-auto w-full max-w-[850px] rounded-[12px] border border-destructive/15 bg-destructive/5 px-5 py-3 text-destructive-text select-text"
+    >
+      <div className="mb-1 text-[12px] font-semibold opacity-70">{label}</div>
+      <div className="max-h-[200px] overflow-y-auto font-mono text-[13px] wrap-anywhere whitespace-pre-wrap">
+        {stripAnsi(message)}
+      </div>
+    </div>
+  );
+}
+
+export function failure(label: string, message?: string): OverlayError | undefined {
+  return message ? { label, message } : undefined;
+}

@@ -1,0 +1,129 @@
+import type { DiffViewerSettings } from '@zorva-agent/core';
+import { FilePlus2, PencilLine } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { DiffCounts, DiffViewerToolbar } from '../code/diff-viewer-toolbar.tsx';
+import { prepareDiffViews, ShikiDiffViewer, UnifiedDiffViewer } from '../code/diff-viewer.tsx';
+import { usePlatform } from '../context/platform.tsx';
+import { cn } from '../lib/cn.ts';
+import { languageFromFilePath } from '../lib/file-kinds.ts';
+import { countOf } from '../lib/format.ts';
+import { type FileChange, getFileChangeStats, sumFileChangeStats } from '../tools/file-changes.ts';
+import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import { OverlayErrorBanner } from './fullscreen-overlay-base.tsx';
+import { FIT_CONTENT, OVERLAY_CARD, type OverlayProps, PreviewOverlay } from './preview-overlay.tsx';
+
+interface Props extends OverlayProps {
+  changes: FileChange[];
+  /** Each file's changes stand together, in place of all in their order. */
+  consolidated?: boolean;
+  focusedChangeId?: string;
+  diffViewerSettings?: Partial<DiffViewerSettings>;
+  onDiffViewerSettingsChange?: (settings: DiffViewerSettings) => void;
+}
+
+export function MultiDiffPreviewOverlay({
+  changes,
+  consolidated = true,
+  focusedChangeId,
+  diffViewerSettings,
+  onDiffViewerSettingsChange,
+  ...frame
+}: Props) {
+  const [settings, setSettings] = useState<DiffViewerSettings>({
+    diffStyle: diffViewerSettings?.diffStyle ?? 'unified',
+    disableBackground: diffViewerSettings?.disableBackground ?? false,
+  });
+  const counts = useMemo(() => sumFileChangeStats(changes.filter(({ error }) => !error)), [changes]);
+  const paths = [...new Set(changes.map(({ filePath }) => filePath))];
+  const ordered = consolidated ? paths.flatMap((path) => changes.filter(({ filePath }) => filePath === path)) : changes;
+
+  // The diffs appear together at their full height, so that the one scrolled to stays where it is.
+  const [isPrepared, setPrepared] = useState(false);
+  useEffect(() => {
+    prepareDiffViews([...new Set(changes.map(({ filePath }) => languageFromFilePath(filePath)))])
+      .catch((error: unknown) => console.warn('[MultiDiffPreviewOverlay] Highlighting failed:', error))
+      .finally(() => setPrepared(true));
+  }, [changes]);
+
+  const change = (next: DiffViewerSettings) => {
+    setSettings(next);
+    onDiffViewerSettingsChange?.(next);
+  };
+
+  return (
+    <PreviewOverlay
+      {...frame}
+      {...heading(changes, paths, consolidated)}
+      headerActions={<DiffViewerToolbar counts={counts} settings={settings} onChange={change} />}
+    >
+      {isPrepared && (
+        <div className="conversation-fade-in px-6">
+          <div className={cn(FIT_CONTENT, 'mx-auto space-y-[16px]', settings.diffStyle === 'split' && 'w-full')}>
+            {ordered.map((each, index) => (
+              <div
+                key={index}
+                ref={each.id === focusedChangeId ? scrollToCard : undefined}
+                className={cn(OVERLAY_CARD, 'rounded-[12px] shadow-middle')}
+              >
+                <ChangeCard change={each} settings={settings} />
+              </div>
+            ))}
+          </div>
+        </div>
+      )}
+    </PreviewOverlay>
+  );
+}
+
+function heading(changes: FileChange[], paths: string[], consolidated: boolean) {
+  const hasSeveralBlocks = (consolidated ? paths : changes).length > 1;
+  const writes = changes.some(({ toolType, error }) => toolType === 'Write' && !(hasSeveralBlocks && error));
+  const icon = writes ? FilePlus2 : PencilLine;
+  if (hasSeveralBlocks) {
+    const label = countOf(changes.length, 'edit');
+    return { typeBadge: { icon, label }, title: `${label} across ${countOf(paths.length, 'file')}` };
+  }
+  const tool = writes ? 'Write' : 'Edit';
+  return { typeBadge: { icon, label: changes.length > 1 ? countOf(changes.length, tool) : tool }, filePath: paths[0] };
+}
+
+function ChangeCard({ change, settings }: { change: FileChange; settings: DiffViewerSettings }) {
+  const { filePath, toolType, original, modified, unifiedDiff, error } = change;
+  const { onOpenFileExternal } = usePlatform();
+  const counts = useMemo(() => getFileChangeStats(change), [change]);
+  return (
+    <>
+      <div className="flex h-[40px] items-center justify-between gap-6 border-b px-4 text-[13px]">
+        <button
+          type="button"
+          title={filePath}
+          disabled={!onOpenFileExternal}
+          className="focus-ring truncate rounded-[4px] font-medium enabled:cursor-pointer enabled:hover:underline"
+          onClick={() => onOpenFileExternal?.(filePath)}
+        >
+          {filePath}
+        </button>
+        {!error && <DiffCounts {...counts} />}
+      </div>
+      {error ? (
+        <div className="p-3">
+          <OverlayErrorBanner label={`${toolType} Failed`} message={error} />
+        </div>
+      ) : (
+        <ErrorBoundary name="MultiDiffPreviewOverlay">
+          {unifiedDiff ? (
+            <UnifiedDiffViewer unifiedDiff={unifiedDiff} filePath={filePath} {...settings} />
+          ) : (
+            <ShikiDiffViewer original={original} modified={modified} filePath={filePath} {...settings} />
+          )}
+        </ErrorBoundary>
+      )}
+    </>
+  );
+}
+
+/** In the next frame: the cards below it are not drawn yet, and give the room to scroll. */
+function scrollToCard(card: HTMLDivElement): () => void {
+  const frame = requestAnimationFrame(() => card.scrollIntoView({ block: 'start' }));
+  return () => cancelAnimationFrame(frame);
+}

@@ -1,0 +1,94 @@
+import type { DiffViewerSettings } from '@zorva-agent/core';
+import { PenLine, Search } from 'lucide-react';
+import { lazy, Suspense } from 'react';
+import { usePlatform } from '../context/platform.tsx';
+import { isPlanFile } from '../lib/file-kinds.ts';
+import { detectLanguage } from '../tools/results.ts';
+import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
+import { FullscreenOverlayBase } from './fullscreen-overlay-base.tsx';
+import { ImagePreviewOverlay } from './image-overlay.tsx';
+import type { Overlay } from './overlay.ts';
+import { PDFPreviewOverlay } from './pdf-overlay.tsx';
+import { CodePreviewOverlay, GenericOverlay, JSONPreviewOverlay, TerminalPreviewOverlay } from './tool-overlays.tsx';
+
+interface Props {
+  overlay: Overlay | null;
+  onClose: () => void;
+  /** For the links in a document. Without them, those of the platform serve. */
+  onOpenFile?: (path: string) => void;
+  onOpenUrl?: (url: string) => void;
+  diffViewerSettings?: Partial<DiffViewerSettings>;
+  onDiffViewerSettingsChange?: (settings: DiffViewerSettings) => void;
+}
+
+const MultiDiffPreviewOverlay = lazy(async () => ({
+  default: (await import('./multi-diff-overlay.tsx')).MultiDiffPreviewOverlay,
+}));
+
+const FAILURE = { label: 'Preview Failed', message: 'This content could not be displayed.' };
+
+export function OverlayHost(props: Props) {
+  const { overlay, onClose } = props;
+  if (!overlay) return null;
+  return (
+    <ErrorBoundary
+      name="OverlayHost"
+      resetKey={overlay}
+      fallback={<FullscreenOverlayBase isOpen onClose={onClose} title="Preview" error={FAILURE} />}
+    >
+      <Suspense>
+        <OverlayOfKind {...props} overlay={overlay} />
+      </Suspense>
+    </ErrorBoundary>
+  );
+}
+
+function OverlayOfKind({ overlay, onClose, onOpenFile, onOpenUrl, ...diffProps }: Props & { overlay: Overlay }) {
+  const platform = usePlatform();
+  const frame = { isOpen: true, onClose };
+  const links = { onOpenFile: onOpenFile ?? platform.onOpenFile, onOpenUrl: onOpenUrl ?? platform.onOpenUrl };
+
+  switch (overlay.type) {
+    case 'code':
+      return <CodePreviewOverlay {...frame} {...overlay} />;
+    case 'terminal':
+      return <TerminalPreviewOverlay {...frame} {...overlay} />;
+    case 'json':
+      return <JSONPreviewOverlay {...frame} {...overlay} />;
+    case 'multi-diff':
+      return <MultiDiffPreviewOverlay {...frame} {...overlay} {...diffProps} />;
+    case 'image':
+      return <ImagePreviewOverlay {...frame} {...overlay} loadDataUrl={platform.onReadFileDataUrl} />;
+    case 'pdf':
+      return (
+        <PDFPreviewOverlay {...frame} items={[{ src: overlay.filePath }]} loadPdfData={platform.onReadFileBinary} />
+      );
+    case 'generic':
+      if (detectLanguage(overlay.content) !== 'markdown') return <GenericOverlay {...frame} {...overlay} />;
+      return (
+        <DocumentFormattedMarkdownOverlay
+          {...frame}
+          {...links}
+          content={overlay.content}
+          error={overlay.error}
+          errorLabel="Tool Failed"
+        />
+      );
+    case 'document': {
+      const { toolName, filePath = '' } = overlay;
+      const isWrite = toolName === 'Write';
+      return (
+        <DocumentFormattedMarkdownOverlay
+          key={filePath}
+          {...frame}
+          {...links}
+          {...overlay}
+          typeBadge={toolName ? { icon: isWrite ? PenLine : Search, label: toolName } : undefined}
+          variant={isPlanFile(filePath) ? 'plan' : 'response'}
+          errorLabel={`${isWrite ? 'Write' : toolName ? 'Tool' : 'Read'} Failed`}
+        />
+      );
+    }
+  }
+}

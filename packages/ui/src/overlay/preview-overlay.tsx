@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react';
+import { cn } from '../lib/cn.ts';
+import { FullscreenOverlayBase, type FullscreenOverlayBaseProps, OverlayBody } from './fullscreen-overlay-base.tsx';
+import { OverlayHeader } from './overlay-header.tsx';
+
+/** What the host of any overlay gives it. */
+export interface OverlayProps {
+  isOpen: boolean;
+  onClose: () => void;
+  /** A box inside the page, whatever `isOpen` says, in place of the whole window. */
+  embedded?: boolean;
+}
+
+export function PreviewOverlay({ embedded, ...props }: OverlayProps & FullscreenOverlayBaseProps) {
+  if (!embedded) return <FullscreenOverlayBase {...props} />;
+  const { error, children, className, ...header } = props;
+  return (
+    <div className={cn('flex size-full flex-col overflow-hidden rounded-[12px] border bg-foreground-3', className)}>
+      <OverlayHeader {...header} />
+      <OverlayBody error={error}>{children}</OverlayBody>
+    </div>
+  );
+}
+
+export const OVERLAY_CARD = 'overflow-hidden rounded-[14px] bg-background shadow-strong';
+/** At least the usual width, and as much more as the content needs and the window has. */
+export const FIT_CONTENT = 'w-fit max-w-full min-w-[min(850px,100%)]';
+
+/** The card in the middle of an overlay. */
+export function ContentFrame({
+  title,
+  fitContent,
+  children,
+}: {
+  title: string;
+  fitContent?: boolean;
+  children: ReactNode;
+}) {
+  return (
+    <div className="flex justify-center px-6">
+      <div
+        className={cn(
+          OVERLAY_CARD,
+          'grid min-h-[320px] grid-cols-[minmax(0,1fr)] grid-rows-[auto_1fr]',
+          fitContent ? FIT_CONTENT : 'w-full max-w-[850px]',
+        )}
+      >
+        <div className="border-b py-2.5 text-center text-[12px] font-semibold tracking-wider text-foreground/30 select-none">
+          {title}
+        </div>
+        {children}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+import { ImageOff } from 'lucide-react';
+import { type CSSProperties, useMemo, useState } from 'react';
+import { usePlatform } from '../context/platform.tsx';
+import { useStableCallback } from '../lib/use-stable-callback.ts';
+import { decodeTarget } from '../markdown/links.ts';
+import { TextButton } from '../ui/buttons.tsx';
+import { confineHtml, interceptLink, remoteImageHosts } from './foreign-documents.ts';
+
+interface Props {
+  html: string;
+  title: string;
+  style?: CSSProperties;
+  onLoad?: (document: Document) => void;
+}
+
+/** A document in which nothing runs. It shares the page's origin only so that its clicks and its size can be read. */
+export function HtmlFrame({ html, title, style, onLoad }: Props) {
+  const onOpenUrl = useStableCallback(usePlatform().onOpenUrl);
+  const [allowedHtml, setAllowedHtml] = useState<string>();
+  const loadsImages = allowedHtml === html;
+  const hosts = useMemo(() => remoteImageHosts(html), [html]);
+  const confined = useMemo(() => confineHtml(html, loadsImages), [html, loadsImages]);
+
+  const adopt = (frame: HTMLIFrameElement) => {
+    const inner = frame.contentDocument;
+    if (!inner) return;
+    const follow = (event: MouseEvent) => {
+      const target = interceptLink(event, onOpenUrl);
+      if (target?.startsWith('#')) scrollToFragment(inner, decodeTarget(target.slice(1)));
+    };
+    // On the window: a document's named elements can hide the document's own methods.
+    frame.contentWindow?.addEventListener('click', follow);
+    frame.contentWindow?.addEventListener('auxclick', follow);
+    frame.contentWindow?.addEventListener('keydown', ({ key }) => {
+      // The overlay around the frame closes on it.
+      if (key === 'Escape') frame.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    });
+    onLoad?.(inner);
+  };
+
+  return (
+    <>
+      {hosts.length > 0 && !loadsImages && (
+        <div className="flex items-center gap-2 border-b bg-foreground-3 py-1 pr-1 pl-3 text-[12px] text-muted-foreground">
+          <ImageOff className="size-[13px] shrink-0" />
+          <span title={hosts.join('\n')} className="flex-1 truncate">
+            Images from {hosts.join(', ')} are not loaded
+          </span>
+          <TextButton className="text-foreground" onClick={() => setAllowedHtml(html)}>
+            Load images
+          </TextButton>
+        </div>
+      )}
+      <iframe
+        // A new text in the same frame would be a step in the window's history.
+        key={confined}
+        title={title}
+        sandbox="allow-same-origin"
+        srcDoc={confined}
+        style={style}
+        className="block w-full bg-white scheme-light"
+        onLoad={(event) => adopt(event.currentTarget)}
+      />
+    </>
+  );
+}
+
+function scrollToFragment(inner: Document, name: string): void {
+  const target = name ? (inner.getElementById(name) ?? inner.getElementsByName(name)[0]) : inner.body;
+  target?.scrollIntoView({ block: 'start' });
+}

@@ -1,0 +1,88 @@
+import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url';
+import { type MouseEvent, useMemo, useState } from 'react';
+import { Document, Page, pdfjs } from 'react-pdf';
+import 'react-pdf/dist/Page/AnnotationLayer.css';
+import 'react-pdf/dist/Page/TextLayer.css';
+import { usePlatform } from '../context/platform.tsx';
+import { Note } from '../ui/block-frame.tsx';
+import { interceptLink } from './foreign-documents.ts';
+
+pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
+
+interface Props {
+  bytes: Uint8Array;
+  /** The first page alone, as a picture. */
+  isCover?: boolean;
+  onError?: (error: Error) => void;
+}
+
+/** Many Japanese documents name their encoding and leave it to the reader to know it. */
+const CHARACTER_MAPS = import.meta.glob<string>('../../../../node_modules/pdfjs-dist/cmaps/*.bcmap', {
+  query: '?url&no-inline',
+  import: 'default',
+  eager: true,
+  exhaustive: true,
+});
+
+class CharacterMapReader {
+  async fetch({ name }: { name: string }) {
+    const [, address] = Object.entries(CHARACTER_MAPS).find(([path]) => path.endsWith(`/${name}.bcmap`)) ?? [];
+    if (!address) throw new Error(`Unknown character map "${name}"`);
+    return { cMapData: new Uint8Array(await (await fetch(address)).arrayBuffer()), isCompressed: true };
+  }
+}
+
+const OPTIONS = { isEvalSupported: false, CMapReaderFactory: CharacterMapReader };
+const COVER_WIDTH = 500;
+const MAX_PAGE_WIDTH = 850;
+/** Of a page that has not been drawn yet. */
+const PAPER_RATIO = 1.3;
+
+export function PdfDocument({ bytes, isCover, onError }: Props) {
+  const { onOpenUrl } = usePlatform();
+  // The worker takes the bytes away from whoever gives them.
+  const file = useMemo(() => ({ data: bytes.slice() }), [bytes]);
+  const [pageCount, setPageCount] = useState(0);
+  const follow = (event: MouseEvent) => interceptLink(event.nativeEvent, onOpenUrl);
+  const width = Math.min(MAX_PAGE_WIDTH, window.innerWidth - 64);
+
+  return (
+    <div onClickCapture={follow} onAuxClickCapture={follow}>
+      <Document
+        file={file}
+        options={OPTIONS}
+        className="flex flex-col items-center gap-4"
+        loading={<Note>Rendering...</Note>}
+        error={<Note isError>Failed to render PDF</Note>}
+        // The library would ask for a password, unasked, in a window that cannot be cancelled.
+        onPassword={(answer) => answer(null)}
+        onLoadSuccess={({ numPages }) => setPageCount(numPages)}
+        onLoadError={onError}
+      >
+        {isCover ? (
+          <Page pageNumber={1} width={COVER_WIDTH} loading="" renderTextLayer={false} renderAnnotationLayer={false} />
+        ) : (
+          Array.from({ length: pageCount }, (_, index) => <LazyPage key={index} number={index + 1} width={width} />)
+        )}
+      </Document>
+    </div>
+  );
+}
+
+/** A drawn page holds megabytes: it is drawn when the reader comes near it. */
+function LazyPage({ number, width }: { number: number; width: number }) {
+  const [isNear, setNear] = useState(number <= 3);
+  const blank = <div style={{ width, height: width * PAPER_RATIO }} className="bg-white" />;
+  const watch = (sheet: HTMLDivElement) => {
+    const observer = new IntersectionObserver(
+      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && setNear(true),
+    );
+    observer.observe(sheet);
+    return () => observer.disconnect();
+  };
+  return (
+    <div ref={isNear ? undefined : watch} className="shadow-middle">
+      {isNear ? <Page pageNumber={number} width={width} loading={blank} /> : blank}
+    </div>
+  );
+}

@@ -1,0 +1,107 @@
+import { type Fields, fieldsIn, isFields, listIn, parseJson, stringifyJson, textIn } from '../lib/json.ts';
+
+export interface TableColumn {
+  key: string;
+  label: string;
+  type?: string;
+  align?: 'left' | 'center' | 'right';
+}
+
+export type TableRow = Fields;
+
+export interface TableBlockData {
+  title?: string;
+  filename?: string;
+  sheetName?: string;
+  columns: TableColumn[];
+  rows: TableRow[];
+}
+
+export type TableKind = 'datatable' | 'spreadsheet';
+
+/** The body of a fence: a table, or one that names the file with its rows. */
+export function readTableBody(code: string): (TableBlockData & { src?: string }) | undefined {
+  const body = fieldsIn(parseJson(code));
+  const src = textIn(body.src) || undefined;
+  return src || (listIn(body.columns) && listIn(body.rows)) ? { ...readTable(body), src } : undefined;
+}
+
+/** The rows are the file's; for all else the body comes first. */
+export function withTableFile(
+  body: TableBlockData,
+  text: string,
+  kind: TableKind,
+): { table: TableBlockData } | { error: string } {
+  const data = parseJson(text);
+  if (data === undefined) return { error: 'Failed to parse data file as JSON' };
+  if (!Array.isArray(data) && !isFields(data)) return { error: `File does not contain valid ${kind} data` };
+  const file = readTable(isFields(data) ? data : { rows: data });
+  const { title = file.title, filename = file.filename, sheetName = file.sheetName } = body;
+  return {
+    table: {
+      title,
+      filename,
+      sheetName,
+      columns: body.columns.length > 0 ? body.columns : file.columns,
+      rows: file.rows,
+    },
+  };
+}
+
+/** Nothing for an empty cell: one that is missing, null or blank. */
+export function cellValue(row: TableRow, { key }: TableColumn): unknown {
+  const value = Object.hasOwn(row, key) ? row[key] : undefined;
+  return value === null || textIn(value)?.trim() === '' ? undefined : value;
+}
+
+export function textForm(value: unknown): string {
+  return typeof value === 'object' ? stringifyJson(value) : String(value ?? '');
+}
+
+/** A whole number that a double would round is read as a bigint. */
+export function numericReading(value: unknown): number | bigint | undefined {
+  if (typeof value === 'number' || typeof value === 'bigint') return value;
+  if (typeof value === 'boolean') return Number(value);
+  const text = textIn(value)?.trim() ?? '';
+  if (/^-?\d{16,100}$/.test(text)) return BigInt(text);
+  return /^[+-]?(\d+(\.\d*)?|\.\d+)(e[+-]?\d+)?$/i.test(text) && Number.isFinite(Number(text))
+    ? Number(text)
+    : undefined;
+}
+
+export function truthReading(value: unknown): boolean {
+  return typeof value === 'string' ? !/^(false|no|0|)$/i.test(value.trim()) : Boolean(value);
+}
+
+export function dateReading(value: unknown): number | undefined {
+  if (typeof value !== 'number' && typeof value !== 'string') return undefined;
+  // By itself the parser takes a date without a time for midnight in Greenwich, which is the day before further west.
+  const isDateAlone = typeof value === 'string' && /^\d{4}(-\d\d){0,2}$/.test(value);
+  const time = new Date(isDateAlone ? `${value}T00:00` : value).getTime();
+  return Number.isNaN(time) ? undefined : time;
+}
+
+/** A, B, … Z, AA, AB, … from index 0. */
+export function columnLetter(index: number): string {
+  return (index < 26 ? '' : columnLetter(Math.floor(index / 26) - 1)) + String.fromCharCode(65 + (index % 26));
+}
+
+function readTable({ title, filename, sheetName, columns, rows }: Fields): TableBlockData {
+  return {
+    title: textIn(title),
+    filename: textIn(filename),
+    sheetName: textIn(sheetName),
+    columns: (listIn(columns) ?? []).map(fieldsIn).map(readColumn),
+    rows: (listIn(rows) ?? []).map(fieldsIn),
+  };
+}
+
+function readColumn({ key, label, type, align }: Fields): TableColumn {
+  const isAlignment = align === 'left' || align === 'center' || align === 'right';
+  return {
+    key: textForm(key ?? ''),
+    label: textForm(label ?? key ?? ''),
+    type: textIn(type),
+    align: isAlignment ? align : undefined,
+  };
+}

@@ -1,0 +1,81 @@
+import type { Message, ToolDisplayMeta } from '@zorva-agent/core';
+
+export type ActivityStatus = 'pending' | 'running' | 'completed' | 'error' | 'backgrounded';
+
+/** One row of an assistant turn. */
+export interface ActivityItem {
+  /** That of the message it was made from. */
+  id: string;
+  type: 'tool' | 'status' | 'intermediate' | 'plan';
+  status: ActivityStatus;
+  timestamp: number;
+  /** How many sub-agents deep it ran. */
+  depth: number;
+  /** A tool's result, or else the row's own text. */
+  content?: string;
+  toolName?: string;
+  toolUseId?: string;
+  /** As the model wrote it: read it through `readToolCall`. */
+  toolInput?: Record<string, unknown>;
+  intent?: string;
+  displayName?: string;
+  toolDisplayMeta?: ToolDisplayMeta;
+  error?: string;
+  /** The `toolUseId` of the sub-agent call inside which it ran. */
+  parentId?: string;
+  statusType?: string;
+  taskId?: string;
+  shellId?: string;
+  elapsedSeconds?: number;
+}
+
+export interface TodoItem {
+  content: string;
+  status: 'pending' | 'in_progress' | 'completed' | 'interrupted';
+  /** Shown while it is in progress. */
+  activeForm?: string;
+}
+
+export function toolMessageToActivity(message: Message): ActivityItem {
+  const { id, toolName, toolUseId, toolInput, toolDisplayMeta, timestamp } = message;
+  const content = message.toolResult || message.content;
+  return {
+    id,
+    toolName,
+    toolUseId,
+    toolInput,
+    toolDisplayMeta,
+    timestamp,
+    content,
+    type: 'tool',
+    status: getActivityStatus(message),
+    depth: 0,
+    intent: message.toolIntent,
+    displayName: message.toolDisplayName,
+    parentId: message.parentToolUseId,
+    error: message.isError ? stripErrorTags(content) : undefined,
+  };
+}
+
+export function getActivityStatus(message: Message): ActivityStatus {
+  // The result was saved to a file, and the agent goes on with that.
+  if (message.errorCode === 'response_too_large') return 'completed';
+  if (message.isError) return 'error';
+  if (hasResult(message)) return 'completed';
+  return message.toolStatus === 'pending' ? 'pending' : 'running';
+}
+
+export function hasResult({ toolStatus, toolResult }: Message): boolean {
+  return toolStatus === 'completed' || toolResult !== undefined;
+}
+
+export function isFinished({ status }: ActivityItem): boolean {
+  return status === 'completed' || status === 'error';
+}
+
+export function stripErrorTags(text: string): string {
+  return text
+    .replace(/<\/?(error|tool_use_error)>/gi, '')
+    .replace(/^\[ERROR\]\s*/i, '')
+    .trim();
+}

@@ -1,0 +1,73 @@
+import { countChangedLines, countUnifiedDiffChanges, type DiffChangeCounts } from '../code/diff-counts.ts';
+import type { ActivityItem } from './activity.ts';
+import { readToolCall } from './tool-call.ts';
+
+export interface FileChange {
+  id: string;
+  filePath: string;
+  toolType: 'Edit' | 'Write';
+  original: string;
+  modified: string;
+  /** Where there is one, it stands for `original` and `modified`. */
+  unifiedDiff?: string;
+  error?: string;
+}
+
+const UNKNOWN_PATH = 'unknown';
+
+export function changesFiles({ toolName }: ActivityItem): boolean {
+  return toolName === 'Edit' || toolName === 'Write';
+}
+
+export function collectFileChanges(activities: ActivityItem[]): FileChange[] {
+  return activities.filter((activity) => changesFiles(activity) && activity.toolInput).flatMap(changesOf);
+}
+
+export function getFileChangeStats({ unifiedDiff, original, modified }: FileChange): DiffChangeCounts {
+  return unifiedDiff ? countUnifiedDiffChanges(unifiedDiff) : countChangedLines(original, modified);
+}
+
+export function sumFileChangeStats(changes: FileChange[]): DiffChangeCounts {
+  const total = { additions: 0, deletions: 0 };
+  for (const { additions, deletions } of changes.map(getFileChangeStats)) {
+    total.additions += additions;
+    total.deletions += deletions;
+  }
+  return total;
+}
+
+const statsByInput = new WeakMap<object, DiffChangeCounts>();
+
+/** Nothing for a call that changes no line. Each call is counted once, however often its row is drawn. */
+export function computeDiffStats(activity: ActivityItem): DiffChangeCounts | undefined {
+  const { toolInput } = activity;
+  if (typeof toolInput !== 'object' || !toolInput || !changesFiles(activity)) return undefined;
+  const stats = statsByInput.get(toolInput) ?? sumFileChangeStats(changesOf(activity));
+  statsByInput.set(toolInput, stats);
+  return stats.additions + stats.deletions > 0 ? stats : undefined;
+}
+
+function changesOf(activity: ActivityItem): FileChange[] {
+  const call = readToolCall(activity);
+  const change = (path: string | undefined, fields: Partial<FileChange>): FileChange => ({
+    id: activity.id,
+    filePath: path || UNKNOWN_PATH,
+    toolType: 'Edit',
+    original: '',
+    modified: '',
+    error: activity.error || undefined,
+    ...fields,
+  });
+  switch (call.kind) {
+    case 'edit':
+      return [change(call.path, { original: call.original, modified: call.modified })];
+    case 'write':
+      return [change(call.path, { toolType: 'Write', modified: call.content ?? '' })];
+    case 'patch':
+      return call.files.map(({ path, diff }) =>
+        change(path, { id: `${activity.id}-${path || UNKNOWN_PATH}`, unifiedDiff: diff }),
+      );
+    default:
+      return [];
+  }
+}

@@ -1,0 +1,70 @@
+import { fieldsIn, stringifyJson, textIn } from '../lib/json.ts';
+import { cutToLine } from '../lib/strip-markdown.ts';
+import type { ActivityItem } from './activity.ts';
+import { readToolCall } from './tool-call.ts';
+
+export interface ToolLabel {
+  name: string;
+  /** An image's address or an emoji. */
+  icon?: string;
+}
+
+const SERVER_PREFIX = /^mcp__[^_]+__/;
+const UNSUMMARIZED_KEYS = ['_intent', 'description'];
+
+export function getToolDisplayName(toolName: string): string {
+  const name = toolName.replace(SERVER_PREFIX, '');
+  return name === 'TodoWrite' ? 'Todo List Updated' : name;
+}
+
+export function getToolDisplayLabel(activity: ActivityItem): ToolLabel {
+  const { toolName = '', displayName, toolDisplayMeta: meta } = activity;
+  if (meta) {
+    const icon = meta.iconDataUrl;
+    if (meta.category === 'source' && SERVER_PREFIX.test(toolName)) {
+      return { icon, name: `${meta.displayName}: ${toolName.replace(SERVER_PREFIX, '')}` };
+    }
+    if (toolName === 'Bash' && displayName) return { icon, name: commandLabel(meta.displayName, displayName) };
+    return { icon, name: (meta.category === 'native' && displayName) || meta.displayName };
+  }
+  const call = readToolCall(activity);
+  if (call.kind === 'skill' && call.skill) return { name: call.skill.replace(/^[^:]+:/, '') };
+  return { name: displayName || getToolDisplayName(toolName) || 'Processing' };
+}
+
+/** What a call is for, in the model's words. */
+export function getToolIntent({ intent, toolInput }: ActivityItem): string {
+  return cutToLine(intent || (textIn(toolInput?.description) ?? ''));
+}
+
+/** What a call worked on, in a few words. */
+export function formatToolInputSummary(
+  toolInput: ActivityItem['toolInput'],
+  toolName?: string,
+  sessionFolderPath?: string,
+): string {
+  const call = readToolCall({ toolName, toolInput });
+  if (call.kind === 'llm') return '';
+  if (call.kind === 'edit' || call.kind === 'patch' || call.kind === 'write')
+    return relativePath(call.path ?? '', sessionFolderPath);
+  return Object.entries(fieldsIn(toolInput))
+    .filter(([key, value]) => value !== undefined && value !== null && !UNSUMMARIZED_KEYS.includes(key))
+    .slice(0, 2)
+    .map(([, value]) => cutToLine(textIn(value)?.replace(/\s+/g, ' ').trim() ?? stringifyJson(value)))
+    .join(' ');
+}
+
+/** "Git" and "Git Status" give "Git: Status". */
+function commandLabel(program: string, action: string): string {
+  const repeatsProgram = action.toLowerCase().startsWith(`${program.toLowerCase()} `);
+  const rest = repeatsProgram ? action.slice(program.length).trim() : action;
+  return program.toLowerCase() === 'terminal' ? rest : `${program}: ${rest}`;
+}
+
+function relativePath(path: string, sessionFolderPath?: string): string {
+  if (!sessionFolderPath) return path;
+  const file = path.replaceAll('\\', '/');
+  const session = sessionFolderPath.replaceAll('\\', '/');
+  const folder = [session, session.replace(/\/sessions\/[^/]+$/, '')].find((each) => file.startsWith(`${each}/`));
+  return folder ? file.slice(folder.length + 1) : path;
+}

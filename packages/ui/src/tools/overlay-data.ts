@@ -1,0 +1,88 @@
+import { getFileExtension } from '../lib/file-kinds.ts';
+import { parseJsonStructure, stringifyJson } from '../lib/json.ts';
+import type { ActivityItem } from './activity.ts';
+import {
+  formatWebSearchLinks,
+  parseBashResult,
+  parseGlobResult,
+  parseGrepResult,
+  parseReadResult,
+  type ReadResult,
+} from './results.ts';
+import { readToolCall } from './tool-call.ts';
+
+export interface CodeData extends ReadResult {
+  filePath: string;
+  mode?: 'read' | 'write';
+  language?: string;
+  command?: string;
+}
+
+export interface TerminalData {
+  command: string;
+  output: string;
+  exitCode?: number;
+  description?: string;
+  toolType?: 'bash' | 'grep' | 'glob';
+}
+
+/** What a finished activity opens as. */
+export type OverlayData = { error?: string } & (
+  | ({ type: 'code' } & CodeData)
+  | ({ type: 'terminal' } & TerminalData)
+  | { type: 'document'; content: string; filePath?: string; title?: string; toolName?: string }
+  | { type: 'json'; data: unknown; title?: string; filePath?: string }
+  | { type: 'generic'; content: string; title: string }
+);
+
+export function extractOverlayData(activity: ActivityItem): OverlayData {
+  return { ...readResult(activity), error: activity.error };
+}
+
+function readResult(activity: ActivityItem): OverlayData {
+  const { content: text = '', displayName, toolName, toolInput, status } = activity;
+  const call = readToolCall(activity);
+  switch (call.kind) {
+    case 'read': {
+      // What a shell command printed is the file itself, also where its lines begin with numbers.
+      const result = call.command ? { content: text } : parseReadResult(text);
+      return { type: 'code', mode: 'read', filePath: call.path ?? 'file', command: call.command, ...result };
+    }
+    case 'write': {
+      const file = { filePath: call.path ?? 'file', content: call.content ?? text };
+      const isDocument = ['md', 'txt'].includes(getFileExtension(file.filePath));
+      return isDocument ? { type: 'document', toolName: 'Write', ...file } : { type: 'code', mode: 'write', ...file };
+    }
+    case 'command': {
+      const description = call.description || displayName || '';
+      return {
+        type: 'terminal',
+        toolType: 'bash',
+        command: call.command,
+        description,
+        ...parseBashResult(text, status === 'error'),
+      };
+    }
+    case 'grep':
+      return {
+        type: 'terminal',
+        toolType: 'grep',
+        ...parseGrepResult(text, call.pattern, call.folder, call.outputMode),
+      };
+    case 'glob':
+      return { type: 'terminal', toolType: 'glob', ...parseGlobResult(text, call.pattern, call.folder) };
+    case 'web-search':
+      return {
+        type: 'document',
+        toolName: 'WebSearch',
+        title: 'Web Search Results',
+        content: formatWebSearchLinks(text),
+      };
+    default: {
+      const title = displayName || toolName;
+      const data = parseJsonStructure(text);
+      if (data !== undefined) return { type: 'json', data, title: title || 'JSON Result' };
+      return { type: 'generic', content: text || stringifyJson(toolInput, 2), title: title || 'Activity' };
+    }
+  }
+}

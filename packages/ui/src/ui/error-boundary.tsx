@@ -1,0 +1,43 @@
+import { Component, type ReactNode } from 'react';
+
+interface Props {
+  /** Whose failure it is, for the log. */
+  name: string;
+  /** Shown in place of what failed. Without it, one line says so. */
+  fallback?: ReactNode;
+  /** When this changes, the children are tried again. */
+  resetKey?: unknown;
+  children: ReactNode;
+}
+
+interface State {
+  hasFailed: boolean;
+  resetKey: unknown;
+}
+
+/** Keeps a failure while drawing to its own place. */
+export class ErrorBoundary extends Component<Props, State> {
+  override state: State = { hasFailed: false, resetKey: this.props.resetKey };
+
+  static getDerivedStateFromError(): Partial<State> {
+    return { hasFailed: true };
+  }
+
+  static getDerivedStateFromProps({ resetKey }: Props, state: State): State | null {
+    return Object.is(resetKey, state.resetKey) ? null : { hasFailed: false, resetKey };
+  }
+
+  override componentDidCatch(error: unknown): void {
+    console.warn(`[${this.props.name}] Render failed:`, error);
+  }
+
+  override render(): ReactNode {
+    if (!this.state.hasFailed) return this.props.children;
+    if (this.props.fallback !== undefined) return this.props.fallback;
+    return (
+      <p role="alert" className="px-3 py-2 text-[13px] text-destructive">
+        This content could not be displayed.
+      </p>
+    );
+  }
+}
