@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { parseMentions, stripAllMentions } from './index.ts';
+import {
+  parseMentions,
+  stripAllMentions,
+  findMentionMatches,
+  parseSkillMentions,
+  removeMention,
+  stripSkillMentions,
+} from './index.ts';
 
 const text = `Use [skill:My Work.v2:commit] and [skill:.agents:commit], [skill:仕事:commit], [skill:gone]
 on [file:/a b/日本.md] [folder:src] [file:] with [source:linear] [source:git hub]
@@ -16,4 +23,23 @@ test('finds each available mention once, in its order', () => {
 
 test('removes every mention, also of what is not there, and nothing that only looks like one', () => {
   expect(stripAllMentions(text)).toBe('Use and , [skill:仕事:commit], on [file:] with [source:git hub]');
+});
+
+test('matches come in the order of the text, with their places in UTF-16 units', () => {
+  const text = '😀[file:a [skill:b] [source:nope] [source:c][skill:My Place:b]';
+  expect(findMentionMatches(text, ['b'], ['c']).map(({ type, id, startIndex }) => [type, id, startIndex])).toEqual([
+    ['file', 'a [skill:b', 2],
+    ['skill', 'b', 10],
+    ['source', 'c', 34],
+    ['skill', 'b', 44],
+  ]);
+});
+
+test('one thing is removed in all its spellings, and others stay', () => {
+  expect(removeMention('[skill:My Place:a] do\n[skill:ab] [skill:a]', 'skill', 'a')).toBe('do [skill:ab]');
+});
+
+test('the older form is no mention inside a word', () => {
+  expect(parseSkillMentions('@foo @bar. me@baz', ['bar', 'baz'])).toEqual(['bar']);
+  expect(stripSkillMentions('@foo mail me@baz')).toBe('mail me@baz');
 });

@@ -1,0 +1,129 @@
+import type { CDPSession, Locator, Page } from 'playwright-core';
+import type { RunningSample } from './sample-home.ts';
+import { eventually, row, started } from './window-driver.ts';
+
+/** Uses the composer as a person does, with an input method and a clipboard. */
+export class ComposerDriver {
+  readonly page: Page;
+  readonly field: Locator;
+  readonly #sample: RunningSample;
+  readonly #devTools: CDPSession;
+
+  static async attach(sample: RunningSample): Promise<ComposerDriver> {
+    const page = await started(await sample.application.onlyPage());
+    return new ComposerDriver(sample, page, await page.context().newCDPSession(page));
+  }
+
+  private constructor(sample: RunningSample, page: Page, devTools: CDPSession) {
+    this.#sample = sample;
+    this.#devTools = devTools;
+    this.page = page;
+    this.field = page.locator('[role=textbox][aria-label=メッセージ]').last();
+  }
+
+  async visit(sessionId: string): Promise<void> {
+    await row(this.page, sessionId).click();
+    await this.page.locator(`[data-draft-id="${sessionId}"]`).waitFor();
+  }
+
+  /** The main process hears of nothing until `act` is done, however slow the machine is. */
+  async whileMainProcessWaits(act: () => Promise<void>): Promise<void> {
+    const { process } = this.#sample.application;
+    process.kill('SIGSTOP');
+    await act().finally(() => process.kill('SIGCONT'));
+  }
+
+  async clear(): Promise<void> {
+    await this.field.click();
+    await this.press('Control+a', 'Backspace');
+  }
+
+  async press(...keys: string[]): Promise<void> {
+    for (const key of keys) await this.page.keyboard.press(key);
+  }
+
+  type(text: string): Promise<void> {
+    return this.page.keyboard.type(text);
+  }
+
+  /** The word as the input method shows it, not yet confirmed. The empty text cancels. */
+  async compose(text: string): Promise<void> {
+    await this.#devTools.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  }
+
+  /** A key that the input method takes, as the page hears of it. */
+  async pressComposing(key: string, { withShift = false } = {}): Promise<void> {
+    const event = { key, code: key, windowsVirtualKeyCode: 229, modifiers: withShift ? 8 : 0 };
+    await this.#devTools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
+  }
+
+  async confirm(text: string): Promise<void> {
+    await this.pressComposing('Enter');
+    await this.#devTools.send('Input.insertText', { text });
+  }
+
+  /** Chooses files in the dialog. The driver's own way would hand over copies, which have no path. */
+  async pick(files: string[]): Promise<void> {
+    const dialog = this.page.waitForEvent('filechooser');
+    await this.page.getByRole('button', { name: 'Attach Files' }).click();
+    await dialog;
+    const { result } = await this.#devTools.send('Runtime.evaluate', {
+      expression: `document.querySelector('input[type=file]')`,
+    });
+    await this.#devTools.send('DOM.setFileInputFiles', { objectId: result.objectId, files });
+  }
+
+  /** A file's content is a text, or so many empty bytes. */
+  async give(how: 'paste' | 'drop', data: string | Record<string, string | number>): Promise<void> {
+    await this.field.focus();
+    await this.field.evaluate(
+      (field, [type, given]) => {
+        const transfer = new DataTransfer();
+        if (typeof given === 'string') transfer.setData('text/plain', given);
+        else {
+          for (const [name, content] of Object.entries(given)) {
+            transfer.items.add(new File([typeof content === 'string' ? content : new Uint8Array(content)], name));
+          }
+        }
+        const options = { bubbles: true, cancelable: true, clipboardData: transfer, dataTransfer: transfer };
+        field.dispatchEvent(type === 'paste' ? new ClipboardEvent(type, options) : new DragEvent(type, options));
+      },
+      [how, data] as const,
+    );
+  }
+
+  /** What the field shows, with a chip's label in angle brackets. */
+  async expectShown(text: string): Promise<void> {
+    const shown = () =>
+      this.field.evaluate((field) =>
+        [...field.childNodes]
+          .map((node) => {
+            if (!(node instanceof HTMLElement)) return node.textContent;
+            return node.dataset.mention ? `<${node.querySelector('.truncate')?.textContent}>` : '\n';
+          })
+          .join('')
+          .replace(/\n$/, '')
+          .replaceAll('\u200B', ''),
+      );
+    await eventually(shown).toBe(text);
+  }
+
+  /** The texts that the model has been asked about, as often as it was. */
+  asked(part: string): string[] {
+    return this.#sample.provider.requests.flatMap(({ turn }) =>
+      turn?.tools.length && turn.round === 0 && turn.userText.includes(part) ? [turn.userText] : [],
+    );
+  }
+
+  async expectAsked(part: string): Promise<void> {
+    await eventually(() => this.asked(part)).toHaveLength(1);
+  }
+
+  async untilIdle(): Promise<void> {
+    await this.page.getByRole('button', { name: '送信' }).last().waitFor();
+  }
+}

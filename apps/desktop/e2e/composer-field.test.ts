@@ -1,0 +1,151 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { ComposerDriver } from './composer-driver.ts';
+import { startSample, type RunningSample } from './sample-home.ts';
+import { eventually, storedSession } from './window-driver.ts';
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
+
+let sample: RunningSample;
+let composer: ComposerDriver;
+
+const menu = () => composer.page.locator('[data-inline-menu]');
+const placeholder = () => composer.page.locator('[data-slot=placeholder]');
+
+beforeAll(async () => {
+  sample = await startSample();
+  composer = await ComposerDriver.attach(sample);
+  await composer.visit('cart');
+  await composer.page.evaluate(() =>
+    window.appBridge.sessionCommand('cart', { type: 'setPermissionMode', mode: 'ask' }),
+  );
+});
+afterAll(() => sample?.stop());
+beforeEach(() => composer.clear());
+
+async function mentionSkill(): Promise<void> {
+  await composer.type('@revi');
+  await menu().getByText('コードレビュー').click();
+}
+
+test('a Japanese sentence is seen while it is composed, and only the Enter after its confirmation sends it', async () => {
+  await placeholder().waitFor();
+  await composer.compose('きょう');
+  await placeholder().waitFor({ state: 'detached' });
+  await composer.compose('');
+  await placeholder().waitFor();
+
+  await composer.compose('きょうは');
+  await composer.pressComposing('Tab', { withShift: true });
+  await composer.pressComposing('Escape');
+  await composer.compose('今日は');
+  await composer.confirm('今日は');
+  await composer.compose('はれ');
+  await composer.expectShown('今日ははれ');
+  await composer.confirm('晴れ');
+  await composer.press('Enter');
+  await composer.expectShown('');
+  await composer.expectAsked('今日は晴れ');
+  expect(composer.asked('今日は')).toHaveLength(1);
+  expect(await storedSession(composer.page, 'cart')).toMatchObject({ permissionMode: 'ask' });
+  await composer.untilIdle();
+});
+
+test.each(['@', '#', '/'])('a composition behind %s closes the menu, and its Enter chooses nothing', async (sign) => {
+  await composer.type(sign);
+  await menu().waitFor();
+  await composer.compose('にほん');
+  await menu().waitFor({ state: 'detached' });
+  await composer.confirm('日本');
+  await composer.expectShown(`${sign}日本`);
+});
+
+test('words go on both sides of a chip, which the caret crosses and a key deletes as a whole', async () => {
+  await mentionSkill();
+  await composer.press('Backspace');
+  await composer.compose('を');
+  await composer.confirm('を');
+  await composer.expectShown('<コードレビュー>を');
+  await composer.press('ArrowLeft', 'ArrowLeft');
+  await composer.compose('まず');
+  await composer.confirm('まず');
+  await composer.expectShown('まず<コードレビュー>を');
+  await composer.press('ArrowRight', 'Backspace');
+  await composer.expectShown('まずを');
+  await composer.press('Control+z');
+  await composer.expectShown('まず<コードレビュー>を');
+  await composer.field.getByText('コードレビュー').click();
+  await composer.type('!');
+  await composer.expectShown('まず<コードレビュー>!を');
+});
+
+test('the model gets what the field showed, also while a turn runs', async () => {
+  await composer.type('!hang');
+  await composer.press('Enter');
+  await composer.expectAsked('!hang');
+  await mentionSkill();
+  await composer.press('Control+a', 'Control+x');
+  await placeholder().waitFor();
+  await composer.compose('みて');
+  await composer.confirm('見て');
+  await composer.press('Shift+Enter', 'Shift+Enter');
+  await composer.expectShown('見て\n\n');
+  await composer.give('paste', 'if (a != b) {\r\n\t<b>x</b> -- \r\n');
+  await composer.press('Control+v');
+  await composer.expectShown('見て\n\nif (a != b) {\n\t<b>x</b> -- \n<コードレビュー> ');
+  await composer.press('Enter');
+  await composer.expectAsked('見て\n\nif (a != b) {\n\t<b>x</b> -- \n');
+  expect(composer.asked('見て')[0]).toContain('review');
+  await composer.untilIdle();
+});
+
+test('undo takes back a replacement, a paste and a deletion, and a deletion replaces nothing', async () => {
+  await composer.type('git checkout -- ');
+  await composer.expectShown('Git checkout – ');
+  await composer.press('Control+z');
+  await composer.type('a');
+  await composer.press('Backspace');
+  await composer.expectShown('Git checkout -- ');
+  await composer.give('paste', 'main');
+  await composer.press('Control+a', 'Delete');
+  await placeholder().waitFor();
+  await composer.press('Control+z');
+  await composer.expectShown('Git checkout -- main');
+  await composer.press('Control+z');
+  await composer.expectShown('Git checkout -- ');
+  await composer.press('Control+Shift+z');
+  await composer.expectShown('Git checkout -- main');
+});
+
+test('"@" finds a file that the first answer had no room for', async () => {
+  mkdirSync(join(sample.project, 'a/b'), { recursive: true });
+  for (let index = 0; index < 60; index++) writeFileSync(join(sample.project, `z${index}`), '');
+  writeFileSync(join(sample.project, 'a/b/zebra.ts'), '');
+  await composer.type('See @z');
+  await menu().getByText('z1', { exact: true }).waitFor();
+  await composer.type('eb');
+  await menu().getByText('zebra.ts').waitFor();
+  await composer.press('Enter');
+  await composer.expectShown('See <zebra.ts> ');
+});
+
+test('"/" and "#" act on the session and leave the text, and a source comes and goes with its mention', async () => {
+  const { page } = composer;
+  await composer.type('Fix #123');
+  expect(await menu().count()).toBe(0);
+  await composer.type(' /ex');
+  await composer.press('Enter');
+
+  await composer.type(' #don');
+  await composer.press('Tab');
+  await composer.expectShown('Fix #123');
+  const session = () => storedSession(page, 'cart');
+  await eventually(session).toMatchObject({ permissionMode: 'safe', sessionStatus: 'done' });
+
+  await composer.type(' @weath');
+  await composer.press('Enter');
+  await eventually(session).toMatchObject({ enabledSourceSlugs: ['weather'] });
+  await composer.press('Backspace', 'Backspace');
+  await eventually(session).toMatchObject({ enabledSourceSlugs: [] });
+});

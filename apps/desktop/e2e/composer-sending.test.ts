@@ -1,0 +1,218 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { ComposerDriver } from './composer-driver.ts';
+import { startSample, type RunningSample } from './sample-home.ts';
+import { eventually, storedSession } from './window-driver.ts';
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
+
+let sample: RunningSample;
+let composer: ComposerDriver;
+
+const tiles = () => composer.page.getByRole('list', { name: '添付ファイル' }).getByRole('button');
+const form = () => composer.page.locator('[data-slot=request]:not([inert])');
+const button = (name: string) => form().getByRole('button', { name, exact: true });
+
+beforeAll(async () => {
+  sample = await startSample({
+    async prepare({ addSession, write, workspace }) {
+      write('plan.md', '# Move');
+      const planPath = join(workspace.rootPath, 'plan.md');
+      await addSession({
+        id: 'plain-plan',
+        name: 'Plain plan',
+        permissionMode: 'safe',
+        lastMessageAt: Date.now(),
+        messages: [
+          { id: 'asked', type: 'user', content: 'Plan it', timestamp: 1 },
+          { id: 'plan', type: 'plan', content: '# Move', planPath, timestamp: 2 },
+        ],
+      });
+    },
+  });
+  composer = await ComposerDriver.attach(sample);
+  await composer.visit('cart');
+  await composer.page.evaluate(() =>
+    window.appBridge.sessionCommand('cart', { type: 'setPermissionMode', mode: 'ask' }),
+  );
+});
+afterAll(() => sample?.stop());
+
+test('picked, dropped and pasted files and a long paste reach the model, and a refused one is named', async () => {
+  const { page } = composer;
+  const [picked, secret] = [join(sample.home, 'picked.txt'), join(sample.home, 'id.pem')];
+  for (const path of [picked, secret]) writeFileSync(path, 'Picked');
+  const refusals = Promise.all(
+    ['id.pem', 'huge.bin', 'empty.txt'].map((name) =>
+      page.getByText(`${name} を添付できません`).waitFor({ state: 'attached' }),
+    ),
+  );
+  await composer.pick([picked, secret]);
+  await composer.give('drop', { 'dropped.md': 'Dropped', 'huge.bin': 21 * 2 ** 20, 'empty.txt': '' });
+  await composer.give('paste', { 'pasted.json': '{}' });
+  await composer.give('paste', 'line\n'.repeat(100));
+  await refusals;
+  await eventually(() => tiles().count()).toBe(4);
+
+  await composer.field.click();
+  await composer.type('Four files');
+  await composer.press('Enter');
+  await composer.expectAsked('Four files');
+  const request = JSON.stringify(sample.provider.requests.map(({ body }) => body));
+  for (const name of ['picked.txt', 'dropped.md', 'pasted.json', 'pasted-text-1.txt']) expect(request).toContain(name);
+  expect(await tiles().count()).toBe(0);
+  await composer.untilIdle();
+});
+
+test('a yes goes to the question that was seen, and the draft waits behind the form', async () => {
+  const { page } = composer;
+  await page.setViewportSize({ width: 800, height: 600 });
+  const [first, second] = [join(sample.project, 'first'), join(sample.project, 'second.txt')];
+  const command = `echo \u202Esafe${'\n'.repeat(60)}touch ${first}`;
+  sample.provider.use({
+    when: 'Two changes',
+    reply: [
+      { tool: { name: 'Bash', input: { command } } },
+      { tool: { name: 'Write', input: { file_path: second, content: 'All of this' } } },
+      { text: 'Finished' },
+    ],
+  });
+  await composer.field.click();
+  await composer.type('Two changes');
+  await composer.whileMainProcessWaits(async () => {
+    await composer.press('Enter');
+    await composer.give('paste', { 'kept.md': 'Kept' });
+    await composer.type('AZ');
+    await composer.press('ArrowLeft');
+    await composer.compose('とちゅう');
+  });
+
+  const preview = form().getByRole('region', { name: '実行される内容' });
+  await form().getByText('続きがあります').waitFor();
+  expect(await preview.textContent()).toMatch(/U\+202Esafe\s+touch /);
+  await eventually(async () => (await button('拒否').boundingBox())?.y).toBeLessThan(570);
+  await button('許可').and(page.locator('[aria-disabled=false]')).waitFor();
+  // The second click of an impatient user falls on the next form as soon as that is there.
+  await page.evaluate(() => {
+    const observer = new MutationObserver(() => {
+      const forms = [...document.querySelectorAll('[data-slot=request]')];
+      const next = forms.find(({ textContent }) => textContent.includes('All of this'));
+      if (!next) return;
+      observer.disconnect();
+      next.querySelector<HTMLElement>('button[aria-disabled]')?.click();
+    });
+    observer.observe(document.body, { childList: true, subtree: true });
+  });
+  await composer.press('Tab', 'Tab');
+  await page.keyboard.down('Enter');
+
+  await preview.getByText('All of this').waitFor();
+  expect(existsSync(first)).toBe(true);
+  await button('許可').and(page.locator('[aria-disabled=false]')).focus();
+  await page.keyboard.down('Enter'); // still held
+  await page.keyboard.up('Enter');
+  await composer.press('Tab', 'Tab', 'Enter');
+  await page.getByText('Finished').waitFor();
+  expect(existsSync(second)).toBe(false);
+
+  await composer.type('!');
+  await composer.expectShown('Aとちゅう!Z');
+  expect(await tiles().count()).toBe(1);
+  await page.setViewportSize({ width: 1300, height: 800 });
+  await composer.untilIdle();
+});
+
+test('a draft stays with its session, and comes back in front when it could not be sent', async () => {
+  const { page } = composer;
+  await composer.clear();
+  await composer.give('paste', { 'mine.md': 'Mine' });
+  await composer.type('AZ');
+  await composer.press('ArrowLeft');
+  await composer.visit('sales');
+  await composer.expectShown('');
+  expect(await tiles().count()).toBe(0);
+  await composer.visit('cart');
+  await page.evaluate(() => dispatchEvent(new CustomEvent('zorva:focus-input')));
+  await composer.type('-');
+  await composer.expectShown('A-Z');
+  const files = await tiles().count();
+  expect(files).toBeGreaterThan(0);
+
+  // The request is garbled, and the main process refuses it only when the next word is being composed.
+  await page.evaluate(() => {
+    const { stringify } = JSON;
+    JSON.stringify = (...args: [unknown]) => stringify(...args)?.replace('sessions:sendMessage', 'garbled');
+  });
+  await composer.whileMainProcessWaits(async () => {
+    await composer.press('Enter');
+    await composer.type('1');
+    await composer.compose('つぎ');
+  });
+  await page.getByText('Failed to send message').waitFor();
+  await composer.confirm('次');
+  await composer.expectShown('A-Z\n1次');
+  await composer.type('.');
+  await composer.expectShown('A-Z\n1次.');
+  expect(await tiles().count()).toBe(files);
+  await page.reload();
+});
+
+test('an accepted plan runs once, at once or after the compaction', async () => {
+  const { page } = composer;
+  await composer.visit('plain-plan');
+  await page.getByRole('button', { name: /Accept/ }).click();
+  await page.getByRole('menuitem').first().click();
+  await composer.expectAsked('Plan approved, please execute.');
+  expect(await storedSession(page, 'plain-plan')).toMatchObject({ permissionMode: 'allow-all' });
+  await composer.untilIdle();
+
+  // The runtime knows this conversation, and so has something to compact.
+  const planPath = join(sample.workspace.rootPath, 'plan.md');
+  await page.evaluate((detail) => dispatchEvent(new CustomEvent('zorva:approve-plan-with-compact', { detail })), {
+    sessionId: 'plain-plan',
+    planPath,
+  });
+  await eventually(() =>
+    page.evaluate(async () =>
+      (await window.appBridge.getSessionMessages('plain-plan'))?.messages.some(({ content }) => content === '/compact'),
+    ),
+  ).toBe(true);
+  await page.reload();
+  await composer.expectAsked(`Read the plan at ${planPath} and execute it.`);
+  await composer.untilIdle();
+  expect(composer.asked('Read the plan at')).toHaveLength(1);
+  expect(JSON.stringify(sample.provider.requests.at(-1)?.body)).not.toContain('interrupted by the user');
+});
+
+test('the edit popover adds a label, and the sidebar shows it', async () => {
+  const { page } = composer;
+  const file_path = join(sample.workspace.rootPath, 'labels/config.json');
+  const config = JSON.parse(readFileSync(file_path, 'utf8'));
+  const content = JSON.stringify({ ...config, labels: [{ id: 'zebra', name: 'シマウマ' }, ...config.labels] });
+  sample.provider.use({
+    when: 'Add new label zebra',
+    reply: [
+      { tool: { name: 'Read', input: { file_path } } },
+      { tool: { name: 'Write', input: { file_path, content } } },
+      { text: 'It is there' },
+    ],
+  });
+  await composer.visit('sales');
+  await composer.field.click();
+  await composer.type('#zebra');
+  await composer.press('Enter');
+  const popover = page.getByRole('dialog', { name: 'Add Label' });
+  await popover.waitFor();
+  await composer.expectShown('Add new label zebra');
+  await composer.give('paste', { 'colors.md': 'Black and white' });
+  await popover.getByText('colors.md').waitFor();
+  await composer.press('Enter');
+  await popover.getByText('It is there').waitFor();
+  expect(JSON.stringify(sample.provider.requests.map(({ body }) => body))).toContain('colors.md');
+  await composer.untilIdle();
+  await composer.press('Escape');
+  await popover.waitFor({ state: 'detached' });
+  await page.locator('[data-row-id="nav:labels"]').press('ArrowRight');
+  await page.locator('[data-row-id]', { hasText: 'シマウマ' }).waitFor();
+});

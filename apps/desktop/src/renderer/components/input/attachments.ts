@@ -1,0 +1,108 @@
+import { atom } from 'jotai';
+import { atomFamily } from 'jotai-family';
+import { toast } from 'sonner';
+import { MAX_FILE_SIZE } from '@zorva-agent/shared/attachments/file-limit';
+import { draftAtomFamily, updateDraft } from '@/atoms/drafts.ts';
+import { store } from '@/atoms/store.ts';
+import { reportFailure } from '@/lib/failure.ts';
+import type { FileAttachment } from '../../../shared/types.ts';
+import { attachmentTypeOf, namePastedFiles, nextPastedNumber } from './attachment-names.ts';
+import { folderName } from './folders.ts';
+
+// Files join the draft that they were given to, also when the user has gone elsewhere meanwhile.
+
+const LIMIT = `${MAX_FILE_SIZE / 2 ** 20} MB`;
+
+export const filesBeingReadAtomFamily = atomFamily((_draftId: string) => atom(0));
+
+/** A file for a draft. `read` answers why it cannot be had, where it cannot. */
+interface Incoming {
+  name: string;
+  read(): Promise<FileAttachment | string>;
+}
+
+/** Pasted or dropped files. They have no path: the page reads them. */
+export function addFiles(draftId: string, files: readonly File[], { arePasted = false } = {}): Promise<void> {
+  const names = arePasted ? namePastedFiles(files, namesIn(draftId)) : [];
+  return add(
+    draftId,
+    files.map((file, index) => {
+      const name = names[index] ?? file.name;
+      return { name, read: () => readInPage(file, name) };
+    }),
+  );
+}
+
+/** Lets the user choose files in the system's dialog. */
+export async function pickFiles(draftId: string): Promise<void> {
+  const refusal = `${LIMIT} を超えているか、ホームフォルダの外にあるか、読み取りが許可されていないファイルです。`;
+  try {
+    const paths = await window.appBridge.openFileDialog();
+    const read = async (path: string) => (await window.appBridge.readFileAttachment(path)) ?? refusal;
+    await add(
+      draftId,
+      paths.map((path) => ({ name: folderName(path), read: () => read(path) })),
+    );
+  } catch (error) {
+    reportFailure('ファイルを選択できませんでした', error);
+  }
+}
+
+export function addLongText(draftId: string, text: string): void {
+  const name = `pasted-text-${nextPastedNumber('text', namesIn(draftId))}.txt`;
+  const size = new Blob([text]).size;
+  if (size > MAX_FILE_SIZE) refuse(name, `${LIMIT} を超えています。`);
+  else append(draftId, { type: 'text', path: name, name, mimeType: 'text/plain', text, size });
+}
+
+export function removeAttachment(draftId: string, index: number): void {
+  updateDraft(draftId, ({ attachments }) => ({ attachments: attachments.toSpliced(index, 1) }));
+}
+
+async function add(draftId: string, files: readonly Incoming[]): Promise<void> {
+  const beingRead = filesBeingReadAtomFamily(draftId);
+  store.set(beingRead, (count) => count + files.length);
+  for (const { name, read } of files) {
+    const result = await read().catch((error: unknown) => {
+      console.error(`[FreeFormInput] Failed to read ${name}:`, error);
+      return '読み取れませんでした。フォルダは添付できません。';
+    });
+    if (typeof result === 'string') refuse(name, result);
+    else if (result.size === 0) refuse(name, '空のファイルです。');
+    else append(draftId, result);
+    store.set(beingRead, (count) => count - 1);
+  }
+}
+
+async function readInPage(file: File, name: string): Promise<FileAttachment | string> {
+  if (file.size > MAX_FILE_SIZE) return `${LIMIT} を超えています。`;
+  const type = attachmentTypeOf(file.type, name);
+  const mimeType = file.type || 'application/octet-stream';
+  const base64 = await readBase64(file);
+  const attachment = { type, path: name, name, mimeType, base64, size: file.size };
+  if (type === 'text') return { ...attachment, text: await file.text() };
+  // Without a preview the tile shows an icon.
+  const thumbnail = await window.appBridge.generateThumbnail(base64, mimeType).catch(() => null);
+  return { ...attachment, thumbnailBase64: thumbnail ?? undefined };
+}
+
+function readBase64(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.addEventListener('load', () => resolve(String(reader.result).replace(/^[^,]*,?/, '')));
+    reader.addEventListener('error', () => reject(reader.error));
+    reader.readAsDataURL(file);
+  });
+}
+
+function append(draftId: string, attachment: FileAttachment): void {
+  updateDraft(draftId, ({ attachments }) => ({ attachments: [...attachments, attachment] }));
+}
+
+function refuse(name: string, reason: string): void {
+  toast.error(`${name} を添付できません`, { description: reason });
+}
+
+function namesIn(draftId: string): string[] {
+  return store.get(draftAtomFamily(draftId)).attachments.map(({ name }) => name);
+}

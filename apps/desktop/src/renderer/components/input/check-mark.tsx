@@ -1,0 +1,18 @@
+import { Check } from 'lucide-react';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+
+/** At the end of a row. It keeps its room when it is not shown. */
+export function CheckMark({ isChecked }: { isChecked: boolean }) {
+  return (
+    <span
+      role="img"
+      aria-label="選択中"
+      className={cn(
+        'flex size-4 shrink-0 items-center justify-center rounded-full bg-foreground',
+        !isChecked && 'invisible',
+      )}
+    >
+      <Check className="size-2.5 text-background" strokeWidth={3} />
+    </span>
+  );
+}

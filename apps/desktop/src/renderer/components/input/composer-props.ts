@@ -1,0 +1,71 @@
+import type { Ref } from 'react';
+import type { LabelConfig } from '@zorva-agent/core';
+import type {
+  FileAttachment,
+  LoadedSkill,
+  LoadedSource,
+  PermissionMode,
+  ThinkingLevel,
+} from '../../../shared/types.ts';
+import type { RichTextInputHandle } from './rich-text-input.tsx';
+
+export interface ContextStatus {
+  isCompacting?: boolean;
+  inputTokens?: number;
+  contextWindow?: number;
+}
+
+/** What a host answers to a request. Only false, or a rejection, says that it has failed. */
+export type Outcome = void | boolean | Promise<void | boolean>;
+
+/** A control whose callback is absent is not shown, or does nothing. */
+export interface FreeFormInputProps {
+  sessionId?: string;
+  /** Whose text and attachments are shown; the session's, unless given. */
+  draftId?: string;
+  workspaceId?: string;
+  inputRef?: Ref<RichTextInputHandle | null>;
+  /** A list is shuffled once, and rotates. */
+  placeholder?: string | readonly string[];
+  /** In a popover: no badges and no model, and no field while a turn runs. */
+  compactMode?: boolean;
+  unstyled?: boolean;
+  disabled?: boolean;
+  disableSend?: boolean;
+  isProcessing?: boolean;
+  isEmptySession?: boolean;
+  contextStatus?: ContextStatus;
+
+  /** When it fails, text and attachments come back into the composer. */
+  onSubmit(message: string, attachments?: FileAttachment[], skillSlugs?: string[]): Outcome;
+  onStop?(silent?: boolean): void;
+
+  currentModel?: string;
+  onModelChange?(model: string, connection?: string): void;
+  currentConnection?: string;
+  connectionUnavailable?: boolean;
+  onConnectionChange?(connectionSlug: string): void;
+  thinkingLevel?: ThinkingLevel;
+  onThinkingLevelChange?(level: ThinkingLevel): void;
+  ultrathinkEnabled?: boolean;
+  onUltrathinkChange?(enabled: boolean): void;
+  permissionMode?: PermissionMode;
+  /** What Shift+Tab goes through. */
+  enabledModes?: readonly PermissionMode[];
+  onPermissionModeChange?(mode: PermissionMode): void;
+
+  skills?: readonly LoadedSkill[];
+  sources?: readonly LoadedSource[];
+  enabledSourceSlugs?: readonly string[];
+  onSourcesChange?(slugs: string[]): Outcome;
+  workingDirectory?: string;
+  sessionFolderPath?: string;
+  onWorkingDirectoryChange?(path: string): void;
+
+  labels?: readonly LabelConfig[];
+  sessionLabels?: readonly string[];
+  onLabelAdd?(labelId: string): void;
+  /** The user wants a label that does not exist. `request` is the beginning of what to ask the agent. */
+  onLabelCreate?(request: string): void;
+  currentSessionStatus?: string;
+}

@@ -1,0 +1,130 @@
+import type { MentionMatch } from '@zorva-agent/shared/mentions';
+import type { Span } from './pieces.ts';
+
+// Between a value and the nodes of the editable element.
+
+/** Gives the caret a place beside a chip where there is no text. Never part of the value. */
+const GUARD = '\u200B';
+
+/** An empty, non-editable element, for a chip to be drawn into. */
+export interface ChipSlot {
+  element: HTMLElement;
+  mention: MentionMatch;
+}
+
+/** A node and what it adds to the value. */
+interface Leaf {
+  node: Node;
+  kind: 'text' | 'chip' | 'break' | 'block';
+  text: string;
+}
+
+export function writeContent(root: HTMLElement, pieces: readonly (string | MentionMatch)[]): ChipSlot[] {
+  const slots: ChipSlot[] = [];
+  const nodes = pieces.flatMap((piece, index): (Node | string)[] => {
+    if (typeof piece !== 'string') {
+      const element = createSlot(piece);
+      slots.push({ element, mention: piece });
+      return [element];
+    }
+    const text = (index > 0 ? GUARD : '') + piece;
+    if (text !== '' && !text.endsWith('\n')) return [text];
+    // An empty line needs something on it.
+    if (index < pieces.length - 1) return [text + GUARD];
+    return [...(text ? [text] : []), document.createElement('br')];
+  });
+  root.replaceChildren(...nodes);
+  return slots;
+}
+
+export function readValue(root: HTMLElement): string {
+  const text = leavesOf(root).reduce((all, leaf) => all + leaf.text, '');
+  // The last break is the browser's own: it only keeps the line before it open.
+  return withoutGuards(text.replace(/\n$/, ''));
+}
+
+/** The chips that are shown, with the stretch of the value that each stands for. */
+export function readChips(root: HTMLElement): (Span & { element: HTMLElement; text: string })[] {
+  let end = 0;
+  return leavesOf(root).flatMap(({ node, kind, text }) => {
+    const start = end;
+    end += withoutGuards(text).length;
+    return kind === 'chip' && node instanceof HTMLElement ? [{ element: node, text, start, end }] : [];
+  });
+}
+
+/** Null while the page's selection lies elsewhere. */
+export function readSelection(root: HTMLElement, valueLength: number): Span | null {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
+  if (!range || !root.contains(range.commonAncestorContainer)) return null;
+  const leaves = leavesOf(root);
+  const offset = (node: Node, index: number) => Math.min(offsetAt(leaves, node, index), valueLength);
+  return { start: offset(range.startContainer, range.startOffset), end: offset(range.endContainer, range.endOffset) };
+}
+
+export function writeSelection(root: HTMLElement, { start, end }: Span): void {
+  getSelection()?.setBaseAndExtent(...pointAt(root, start), ...pointAt(root, end));
+}
+
+export function withoutGuards(text: string): string {
+  return text.replaceAll(GUARD, '');
+}
+
+function createSlot({ fullMatch }: MentionMatch): HTMLElement {
+  const element = document.createElement('span');
+  element.contentEditable = 'false';
+  element.className = 'mention-badge group/mention';
+  Object.assign(element.dataset, { mention: 'true', mentionText: fullMatch });
+  return element;
+}
+
+function leavesOf(parent: Node, leaves: Leaf[] = []): Leaf[] {
+  for (const node of parent.childNodes) {
+    if (node instanceof Text) {
+      if (node.data) leaves.push({ node, kind: 'text', text: node.data });
+    } else if (node instanceof HTMLElement && node.dataset.mentionText) {
+      leaves.push({ node, kind: 'chip', text: node.dataset.mentionText });
+    } else if (node instanceof HTMLBRElement) {
+      leaves.push({ node, kind: 'break', text: '\n' });
+    } else {
+      const isLineOpen = leaves.at(-1)?.text.endsWith('\n') === false;
+      if (node instanceof HTMLDivElement && isLineOpen) leaves.push({ node, kind: 'block', text: '\n' });
+      leavesOf(node, leaves);
+    }
+  }
+  return leaves;
+}
+
+function offsetAt(leaves: readonly Leaf[], container: Node, index: number): number {
+  const point = new Range();
+  point.setStart(container, index);
+  let offset = 0;
+  for (const { node, kind, text } of leaves) {
+    if (kind === 'text' && node === container) return offset + withoutGuards(text.slice(0, index)).length;
+    if (point.comparePoint(node, 0) > 0) break;
+    offset += withoutGuards(text).length;
+  }
+  return offset;
+}
+
+/** An offset inside a mention lies behind its chip. */
+function pointAt(root: HTMLElement, offset: number): [Node, number] {
+  let left = offset;
+  for (const { node, kind, text } of leavesOf(root)) {
+    const { length } = withoutGuards(text);
+    if (kind === 'text' && left <= length) return [node, indexAfter(text, left)];
+    if (kind !== 'text' && left <= 0 && node.parentNode) {
+      return [node.parentNode, [...node.parentNode.childNodes].findIndex((child) => child === node)];
+    }
+    left = Math.max(0, left - length);
+  }
+  return [root, root.childNodes.length];
+}
+
+/** The index behind so many of the value's units, and behind the guards that follow them. */
+function indexAfter(text: string, count: number): number {
+  let index = 0;
+  for (let left = count; left > 0 || text[index] === GUARD; index++) if (text[index] !== GUARD) left--;
+  return index;
+}

@@ -1,0 +1,37 @@
+import type { FieldState } from './pieces.ts';
+
+const MAX_STEPS = 200;
+/** A longer pause ends a step. */
+const PAUSE_MS = 1000;
+
+/** Undo and redo over values. The browser's own history ends whenever the content is built anew. */
+export class EditHistory {
+  #past: FieldState[] = [];
+  #future: FieldState[] = [];
+  #last: { group: string; time: number; caret: number } | null = null;
+
+  /** Edits of one `group` make one step, as long as each goes on where the last one ended. */
+  record(before: FieldState, after: FieldState, group?: string, time = Date.now()): void {
+    const last = this.#last;
+    const { start, end } = before.selection;
+    const goesOn = last && last.group === group && time - last.time < PAUSE_MS && start === last.caret && end === start;
+    if (!goesOn) this.#past = [...this.#past.slice(1 - MAX_STEPS), before];
+    this.#future = [];
+    this.#last = group ? { group, time, caret: after.selection.end } : null;
+  }
+
+  undo(current: FieldState): FieldState | undefined {
+    return this.#step(this.#past, this.#future, current);
+  }
+
+  redo(current: FieldState): FieldState | undefined {
+    return this.#step(this.#future, this.#past, current);
+  }
+
+  #step(from: FieldState[], to: FieldState[], current: FieldState): FieldState | undefined {
+    const state = from.pop();
+    if (state) to.push(current);
+    this.#last = null;
+    return state;
+  }
+}

@@ -1,0 +1,280 @@
+import type { MentionMatch } from '@zorva-agent/shared/mentions';
+import { readChips, readSelection, readValue, withoutGuards, writeContent, writeSelection } from './content.ts';
+import type { ChipSlot } from './content.ts';
+import { EditHistory } from './edit-history.ts';
+import { replaceSpan, stateAt, toPieces, type FieldState, type Span } from './pieces.ts';
+
+/** What the user has done to the text. */
+export interface Edit {
+  value: string;
+  previous: string;
+  caret: number;
+  /** The text of a plain key. */
+  typed?: string;
+  /** An undo or a redo, whose result has to stay as it is. */
+  isFromHistory?: boolean;
+}
+
+export interface FieldHost {
+  findMentions(value: string): MentionMatch[];
+  /** Every new value that did not come through `show`. */
+  onChange(value: string): void;
+  onEdit(edit: Edit): void;
+  onChips(slots: ChipSlot[]): void;
+  onComposing(isComposing: boolean): void;
+}
+
+/**
+ * Keeps an editable element and a plain value in step. The browser does the typing; the content is built anew only for
+ * another value or other mentions, and never under a composition, which would end without a word and leave us waiting.
+ */
+export class FieldEditor {
+  readonly #root: HTMLElement;
+  readonly #host: FieldHost;
+  readonly #history = new EditHistory();
+  readonly #listeners = new AbortController();
+  #state: FieldState;
+  /** "committed": the composition has ended, and its text is read at the next frame. */
+  #phase: 'idle' | 'composing' | 'committed' = 'idle';
+  /** The host's value that came during a composition. */
+  #waiting: string | null = null;
+
+  constructor(root: HTMLElement, state: FieldState, host: FieldHost) {
+    this.#root = root;
+    this.#state = state;
+    this.#host = host;
+  }
+
+  get value(): string {
+    return this.#state.value;
+  }
+
+  /** Where the selection is, or was last. */
+  get selection(): Span {
+    return readSelection(this.#root, this.value.length) ?? this.#state.selection;
+  }
+
+  get isComposing(): boolean {
+    return this.#phase === 'composing';
+  }
+
+  get #hasFocus(): boolean {
+    return document.activeElement === this.#root;
+  }
+
+  start(): void {
+    const root = this.#root;
+    const options = { signal: this.#listeners.signal };
+    root.addEventListener('beforeinput', (event) => this.#prepare(event), options);
+    root.addEventListener('input', (event) => this.#takeInput(event), options);
+    root.addEventListener('compositionstart', () => this.#startComposition(), options);
+    root.addEventListener('compositionend', () => this.#endComposition(), options);
+    root.addEventListener('blur', () => this.#settle(), options);
+    root.addEventListener('mousedown', (event) => this.#pressChip(event), options);
+    root.addEventListener('copy', (event) => this.#copy(event), options);
+    root.addEventListener('cut', (event) => this.#copy(event) && this.insert(''), options);
+    document.addEventListener('selectionchange', () => this.#followSelection(), options);
+    this.#build();
+  }
+
+  dispose(): void {
+    this.#settle();
+    this.#listeners.abort();
+  }
+
+  focus(): void {
+    if (this.#hasFocus) return;
+    const { selection } = this.#state;
+    this.#root.focus({ preventScroll: true });
+    if (this.#hasFocus) writeSelection(this.#root, selection);
+  }
+
+  /** Takes over the host's value, and its idea of what is a mention. */
+  show(value: string): void {
+    if (this.#phase !== 'idle') {
+      this.#waiting = value === this.value ? null : value;
+    } else if (value === this.value) {
+      if (this.#areChipsStale()) this.#set({ value, selection: this.selection });
+    } else {
+      // Where text was put in front, the caret stays with what was being typed.
+      const shift = value.endsWith(this.value) ? value.length - this.value.length : null;
+      const next = stateAt(value, shift === null ? value.length : this.selection.end + shift);
+      this.#history.record(this.#state, next);
+      this.#set(next);
+    }
+  }
+
+  /** Changes the text as one step of the undo history. */
+  replace(next: FieldState): void {
+    this.#history.record({ value: this.value, selection: this.selection }, next);
+    this.#set(next);
+    this.#host.onChange(next.value);
+  }
+
+  /** As if the user had typed the text. */
+  insert(text: string, span?: Span): void {
+    if (this.isComposing) return;
+    this.flush();
+    const previous = this.value;
+    const next = replaceSpan(previous, span ?? this.selection, withoutGuards(text).replace(/\r\n?/g, '\n'));
+    this.replace(next);
+    this.#host.onEdit({ value: next.value, previous, caret: next.selection.end });
+  }
+
+  /** Reads a word that was confirmed a moment ago. */
+  flush(): void {
+    if (this.#phase === 'committed') this.#settle();
+  }
+
+  travel(direction: 'undo' | 'redo'): void {
+    this.flush();
+    const previous = this.value;
+    const next = this.#history[direction](this.#state);
+    this.#set(next ?? this.#state);
+    if (!next) return;
+    this.#host.onChange(next.value);
+    this.#host.onEdit({ value: next.value, previous, caret: next.selection.end, isFromHistory: true });
+  }
+
+  /** Moves the caret over the chip beside it, in one step. False when there is none. */
+  stepOverChip(side: 'before' | 'after'): boolean {
+    const chip = this.#chipBeside(side);
+    if (chip) writeSelection(this.#root, stateAt(this.value, side === 'before' ? chip.start : chip.end).selection);
+    return chip !== undefined;
+  }
+
+  getCaretRect(): DOMRect | null {
+    const selection = getSelection();
+    return (this.#hasFocus && selection?.rangeCount && selection.getRangeAt(0).getClientRects()[0]) || null;
+  }
+
+  /** The browser follows only a caret that it has moved itself. */
+  revealCaret(): void {
+    const root = this.#root;
+    if (!this.#hasFocus || root.scrollHeight <= root.clientHeight) return;
+    const caret = this.getCaretRect();
+    const { top, bottom } = root.getBoundingClientRect();
+    if (this.selection.end === this.value.length) root.scrollTop = root.scrollHeight;
+    else if (caret) root.scrollTop += Math.max(0, caret.bottom - bottom) - Math.max(0, top - caret.top);
+  }
+
+  #prepare(event: InputEvent): void {
+    if (this.isComposing) return;
+    this.flush();
+    this.#state = { value: this.value, selection: this.selection };
+    const { inputType } = event;
+    if (inputType === 'historyUndo' || inputType === 'historyRedo') {
+      event.preventDefault();
+      return this.travel(inputType === 'historyUndo' ? 'undo' : 'redo');
+    }
+    // Left alone, the browser would delete only the guard beside the chip.
+    const isBackward = inputType === 'deleteContentBackward';
+    const chip =
+      (isBackward || inputType === 'deleteContentForward') && this.#chipBeside(isBackward ? 'before' : 'after');
+    if (!chip) return;
+    event.preventDefault();
+    this.insert('', chip);
+  }
+
+  #takeInput(event: Event): void {
+    if (this.#phase !== 'idle' || !(event instanceof InputEvent)) return;
+    const { inputType, data } = event;
+    // An undo that comes as a command has no "beforeinput".
+    if (inputType.startsWith('history')) return this.travel(inputType === 'historyUndo' ? 'undo' : 'redo');
+    this.#read(inputType, (inputType === 'insertText' && data) || undefined);
+  }
+
+  #startComposition(): void {
+    if (this.#phase === 'idle') this.#state = { value: this.value, selection: this.selection };
+    this.#phase = 'composing';
+    this.#host.onComposing(true);
+  }
+
+  /** The next word may begin in the same breath: a change of the content now would break it off. */
+  #endComposition(): void {
+    if (!this.isComposing) return;
+    this.#phase = 'committed';
+    requestAnimationFrame(() => this.flush());
+  }
+
+  #settle(): void {
+    if (this.#phase === 'idle') return;
+    const waiting = this.#waiting;
+    const before = this.value;
+    this.#phase = 'idle';
+    this.#waiting = null;
+    this.#host.onComposing(false);
+    this.#read();
+    if (waiting === null) return;
+    const head = waiting.endsWith(before) ? waiting.slice(0, waiting.length - before.length) : waiting;
+    this.replace(stateAt(head + this.value, head.length + this.selection.end));
+  }
+
+  #read(group?: string, typed?: string): void {
+    const before = this.#state;
+    const value = readValue(this.#root);
+    // When the focus has left during a composition, the selection may be gone: what stood behind the caret still does.
+    const caret = Math.max(0, value.length - (before.value.length - before.selection.end));
+    const selection = (this.#hasFocus && readSelection(this.#root, value.length)) || stateAt(value, caret).selection;
+    this.#state = { value, selection };
+    if (this.#areChipsStale()) this.#set(this.#state);
+    if (value === before.value) return;
+    this.#history.record(before, this.#state, group);
+    this.#host.onChange(value);
+    this.#host.onEdit({ value, previous: before.value, caret: selection.end, typed });
+  }
+
+  #set(state: FieldState): void {
+    this.#state = state;
+    this.#build();
+    if (this.#hasFocus) writeSelection(this.#root, state.selection);
+  }
+
+  #build(): void {
+    this.#host.onChips(writeContent(this.#root, this.#pieces()));
+  }
+
+  #pieces(): (string | MentionMatch)[] {
+    return toPieces(this.value, this.#host.findMentions(this.value));
+  }
+
+  #areChipsStale(): boolean {
+    const wanted = this.#pieces().filter((piece) => typeof piece !== 'string');
+    const shown = readChips(this.#root);
+    return wanted.length !== shown.length || wanted.some(({ fullMatch }, index) => fullMatch !== shown[index]?.text);
+  }
+
+  #chipBeside(side: 'before' | 'after'): Span | undefined {
+    const { start, end } = this.selection;
+    if (start !== end) return undefined;
+    return readChips(this.#root).find((chip) => (side === 'before' ? chip.end : chip.start) === start);
+  }
+
+  /** The browser would put the caret into the chip's label, where no key has an effect. */
+  #pressChip(event: MouseEvent): void {
+    const chip = readChips(this.#root).find(({ element }) => event.composedPath().includes(element));
+    if (!chip || event.button !== 0 || event.shiftKey || this.isComposing) return;
+    event.preventDefault();
+    this.focus();
+    writeSelection(this.#root, { start: chip.end, end: chip.end });
+  }
+
+  /** The browser would copy a chip's label. False when nothing is selected. */
+  #copy(event: ClipboardEvent): boolean {
+    this.flush();
+    const { start, end } = this.selection;
+    if (start === end) return false;
+    event.preventDefault();
+    event.clipboardData?.setData('text/plain', this.value.slice(start, end));
+    return true;
+  }
+
+  #followSelection(): void {
+    if (this.#phase !== 'idle') return;
+    const selection = readSelection(this.#root, this.value.length);
+    if (selection && this.#hasFocus) this.#state = { value: this.value, selection };
+    for (const { element, start, end } of readChips(this.#root)) {
+      element.toggleAttribute('data-selected', selection !== null && selection.start < end && selection.end > start);
+    }
+  }
+}

@@ -1,0 +1,36 @@
+import type { MentionMatch } from '@zorva-agent/shared/mentions';
+
+/** Offsets in a value, in UTF-16 code units. */
+export interface Span {
+  start: number;
+  end: number;
+}
+
+export interface FieldState {
+  value: string;
+  selection: Span;
+}
+
+export function stateAt(value: string, caret = value.length): FieldState {
+  return { value, selection: { start: caret, end: caret } };
+}
+
+export function replaceSpan(value: string, { start, end }: Span, text: string): FieldState {
+  return stateAt(value.slice(0, start) + text + value.slice(end), start + text.length);
+}
+
+export function spanOf({ startIndex, fullMatch }: MentionMatch): Span {
+  return { start: startIndex, end: startIndex + fullMatch.length };
+}
+
+/** The value as texts and mentions, in turn. A mention inside another's path is part of that path. */
+export function toPieces(value: string, matches: readonly MentionMatch[]): (string | MentionMatch)[] {
+  const pieces: (string | MentionMatch)[] = [];
+  let position = 0;
+  for (const match of matches) {
+    if (match.startIndex < position) continue;
+    pieces.push(value.slice(position, match.startIndex), match);
+    position = spanOf(match).end;
+  }
+  return [...pieces, value.slice(position)];
+}

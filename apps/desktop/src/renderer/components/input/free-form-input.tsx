@@ -1,0 +1,119 @@
+import { useAtomValue } from 'jotai';
+import { useImperativeHandle, useRef, useState, type KeyboardEvent, type SyntheticEvent } from 'react';
+import { nextPermissionMode } from '@zorva-agent/shared/agent/modes';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { draftAtomFamily, setDraftText } from '@/atoms/drafts.ts';
+import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
+import { AttachmentPreview } from './attachment-preview.tsx';
+import { addFiles, addLongText, filesBeingReadAtomFamily, pickFiles, removeAttachment } from './attachments.ts';
+import type { FreeFormInputProps } from './composer-props.ts';
+import type { Edit } from './field/field-editor.ts';
+import { inputSettingsAtom } from './input-settings.ts';
+import { InlineMenuList } from './menus/inline-menu-list.tsx';
+import { useComposerMenus } from './menus/use-composer-menus.ts';
+import { DEFAULT_PLACEHOLDERS, shuffled } from './placeholders.ts';
+import { RichTextInput, type RichTextInputHandle } from './rich-text-input.tsx';
+import { sendDraft } from './send-draft.ts';
+import { ComposerToolbar } from './toolbar/composer-toolbar.tsx';
+import { correctEdit, isSendKey } from './typing.ts';
+import { useComposerEvents } from './use-composer-events.ts';
+import { useFileDrop } from './use-file-drop.ts';
+import { useSourceSelection } from './use-source-selection.ts';
+
+/** Where the user has left off in each draft. */
+const carets = new Map<string, number>();
+
+/** The composer of one draft: give it the draft's id as its key. */
+export function FreeFormInput(props: FreeFormInputProps) {
+  const { inputRef, placeholder = DEFAULT_PLACEHOLDERS, disabled, disableSend, compactMode, unstyled } = props;
+  const draftId = props.draftId ?? props.sessionId ?? '';
+  const { text, attachments } = useAtomValue(draftAtomFamily(draftId));
+  const loadingCount = useAtomValue(filesBeingReadAtomFamily(draftId));
+  const settings = useAtomValue(inputSettingsAtom);
+  const [placeholders] = useState(() => shuffled([placeholder].flat()));
+  const field = useRef<RichTextInputHandle>(null);
+  const sources = useSourceSelection(props);
+  const menu = useComposerMenus(field, sources, props);
+  const { isDraggingOver, dropProps } = useFileDrop((files) => !disabled && void addFiles(draftId, files));
+  useComposerEvents(draftId, field, props);
+  useImperativeHandle<RichTextInputHandle | null, RichTextInputHandle | null>(inputRef, () => field.current);
+
+  function submit(event: SyntheticEvent) {
+    event.preventDefault();
+    if (disabled || disableSend) return;
+    void sendDraft(draftId, field.current, sources, props);
+    menu.close();
+  }
+
+  function handleEdit(edit: Edit) {
+    sources.followEdit(edit.previous, edit.value);
+    const corrected = correctEdit(edit, settings.autoCapitalisation);
+    if (corrected) field.current?.replace(corrected);
+    if (edit.isFromHistory || document.activeElement !== field.current?.element) menu.close();
+    else menu.handleEdit(corrected?.value ?? edit.value, corrected?.selection.end ?? edit.caret);
+  }
+
+  function handleKeyDown(event: KeyboardEvent) {
+    if (event.key === 'Tab' && event.shiftKey && props.onPermissionModeChange) {
+      event.preventDefault();
+      event.stopPropagation();
+      return props.onPermissionModeChange(nextPermissionMode(props.permissionMode ?? 'ask', props.enabledModes));
+    }
+    if (menu.handleKeyDown(event)) return;
+    if (isSendKey(event, settings.sendMessageKey)) submit(event);
+    else if (event.key === 'Escape' && !hasOpenOverlay()) field.current?.blur();
+  }
+
+  return (
+    <form
+      data-draft-id={draftId}
+      onSubmit={submit}
+      {...dropProps}
+      className={cn(
+        'rounded-[12px] transition-colors',
+        !unstyled && 'bg-background shadow-middle',
+        isDraggingOver && 'bg-foreground/5 inset-ring-2 inset-ring-foreground',
+      )}
+    >
+      {menu.open && <InlineMenuList {...menu.open} />}
+      <AttachmentPreview
+        attachments={attachments}
+        loadingCount={loadingCount}
+        disabled={disabled}
+        onRemove={(index) => removeAttachment(draftId, index)}
+      />
+      <div hidden={compactMode && props.isProcessing}>
+        <RichTextInput
+          ref={field}
+          aria-label="メッセージ"
+          {...menu.fieldProps}
+          value={text}
+          onChange={(value) => setDraftText(draftId, value)}
+          onInput={handleEdit}
+          initialCaret={carets.get(draftId)}
+          onLeave={(caret) => carets.set(draftId, caret)}
+          onKeyDown={handleKeyDown}
+          onFilesPaste={(files) => void addFiles(draftId, files, { arePasted: true })}
+          onLongTextPaste={(long) => addLongText(draftId, long)}
+          onCompositionStart={menu.close}
+          onPointerDown={menu.close}
+          onBlur={menu.close}
+          placeholder={placeholders}
+          skills={props.skills}
+          sources={props.sources}
+          workspaceId={props.workspaceId}
+          disabled={disabled}
+          spellCheck={settings.spellCheck}
+          className={cn('min-h-[88px] px-4 pt-3.5 pb-2', compactMode ? 'max-h-[160px]' : 'max-h-[min(66vh,540px)]')}
+        />
+      </div>
+      <ComposerToolbar
+        composer={props}
+        attachmentCount={attachments.length}
+        canSend={!disabled && !disableSend && (text.trim() !== '' || attachments.length > 0)}
+        onAttach={() => void pickFiles(draftId)}
+        onSourceToggle={sources.toggle}
+      />
+    </form>
+  );
+}

@@ -1,0 +1,86 @@
+import { AnimatePresence, motion, useIsPresent } from 'motion/react';
+import { useImperativeHandle, useLayoutEffect, useRef, type ReactNode, type Ref } from 'react';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import type { FreeFormInputProps } from './composer-props.ts';
+import { FreeFormInput } from './free-form-input.tsx';
+import { StructuredInput, type StructuredInputState, type StructuredResponse } from './requests/structured-input.tsx';
+import type { RichTextInputHandle } from './rich-text-input.tsx';
+import { UltrathinkGlow } from './ultrathink-glow.tsx';
+import { TRANSITION, useHeightTransition } from './use-height-transition.ts';
+
+export type { StructuredInputState, StructuredResponse };
+
+export interface InputContainerProps extends Omit<FreeFormInputProps, 'inputRef' | 'unstyled'> {
+  /** What the agent waits for. Its form takes the composer's place. */
+  structuredInput?: StructuredInputState;
+  /** `request` is the one that the form has shown. */
+  onStructuredResponse?(response: StructuredResponse, request: StructuredInputState['data']): void;
+  textareaRef?: Ref<RichTextInputHandle | null>;
+  /** In pixels, positive when the box grows. */
+  onAnimatedHeightChange?(difference: number): void;
+}
+
+/** The box at the foot of a chat. The composer stays in it behind a form, so that nothing of it is lost. */
+export function InputContainer(props: InputContainerProps) {
+  const { structuredInput, onStructuredResponse, textareaRef, onAnimatedHeightChange, ...composer } = props;
+  const box = useRef<HTMLDivElement>(null);
+  const field = useRef<RichTextInputHandle>(null);
+  const draftId = composer.draftId ?? composer.sessionId;
+  const requestId = structuredInput?.data.requestId;
+  const isBarOnly = composer.compactMode && composer.isProcessing;
+
+  useImperativeHandle<RichTextInputHandle | null, RichTextInputHandle | null>(textareaRef, () => field.current);
+  useHeightTransition(box, `${requestId} ${isBarOnly}`, onAnimatedHeightChange);
+
+  // The focus follows what the box shows. It goes to a form as a whole, where no key answers.
+  useLayoutEffect(() => {
+    const focused = document.activeElement;
+    if (!box.current?.contains(focused) || !focused?.closest('[inert]')) return;
+    if (requestId === undefined) field.current?.focus();
+    else box.current.querySelector<HTMLElement>('[data-slot=request]:not([inert])')?.focus({ preventScroll: true });
+  }, [requestId]);
+
+  return (
+    <div ref={box} className="input-container relative overflow-clip rounded-[12px] bg-background shadow-middle">
+      <UltrathinkGlow enabled={composer.ultrathinkEnabled ?? false} />
+      <div
+        inert={structuredInput !== undefined}
+        className={cn(
+          'inset-x-0 bottom-0 transition-opacity duration-250',
+          structuredInput ? 'absolute opacity-0' : 'relative',
+        )}
+      >
+        <FreeFormInput key={draftId} {...composer} inputRef={field} unstyled />
+      </div>
+      <AnimatePresence initial={false}>
+        {structuredInput && (
+          <RequestLayer key={requestId}>
+            <StructuredInput
+              state={structuredInput}
+              onResponse={(response) => onStructuredResponse?.(response, structuredInput.data)}
+              unstyled
+            />
+          </RequestLayer>
+        )}
+      </AnimatePresence>
+    </div>
+  );
+}
+
+function RequestLayer({ children }: { children: ReactNode }) {
+  const isPresent = useIsPresent();
+  return (
+    <motion.div
+      data-slot="request"
+      inert={!isPresent}
+      tabIndex={-1}
+      initial={{ opacity: 0 }}
+      animate={{ opacity: 1 }}
+      exit={{ opacity: 0 }}
+      transition={TRANSITION}
+      className={cn('inset-x-0 top-0 outline-none', isPresent ? 'relative' : 'absolute')}
+    >
+      {children}
+    </motion.div>
+  );
+}

@@ -1,0 +1,59 @@
+import type { LabelConfig } from '@zorva-agent/core';
+import { bestScore, rank } from './scoring.ts';
+
+export interface LabelMenuItem {
+  label: string;
+  config: LabelConfig;
+  /** The names above it, from the root down. */
+  ancestors: string[];
+}
+
+/** The labels that the session does not have yet, parents before their children. One with a value can be had again. */
+export function offeredLabels(
+  tree: readonly LabelConfig[],
+  sessionLabels: readonly string[],
+  ancestors: string[] = [],
+): LabelMenuItem[] {
+  return tree.flatMap((config) => [
+    ...(sessionLabels.includes(config.id) ? [] : [{ label: config.name, config, ancestors }]),
+    ...offeredLabels(config.children ?? [], sessionLabels, [...ancestors, config.name]),
+  ]);
+}
+
+/** "pri/h" finds High below Priority: each segment has to match a later part of the path. */
+export function filterItems(items: LabelMenuItem[], filter: string): LabelMenuItem[] {
+  const segments = segmentsOf(filter);
+  return segments.length > 0
+    ? rank(items, ({ ancestors, label, config }) =>
+        pathScore([...ancestors.map((name) => [name]), [label, config.id]], segments),
+      )
+    : items;
+}
+
+export function filterSessionStatuses<Status extends { id: string; label: string }>(
+  states: readonly Status[],
+  filter: string,
+): readonly Status[] {
+  const [segment] = segmentsOf(filter);
+  return segment ? rank(states, ({ id, label }) => bestScore([label, id], segment) || null) : states;
+}
+
+function segmentsOf(filter: string): string[] {
+  return filter
+    .toLowerCase()
+    .split('/')
+    .map((segment) => segment.trim())
+    .filter(Boolean);
+}
+
+/** Ids count beside names: behind "#" a Japanese name cannot be typed. */
+function pathScore(parts: string[][], [segment, ...later]: string[]): number | null {
+  if (segment === undefined) return 0;
+  for (const [index, part] of parts.entries()) {
+    const score = bestScore(part, segment);
+    if (score === 0) continue;
+    const rest = pathScore(parts.slice(index + 1), later);
+    return rest === null ? null : score + rest;
+  }
+  return null;
+}

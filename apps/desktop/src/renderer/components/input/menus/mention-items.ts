@@ -1,0 +1,64 @@
+import type { MentionItemType } from '@zorva-agent/shared/mentions';
+import { skillMention } from '@/lib/mentions.ts';
+import type { FileSearchResult, LoadedSkill, LoadedSource } from '../../../../shared/types.ts';
+import { bestScore, containsQuery, rank } from './scoring.ts';
+
+export interface MentionItem {
+  type: MentionItemType;
+  /** A slug, or a path below the working directory. */
+  id: string;
+  label: string;
+  description?: string;
+  /** As it is written in a message. */
+  mention: string;
+  skill?: LoadedSkill;
+  source?: LoadedSource;
+}
+
+export interface Mentionables {
+  skills: readonly LoadedSkill[];
+  sources: readonly LoadedSource[];
+  files: readonly FileSearchResult[];
+  workspaceSlug?: string;
+}
+
+/** Not behind a letter, as in an e-mail address. */
+export const MENTION_TRIGGER = /(?<=^|[\s("'])@[\w./-]*$/;
+const MAX_FILES = 20;
+
+export function findMentionItems(
+  { skills, sources, files, workspaceSlug }: Mentionables,
+  query: string,
+): MentionItem[] {
+  const named = [...skills.map((skill) => skillItem(skill, workspaceSlug)), ...sources.map(sourceItem)];
+  if (!query) return named;
+  const lower = query.toLowerCase();
+  const best = (items: MentionItem[]) =>
+    rank(items, ({ label, id, description }) =>
+      containsQuery(query, label, id, description) ? bestScore([label, id], lower) : null,
+    );
+  return best([...named, ...best(files.map(fileItem)).slice(0, MAX_FILES)]);
+}
+
+function skillItem(skill: LoadedSkill, workspaceSlug?: string): MentionItem {
+  const { name, description } = skill.metadata;
+  return {
+    type: 'skill',
+    id: skill.slug,
+    label: name,
+    description,
+    mention: skillMention(skill, workspaceSlug),
+    skill,
+  };
+}
+
+function sourceItem(source: LoadedSource): MentionItem {
+  const { slug, name, tagline } = source.config;
+  return { type: 'source', id: slug, label: name, description: tagline, mention: `[source:${slug}]`, source };
+}
+
+function fileItem({ name, path, type: kind, relativePath }: FileSearchResult): MentionItem {
+  const type = kind === 'directory' ? 'folder' : 'file';
+  const id = relativePath || path;
+  return { type, id, label: name, mention: `[${type}:${id}]` };
+}

@@ -1,0 +1,89 @@
+// @vitest-environment happy-dom
+import { describe, expect, test } from 'vitest';
+import type { LoadedSkill } from '../../../../shared/types.ts';
+import { applyChoice, findTrigger } from './inline-menu.ts';
+import { labelMenu } from './label-menu.tsx';
+import { mentionMenu, skillMentionMenu } from './mention-menu.tsx';
+import { slashMenu } from './slash-menu.tsx';
+
+const skill = (slug: string, name: string, description = '', source: LoadedSkill['source'] = 'workspace') =>
+  ({ slug, source, metadata: { name, description }, content: '', path: '' }) satisfies LoadedSkill;
+const skills = [
+  skill('a', 'Prefix'),
+  skill('b', 'Docs', 'Writes a reference'),
+  skill('c', 'Code review', '', 'global'),
+  skill('d', 'Release'),
+];
+const files = [{ name: 'README.md', path: '/p/docs/README.md', type: 'file', relativePath: 'docs/README.md' }] as const;
+const ignore = () => {};
+
+const menus = [
+  slashMenu({
+    activeCommands: [],
+    recentFolders: ['/x/beta', '/y/Alpha'],
+    homeDir: '',
+    onSelectCommand: ignore,
+    onSelectFolder: ignore,
+  }),
+  mentionMenu({ skills, sources: [], files, workspaceSlug: 'my-ws' }, ignore),
+  labelMenu({
+    statuses: [{ id: 'done', label: 'Done' }],
+    labels: [
+      { id: 'bug', name: 'Bug' },
+      {
+        id: 'priority',
+        name: 'Priority',
+        children: [
+          { id: 'urgent', name: 'Urgent High' },
+          { id: 'high', name: 'High' },
+          { id: 'low', name: 'Low' },
+        ],
+      },
+    ],
+    sessionLabels: ['bug', 'priority::3'],
+    onStatusChange: ignore,
+    onLabelCreate: ignore,
+  }),
+];
+
+function rowsFor(text: string, from = menus) {
+  const trigger = findTrigger(from, text, text.length);
+  return trigger && from[trigger.menuIndex]?.rows(trigger.query).map(({ key }) => key);
+}
+
+test.each(['mail test@example', 'end)@', '@あ', '＠', 'a#', '#あ', 'fix #123', 'a/', '/allow-', '/compact', '@re '])(
+  '%j opens no menu',
+  (text) => expect(rowsFor(text)).toBeNull(),
+);
+
+test.each([
+  ['/', ['safe', 'ask', 'allow-all', 'ultrathink', '/y/Alpha', '/x/beta']],
+  ['語\u3000/read', ['safe']],
+  ['#', ['status done', 'label priority', 'label urgent', 'label high', 'label low']],
+  ['a #pri/h', ['label high', 'label urgent']],
+  ['#zzz', ['add']],
+  ['use (@zzz', []],
+  ['@re', ['[file:docs/README.md]', '[skill:my-ws:d]', '[skill:.agents:c]', '[skill:my-ws:a]', '[skill:my-ws:b]']],
+])('%j offers %j', (text, keys) => expect(rowsFor(text)).toEqual(keys));
+
+test('a workspace with a Japanese folder name still gets mentions that are mentions', () => {
+  const menu = mentionMenu({ skills, sources: [], files: [], workspaceSlug: '仕事' }, ignore);
+  expect(rowsFor('@release', [menu])).toEqual(['[skill:d]']);
+});
+
+test('the older skill menu looks at slugs and names, and closes without a match', () => {
+  const menu = skillMentionMenu(skills, ignore);
+  expect(menu.rows('rel').map(({ insert }) => insert)).toEqual(['@d ']);
+  expect(rowsFor('@reference', [menu])).toBeNull();
+});
+
+describe('a choice', () => {
+  test.each([
+    ['Run @com now', 4, 8, '[skill:commit] ', 'Run [skill:commit]  now', 19],
+    [' please /ask now', 8, 12, undefined, 'please  now', 7],
+    ['Fix #urg', 4, 8, undefined, 'Fix', 3],
+  ])('in %j', (value, start, end, insert, expected, caret) => {
+    const next = applyChoice(value, { start, end }, { insert });
+    expect([next.value, next.selection.end]).toEqual([expected, caret]);
+  });
+});

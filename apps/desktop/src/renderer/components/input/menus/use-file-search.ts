@@ -1,0 +1,49 @@
+import { useEffect, useState } from 'react';
+import type { FileSearchResult } from '../../../../shared/types.ts';
+
+interface Answer {
+  basePath: string;
+  query: string;
+  files: FileSearchResult[];
+}
+
+const PAUSE_MS = 150;
+/** The main process stops looking when it has so many. */
+const SEARCH_LIMIT = 50;
+
+/** Files below a folder that may fit the query: the last answer, until a better one is there. */
+export function useFileSearch(basePath: string | undefined) {
+  const [query, setQuery] = useState<string | null>(null);
+  const [lastAnswer, setAnswer] = useState<Answer | null>(null);
+  const answer = lastAnswer?.basePath === basePath ? lastAnswer : null;
+  const isSearching = Boolean(basePath && query && !(answer && covers(answer, query)));
+
+  useEffect(() => {
+    if (!isSearching || !basePath || !query) return;
+    let isWanted = true;
+    const timer = setTimeout(async () => {
+      const files = await window.appBridge.searchFiles(basePath, query).catch((error: unknown) => {
+        console.error('[mention] The file search failed:', error);
+        return [];
+      });
+      if (isWanted) setAnswer({ basePath, query, files });
+    }, PAUSE_MS);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [isSearching, basePath, query]);
+
+  /** Null when the menu closes: files come and go, so the next one asks anew. */
+  function onQuery(next: string | null) {
+    setQuery(next);
+    if (next === null) setAnswer(null);
+  }
+
+  return { files: answer?.files ?? [], isSearching, onQuery };
+}
+
+function covers(answer: Answer, query: string): boolean {
+  const isComplete = answer.files.length < SEARCH_LIMIT;
+  return isComplete ? query.toLowerCase().startsWith(answer.query.toLowerCase()) : query === answer.query;
+}

@@ -1,0 +1,53 @@
+import * as z from 'zod';
+import type { BasePermissionRequest } from '../../../../shared/types.ts';
+
+/** Lines of what a call will do. */
+export interface PreviewBlock {
+  kind: 'subject' | 'text' | 'removed' | 'added';
+  text: string;
+}
+
+const change = z.looseObject({ old_string: z.string(), new_string: z.string() });
+const write = z.looseObject({ content: z.string() });
+const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
+
+/** Characters that are not seen, or that change how their neighbours are. Tabs and line feeds show themselves. */
+const HIDDEN = /((?![\t\n])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}])/u;
+
+/** All that the user says yes to. An argument without a form of its own is shown as JSON. */
+export function previewCall({ type, command, input }: BasePermissionRequest): PreviewBlock[] {
+  const subject: PreviewBlock[] = command ? [{ kind: 'subject', text: command }] : [];
+  if (type === 'bash' || input === undefined) return subject;
+  if (type === undefined) return asJson(input);
+  return [...subject, ...(type === 'file_write' ? previewWrite(input) : asJson(input))];
+}
+
+/** The text, with each hidden character at an odd index. */
+export function splitAtHidden(text: string): string[] {
+  return text.split(HIDDEN);
+}
+
+export function markOf(character: string): string {
+  return `U+${character.codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}`;
+}
+
+function previewWrite(input: unknown): PreviewBlock[] {
+  const edited = change.safeParse(input).data;
+  if (edited) {
+    const { old_string, new_string, ...rest } = edited;
+    return [{ kind: 'removed', text: old_string }, { kind: 'added', text: new_string }, ...otherArguments(rest)];
+  }
+  const written = write.safeParse(input).data;
+  if (!written) return asJson(input);
+  const { content, ...rest } = written;
+  return [{ kind: 'added', text: content }, ...otherArguments(rest)];
+}
+
+function otherArguments(fields: Record<string, unknown>): PreviewBlock[] {
+  const others = Object.entries(fields).filter(([name, value]) => !PATH_FIELDS.includes(name) && value !== false);
+  return others.length > 0 ? asJson(Object.fromEntries(others)) : [];
+}
+
+function asJson(value: unknown): PreviewBlock[] {
+  return [{ kind: 'text', text: JSON.stringify(value, null, 2) }];
+}

@@ -1,0 +1,41 @@
+import { toast } from 'sonner';
+import { parseMentions } from '@zorva-agent/shared/mentions';
+import { draftAtomFamily, restoreDraft, takeDraft } from '@/atoms/drafts.ts';
+import { store } from '@/atoms/store.ts';
+import type { FreeFormInputProps } from './composer-props.ts';
+import type { RichTextInputHandle } from './rich-text-input.tsx';
+import { stateAt } from './field/pieces.ts';
+import { succeeds, type SourceSelection } from './use-source-selection.ts';
+
+/** The draft leaves the composer at once, so that it can go only once, and comes back when it did not arrive. */
+export async function sendDraft(
+  draftId: string,
+  field: RichTextInputHandle | null,
+  sources: SourceSelection,
+  { skills = [], onSubmit }: Pick<FreeFormInputProps, 'skills' | 'onSubmit'>,
+): Promise<void> {
+  field?.flush();
+  const { text, attachments } = store.get(draftAtomFamily(draftId));
+  if (!text.trim() && attachments.length === 0) return;
+  const draft = takeDraft(draftId);
+  field?.replace(stateAt(''));
+  field?.focus();
+
+  // The session has to have its sources before the message reaches it.
+  const own = sources.selectMentioned(text);
+  const update = own ?? sources.getPending();
+  if (update && !(await update)) {
+    toast.error(
+      own ? 'ソースの反映に失敗しました。ソースなしで送信を続行します。' : 'ソース設定の反映でエラーがありました。',
+    );
+  }
+
+  const known = skills.map(({ slug }) => slug);
+  const send = () =>
+    onSubmit(text.trim(), unlessEmpty(attachments), unlessEmpty(parseMentions(text, known, []).skills));
+  if (!(await succeeds(send, 'Failed to send:'))) restoreDraft(draftId, draft);
+}
+
+function unlessEmpty<Item>(items: Item[]): Item[] | undefined {
+  return items.length > 0 ? items : undefined;
+}

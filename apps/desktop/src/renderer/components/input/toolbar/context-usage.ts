@@ -1,0 +1,20 @@
+import { getModelContextWindow, isCodexModel, isCopilotModel } from '@zorva-agent/shared/config/models';
+import type { ContextStatus } from '../composer-props.ts';
+
+/** Of the context window: there the agent compacts by itself. */
+const COMPACTION_SHARE = 0.775;
+const WARNING_PERCENT = 80;
+
+/** How far the conversation is on its way to a compaction, in percent. Null while that is not worth telling. */
+export function contextWarning(status: ContextStatus, model: string, providerType?: string): number | null {
+  const contextWindow = status.contextWindow || getModelContextWindow(model);
+  const compacts = !isCodexModel(model) && !isCopilotModel(model) && providerType !== 'copilot';
+  if (!compacts || status.isCompacting || !status.inputTokens || !contextWindow) return null;
+  const percent = Math.round((status.inputTokens * 100) / Math.round(contextWindow * COMPACTION_SHARE));
+  return percent >= WARNING_PERCENT ? Math.min(percent, 99) : null;
+}
+
+export function formatTokenCount(count: number): string {
+  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`;
+  return count >= 1000 ? `${(count / 1000).toFixed(count < 10_000 ? 1 : 0)}k` : String(count);
+}

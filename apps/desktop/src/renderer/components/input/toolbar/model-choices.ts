@@ -1,0 +1,37 @@
+import type { ConnectionModel, LlmConnection } from '@zorva-agent/core';
+import {
+  getModelId,
+  isCompatProvider,
+  isCopilotProvider,
+  isOpenAIProvider,
+} from '@zorva-agent/shared/config/connection-rules';
+import { ANTHROPIC_MODELS, getModelDisplayName, getModelShortName } from '@zorva-agent/shared/config/models';
+
+export function modelsOf(connection?: LlmConnection): readonly ConnectionModel[] {
+  return connection?.models ?? ANTHROPIC_MODELS;
+}
+
+/** The model of an endpoint that offers no choice. */
+export function fixedModelOf(connection?: LlmConnection): string | undefined {
+  const hasChoice = !connection || !isCompatProvider(connection.providerType) || (connection.models?.length ?? 0) > 1;
+  return hasChoice ? undefined : (connection.defaultModel ?? undefined);
+}
+
+export function titleOf(model: ConnectionModel): string {
+  return (typeof model !== 'string' && model.name) || getModelShortName(getModelId(model));
+}
+
+/** What the picker's button says of the chosen model, and whether that can think. */
+export function describeModel(id: string, models: readonly ConnectionModel[]) {
+  const model = models.find((candidate) => getModelId(candidate) === id);
+  if (typeof model === 'string') return { name: model, canThink: true };
+  return { name: model?.name || getModelDisplayName(id), canThink: model?.supportsThinking !== false };
+}
+
+export function groupByProvider<Connection extends LlmConnection>(connections: readonly Connection[]) {
+  const providerOf = ({ providerType }: Connection) =>
+    isCopilotProvider(providerType) ? 'GitHub Copilot' : isOpenAIProvider(providerType) ? 'OpenAI' : 'Anthropic';
+  return ['Anthropic', 'OpenAI', 'GitHub Copilot']
+    .map((name) => ({ name, members: connections.filter((connection) => providerOf(connection) === name) }))
+    .filter(({ members }) => members.length > 0);
+}

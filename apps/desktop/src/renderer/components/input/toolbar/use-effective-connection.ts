@@ -1,0 +1,11 @@
+import { useAtomValue } from 'jotai';
+import { resolveEffectiveConnectionSlug } from '@zorva-agent/shared/config/connection-rules';
+import { llmConnectionsAtom, workspaceDefaultLlmConnectionAtom } from '@/atoms/connections.ts';
+
+/** All connections, and the one that the session uses. That one may be gone. */
+export function useEffectiveConnection(sessionConnection?: string) {
+  const connections = useAtomValue(llmConnectionsAtom);
+  const workspaceDefault = useAtomValue(workspaceDefaultLlmConnectionAtom);
+  const effectiveSlug = resolveEffectiveConnectionSlug(sessionConnection, workspaceDefault, connections);
+  return { connections, connection: connections.find(({ slug }) => slug === effectiveSlug) };
+}

@@ -1,0 +1,53 @@
+import { useEffect, useId, type RefObject } from 'react';
+import { toast } from 'sonner';
+import { sendSessionCommand } from '@/atoms/session-commands.ts';
+import { useWindowEvent } from '@/lib/window-events.ts';
+import { addFiles } from './attachments.ts';
+import type { FreeFormInputProps } from './composer-props.ts';
+import type { RichTextInputHandle } from './rich-text-input.tsx';
+
+/** The composers of this window, the topmost last. */
+const composers: string[] = [];
+
+/** What the rest of the page asks of a composer. An event that names no session is for the topmost one. */
+export function useComposerEvents(
+  draftId: string,
+  field: RefObject<RichTextInputHandle | null>,
+  { sessionId, compactMode, disabled, permissionMode, onPermissionModeChange, onSubmit }: FreeFormInputProps,
+): void {
+  const id = useId();
+  useEffect(() => {
+    if (compactMode) composers.push(id);
+    else composers.unshift(id);
+    return () => void composers.splice(composers.indexOf(id), 1);
+  }, [id, compactMode]);
+
+  const isMeant = (named?: string) => (named ? named === sessionId : composers.at(-1) === id);
+  const leaveExplore = () => permissionMode === 'safe' && onPermissionModeChange?.('allow-all');
+
+  useWindowEvent('zorva:focus-input', (detail) => {
+    if (isMeant(detail?.sessionId)) field.current?.focus();
+  });
+
+  useWindowEvent('zorva:paste-files', ({ files }) => {
+    if (!isMeant() || disabled) return;
+    void addFiles(draftId, files, { arePasted: true });
+    field.current?.focus();
+  });
+
+  useWindowEvent('zorva:approve-plan', ({ sessionId: named, text }) => {
+    if (!isMeant(named)) return;
+    if (!text) return void toast.error('No details provided');
+    leaveExplore();
+    void onSubmit(text);
+  });
+
+  // The main process runs the plan when the compaction has ended, whatever becomes of this window.
+  useWindowEvent('zorva:approve-plan-with-compact', async ({ sessionId: named, planPath = '' }) => {
+    if (!isMeant(named) || !sessionId) return;
+    leaveExplore();
+    if (!(await sendSessionCommand(sessionId, { type: 'setPendingPlanExecution', planPath }))) return;
+    if ((await onSubmit('/compact')) === false)
+      await sendSessionCommand(sessionId, { type: 'clearPendingPlanExecution' });
+  });
+}

@@ -1,0 +1,37 @@
+import { useEffectEvent, useLayoutEffect, useRef, type RefObject } from 'react';
+
+export const TRANSITION = { duration: 0.25, ease: [0.4, 0, 0.2, 1] } as const;
+
+/** Lets a box glide to the height of a new content. At other times it has its natural height, without delay. */
+export function useHeightTransition(
+  box: RefObject<HTMLElement | null>,
+  contentKey: string,
+  onChange?: (difference: number) => void,
+): void {
+  const shownHeight = useRef(0);
+  const report = useEffectEvent((difference: number) => onChange?.(difference));
+
+  useLayoutEffect(() => {
+    const element = box.current;
+    if (!element) return;
+    const observer = new ResizeObserver(() => {
+      const before = shownHeight.current;
+      shownHeight.current = element.offsetHeight;
+      if (before > 0 && shownHeight.current !== before) report(shownHeight.current - before);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [box]);
+
+  useLayoutEffect(() => {
+    const element = box.current;
+    if (!element || shownHeight.current === 0 || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+    // Not measured: laid out at its new height for a moment, the box would move the scroll position of the chat above.
+    element.style.setProperty('interpolate-size', 'allow-keywords');
+    const glide = element.animate(
+      { height: [`${shownHeight.current}px`, 'auto'] },
+      { duration: TRANSITION.duration * 1000, easing: `cubic-bezier(${TRANSITION.ease.join()})` },
+    );
+    return () => glide.cancel();
+  }, [box, contentKey]);
+}

@@ -1,0 +1,29 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import {
+  getSkillIconSync,
+  getSourceIconSync,
+  loadSkillIcon,
+  loadSourceIcon,
+  subscribeToIcons,
+} from '@/lib/icon-cache.ts';
+import type { LoadedSkill, LoadedSource } from '../../../shared/types.ts';
+
+/** Loads it into the cache, where the badges of the message will find it too. */
+export function useMentionIcon(
+  { skill, source }: { skill?: LoadedSkill; source?: LoadedSource },
+  workspaceId?: string,
+): string | undefined {
+  useEffect(() => {
+    if (!workspaceId) return;
+    if (skill) void loadSkillIcon(skill, workspaceId);
+    if (source) void loadSourceIcon({ config: source.config, workspaceId });
+  }, [skill, source, workspaceId]);
+
+  return useSyncExternalStore(subscribeToIcons, () => {
+    if (!workspaceId) return undefined;
+    const icon = skill
+      ? getSkillIconSync(workspaceId, skill.slug)
+      : source && getSourceIconSync(workspaceId, source.config.slug);
+    return icon ?? undefined;
+  });
+}

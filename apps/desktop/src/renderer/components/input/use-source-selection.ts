@@ -1,0 +1,46 @@
+import { useRef } from 'react';
+import { findMentions } from '@/lib/mentions.ts';
+import type { FreeFormInputProps, Outcome } from './composer-props.ts';
+
+export type SourceSelection = ReturnType<typeof useSourceSelection>;
+
+/** The session's sources, as the picker and the mentions in the text change them. The host shows a change at once. */
+export function useSourceSelection({ sources = [], enabledSourceSlugs = [], onSourcesChange }: FreeFormInputProps) {
+  const pending = useRef<Promise<boolean>>(null);
+  const mentionedIn = (text: string) =>
+    findMentions(text, [], sources).flatMap(({ type, id }) => (type === 'source' ? [id] : []));
+
+  /** Resolves to whether it worked; null when nothing changes. */
+  function change(slugs: string[]): Promise<boolean> | null {
+    if (!onSourcesChange || slugs.length === enabledSourceSlugs.length) return null;
+    const update = succeeds(() => onSourcesChange(slugs), 'Failed to sync sources:').finally(() => {
+      if (pending.current === update) pending.current = null;
+    });
+    pending.current = update;
+    return update;
+  }
+
+  const select = (slugs: string[]) => change([...new Set([...enabledSourceSlugs, ...slugs])]);
+  const deselect = (slugs: string[]) => change(enabledSourceSlugs.filter((slug) => !slugs.includes(slug)));
+
+  return {
+    select,
+    toggle: (slug: string) => (enabledSourceSlugs.includes(slug) ? deselect : select)([slug]),
+    selectMentioned: (text: string) => select(mentionedIn(text)),
+    /** A source goes with its last mention. */
+    followEdit(previous: string, value: string) {
+      const left = mentionedIn(value);
+      void deselect(mentionedIn(previous).filter((slug) => !left.includes(slug)));
+    },
+    getPending: () => pending.current,
+  };
+}
+
+export async function succeeds(request: () => Outcome, failureText: string): Promise<boolean> {
+  try {
+    return (await request()) !== false;
+  } catch (error) {
+    console.error(`[FreeFormInput] ${failureText}`, error);
+    return false;
+  }
+}
