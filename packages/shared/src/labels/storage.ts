@@ -4,11 +4,11 @@ import type { LabelConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { migrateLabelColors } from '../colors/index.ts';
 import { debug, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
+import { refuseDamagedFile } from '../validation/index.ts';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE, type WorkspaceLabelConfig } from './config.ts';
 import { findLabelById, flattenLabels } from './tree.ts';
 
-export { validateLabels, validateLabelsContent } from './validate.ts';
+export { CreateLabelInputSchema, validateLabels, validateLabelsContent } from './validate.ts';
 
 /** A workspace's labels, read anew at each call. A damaged file gives the built-in ones, and stays as it is. */
 export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
@@ -39,14 +39,9 @@ export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
 
 /** Fails when the file that is there is damaged: whoever loaded it was given the built-in labels in its place. */
 export function saveLabelConfig(workspaceRoot: string, config: WorkspaceLabelConfig): void {
-  const file = join(workspaceRoot, LABEL_CONFIG_FILE);
+  refuseDamagedFile(workspaceRoot, LABEL_CONFIG_FILE, readLabelFile);
   try {
-    if (existsSync(file)) readLabelFile(file);
-  } catch (error) {
-    throw new Error(`${LABEL_CONFIG_FILE} is damaged and must be repaired first: ${reasonOf(error)}`, { cause: error });
-  }
-  try {
-    writeJsonFileSync(file, config);
+    writeJsonFileSync(join(workspaceRoot, LABEL_CONFIG_FILE), config);
   } catch (error) {
     debug('[saveLabelConfig] Failed to save config:', error);
     throw error;

@@ -1,4 +1,4 @@
-import type { LabelConfig } from '@zorva-agent/core';
+import type { AutoLabelRule, LabelConfig } from '@zorva-agent/core';
 
 /** A label as the sidebar lists it. */
 export interface LabelTreeNode {
@@ -8,6 +8,12 @@ export interface LabelTreeNode {
   children: LabelTreeNode[];
 }
 
+/** A rule with the label that it applies. */
+export interface AutoRuleRow {
+  label: LabelConfig;
+  rule: AutoLabelRule;
+}
+
 export function isValidLabelIdFormat(id: string | undefined): boolean {
   return id !== undefined && /^[a-z0-9]([a-z0-9-]*[a-z0-9])?$/.test(id);
 }
@@ -15,6 +21,13 @@ export function isValidLabelIdFormat(id: string | undefined): boolean {
 /** Every label of the tree, each before those below it. */
 export function flattenLabels(labels: LabelConfig[]): LabelConfig[] {
   return labels.flatMap((label) => [label, ...flattenLabels(label.children ?? [])]);
+}
+
+/** Each label's own rules before those of the labels below it. One without a pattern would match every message. */
+export function collectAutoLabelRules(labels: LabelConfig[]): AutoRuleRow[] {
+  return flattenLabels(labels).flatMap((label) =>
+    (label.autoRules ?? []).filter(({ pattern }) => pattern).map((rule) => ({ label, rule })),
+  );
 }
 
 export function findLabelById(labels: LabelConfig[], id: string): LabelConfig | undefined {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { AutoLabelRule, LabelConfig } from '@zorva-agent/core';
+import type { AutoLabelRule, CreateLabelInput, LabelConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { EntityColorSchema } from '../colors/schema.ts';
 import {
@@ -37,6 +37,13 @@ const LabelConfigSchema: z.ZodType<LabelConfig> = z.object({
   get children() {
     return z.array(LabelConfigSchema).optional();
   },
+});
+
+export const CreateLabelInputSchema: z.ZodType<CreateLabelInput> = z.object({
+  name: z.string(),
+  color: EntityColorSchema.optional(),
+  valueType: z.enum(['string', 'number', 'date']).optional(),
+  parentId: z.string().optional(),
 });
 
 const WorkspaceLabelConfigSchema = z.object({

@@ -6,6 +6,14 @@ export {
   statusNeedsIconDownload,
 } from './icons.ts';
 export {
+  createStatus,
+  deleteStatus,
+  reorderStatuses,
+  resetToDefaults,
+  updateStatus,
+  type CreateStatusInput,
+} from './operations.ts';
+export {
   getDefaultStatusConfig,
   getStatus,
   getStatusCategory,

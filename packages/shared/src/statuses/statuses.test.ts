@@ -74,11 +74,10 @@ test.each([
   writeFileSync(file, text);
   expect(loadStatusConfig(root)).toEqual(getDefaultStatusConfig());
   expect(readFileSync(file, 'utf8')).toBe(text);
+  expect(validateSessionStatus(root, 'blocked')).toBe('blocked');
 
-  saveStatusConfig(root, loadStatusConfig(root));
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual(getDefaultStatusConfig());
-  const kept = readdirSync(dirname(file)).find((name) => name.startsWith('config.json.broken-'));
-  expect(readFileSync(join(dirname(file), kept ?? ''), 'utf8')).toBe(text);
+  expect(() => saveStatusConfig(root, loadStatusConfig(root))).toThrow('statuses/config.json is damaged');
+  expect(readFileSync(file, 'utf8')).toBe(text);
 });
 
 test('an old colour is replaced in the file', () => {

@@ -4,6 +4,7 @@ import type { StatusConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { migrateStatusColors } from '../colors/index.ts';
 import { debug, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { refuseDamagedFile } from '../validation/index.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
 
 /** In a workspace's folder. */
@@ -59,10 +60,11 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
   return config;
 }
 
-/** Replaces the workspace's statuses. A file that loading had to pass over is kept beside the new one. */
+/** Fails when the file that is there is damaged: whoever loaded it was given the built-in statuses in its place. */
 export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusConfig): void {
+  refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readUsableStatusFile);
   try {
-    writeJsonFileSync(join(workspaceRoot, STATUS_CONFIG_FILE), config, { readOld: readUsableStatusFile });
+    writeJsonFileSync(join(workspaceRoot, STATUS_CONFIG_FILE), config);
   } catch (error) {
     console.error('[saveStatusConfig] Failed to save config:', error);
     throw error;
@@ -109,6 +111,8 @@ export function validateSessionStatus(
 ): string {
   if (!statusId) return 'todo';
   if (isValidStatusId(workspaceRoot, statusId, config)) return statusId;
+  // A damaged file does not say which statuses are gone, and the session's next save would make the guess last.
+  if (isStatusFileDamaged(workspaceRoot)) return statusId;
   console.warn(
     `[validateSessionStatus] Invalid status '${statusId}' for workspace, falling back to 'todo'. The status may have been deleted.`,
   );
@@ -126,6 +130,15 @@ function readStatusFile(file: string): WorkspaceStatusConfig {
 
 function isStatusConfig(content: unknown): content is WorkspaceStatusConfig {
   return statusFile.safeParse(content).success;
+}
+
+function isStatusFileDamaged(workspaceRoot: string): boolean {
+  try {
+    refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readUsableStatusFile);
+    return false;
+  } catch {
+    return true;
+  }
 }
 
 function readUsableStatusFile(file: string): void {

@@ -1,5 +1,5 @@
 import type { AutoLabelRule, LabelConfig } from '@zorva-agent/core';
-import { flattenLabels } from '../tree.ts';
+import { collectAutoLabelRules } from '../tree.ts';
 import { formatLabelEntry } from '../values.ts';
 import { normalizeValue } from './normalize.ts';
 import { compileAutoLabelRule } from './validation.ts';
@@ -36,13 +36,6 @@ export function evaluateAutoLabels(
     }
   }
   return [...matches.values()];
-}
-
-/** Each label's own rules before those of the labels below it. One without a pattern would match every message. */
-export function collectAutoLabelRules(labels: LabelConfig[]): { label: LabelConfig; rule: AutoLabelRule }[] {
-  return flattenLabels(labels).flatMap((label) =>
-    (label.autoRules ?? []).filter(({ pattern }) => pattern).map((rule) => ({ label, rule })),
-  );
 }
 
 /** Every match of one rule. Fails when the rule's expression is wrong. */

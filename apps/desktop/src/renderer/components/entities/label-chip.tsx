@@ -1,0 +1,76 @@
+import type { LabelConfig } from '@zorva-agent/core';
+import { formatDisplayValue } from '@zorva-agent/shared/labels';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { ChevronDown } from 'lucide-react';
+import { useState, type ComponentProps, type KeyboardEvent } from 'react';
+import { LabelIcon, LabelValueTypeIcon, useLabelColor } from './label-icon.tsx';
+import { LabelValuePopover, type LabelValuePopoverProps } from './label-value-popover.tsx';
+
+interface LabelBadgeProps extends ComponentProps<'span'> {
+  label: LabelConfig;
+  value?: string;
+  /** "row" is the small one of the session list. */
+  variant?: 'row' | 'badge';
+}
+
+type LabelChipProps = LabelBadgeProps & Partial<Omit<LabelValuePopoverProps, 'children'>>;
+
+/** One label of a session, which opens the editor of its value. Without `open`, it opens and closes by itself. */
+export function LabelChip({ label, value, onValueChange, onRemove, open, onOpenChange, ...props }: LabelChipProps) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <LabelValuePopover
+      {...{ label, value, onValueChange, onRemove }}
+      open={open ?? isOpen}
+      onOpenChange={onOpenChange ?? setOpen}
+    >
+      <LabelBadge label={label} value={value} {...props} />
+    </LabelValuePopover>
+  );
+}
+
+/** Not a button element: in the session list it stands inside one. */
+export function LabelBadge({ label, value, variant = 'badge', className, style, ...props }: LabelBadgeProps) {
+  const color = useLabelColor(label) ?? 'var(--foreground)';
+  const isSmall = variant === 'row';
+  return (
+    <span
+      role="button"
+      tabIndex={0}
+      onKeyDown={clickByKey}
+      {...props}
+      style={{
+        ...style,
+        color: `color-mix(in oklab, ${color} ${isSmall ? 60 : 20}%, var(--foreground))`,
+        ...tint(color),
+      }}
+      className={cn(
+        'focus-ring inline-flex shrink-0 cursor-default items-center font-medium whitespace-nowrap outline-none select-none',
+        isSmall
+          ? 'h-[18px] max-w-[120px] gap-1 rounded-[4px] bg-(--tint)/8 px-1.5 text-[10px] hover:bg-(--tint)/15 aria-expanded:bg-(--tint)/15'
+          : 'h-[30px] gap-1.5 rounded-[8px] bg-[color-mix(in_srgb,var(--tint)_var(--share),var(--background))] pr-2 pl-2.5 text-xs [--share:3%] hover:[--share:8%] aria-expanded:[--share:8%]',
+        className,
+      )}
+    >
+      {!isSmall && <LabelIcon label={label} size="lg" />}
+      <span className="max-w-[100px] truncate">{label.name}</span>
+      {(value || label.valueType) && <span className="opacity-40">·</span>}
+      {value ? (
+        <span className="max-w-[120px] truncate font-normal">{formatDisplayValue(value, label.valueType)}</span>
+      ) : (
+        <LabelValueTypeIcon valueType={label.valueType} size={isSmall ? 10 : 11} />
+      )}
+      {!isSmall && <ChevronDown aria-hidden className="size-3 shrink-0 opacity-40" />}
+    </span>
+  );
+}
+
+function tint(color: string): Record<string, string> {
+  return { '--tint': color };
+}
+
+function clickByKey(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Enter' && event.key !== ' ') return;
+  event.preventDefault();
+  event.currentTarget.click();
+}

@@ -1,0 +1,31 @@
+import type { LabelConfig } from '@zorva-agent/core';
+import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
+import type { ComponentProps } from 'react';
+
+/** What the popover gives the editor of a value. */
+export interface ValueEditorProps {
+  label: LabelConfig;
+  value?: string;
+  /** The value that the draft stands for: the empty text for none, null when it stands for nothing that can be stored. */
+  onEdit: (value: string | null) => void;
+  /** Reports the last edit. */
+  onCommit: () => void;
+  /** Reports it and closes. */
+  onDone: () => void;
+}
+
+export function LabelValueField({ keys, ...props }: ComponentProps<'input'> & { keys: Record<string, () => void> }) {
+  return (
+    <input
+      autoFocus
+      className="h-7 w-full min-w-0 bg-transparent px-2 text-sm outline-none placeholder:text-foreground/40"
+      onKeyDown={(event) => {
+        const action = isComposing(event) ? undefined : keys[event.key];
+        if (!action) return;
+        event.preventDefault();
+        action();
+      }}
+      {...props}
+    />
+  );
+}

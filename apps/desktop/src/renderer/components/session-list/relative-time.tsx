@@ -1,0 +1,22 @@
+import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
+import { formatDistanceToNow } from 'date-fns';
+import { atom, useAtomValue } from 'jotai';
+import { formatShortDistance } from './dates.ts';
+
+/** Changes every half minute. A row is drawn again only when its session changes, and would say "2s" for ever. */
+export const tickAtom = atom(0);
+tickAtom.onMount = (setTick) => {
+  const timer = setInterval(() => setTick((tick) => tick + 1), 30_000);
+  return () => clearInterval(timer);
+};
+
+export function RelativeTime({ instant }: { instant: number }) {
+  useAtomValue(tickAtom);
+  return (
+    <Hint side="bottom" label={formatDistanceToNow(instant, { addSuffix: true })}>
+      <span className="shrink-0 text-[11px] whitespace-nowrap text-muted-foreground tabular-nums">
+        {formatShortDistance(instant)}
+      </span>
+    </Hint>
+  );
+}

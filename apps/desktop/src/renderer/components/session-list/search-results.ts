@@ -1,0 +1,38 @@
+import type { SessionMatcher } from '@/atoms/session-filter.ts';
+import type { SessionMeta } from '@/atoms/sessions.ts';
+import { fuzzyScore } from '@/lib/fuzzy.ts';
+import { getSessionTitle } from '@/lib/session-title.ts';
+
+export const MIN_QUERY_LENGTH = 2;
+export const MAX_SEARCH_RESULTS = 100;
+
+/** How often each session's conversation says what is searched for. */
+export type MatchCounts = ReadonlyMap<string, number>;
+
+export interface SearchResults {
+  inView: SessionMeta[];
+  others: SessionMeta[];
+  exceededLimit: boolean;
+}
+
+/** The sessions whose title matches, then those with the most matches; equals keep their order. */
+export function rankSessions(sessions: SessionMeta[], query: string, counts: MatchCounts): SessionMeta[] {
+  return sessions
+    .map((session) => ({
+      session,
+      titleScore: fuzzyScore(getSessionTitle(session), query),
+      count: counts.get(session.id) ?? 0,
+    }))
+    .filter(({ session, titleScore }) => titleScore > 0 || counts.has(session.id))
+    .toSorted((a, b) => b.titleScore - a.titleScore || b.count - a.count)
+    .map(({ session }) => session);
+}
+
+/** The best results, parted by whether the current view shows them. Without a matcher, all count as in view. */
+export function splitResults(ranked: SessionMeta[], isInView: SessionMatcher = () => true): SearchResults {
+  const results: SearchResults = { inView: [], others: [], exceededLimit: ranked.length > MAX_SEARCH_RESULTS };
+  for (const session of ranked.slice(0, MAX_SEARCH_RESULTS)) {
+    (isInView(session) ? results.inView : results.others).push(session);
+  }
+  return results;
+}

@@ -1,0 +1,95 @@
+import type { PermissionMode } from '@zorva-agent/core';
+import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/agent/modes';
+import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
+import { atom, useAtomValue } from 'jotai';
+import { CloudUpload, Flag } from 'lucide-react';
+import type { MouseEvent } from 'react';
+import { llmConnectionsAtom, showConnectionIconsAtom } from '@/atoms/connections.ts';
+import { setSessionLabels } from '@/atoms/session-commands.ts';
+import type { SessionMeta } from '@/atoms/sessions.ts';
+import { labelsAtom } from '@/atoms/workspace-data.ts';
+import { ConnectionIcon } from '@/components/entities/connection-icon.tsx';
+import { LabelChip } from '@/components/entities/label-chip.tsx';
+import { ShareMenuItems } from '@/components/entities/share-menu-items.tsx';
+import { ListBadge } from '@/components/ui/list-row.tsx';
+import { DropdownMenuProvider } from '@/components/ui/menu-context.tsx';
+import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@/components/ui/styled-dropdown.tsx';
+
+const MODE_COLORS: Record<PermissionMode, string> = {
+  safe: 'text-muted-foreground',
+  ask: 'bg-info/10 text-info-text',
+  'allow-all': 'bg-accent/10 text-accent-text',
+};
+
+const labelsByIdAtom = atom((get) => new Map(flattenLabels(get(labelsAtom)).map((label) => [label.id, label])));
+
+/** Where there is only one connection, its icon says nothing. */
+const connectionsWithIconAtom = atom((get) => {
+  const connections = get(llmConnectionsAtom);
+  return get(showConnectionIconsAtom) && connections.length > 1 ? connections : [];
+});
+
+/** The strip under a row's title. What does not fit scrolls sideways. */
+export function SessionBadges({ session }: { session: SessionMeta }) {
+  const { id, isFlagged, lastMessageRole, permissionMode, sharedUrl, labels: entries = [] } = session;
+  const connection = useAtomValue(connectionsWithIconAtom).find(({ slug }) => slug === session.llmConnection);
+  const labelsById = useAtomValue(labelsByIdAtom);
+  return (
+    <span className="scrollbar-hide flex min-w-0 flex-1 items-center gap-1 overflow-x-auto mask-r-from-[calc(100%-16px)] pr-4">
+      {isFlagged && (
+        <ListBadge role="img" aria-label="フラグ付き" className="bg-info/10 px-1 text-info">
+          <Flag className="size-2.5 fill-current" />
+        </ListBadge>
+      )}
+      {lastMessageRole === 'plan' && <ListBadge className="bg-success/10 text-success-text">Plan</ListBadge>}
+      {connection && <ConnectionIcon connection={connection} size={14} showTooltip />}
+      {permissionMode && (
+        <ListBadge className={MODE_COLORS[permissionMode]}>
+          {PERMISSION_MODE_CONFIG[permissionMode].shortName}
+        </ListBadge>
+      )}
+      {entries.map(parseLabelEntry).map(({ id: labelId, rawValue }, position) => {
+        const label = labelsById.get(labelId);
+        return (
+          label && (
+            <LabelChip
+              key={`${position}:${labelId}`}
+              variant="row"
+              tabIndex={-1}
+              label={label}
+              value={rawValue}
+              onMouseDown={keepFromRow}
+              onValueChange={(value) => setSessionLabels(id, setLabelValueAt(entries, position, value))}
+              onRemove={() => setSessionLabels(id, removeLabelAt(entries, position))}
+            />
+          )
+        );
+      })}
+      {sharedUrl && (
+        <DropdownMenu modal>
+          <DropdownMenuTrigger asChild onMouseDown={keepFromRow}>
+            <ListBadge
+              role="button"
+              tabIndex={-1}
+              aria-label="共有中"
+              className="px-1 outline-none hover:bg-foreground/10"
+            >
+              <CloudUpload className="size-3" />
+            </ListBadge>
+          </DropdownMenuTrigger>
+          <StyledDropdownMenuContent align="start">
+            <DropdownMenuProvider>
+              <ShareMenuItems sessionId={id} sharedUrl={sharedUrl} />
+            </DropdownMenuProvider>
+          </StyledDropdownMenuContent>
+        </DropdownMenu>
+      )}
+    </span>
+  );
+}
+
+/** The press neither selects the session nor moves the focus. */
+function keepFromRow(event: MouseEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+}

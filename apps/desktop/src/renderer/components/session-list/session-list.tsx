@@ -1,0 +1,166 @@
+import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
+import { atom, useAtomValue } from 'jotai';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { navigationStateAtom } from '@/atoms/navigation.ts';
+import { closeSearch, isSearchActiveAtom, searchQueryAtom } from '@/atoms/search.ts';
+import { renameSession } from '@/atoms/session-commands.ts';
+import { sessionsLoadedAtom } from '@/atoms/sessions.ts';
+import { store } from '@/atoms/store.ts';
+import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
+import { ScrollArea } from '@/components/ui/scroll-area.tsx';
+import { getSessionTitle } from '@/lib/session-title.ts';
+import type { SessionFilter } from '../../../shared/navigation.ts';
+import { EmptyList, NothingFound } from './empty-list.tsx';
+import { SessionItem, type RowHandlers } from './session-item.tsx';
+import { SessionSearchHeader } from './session-search-header.tsx';
+import { useListContent } from './use-list-content.ts';
+import { useListSelection } from './use-list-selection.ts';
+
+const ALL_SESSIONS: SessionFilter = { kind: 'allSessions' };
+
+const currentFilterAtom = atom((get) => {
+  const state = get(navigationStateAtom);
+  return state.navigator === 'sessions' ? state.filter : ALL_SESSIONS;
+});
+
+const setQuery = (query: string) => store.set(searchQueryAtom, query);
+
+/** The sessions of the current view, or the results of the search. */
+export function SessionList() {
+  const filter = useAtomValue(currentFilterAtom);
+  const isLoaded = useAtomValue(sessionsLoadedAtom);
+  const isSearchActive = useAtomValue(isSearchActiveAtom);
+  const typed = useAtomValue(searchQueryAtom);
+  const { sections, rows, isListed, search, loadMore } = useListContent(filter);
+  const list = useListSelection(
+    filter,
+    rows.map(({ id }) => id),
+    isListed,
+  );
+  const [renaming, setRenaming] = useState<{ id: string; name: string } | null>(null);
+
+  const handlers = useRowHandlers({
+    onPress: list.onPress,
+    onKeyDown: list.onRowKeyDown,
+    onFocus: list.setActiveId,
+    // The menu has to close first.
+    onRename: (session) => requestAnimationFrame(() => setRenaming({ id: session.id, name: getSessionTitle(session) })),
+  });
+
+  // One flat list: a row that moves to another day stays the same element, with its focus and its open menu.
+  const children = sections.flatMap(({ key, label, sessions }) => [
+    <SessionListSectionHeader key={`header:${key}`}>{label}</SessionListSectionHeader>,
+    ...sessions.map((session, index) => (
+      <SessionItem
+        key={session.id}
+        item={session}
+        handlers={handlers}
+        isFirstInGroup={index === 0}
+        isActive={session.id === list.activeId}
+        isSelected={session.id === list.selected}
+        isInMultiSelect={list.selectedIds.size > 1 && list.selectedIds.has(session.id)}
+        searchQuery={search?.query}
+        chatMatchCount={search?.counts.get(session.id)}
+      />
+    )),
+  ]);
+
+  return (
+    <div data-focus-zone="session-list" className="flex min-h-0 flex-1 flex-col">
+      {isSearchActive && (
+        <SessionSearchHeader
+          autoFocus
+          searchQuery={typed}
+          onSearchChange={setQuery}
+          onSearchClose={closeSearch}
+          onKeyDown={list.onFieldKeyDown}
+          isSearching={search?.isSearching}
+          resultCount={rows.length}
+          exceededLimit={search?.exceededLimit}
+        />
+      )}
+      {/* Without the search field, from which Tab leads to its close button and not to the next zone. */}
+      <div ref={list.zoneRef} className="flex min-h-0 flex-1 flex-col">
+        {rows.length === 0 && !isSearchActive ? (
+          isLoaded && <EmptyList filter={filter} />
+        ) : (
+          <ScrollArea className="min-h-0 flex-1 mask-t-from-[calc(100%-8px)]">
+            {search?.hasFailed && (
+              <p role="alert" className="px-4 py-3 text-xs text-destructive-text">
+                本文の検索に失敗したよ。タイトルだけを検索した結果だよ。
+              </p>
+            )}
+            {search && rows.length === 0 && !search.isSearching && !search.hasFailed && (
+              <NothingFound onClear={() => setQuery('')} />
+            )}
+            {search?.isNoneInView && (
+              <p className="px-4 py-3 text-xs text-muted-foreground">このフィルターでは見つからなかったよ</p>
+            )}
+            <div role="listbox" aria-label="Sessions" aria-multiselectable className="pb-3">
+              {children}
+            </div>
+            {loadMore && <LoadMoreRow key={rows.length} onReach={loadMore} />}
+          </ScrollArea>
+        )}
+      </div>
+      <RenameDialog
+        open={renaming !== null}
+        onOpenChange={() => setRenaming(null)}
+        title="セッション名を変更"
+        placeholder="セッション名を入力..."
+        value={renaming?.name ?? ''}
+        onValueChange={(name) => setRenaming(renaming && { ...renaming, name })}
+        onSubmit={() => {
+          if (renaming?.name.trim()) void renameSession(renaming.id, renaming.name.trim());
+          setRenaming(null);
+        }}
+      />
+    </div>
+  );
+}
+
+export function SessionListSectionHeader({ children }: { children: ReactNode }) {
+  return (
+    <div
+      role="presentation"
+      className="px-4 pt-3 pb-1.5 text-[11px] font-medium tracking-wider text-muted-foreground uppercase select-none"
+    >
+      {children}
+    </div>
+  );
+}
+
+/** Tells when it comes within reach, also when it is there from the start. */
+function LoadMoreRow({ onReach }: { onReach: () => void }) {
+  const ref = useRef<HTMLDivElement>(null);
+  const reach = useEffectEvent(onReach);
+  useEffect(() => {
+    if (!ref.current) return;
+    const observer = new IntersectionObserver((entries) => entries.some((entry) => entry.isIntersecting) && reach(), {
+      root: ref.current.closest('[data-radix-scroll-area-viewport]'),
+      rootMargin: '100px',
+    });
+    observer.observe(ref.current);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div ref={ref} className="flex justify-center pb-6 text-sm text-muted-foreground">
+      <Spinner />
+    </div>
+  );
+}
+
+/** Always the same object, which calls the handlers of the last render. */
+function useRowHandlers(handlers: RowHandlers): RowHandlers {
+  const latest = useRef(handlers);
+  useLayoutEffect(() => {
+    latest.current = handlers;
+  });
+  const [stable] = useState<RowHandlers>(() => ({
+    onPress: (id, event) => latest.current.onPress(id, event),
+    onKeyDown: (event) => latest.current.onKeyDown(event),
+    onFocus: (id) => latest.current.onFocus(id),
+    onRename: (session) => latest.current.onRename(session),
+  }));
+  return stable;
+}
