@@ -1,0 +1,199 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type FakeProvider, startFakeProvider } from '@zorva-agent/fake-provider';
+import type { Page } from 'playwright-core';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { configDir, emptyHome, RunningApplication } from './running-application.ts';
+import { fakeBrowser, startSignInProvider } from './sign-in-provider.ts';
+import { eventually, go, send, started } from './window-driver.ts';
+
+// From an empty home folder to a first answer.
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
+
+let application: RunningApplication;
+let page: Page;
+afterEach(() => application.stop());
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const heading = (name: string) => page.getByRole('heading', { name }).waitFor();
+const alertText = () => page.getByRole('alert').innerText();
+const keyField = () => page.getByLabel('API Key', { exact: true });
+const connections = () => page.evaluate(() => window.appBridge.listLlmConnectionsWithStatus());
+
+async function start(home = emptyHome(), env: NodeJS.ProcessEnv = {}): Promise<void> {
+  application = await RunningApplication.start(home, { env });
+  page = await application.onlyPage();
+}
+
+async function provide(apiKey?: string): Promise<FakeProvider> {
+  const provider = await startFakeProvider({ apiKey });
+  onTestFinished(() => provider.close());
+  return provider;
+}
+
+async function chooseMethod(tab: string, card: string): Promise<void> {
+  await page.getByRole('tab', { name: tab }).click();
+  await page.getByRole('button', { name: card }).click();
+  await button('次へ').click();
+}
+
+async function openKeyForm(preset: string): Promise<void> {
+  await button('はじめる').click();
+  await chooseMethod('Claude', 'Anthropic API Key');
+  await page.getByRole('button', { name: 'Endpoint' }).click();
+  await page.getByRole('menuitem', { name: preset }).click();
+}
+
+async function tryAddress(address: string): Promise<void> {
+  await page.getByLabel('Base URL').fill(address);
+  await button('次へ').click();
+}
+
+async function finishAndChat(): Promise<void> {
+  await heading('準備完了！');
+  await button('はじめる').click();
+  await go(await started(page), 'action/new-session');
+  await send(page, '!say hi');
+  await page.locator('main p', { hasText: /^hi$/ }).waitFor({ timeout: 90_000 });
+}
+
+/** The application's own files that hold the text. */
+function filesWith(secret: string): string[] {
+  const browserProfile = join(configDir(application.home), 'shell');
+  return readdirSync(application.home, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !entry.parentPath.startsWith(browserProfile))
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => /\.(jsonl?|log|enc)$/.test(file) && readFileSync(file).includes(secret));
+}
+
+test('a local server needs no key, each failure has its sentence, and the next start shows no wizard', async () => {
+  const [provider, stopped] = [await provide(), await startFakeProvider()];
+  await stopped.close();
+  const home = emptyHome();
+  const browser = fakeBrowser(home);
+  await start(home, { ...browser.env, CLAUDE_OAUTH_CLIENT_ID: '' });
+
+  await button('はじめる').click();
+  await chooseMethod('Claude', 'Claude Pro/Max');
+  await button('Claudeでサインイン').click();
+  expect(await alertText()).toMatch(/CLAUDE_OAUTH_CLIENT_ID.*APIキーやエンドポイント/s);
+  expect(browser.opened()).toEqual([]);
+  await button('戻る').click();
+  await button('戻る').click();
+
+  await openKeyForm('Ollama');
+  await tryAddress(stopped.url);
+  await eventually(alertText).toContain('Cannot connect');
+  provider.use({ when: 'hi', reply: { status: 404 }, times: 1 });
+  await tryAddress(provider.url);
+  await eventually(alertText).toContain('Endpoint not found');
+  provider.use({ when: 'hi', reply: { hang: true }, times: 1 });
+  await tryAddress(provider.url);
+  await provider.waitFor(({ step }) => step && 'hang' in step, 30_000);
+  await button('戻る').click();
+  await button('戻る').click();
+
+  await openKeyForm('Custom');
+  await tryAddress(provider.url);
+  await finishAndChat();
+  expect(await connections()).toMatchObject([{ slug: 'anthropic-api', isAuthenticated: true, isDefault: true }]);
+
+  await application.quit();
+  await start(home);
+  await started(page);
+});
+
+test('a wrong key is called one, and the right one replaces no connection that has lost its own', async () => {
+  const key = 'the-right-key-0123456789';
+  const provider = await provide(key);
+  await start();
+  await button('はじめる').waitFor();
+  await page.evaluate(() => window.appBridge.setupLlmConnection({ slug: 'anthropic-api' }));
+  await page.reload();
+
+  await openKeyForm('Custom');
+  await keyField().fill('a-wrong-key');
+  await tryAddress(provider.url);
+  expect(await alertText()).toBe('Invalid API key');
+  expect(await keyField().inputValue()).toBe('a-wrong-key');
+  await keyField().fill(` ${key} `);
+  await keyField().press('Enter');
+  await finishAndChat();
+
+  const stored = await connections();
+  expect(stored).toMatchObject([
+    { slug: 'anthropic-api', providerType: 'anthropic', isDefault: false },
+    { slug: 'anthropic-api-2', baseUrl: provider.url, isDefault: true },
+  ]);
+  expect(JSON.stringify(stored)).not.toContain(key);
+  await application.quit();
+  expect(filesWith(provider.url)).not.toEqual([]);
+  expect(filesWith(key)).toEqual([]);
+});
+
+test('each of the three sign-ins can be cancelled, and runs to its end', async () => {
+  const provider = await startSignInProvider();
+  onTestFinished(provider.close);
+  const home = emptyHome();
+  const browser = fakeBrowser(home);
+  await start(home, { ...provider.env, ...browser.env });
+
+  /** Answers the address that the browser is sent to. */
+  async function signIn(name: string): Promise<URL> {
+    const before = browser.opened().length;
+    await button(`${name}でサインイン`).click();
+    await eventually(browser.opened).toHaveLength(before + 1);
+    return new URL(browser.opened()[before] ?? '');
+  }
+
+  /** Then the wizard is back at its beginning. */
+  async function expectSaved(slug: string): Promise<void> {
+    await heading('準備完了！');
+    expect(await connections()).toMatchObject([{ slug, authType: 'oauth', isAuthenticated: true, isDefault: true }]);
+    expect(filesWith('secret-')).toEqual([]);
+    await page.evaluate((slug) => window.appBridge.deleteLlmConnection(slug), slug);
+    await page.reload();
+    await button('はじめる').click();
+  }
+
+  await button('はじめる').click();
+  await chooseMethod('Claude', 'Claude Pro/Max');
+  await signIn('Claude');
+  await button('キャンセル').click();
+  await eventually(() => page.evaluate(() => window.appBridge.hasClaudeOAuthState())).toBe(false);
+  await signIn('Claude');
+  await page.getByLabel('Authorization Code').fill('bad');
+  await button('次へ').click();
+  expect(await alertText()).toContain('Token exchange failed');
+  await page.getByLabel('Authorization Code').fill(' good#state ');
+  await button('次へ').click();
+  await expectSaved('claude-max');
+
+  const comeBack = ({ searchParams }: URL) =>
+    fetch(`${searchParams.get('redirect_uri')}?code=good&state=${searchParams.get('state')}`);
+  await chooseMethod('Codex', 'ChatGPT Plus/Pro');
+  const abandoned = await signIn('ChatGPT');
+  await button('戻る').click();
+  const callbackServer = new URL(abandoned.searchParams.get('redirect_uri') ?? '').origin;
+  await eventually(() =>
+    fetch(callbackServer).then(
+      () => 'open',
+      () => 'closed',
+    ),
+  ).toBe('closed');
+  await button('次へ').click();
+  await comeBack(await signIn('ChatGPT'));
+  await expectSaved('codex');
+
+  await chooseMethod('GitHub Copilot', 'Copilot · GitHub');
+  await signIn('GitHub');
+  await button('WXYZ-2468').waitFor();
+  await button('戻る').click();
+  const log = () => readFileSync(join(configDir(home), 'logs', 'main.log'), 'utf8');
+  await eventually(log).toContain('GitHub OAuth failed: OAuth flow cancelled');
+  await button('次へ').click();
+  await signIn('GitHub');
+  provider.isDeviceApproved = true;
+  await expectSaved('copilot');
+});

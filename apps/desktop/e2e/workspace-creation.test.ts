@@ -1,0 +1,101 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type RunningSample, startSample } from './sample-home.ts';
+import { eventually, started } from './window-driver.ts';
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
+
+let sample: RunningSample;
+let page: Page;
+
+beforeAll(async () => {
+  sample = await startSample({ withSessions: false });
+  page = await started(await sample.application.onlyPage());
+});
+afterAll(() => sample.stop());
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const nameField = () => page.getByLabel('ワークスペース名');
+const alertText = () => page.getByRole('dialog').getByRole('alert').innerText();
+
+async function add(way: string): Promise<void> {
+  await button('Select workspace').click();
+  await page.getByRole('menuitem', { name: 'ワークスペースを追加...' }).click();
+  await page.getByRole('button', { name: way }).click();
+}
+
+async function browseTo(folder: string): Promise<void> {
+  await button('参照').click();
+  await page.getByLabel('フォルダーのパス').fill(folder);
+  await button('選択').click();
+  await page.getByTitle(folder, { exact: true }).waitFor();
+}
+
+async function expectShown(name: string, rootPath: string): Promise<void> {
+  const shown = () =>
+    page.evaluate(async () => {
+      const id = await window.appBridge.getWindowWorkspace();
+      return (await window.appBridge.getWorkspaces()).find((workspace) => workspace.id === id);
+    });
+  await eventually(shown).toMatchObject({ name, rootPath });
+  await eventually(() => button('Select workspace').innerText()).toContain(name);
+}
+
+function makeFolder(...path: string[]): string {
+  const folder = join(sample.home, ...path);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+test('Japanese names get numbered folders, and the window switches', async () => {
+  for (const [name, folder] of Object.entries({ 仕事: 'workspace', 趣味: 'workspace-2' })) {
+    await add('新規作成');
+    await nameField().fill(name);
+    await nameField().press('Enter');
+    await expectShown(name, join(sample.home, '.zorva-agent', 'workspaces', folder));
+  }
+});
+
+test('the place that is checked is the chosen one, and a failure is shown', async () => {
+  const taken = makeFolder('places', 'taken');
+  await add('新規作成');
+  await nameField().fill('Private');
+  await eventually(alertText).toBe('A workspace named "private" already exists');
+  expect(await button('作成').isDisabled()).toBe(true);
+
+  await page.getByText('場所を選択', { exact: true }).click();
+  await browseTo(join(sample.home, 'places'));
+  await nameField().fill('Taken');
+  await nameField().press('Enter'); // before the check has had its turn
+  await eventually(alertText).toBe('A workspace named "taken" already exists');
+  expect(existsSync(join(taken, 'config.json'))).toBe(false);
+
+  // Permissions would not stop root.
+  const blocked = makeFolder('blocked');
+  await browseTo(blocked);
+  rmSync(blocked, { recursive: true });
+  writeFileSync(blocked, '');
+  await nameField().fill('Private');
+  await button('作成').click();
+  await eventually(alertText).toContain(blocked);
+
+  await browseTo(join(sample.home, 'places'));
+  await button('作成').click();
+  await expectShown('Private', join(sample.home, 'places', 'private'));
+});
+
+test('an existing folder is opened, unless it has a config.json of its own', async () => {
+  const config = join(makeFolder('site'), 'config.json');
+  writeFileSync(config, '{"name":"site"}');
+  await add('フォルダを開く');
+  await browseTo(join(sample.home, 'site'));
+  await button('開く').click();
+  await eventually(alertText).toContain("is not a workspace's configuration");
+  expect(readFileSync(config, 'utf8')).toBe('{"name":"site"}');
+
+  await browseTo(sample.project);
+  await button('開く').click();
+  await expectShown('shop', sample.project);
+});

@@ -1,0 +1,77 @@
+import type { LlmConnection } from '@zorva-agent/core';
+import { firstFreeName } from '@zorva-agent/shared/utils/slugs';
+import type { LlmConnectionSetup, Outcome } from '../../../shared/records.ts';
+import type { ApiKeySubmitData } from './api-key-form.ts';
+import type { DeviceCode } from './onboarding-state.ts';
+import { type ApiSetupMethod, SETUP_METHODS } from './setup-methods.ts';
+
+/**
+ * One try at proving who the user is. Answers what is then to be saved, or that a code has to be pasted first; fails
+ * with a text for the user.
+ */
+export type Attempt = (slug: string, signal: AbortSignal) => Promise<Omit<LlmConnectionSetup, 'slug'> | 'needs-code'>;
+
+/** The slug of a new connection: no stored one is overwritten. */
+export async function findFreeSlug(method: ApiSetupMethod): Promise<string> {
+  const connections = await window.appBridge.listLlmConnections();
+  return firstFreeName(SETUP_METHODS[method].baseSlug, (name) => connections.some(({ slug }) => slug === name));
+}
+
+export function tryKey(method: ApiSetupMethod, form: ApiKeySubmitData, stored?: LlmConnection): Attempt {
+  const { apiKey, baseUrl, connectionDefaultModel, models } = form;
+  return async () => {
+    const isOpenAi = method === 'openai_api_key';
+    if (!apiKey && isOpenAi) throw new Error('Please enter a valid OpenAI API key');
+    if (!apiKey && !baseUrl) throw new Error('Please enter a valid API key');
+    const test = isOpenAi ? window.appBridge.testOpenAiConnection : window.appBridge.testApiConnection;
+    await succeeded(test(apiKey, baseUrl, models), 'Connection test failed');
+    // The key has been tested at the provider's own address: a stored one must go, or it would get the key.
+    const noAddress = stored?.baseUrl ? null : undefined;
+    return { credential: apiKey, baseUrl: baseUrl ?? noAddress, defaultModel: connectionDefaultModel, models };
+  };
+}
+
+/** The main process keeps the tokens under the slug, so what is saved afterwards has no credential. */
+export function trySignIn(method: ApiSetupMethod, onDeviceCode: (code: DeviceCode) => void): Attempt {
+  const { appBridge } = window;
+  return async (slug, signal) => {
+    switch (method) {
+      case 'claude_oauth':
+        cancelOnAbort(signal, appBridge.clearClaudeOAuthState);
+        await succeeded(appBridge.startClaudeOAuth(), 'Failed to start OAuth');
+        return 'needs-code';
+      case 'chatgpt_oauth':
+        cancelOnAbort(signal, appBridge.cancelChatGptOAuth);
+        await succeeded(appBridge.startChatGptOAuth(slug), 'ChatGPT authentication failed');
+        return {};
+      case 'copilot_oauth': {
+        cancelOnAbort(signal, appBridge.cancelCopilotOAuth);
+        const unsubscribe = appBridge.onCopilotDeviceCode((code) => !signal.aborted && onDeviceCode(code));
+        await succeeded(appBridge.startCopilotOAuth(slug), 'GitHub authentication failed').finally(unsubscribe);
+        return {};
+      }
+      default:
+        throw new Error('This connection uses API keys, not OAuth.');
+    }
+  };
+}
+
+export function tryCode(code: string): Attempt {
+  return async (slug) => {
+    if (!code.trim()) throw new Error('Please enter the authorization code');
+    await succeeded(window.appBridge.exchangeClaudeCode(code.trim(), slug), 'Failed to exchange code');
+    return {};
+  };
+}
+
+/** Fails with the answer's own text, if it has one. */
+export async function succeeded(answer: Promise<Outcome>, failure: string): Promise<void> {
+  const outcome = await answer;
+  if (!outcome.success) throw new Error(outcome.error || failure);
+}
+
+function cancelOnAbort(signal: AbortSignal, cancel: () => Promise<unknown>): void {
+  signal.addEventListener('abort', () => {
+    cancel().catch((error: unknown) => console.error('[Onboarding] Failed to cancel the sign-in:', error));
+  });
+}

@@ -1,0 +1,150 @@
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import type { LlmConnection } from '@zorva-agent/core';
+import { StrictMode } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { GitBashStatus, Outcome } from '../../../shared/records.ts';
+import { OnboardingWizard } from './onboarding-wizard.tsx';
+import { ReauthScreen } from './reauth-screen.tsx';
+import { useOnboarding, type UseOnboardingOptions } from './use-onboarding.ts';
+
+// What the running application cannot be made to do: be on Windows, fail to save, answer at a chosen moment.
+
+configure({ asyncUtilTimeout: 20_000 });
+vi.setConfig({ testTimeout: 60_000 });
+afterEach(cleanup);
+
+const GATEWAY: LlmConnection = {
+  slug: 'gateway',
+  name: 'Gateway',
+  providerType: 'anthropic_compat',
+  authType: 'api_key_with_endpoint',
+  baseUrl: 'https://gateway.test',
+  models: ['small', 'large'],
+  defaultModel: 'large',
+  createdAt: 1,
+};
+
+const outcome = () => vi.fn(async (..._: unknown[]): Promise<Outcome> => ({ success: true }));
+
+function Wizard(options: Partial<UseOnboardingOptions>) {
+  return <OnboardingWizard onboarding={useOnboarding({ onComplete() {}, ...options })} />;
+}
+
+function show(
+  options: Partial<UseOnboardingOptions>,
+  gitBash: GitBashStatus = { platform: 'linux', found: true, path: null },
+) {
+  const bridge = {
+    checkGitBash: vi.fn(async () => gitBash),
+    browseForGitBash: async () => ' C:\\bash.exe ',
+    setGitBashPath: outcome(),
+    getDocsUrl: async () => '',
+    testApiConnection: outcome(),
+    testOpenAiConnection: outcome(),
+    setupLlmConnection: outcome(),
+    startChatGptOAuth: outcome(),
+    cancelChatGptOAuth: outcome(),
+  };
+  vi.stubGlobal('appBridge', bridge);
+  return { bridge, ...render(<Wizard {...options} />, { wrapper: StrictMode }) };
+}
+
+/** The next call answers when the returned function is called. */
+function holdBack(call: ReturnType<typeof outcome>): () => Promise<void> {
+  let answer = (_: Outcome) => {};
+  call.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  return () => act(async () => answer({ success: true }));
+}
+
+const press = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }));
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const alertText = async () => (await screen.findByRole('alert')).textContent;
+
+function submitKey(): void {
+  type('API Key', 'key');
+  fireEvent.submit(screen.getByLabelText('API Key'));
+}
+
+test.each([
+  ['anthropic_compat', 'testApiConnection'],
+  ['openai_compat', 'testOpenAiConnection'],
+] as const)('a new key of an %s connection is tested where it will be used', async (providerType, tester) => {
+  const { bridge } = show({ connection: { ...GATEWAY, providerType } });
+  submitKey();
+  await screen.findByText('準備完了！');
+  const models = ['large', 'small'];
+  expect(bridge[tester]).toHaveBeenCalledWith('key', GATEWAY.baseUrl, models);
+  expect(bridge.setupLlmConnection.mock.calls).toEqual([
+    [{ slug: 'gateway', credential: 'key', baseUrl: GATEWAY.baseUrl, defaultModel: 'large', models }],
+  ]);
+});
+
+test("a key for the provider itself takes the gateway's address away", async () => {
+  const { bridge } = show({ connection: GATEWAY });
+  type('Base URL', 'https://api.anthropic.com');
+  submitKey();
+  await screen.findByText('準備完了！');
+  expect(bridge.setupLlmConnection.mock.calls).toEqual([[{ slug: 'gateway', credential: 'key', baseUrl: null }]]);
+});
+
+test('a failed save is shown with the form, which can be sent again', async () => {
+  const { bridge } = show({ connection: GATEWAY });
+  bridge.setupLlmConnection.mockResolvedValueOnce({ success: false, error: 'The disk is full' });
+  submitKey();
+  expect(await alertText()).toBe('The disk is full');
+  submitKey();
+  await screen.findByText('準備完了！');
+});
+
+test('a test that passes after the user has gone back saves nothing', async () => {
+  const onDismiss = vi.fn();
+  const { bridge } = show({ connection: GATEWAY, onDismiss });
+  const pass = holdBack(bridge.testApiConnection);
+  submitKey();
+  await press('戻る');
+  await pass();
+  expect(onDismiss).toHaveBeenCalledOnce();
+  expect(bridge.testApiConnection).toHaveBeenCalledOnce();
+  expect(bridge.setupLlmConnection).not.toHaveBeenCalled();
+});
+
+test('a subscription signs in again at once, and closing the wizard cancels that', async () => {
+  const { bridge, unmount } = show({ connection: { ...GATEWAY, providerType: 'openai', authType: 'oauth' } });
+  const finish = holdBack(bridge.startChatGptOAuth);
+  await waitFor(() => expect(bridge.startChatGptOAuth.mock.calls).toEqual([['gateway']]));
+  unmount();
+  await finish();
+  expect(bridge.cancelChatGptOAuth).toHaveBeenCalledOnce();
+  expect(bridge.setupLlmConnection).not.toHaveBeenCalled();
+});
+
+test.each(['path', 're-check'])('without Git Bash, Windows goes on only after a %s', async (way) => {
+  const { bridge } = show({}, { platform: 'win32', found: false, path: null });
+  await press('はじめる');
+  await press('Re-check');
+  await screen.findByText('Re-check');
+  if (way === 'path') {
+    bridge.setGitBashPath.mockResolvedValueOnce({ success: false });
+    await press('Browse...');
+    await press('Use this path');
+    expect([await alertText(), bridge.setGitBashPath.mock.lastCall]).toEqual(['Invalid path', ['C:\\bash.exe']]);
+    type('Path to bash.exe', 'D:\\bash.exe');
+    expect(screen.queryByRole('alert')).toBeNull();
+    await press('Use this path');
+  } else {
+    bridge.checkGitBash.mockResolvedValue({ platform: 'win32', found: true, path: 'C:\\bash.exe' });
+    await press('Re-check');
+  }
+  await screen.findByText('エージェントのセットアップ');
+  await press('戻る');
+  await screen.findByText('Tolvan Agents へようこそ');
+});
+
+test('a failed log-in says why, and can be tried again', async () => {
+  const onLogin = vi.fn().mockRejectedValueOnce(new Error('Offline')).mockRejectedValueOnce('?');
+  render(<ReauthScreen onLogin={onLogin} onReset={() => {}} />);
+  for (const text of ['Offline', 'ログインに失敗しました']) {
+    await press('ログイン');
+    expect(await alertText()).toBe(text);
+  }
+});

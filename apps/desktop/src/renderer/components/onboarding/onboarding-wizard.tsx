@@ -1,0 +1,62 @@
+import { APISetupStep } from './api-setup-step.tsx';
+import { CompletionStep } from './completion-step.tsx';
+import { CredentialsStep } from './credentials-step.tsx';
+import { GitBashWarning } from './git-bash-warning.tsx';
+import type { UseOnboardingReturn } from './use-onboarding.ts';
+import { WelcomeStep } from './welcome-step.tsx';
+
+/** The step that the machine is at. It stands in a `StepFrame` or a `StepOverlay`. */
+export function OnboardingWizard({ onboarding }: { onboarding: UseOnboardingReturn }) {
+  const { state, handleContinue, handleBack } = onboarding;
+  switch (state.step) {
+    case 'welcome':
+      return (
+        <WelcomeStep
+          isExistingUser={state.isExistingUser}
+          isLoading={state.isCheckingGitBash}
+          onContinue={handleContinue}
+        />
+      );
+    case 'git-bash':
+      return (
+        <GitBashWarning
+          isRechecking={state.isRecheckingGitBash}
+          errorMessage={state.errorMessage}
+          onBrowse={onboarding.handleBrowseGitBash}
+          onUsePath={onboarding.handleUseGitBashPath}
+          onRecheck={onboarding.handleRecheckGitBash}
+          onClearError={onboarding.handleClearError}
+          onBack={handleBack}
+        />
+      );
+    case 'api-setup':
+      return (
+        <APISetupStep
+          selectedMethod={state.apiSetupMethod}
+          onSelect={onboarding.handleSelectApiSetupMethod}
+          onContinue={handleContinue}
+          onBack={handleBack}
+        />
+      );
+    case 'credentials':
+      return (
+        state.apiSetupMethod && (
+          <CredentialsStep
+            apiSetupMethod={state.apiSetupMethod}
+            status={state.credentialStatus}
+            errorMessage={state.errorMessage}
+            connection={onboarding.editing}
+            isWaitingForCode={state.isWaitingForCode}
+            copilotDeviceCode={state.copilotDeviceCode}
+            onSubmit={onboarding.handleSubmitCredential}
+            onStartOAuth={onboarding.handleStartOAuth}
+            onSubmitAuthCode={onboarding.handleSubmitAuthCode}
+            onCancelOAuth={onboarding.handleCancelOAuth}
+            onBack={handleBack}
+          />
+        )
+      );
+    case 'complete':
+      return <CompletionStep status="complete" onFinish={handleContinue} />;
+  }
+}

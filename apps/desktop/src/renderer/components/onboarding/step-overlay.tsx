@@ -1,0 +1,41 @@
+import { FullscreenOverlayBase } from '@zorva-agent/ui/overlay/fullscreen-overlay-base.tsx';
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button } from '@/components/ui/button.tsx';
+import { useRegisterModal } from '@/context/modal.tsx';
+
+interface StepOverlayProps {
+  /** For a screen reader. */
+  title: string;
+  onClose: () => void;
+  /** Nothing closes it meanwhile. */
+  isBusy?: boolean;
+  children: ReactNode;
+}
+
+/** Covers the window, with a step in its middle. */
+export function StepOverlay({ title, onClose, isBusy, children }: StepOverlayProps) {
+  const close = () => !isBusy && onClose();
+  useRegisterModal(true, close);
+  return (
+    <FullscreenOverlayBase
+      isOpen
+      accessibleTitle={title}
+      onClose={close}
+      className="transition-opacity duration-400 ease-out starting:opacity-0"
+    >
+      <div className="flex justify-center px-6">{children}</div>
+      <Button
+        variant="ghost"
+        size="icon"
+        aria-label="Close"
+        title="Close (Esc)"
+        disabled={isBusy}
+        className="fixed top-[24px] right-[24px] size-8 bg-background shadow-minimal"
+        onClick={close}
+      >
+        <X />
+      </Button>
+    </FullscreenOverlayBase>
+  );
+}

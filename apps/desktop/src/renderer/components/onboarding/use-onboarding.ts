@@ -1,0 +1,131 @@
+import type { LlmConnection, SetupNeeds } from '@zorva-agent/core';
+import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
+import { reasonOf } from '@/lib/failure.ts';
+import type { ApiKeySubmitData } from './api-key-form.ts';
+import { type Attempt, findFreeSlug, succeeded, tryCode, tryKey, trySignIn } from './attempts.ts';
+import { INITIAL_STATE, type OnboardingEvent, type OnboardingStep, reduceOnboarding } from './onboarding-state.ts';
+import { type ApiSetupMethod, methodOfConnection, SETUP_METHODS } from './setup-methods.ts';
+
+export interface UseOnboardingOptions {
+  onComplete: () => void;
+  /** Called for going back from the first step. */
+  onDismiss?: () => void;
+  onConfigSaved?: () => void;
+  initialStep?: OnboardingStep;
+  initialSetupNeeds?: SetupNeeds;
+  /** Gets a new credential, by its own method; a sign-in starts at once. Without it, a connection is added. */
+  connection?: LlmConnection;
+  /** What is saved becomes the default connection. */
+  makesDefault?: boolean;
+}
+
+export type UseOnboardingReturn = ReturnType<typeof useOnboarding>;
+
+/** One run through the wizard. What still waits when its component goes is cancelled. */
+export function useOnboarding(options: UseOnboardingOptions) {
+  const { onComplete, onDismiss, onConfigSaved, makesDefault } = options;
+  const [{ editing, initialState }] = useState(() => startOf(options));
+  const [state, dispatch] = useReducer(reduceOnboarding, initialState);
+  const method = state.apiSetupMethod;
+
+  // Of all attempts since the user last went back: a Claude sign-in outlasts the attempt that began it.
+  const attempts = useRef<AbortController>(null);
+  function cancelAttempts(): void {
+    attempts.current?.abort();
+    attempts.current = null;
+  }
+
+  async function run(attemptBy: (method: ApiSetupMethod) => Attempt): Promise<void> {
+    if (state.credentialStatus === 'validating') return;
+    const { signal } = (attempts.current ??= new AbortController());
+    const report = (event: OnboardingEvent) => !signal.aborted && dispatch(event);
+    report({ type: 'attempt-began' });
+    try {
+      if (!method) throw new Error('Select an authentication method first.');
+      const slug = editing?.slug ?? (await findFreeSlug(method));
+      signal.throwIfAborted();
+      const setup = await attemptBy(method)(slug, signal);
+      signal.throwIfAborted();
+      if (setup === 'needs-code') return dispatch({ type: 'code-awaited' });
+      const failure = 'Failed to save configuration';
+      await succeeded(window.appBridge.setupLlmConnection({ slug, ...setup }), failure);
+      if (makesDefault) await succeeded(window.appBridge.setDefaultLlmConnection(slug), failure);
+      if (!signal.aborted) attempts.current = null; // nothing is left to cancel
+      onConfigSaved?.();
+      report({ type: 'saved' });
+    } catch (error) {
+      report({ type: 'attempt-failed', message: reasonOf(error) });
+    }
+  }
+
+  const handleStartOAuth = () => run((method) => trySignIn(method, (code) => dispatch({ type: 'device-code', code })));
+
+  const begin = useEffectEvent(() => {
+    void checkGitBash(dispatch);
+    if (editing && method && SETUP_METHODS[method].screen.kind === 'sign-in') void handleStartOAuth();
+  });
+  useEffect(() => {
+    // Put off, so that the trial mount of development opens no second browser.
+    const timer = setTimeout(() => begin());
+    window.addEventListener('pagehide', cancelAttempts);
+    return () => {
+      clearTimeout(timer);
+      window.removeEventListener('pagehide', cancelAttempts);
+      cancelAttempts();
+    };
+  }, []);
+
+  return {
+    state,
+    /** The stored connection that gets the credential. */
+    editing,
+    handleContinue: () => (state.step === 'complete' ? onComplete() : dispatch({ type: 'continue' })),
+    handleBack(): void {
+      cancelAttempts();
+      if (state.step !== initialState.step) return dispatch({ type: 'back' });
+      dispatch({ type: 'attempt-cancelled' });
+      onDismiss?.();
+    },
+    handleSelectApiSetupMethod: (method: ApiSetupMethod) => dispatch({ type: 'select-method', method }),
+    handleSubmitCredential: (form: ApiKeySubmitData) => run((method) => tryKey(method, form, editing)),
+    handleStartOAuth,
+    handleSubmitAuthCode: (code: string) => run(() => tryCode(code)),
+    handleCancelOAuth(): void {
+      cancelAttempts();
+      dispatch({ type: 'attempt-cancelled' });
+    },
+    handleBrowseGitBash: () => window.appBridge.browseForGitBash(),
+    async handleUseGitBashPath(path: string): Promise<void> {
+      try {
+        await succeeded(window.appBridge.setGitBashPath(path), 'Invalid path');
+        dispatch({ type: 'git-bash-checked', status: { platform: 'win32', found: true, path } });
+      } catch (error) {
+        dispatch({ type: 'git-bash-refused', message: reasonOf(error) });
+      }
+    },
+    handleRecheckGitBash(): Promise<void> {
+      dispatch({ type: 'git-bash-rechecking' });
+      return checkGitBash(dispatch);
+    },
+    handleClearError: () => dispatch({ type: 'clear-error' }),
+  };
+}
+
+function startOf({ connection, initialStep = 'welcome', initialSetupNeeds }: UseOnboardingOptions) {
+  const apiSetupMethod = connection ? methodOfConnection(connection) : null;
+  const step: OnboardingStep = apiSetupMethod ? 'credentials' : initialStep;
+  const isExistingUser = initialSetupNeeds?.needsBillingConfig ?? false;
+  return {
+    editing: apiSetupMethod ? connection : undefined,
+    initialState: { ...INITIAL_STATE, step, apiSetupMethod, isExistingUser },
+  };
+}
+
+async function checkGitBash(dispatch: (event: OnboardingEvent) => void): Promise<void> {
+  try {
+    dispatch({ type: 'git-bash-checked', status: await window.appBridge.checkGitBash() });
+  } catch (error) {
+    console.error('[Onboarding] Failed to check Git Bash:', error);
+    dispatch({ type: 'git-bash-checked' });
+  }
+}

@@ -1,0 +1,75 @@
+import type { Workspace } from '@zorva-agent/core';
+import { FolderOpen, FolderPlus } from 'lucide-react';
+import { lazy, Suspense, useState } from 'react';
+import { OptionCard } from '@/components/onboarding/option-card.tsx';
+import { StepOverlay } from '@/components/onboarding/step-overlay.tsx';
+import { reasonOf } from '@/lib/failure.ts';
+import { CreateWorkspaceStep } from './create-workspace-step.tsx';
+import { OpenFolderStep } from './open-folder-step.tsx';
+import { AddWorkspaceCard } from './workspace-form.tsx';
+
+const Swirl = lazy(async () => ({ default: (await import('./swirl.tsx')).Swirl }));
+
+type CreationStep = 'choice' | 'create' | 'open';
+
+interface WorkspaceCreationScreenProps {
+  onWorkspaceCreated: (workspace: Workspace) => void;
+  onClose: () => void;
+}
+
+export function WorkspaceCreationScreen({ onWorkspaceCreated, onClose }: WorkspaceCreationScreenProps) {
+  const [step, setStep] = useState<CreationStep>('choice');
+  const [isCreating, setCreating] = useState(false);
+  const [error, setError] = useState<string>();
+
+  async function onCreate(folder: string | Promise<string>, name: string): Promise<void> {
+    setCreating(true);
+    setError(undefined);
+    try {
+      onWorkspaceCreated(await window.appBridge.createWorkspace(await folder, name));
+    } catch (failure) {
+      setError(reasonOf(failure));
+    } finally {
+      setCreating(false);
+    }
+  }
+
+  function onBack(): void {
+    setError(undefined);
+    setStep('choice');
+  }
+
+  const form = { isCreating, error, onCreate, onBack, onClearError: () => setError(undefined) };
+  return (
+    <StepOverlay title="ワークスペースを追加" isBusy={isCreating} onClose={onClose}>
+      <Suspense>
+        <Swirl />
+      </Suspense>
+      {step === 'choice' && <ChoiceStep onChoose={setStep} />}
+      {step === 'create' && <CreateWorkspaceStep {...form} />}
+      {step === 'open' && <OpenFolderStep {...form} />}
+    </StepOverlay>
+  );
+}
+
+function ChoiceStep({ onChoose }: { onChoose: (step: CreationStep) => void }) {
+  return (
+    <AddWorkspaceCard title="ワークスペースを追加" description="アイデアとツールが出会う場所。">
+      <div className="flex flex-col gap-2.5">
+        <OptionCard
+          isAccented
+          icon={FolderPlus}
+          name="新規作成"
+          description="空のワークスペースから始める。"
+          onClick={() => onChoose('create')}
+        />
+        <OptionCard
+          icon={FolderOpen}
+          name="フォルダを開く"
+          description="既存のフォルダをワークスペースとして使用。"
+          onClick={() => onChoose('open')}
+        />
+      </div>
+    </AddWorkspaceCard>
+  );
+}

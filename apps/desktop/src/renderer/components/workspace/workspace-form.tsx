@@ -1,0 +1,125 @@
+import { ArrowLeft } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
+import {
+  ContinueButton,
+  type ContinueButtonProps,
+  StepError,
+  StepFormLayout,
+  useFocusWhenEnabled,
+} from '@/components/onboarding/primitives.tsx';
+import { SettingsField } from '@/components/settings/settings-field.tsx';
+import { Button } from '@/components/ui/button.tsx';
+import { Input } from '@/components/ui/input.tsx';
+import { reportFailure } from '@/lib/failure.ts';
+
+// What the two ways to a workspace have in common.
+
+export interface AddWorkspaceStepProps {
+  onBack: () => void;
+  /** The folder may still be being looked for. */
+  onCreate: (folder: string | Promise<string>, name: string) => void;
+  isCreating: boolean;
+  /** Why the last creation has failed. */
+  error?: string;
+  onClearError: () => void;
+}
+
+export function AddWorkspaceCard(props: Omit<ComponentProps<typeof StepFormLayout>, 'className'>) {
+  return <StepFormLayout className="relative rounded-[20px] bg-background p-8 shadow-strong" {...props} />;
+}
+
+interface WorkspaceFormProps extends Omit<AddWorkspaceStepProps, 'onCreate'> {
+  title: string;
+  description: string;
+  button: ContinueButtonProps;
+  onSubmit: () => void;
+  children: ReactNode;
+}
+
+export function WorkspaceForm(props: WorkspaceFormProps) {
+  const { title, description, button, isCreating, error, onClearError, onBack, onSubmit, children } = props;
+  const back = (
+    <Button
+      variant="ghost"
+      size="sm"
+      disabled={isCreating}
+      className="-mt-3 -mb-4 -ml-3 gap-1 self-start text-muted-foreground"
+      onClick={onBack}
+    >
+      <ArrowLeft className="size-3.5" />
+      戻る
+    </Button>
+  );
+  return (
+    <AddWorkspaceCard icon={back} title={title} description={description}>
+      <form
+        onChange={onClearError}
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSubmit();
+        }}
+      >
+        <fieldset disabled={isCreating} className="flex min-w-0 flex-col gap-5">
+          {children}
+          {error && (
+            <StepError>
+              <p className="font-medium">ワークスペースを作成できませんでした</p>
+              {error}
+            </StepError>
+          )}
+          <ContinueButton type="submit" loading={isCreating} className="max-w-none flex-none" {...button} />
+        </fieldset>
+      </form>
+    </AddWorkspaceCard>
+  );
+}
+
+interface NameFieldProps {
+  value: string;
+  onChange: (name: string) => void;
+  isCreating: boolean;
+  error?: string;
+}
+
+export function NameField({ value, onChange, isCreating, error }: NameFieldProps) {
+  const field = useFocusWhenEnabled<HTMLInputElement>(isCreating);
+  return (
+    <SettingsField label="ワークスペース名" error={error}>
+      {(control) => (
+        <Input
+          {...control}
+          ref={field}
+          autoComplete="off"
+          placeholder="マイワークスペース"
+          value={value}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      )}
+    </SettingsField>
+  );
+}
+
+export function BrowseButton({ onChoose }: { onChoose: (folder: string) => void }) {
+  async function browse(): Promise<void> {
+    try {
+      const folder = await window.appBridge.openFolderDialog();
+      if (folder) onChoose(folder);
+    } catch (error) {
+      reportFailure('フォルダを選択できませんでした', error);
+    }
+  }
+  return (
+    <Button type="button" variant="secondary" size="sm" onClick={browse}>
+      参照
+    </Button>
+  );
+}
+
+/** On one line. What is cut off is its beginning: the end tells folders apart. */
+export function FolderPath({ path }: { path: string }) {
+  return (
+    <span dir="rtl" title={path} className="block truncate text-left">
+      <bdi dir="ltr">{path}</bdi>
+    </span>
+  );
+}
