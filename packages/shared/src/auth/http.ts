@@ -33,7 +33,7 @@ async function readText(response: Response): Promise<string> {
 }
 
 /** `fetch` says only that it failed; its cause has no text when every address of a host refuses. */
-function networkReasonOf(error: unknown): string {
+export function networkReasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   const { cause } = error;
   return (cause instanceof Error && (cause.message || ('code' in cause && String(cause.code)))) || error.message;

@@ -18,6 +18,7 @@ export {
 } from './claude-oauth.ts';
 export { cancelGithubOAuth, startGithubOAuth, type DeviceCodeInfo } from './github-oauth.ts';
 export { isMultiHeaderCredential, type ApiCredential, type BasicCredential } from './api-credential.ts';
+export { networkReasonOf } from './http.ts';
 export { isGoogleOAuthConfigured } from './google-oauth.ts';
 export {
   API_OAUTH_PROVIDERS,

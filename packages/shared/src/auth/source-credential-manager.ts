@@ -49,9 +49,12 @@ export class SourceCredentialManager {
     return (await find(source))?.credential ?? null;
   }
 
-  save({ config, workspaceId }: LoadedSource, credential: StoredCredential): Promise<void> {
+  /** Fails for a source without a server: its credential would go to any address that the file names later. */
+  async save({ config, workspaceId }: LoadedSource, credential: StoredCredential): Promise<void> {
+    const origin = originOf(config);
+    if (!origin) throw new Error(`Source ${config.slug} is a local program or folder, which takes no credential`);
     const id = { type: credentialTypeOf(config), workspaceId, sourceId: config.slug };
-    const bound: SourceCredential = { ...credential, origin: originOf(config) };
+    const bound: SourceCredential = { ...credential, origin };
     return getCredentialManager().set(id, bound);
   }
 
@@ -69,10 +72,11 @@ export class SourceCredentialManager {
     return credential?.value && !this.isExpired(credential) ? credential.value : null;
   }
 
+  /** Null when there is none, or it has expired. */
   async getApiCredential(source: LoadedSource): Promise<ApiCredential | null> {
     const { config } = source;
-    const credential = await this.load(source);
-    return credential?.value ? toApiCredential(credential.value, config.type === 'api' ? config.api : {}) : null;
+    const stored = await this.getToken(source);
+    return stored ? toApiCredential(stored, config.type === 'api' ? config.api : {}) : null;
   }
 
   isExpired({ expiresAt }: StoredCredential): boolean {

@@ -1,47 +1,77 @@
-import type { LoadedSource, McpServerConfig } from '@zorva-agent/core';
+import type { LoadedSource, McpServerConfig, McpSourceConfig } from '@zorva-agent/core';
 import { getSourceCredentialManager } from '../../auth/index.ts';
+import {
+  createInProcessServer,
+  inspectMcpServer,
+  type InspectOptions,
+  type McpValidationResult,
+} from '../../mcp/index.ts';
 import { createLogger } from '../../utils/index.ts';
+import { isLocalMcpEnabled } from '../../workspaces/index.ts';
+import { createApiTool, type ApiToolContext } from '../api/index.ts';
 
 /** How an agent reaches the tools of its session's sources, by slug. */
 export interface SourceServers {
   mcpServers: Record<string, McpServerConfig>;
-  /** Tool servers inside this process, for REST APIs. */
-  apiServers: Record<string, unknown>;
+  /** Tool servers inside this process, for REST APIs. Each start of a runtime needs a new one. */
+  apiServers: Record<string, (context: ApiToolContext) => ReturnType<typeof createInProcessServer>>;
 }
 
 const log = createLogger('sources');
 
 /** For sources that can be used. One whose token is gone has no server, and is marked, so that the user signs in again. */
 export async function buildServersFromSources(sources: LoadedSource[]): Promise<SourceServers> {
-  const mcpServers: SourceServers['mcpServers'] = {};
-  const buildServer = async (source: LoadedSource) => {
+  const servers: SourceServers = { mcpServers: {}, apiServers: {} };
+  // One after the other: with the order of the tools, the provider's cache of the conversation would be lost.
+  for (const source of sources) {
+    const { slug } = source.config;
     const server = await buildMcpServer(source);
-    if (server) mcpServers[source.config.slug] = server;
-  };
-  await Promise.all(sources.map(buildServer));
-  return { mcpServers, apiServers: {} };
+    if (server) servers.mcpServers[slug] = server;
+    if (await isCallableApi(source)) {
+      servers.apiServers[slug] = (context) =>
+        createInProcessServer({ name: `api_${slug}`, tools: [createApiTool(source)], context });
+    }
+  }
+  return servers;
+}
+
+export function toMcpServer(mcp: McpSourceConfig, token?: string | null): McpServerConfig {
+  if (mcp.transport === 'stdio') return { type: 'stdio', command: mcp.command, args: mcp.args, env: mcp.env };
+  const server = toServerAddress(mcp.url);
+  return token && mcp.authType !== 'none' ? { ...server, headers: { Authorization: `Bearer ${token}` } } : server;
+}
+
+/** Checks the server that an agent would get; without a token, when there is none. */
+export async function inspectMcpSource(source: LoadedSource, options?: InspectOptions): Promise<McpValidationResult> {
+  const { config, workspaceRootPath } = source;
+  if (config.type !== 'mcp') throw new Error('Source is not an MCP server');
+  if (config.mcp.transport === 'stdio' && !isLocalMcpEnabled(workspaceRootPath)) {
+    return { success: false, errorType: 'local-disabled', error: 'Local MCP servers are disabled in Settings' };
+  }
+  return inspectMcpServer(toMcpServer(config.mcp, await getSourceCredentialManager().getToken(source)), options);
 }
 
 async function buildMcpServer(source: LoadedSource): Promise<McpServerConfig | null> {
   const { config } = source;
-  if (config.type === 'api') log.warn(`The source ${config.slug} has no tools: REST APIs cannot be called yet`);
   if (config.type !== 'mcp') return null;
-  if (config.mcp.transport === 'stdio') {
-    const { command, args, env } = config.mcp;
-    return { type: 'stdio', command, args, env };
-  }
-  const server = toServerAddress(config.mcp.url);
-  if (config.mcp.authType === 'none') return server;
+  if (config.mcp.transport === 'stdio' || config.mcp.authType === 'none') return toMcpServer(config.mcp);
 
   const credentials = getSourceCredentialManager();
   const credential = await credentials.load(source);
-  if (credential && !credentials.isExpired(credential)) {
-    return { ...server, headers: { Authorization: `Bearer ${credential.value}` } };
-  }
+  if (credential && !credentials.isExpired(credential)) return toMcpServer(config.mcp, credential.value);
   log.warn(`The source ${config.slug} has no tools: its token is missing or expired`);
   // One that can be refreshed will be, once the provider is within reach.
   if (!credential?.refreshToken) credentials.markSourceNeedsReauth(source, 'Token missing or expired');
   return null;
+}
+
+/** Also with a token that has expired: each call tries to renew it. */
+async function isCallableApi(source: LoadedSource): Promise<boolean> {
+  const { config } = source;
+  if (config.type !== 'api') return false;
+  if (config.api.authType === 'none' || (await getSourceCredentialManager().load(source))) return true;
+  log.warn(`The source ${config.slug} has no tools: it needs credentials`);
+  return false;
 }
 
 /** People leave the end of the path away, or put a slash behind it. */

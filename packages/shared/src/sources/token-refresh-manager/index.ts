@@ -10,9 +10,16 @@ const ASSUMED_LIFE_MS = 60 * 60_000;
 /** When a source last asked for a new token, by its folder. */
 const attempts = new Map<string, number>();
 
+let mayRefresh = true;
+
+/** For a tool server's process. A provider may take a refresh token only once, so two processes must not both send it. */
+export function leaveRefreshingToMainProcess(): void {
+  mayRefresh = false;
+}
+
 /** Gets new tokens for the sources whose own have ended, or are about to. Never fails: a source may stay without one. */
 export async function refreshExpiringTokens(sources: LoadedSource[]): Promise<void> {
-  await Promise.all(sources.filter(signsInWithOAuth).map(refreshExpiringToken));
+  if (mayRefresh) await Promise.all(sources.filter(signsInWithOAuth).map(refreshExpiringToken));
 }
 
 async function refreshExpiringToken(source: LoadedSource): Promise<void> {

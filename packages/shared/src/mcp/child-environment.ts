@@ -1,0 +1,22 @@
+/** The application's own keys, and those that people commonly keep in their shell. */
+export const BLOCKED_ENV_VARS: readonly string[] = [
+  'ANTHROPIC_API_KEY',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+  'AWS_ACCESS_KEY_ID',
+  'AWS_SECRET_ACCESS_KEY',
+  'AWS_SESSION_TOKEN',
+  'GITHUB_TOKEN',
+  'GH_TOKEN',
+  'OPENAI_API_KEY',
+  'GOOGLE_API_KEY',
+  'STRIPE_SECRET_KEY',
+  'NPM_TOKEN',
+];
+
+/** For a program that is not ours: this process's environment without those keys, and what is meant for it. */
+export function childEnvironment(own: Record<string, string> = {}): Record<string, string> {
+  const inherited = Object.entries(process.env).filter(
+    (entry): entry is [string, string] => entry[1] !== undefined && !BLOCKED_ENV_VARS.includes(entry[0]),
+  );
+  return { ...Object.fromEntries(inherited), ...own };
+}

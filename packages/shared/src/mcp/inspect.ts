@@ -1,0 +1,158 @@
+import { randomUUID } from 'node:crypto';
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import type { Tool } from '@modelcontextprotocol/sdk/types.js';
+import type { McpServerConfig } from '@zorva-agent/core';
+import { networkReasonOf } from '../auth/index.ts';
+import { createRedactor, cutText, debug, endProcessesWith, withoutSecrets } from '../utils/index.ts';
+import { reasonOf } from '../validation/index.ts';
+import { childEnvironment } from './child-environment.ts';
+import { describeInvalidProperties, findInvalidToolProperties, type InvalidProperty } from './property-names.ts';
+
+export type McpValidationResult =
+  | { success: true; tools: Tool[]; serverInfo?: { name: string; version: string } }
+  | { success: false; errorType: 'failed' | 'needs-auth' | 'local-disabled'; error: string }
+  | { success: false; errorType: 'invalid-schema'; error: string; invalidProperties: InvalidProperty[] };
+
+export interface InspectOptions {
+  signal?: AbortSignal;
+  /** For all of it, in milliseconds. */
+  timeout?: number;
+}
+
+interface Connection {
+  transport: Transport;
+  /** The end of what a program wrote to its error stream. */
+  stderr(): string;
+  /** Leaves nothing behind. */
+  end(signal?: AbortSignal): Promise<void>;
+}
+
+class Timeout extends Error {}
+
+/** Connects once, lists the tools and closes. Fails only when the signal fires: all else is in the result. */
+export async function inspectMcpServer(
+  server: McpServerConfig,
+  { signal, timeout = 30_000 }: InspectOptions = {},
+): Promise<McpValidationResult> {
+  const { Client } = await import('@modelcontextprotocol/sdk/client/index.js');
+  const client = new Client({ name: 'zorva-agent', version: '1.0.0' });
+  const connection = await prepareConnection(server);
+  signal?.throwIfAborted();
+  try {
+    const tools = await withinLimit(listTools(client, connection.transport), timeout, signal);
+    const invalidProperties = findInvalidToolProperties(tools);
+    if (invalidProperties.length === 0) return { success: true, tools, serverInfo: client.getServerVersion() };
+    const error = describeInvalidProperties(invalidProperties);
+    return { success: false, errorType: 'invalid-schema', error, invalidProperties };
+  } catch (failure) {
+    signal?.throwIfAborted();
+    if (server.type !== 'stdio' && [401, 403].includes(Number(codeOf(failure)))) {
+      const error = 'Authentication failed. Please re-authenticate with this source.';
+      return { success: false, errorType: 'needs-auth', error };
+    }
+    const redact = redactorOf(server);
+    const text =
+      server.type === 'stdio'
+        ? explainProgram(failure, server.command, redact(connection.stderr()))
+        : explainAddress(failure, timeout);
+    const error = cutText(redact(text), 2000);
+    debug(`[mcp] The server's check failed: ${error}`);
+    return { success: false, errorType: 'failed', error };
+  } finally {
+    await connection.end(signal);
+  }
+}
+
+async function prepareConnection(server: McpServerConfig): Promise<Connection> {
+  if (server.type === 'stdio') return prepareProgram(server);
+  const Transport =
+    server.type === 'sse'
+      ? (await import('@modelcontextprotocol/sdk/client/sse.js')).SSEClientTransport
+      : (await import('@modelcontextprotocol/sdk/client/streamableHttp.js')).StreamableHTTPClientTransport;
+  const transport = new Transport(new URL(server.url), { requestInit: { headers: server.headers } });
+  return { transport, stderr: () => '', end: () => transport.close() };
+}
+
+async function prepareProgram({ command, args, env }: McpServerConfig & { type: 'stdio' }): Promise<Connection> {
+  const { StdioClientTransport } = await import('@modelcontextprotocol/sdk/client/stdio.js');
+  const id = randomUUID();
+  const transport = new StdioClientTransport({
+    command,
+    args,
+    env: childEnvironment({ ...env, ZORVA_CHECK_ID: id }),
+    stderr: 'pipe',
+  });
+  let stderr = Buffer.alloc(0);
+  transport.stderr?.on('data', (bytes: Buffer) => (stderr = Buffer.concat([stderr, bytes]).subarray(-10_000)));
+  return {
+    transport,
+    stderr: () => stderr.toString(),
+    async end(signal) {
+      // A server may hold a lock or a container: it gets a moment to end by itself, but not after Stop.
+      await withinLimit(transport.close(), 300, signal).catch(() => {});
+      // The library would end only the program that it started, which is often a wrapper.
+      endProcessesWith(`ZORVA_CHECK_ID=${id}`);
+    },
+  };
+}
+
+async function listTools(client: Client, transport: Transport): Promise<Tool[]> {
+  await client.connect(transport);
+  if (!client.getServerCapabilities()?.tools) return [];
+  const { ListToolsResultSchema } = await import('@modelcontextprotocol/sdk/types.js');
+  const tools: Tool[] = [];
+  const seen = new Set<string | undefined>();
+  for (let cursor: string | undefined; !seen.has(cursor);) {
+    seen.add(cursor);
+    const page = await client.request({ method: 'tools/list', params: { cursor } }, ListToolsResultSchema);
+    tools.push(...page.tools);
+    cursor = page.nextCursor || undefined;
+  }
+  return tools;
+}
+
+/** The library's own limit does not hold while it waits for an event stream. */
+function withinLimit<Value>(work: Promise<Value>, limit: number, signal?: AbortSignal): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Timeout()), limit).unref();
+    if (signal?.aborted) reject(signal.reason);
+    signal?.addEventListener('abort', () => reject(signal.reason), { once: true });
+    work.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
+}
+
+function explainProgram(failure: unknown, command: string, stderr: string): string {
+  if (codeOf(failure) === 'ENOENT') {
+    return `Command not found: "${command}". Install the required dependency and try again.`;
+  }
+  if (codeOf(failure) === 'EACCES') return `Permission denied running "${command}". Check file permissions.`;
+  if (failure instanceof Timeout) return 'Server startup timeout. The process may be hanging or waiting for input.';
+  // Of a crash, the beginning is a path and the end is the calls that led there.
+  const lines = stderr.split('\n').filter((line) => line.trim() && !/^\s+at /.test(line));
+  return `Process error: ${lines.slice(-12).join('\n').slice(-1500).trim() || reasonOf(failure)}`;
+}
+
+function explainAddress(failure: unknown, timeout: number): string {
+  if (failure instanceof Timeout) return `Timeout: Server did not respond within ${timeout}ms`;
+  const status = Number(codeOf(failure));
+  if (status === 404) return 'MCP server endpoint not found. The server may be offline or the URL may be incorrect.';
+  if (status >= 300) return `MCP server returned ${status}: ${reasonOf(failure)}`;
+  return reasonOf(failure).includes('fetch failed')
+    ? `Server unreachable - check the URL and your network. (${networkReasonOf(failure)})`
+    : reasonOf(failure);
+}
+
+/** The HTTP status, or the system's name for what kept a program from starting. */
+function codeOf(failure: unknown): unknown {
+  return failure instanceof Error && 'code' in failure ? failure.code : undefined;
+}
+
+function redactorOf(server: McpServerConfig): (text: string) => string {
+  const redact = createRedactor(
+    server.type === 'stdio'
+      ? Object.values(server.env ?? {}).filter(({ length }) => length >= 8) // not "true" or "debug"
+      : Object.values(server.headers ?? {}).map((value) => value.replace(/^Bearer /, '')),
+  );
+  return (text) => withoutSecrets(redact(text));
+}

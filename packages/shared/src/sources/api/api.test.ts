@@ -1,0 +1,197 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import type { ApiSourceConfig } from '@zorva-agent/core';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { getSourceCredentialManager } from '../../auth/index.ts';
+import { callTool } from '../../mcp/index.ts';
+import { addSource, startApi, temporaryWorkspace } from '../test-sources.ts';
+import { createApiTool } from './index.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+afterEach(() => void vi.useRealTimers());
+
+const KEY = "k3y/with+odd'signs =";
+const PDF = Buffer.from('%PDF-1.7\n\0\0\0 and so on');
+
+async function connect(answer: Parameters<typeof startApi>[0], fields: Partial<ApiSourceConfig> = {}, value = KEY) {
+  const server = await startApi(answer);
+  onTestFinished(server.close);
+  const root = temporaryWorkspace();
+  const sessionPath = join(root, 'session');
+  mkdirSync(sessionPath);
+  const api = { baseUrl: `${server.url}/v2/`, authType: 'none', ...fields } as const;
+  const source = addSource(root, 'shop', { api, isAuthenticated: true });
+  await getSourceCredentialManager().save(source, { value });
+  const tools = [createApiTool(source)];
+  const call = (input: object = {}, signal?: AbortSignal) =>
+    callTool({ tools, context: { sessionPath } }, 'api_shop', { method: 'GET', path: 'items', ...input }, signal);
+  return { ...server, root, api, sessionPath, call };
+}
+
+const basic = (username: string, password: string) => JSON.stringify({ username, password });
+
+test.each<[string, Partial<ApiSourceConfig>, string, object]>([
+  ['a token', { authType: 'bearer' }, KEY, { headers: { authorization: `Bearer ${KEY}` } }],
+  ['a token without a scheme', { authType: 'bearer', authScheme: '' }, KEY, { headers: { authorization: KEY } }],
+  ['a header', { authType: 'header' }, KEY, { headers: { 'x-api-key': KEY } }],
+  [
+    'two headers',
+    { authType: 'header', headerNames: ['A', 'B'] },
+    JSON.stringify({ A: KEY, B: 'k3y-two' }),
+    { headers: { a: KEY, b: 'k3y-two' } },
+  ],
+  ['a query', { authType: 'query' }, KEY, { url: '/v2/items?api_key=k3y%2Fwith%2Bodd%27signs%20%3D' }],
+  [
+    'a password',
+    { authType: 'basic' },
+    basic('ann', KEY),
+    { headers: { authorization: `Basic ${btoa(`ann:${KEY}`)}` } },
+  ],
+  [
+    'a key as the name',
+    { authType: 'basic' },
+    basic(KEY, ''),
+    { headers: { authorization: `Basic ${btoa(`${KEY}:`)}` } },
+  ],
+])('%s is sent, and is in no answer that repeats it', async (_, fields, value, sent) => {
+  const shop = await connect(
+    (request, response) => {
+      const link = new URLSearchParams({ next: request.url });
+      const decoded = atob(/^Basic (.*)/.exec(request.headers.authorization ?? '')?.[1] ?? '');
+      response.end(`${JSON.stringify(request).replaceAll('/', '\\/')} ${link} ${decoded}`);
+    },
+    fields,
+    value,
+  );
+  const { text } = await shop.call();
+  expect(shop.requests).toMatchObject([sent]);
+  expect(text).toContain('[REDACTED]');
+  expect(text).not.toMatch(/k3y|Basic \w/);
+});
+
+test('a key that cannot be a header is not quoted', async () => {
+  const shop = await connect(() => {}, { authType: 'header' }, 'k3y-one\nk3y-two');
+  expect(await shop.call()).toEqual({ isError: true, text: expect.stringMatching(/^Request failed: (?![^]*k3y)/) });
+});
+
+test('parameters are the query of a GET and the body of a POST, and no path leads elsewhere', async () => {
+  const shop = await connect((_, response) => response.end(), { defaultHeaders: { 'content-type': 'text/x' } });
+  const params = { q: 'a b', tags: ['x'], none: null };
+  await shop.call({ path: '/tags/#1?a=1', params });
+  await shop.call({ path: '//evil.example/', method: 'POST', params });
+  expect(shop.requests).toMatchObject([
+    { url: '/v2/tags/%231?a=1&q=a+b&tags=%5B%22x%22%5D', body: '', headers: { 'content-type': 'text/x' } },
+    { url: '/v2//evil.example/', body: JSON.stringify(params) },
+  ]);
+});
+
+test.each(['header', 'query'] as const)('a key in the %s follows no redirect to another host', async (authType) => {
+  const other = await startApi((_, response) => response.end('elsewhere'));
+  onTestFinished(other.close);
+  const shop = await connect(
+    ({ url }, response) => {
+      const location = url.startsWith('/v2') ? url.replace('v2', 'v3') : other.url + url;
+      response.writeHead(url.startsWith('/v2') ? 307 : 302, { location }).end();
+    },
+    { authType, defaultHeaders: { 'x-tenant': 'k3y' } },
+  );
+  expect(await shop.call({ method: 'POST', params: { a: 1 } })).toEqual({ text: 'elsewhere' });
+  expect(shop.requests[1]).toMatchObject({ method: 'POST', body: '{"a":1}', headers: { 'x-tenant': 'k3y' } });
+  expect(other.requests).toMatchObject([{ method: 'GET', url: '/v3/items', body: '' }]);
+  expect(JSON.stringify(other.requests)).not.toContain('k3y');
+});
+
+test('a changed address and a sign-out hold from the next call', async () => {
+  const shop = await connect((_, response) => response.end(), { authType: 'bearer' });
+  const refusal = { isError: true, text: expect.stringContaining('Authentication required for SHOP.') };
+  addSource(shop.root, 'shop', {
+    api: { ...shop.api, baseUrl: `http://localhost:${shop.port}` },
+    isAuthenticated: true,
+  });
+  expect(await shop.call()).toEqual(refusal);
+  addSource(shop.root, 'shop', { api: shop.api, isAuthenticated: false });
+  expect(await shop.call()).toEqual(refusal);
+  expect(shop.requests).toEqual([]);
+});
+
+describe('files', () => {
+  test.each([
+    ['filename="100%.pdf"', 'a', /^100%\.pdf$/],
+    ["filename*=UTF-8''na%C3%AFve%00.txt", 'a', /^naïve_\.txt$/],
+    ['filename="../../Q1 report.pdf"', 'a', /^\.\._\.\._Q1_report\.pdf$/],
+    ['filename=""', '/x/named.pdf?v=1.2', /^named\.pdf$/],
+    ['filename=".."', 'a', /^download_[\dT-]{19}\.pdf$/],
+    [`filename*=UTF-8''${encodeURIComponent('請'.repeat(150))}.pdf`, 'a', /^請{83}\.pdf$/],
+  ])('the name by %s', async (disposition, path, name) => {
+    const shop = await connect((_, response) => response.setHeader('content-disposition', disposition).end(PDF));
+    const record = JSON.parse((await shop.call({ path })).text);
+    expect(record).toMatchObject({ type: 'file_download', filename: expect.stringMatching(name), size: PDF.length });
+    expect(readFileSync(join(shop.sessionPath, 'downloads', record.filename))).toEqual(PDF);
+  });
+
+  test('calls at once get a file each', async () => {
+    const shop = await connect((_, response) => response.setHeader('content-type', 'application/pdf').end('%PDF'));
+    await Promise.all([1, 2].map(() => shop.call({ path: 'x.pdf' })));
+    expect(readdirSync(join(shop.sessionPath, 'downloads')).sort()).toEqual(['x-1.pdf', 'x.pdf']);
+  });
+
+  test.each([
+    [Buffer.alloc(1500, 251).toString('base64url'), 1500, true],
+    [Buffer.alloc(1500, 251).toString('base64'), 1600, false],
+    ['Some ordinary words. '.repeat(8), 168, false],
+  ])('a mail attachment is decoded, and nothing else (%#)', async (data, size, isFile) => {
+    const body = JSON.stringify({ data, size });
+    const shop = await connect((_, response) => response.setHeader('content-type', 'application/json').end(body));
+    expect(JSON.parse((await shop.call()).text)).toMatchObject(isFile ? { mimeType: null, size } : { data });
+  });
+
+  test('a failure is no download, and a long one is kept like any long text', async () => {
+    const shop = await connect(
+      (_, response) => response.writeHead(404, { 'content-type': 'application/pdf' }).end(`${KEY} gone `.repeat(9000)),
+      { authType: 'bearer' },
+    );
+    const { text, isError } = await shop.call();
+    expect([isError, text.length < 3000]).toEqual([true, true]);
+    const file = /^API Error 404: [^]*saved to: (.*)/.exec(text)?.[1] ?? '';
+    expect(readFileSync(file, 'utf8')).toBe('[REDACTED] gone '.repeat(9000));
+    expect(readdirSync(shop.sessionPath)).toEqual(['long_responses']);
+  });
+
+  test.each([{}, { 'content-length': '524288001' }])('too much is refused and leaves nothing: %o', async (headers) => {
+    const megabyte = Buffer.alloc(1024 * 1024);
+    const shop = await connect((_, response) =>
+      Readable.from(Array.from({ length: 600 }, () => megabyte)).pipe(response.writeHead(200, headers)),
+    );
+    expect((await shop.call()).text).toMatch(/^Response too large: 500.\d MB exceeds 500.0 MB limit/);
+    expect(readdirSync(shop.sessionPath, { recursive: true }).filter((name) => name !== 'downloads')).toEqual([]);
+  });
+
+  test('Stop ends a download, and leaves no part of it', async () => {
+    const shop = await connect((_, response) => response.write(Buffer.alloc(100_000)));
+    const stop = new AbortController();
+    const answer = shop.call({}, stop.signal);
+    const files = () => readdirSync(join(shop.sessionPath, 'downloads'));
+    await vi.waitFor(() => expect(files()).toHaveLength(1), 30_000);
+    stop.abort();
+    expect(await answer).toMatchObject({ isError: true });
+    expect(files()).toEqual([]);
+  });
+});
+
+test('an API that does not answer, or is not there', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const shop = await connect(() => vi.advanceTimersByTime(30_000));
+  expect((await shop.call()).text).toContain('Request timed out after 30 seconds');
+  vi.useRealTimers();
+  shop.close();
+  expect((await shop.call()).text).toMatch(/^Request failed: .*(ECONNRE|closed)/);
+});
+
+test('a guide that does not fit ends with its path', () => {
+  const api = { baseUrl: 'https://shop.example', authType: 'none' } as const;
+  const source = addSource(temporaryWorkspace(), 'shop', { api }, 'GET /items\n'.repeat(500));
+  const { description } = createApiTool(source);
+  expect(description).toHaveLength(2048);
+  expect(description).toMatch(/Binary Files[^]*GET \/items[^]*shop\/guide\.md for full documentation]$/);
+});

@@ -1,0 +1,95 @@
+import { mkdir, open, rm, type FileHandle } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { cutText } from '../../utils/index.ts';
+import { reasonOf } from '../../validation/index.ts';
+import { getMimeExtension } from './file-types.ts';
+
+/** Its message is the whole answer. */
+export class DownloadFailure extends Error {}
+
+export interface Download {
+  /** The header `Content-Disposition`. */
+  disposition: string;
+  /** Of the request. */
+  path: string;
+  mimeType: string | null;
+  /** The first bytes. */
+  head: Buffer;
+  /** All bytes, those too. */
+  content: AsyncIterable<Uint8Array> | Iterable<Uint8Array>;
+}
+
+const MAX_NAME_BYTES = 255;
+const MAX_ATTEMPTS = 100;
+
+/** Writes the bytes as they arrive, over no other file. Answers the record that the model gets. */
+export async function saveDownload(sessionPath: string, download: Download): Promise<string> {
+  const folder = join(sessionPath, 'downloads');
+  await mkdir(folder, { recursive: true }).catch((error: unknown) => {
+    throw new DownloadFailure(`Failed to create downloads directory: ${reasonOf(error)}`);
+  });
+  const { filename, file } = await createFile(folder, extractFilename(download));
+  const path = join(folder, filename);
+  const stream = file.createWriteStream();
+  try {
+    await pipeline(download.content, stream);
+  } catch (error) {
+    // Half a file would pass for the whole.
+    await file.close();
+    await rm(path, { force: true });
+    const isOfWriting = error instanceof Error && 'syscall' in error && error.syscall === 'write';
+    throw isOfWriting ? new DownloadFailure(`Failed to save file: ${reasonOf(error)}`) : error;
+  }
+  const size = stream.bytesWritten;
+  const { mimeType } = download;
+  const record = { type: 'file_download', path, filename, mimeType, size, sizeHuman: formatBytes(size) };
+  return JSON.stringify(record, null, 2);
+}
+
+export function formatBytes(count: number): string {
+  const power = [1, 2, 3].findLast((exponent) => count >= 1024 ** exponent);
+  return power ? `${(count / 1024 ** power).toFixed(1)} ${'KMG'[power - 1]}B` : `${count} B`;
+}
+
+async function createFile(folder: string, name: string): Promise<{ filename: string; file: FileHandle }> {
+  const extension = Buffer.byteLength(extname(name)) <= 32 ? extname(name) : '';
+  const stem = name.slice(0, name.length - extension.length);
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+    const end = (attempt ? `-${attempt}` : '') + extension;
+    const { read } = new TextEncoder().encodeInto(stem, new Uint8Array(MAX_NAME_BYTES - Buffer.byteLength(end)));
+    const filename = stem.slice(0, read) + end;
+    try {
+      return { filename, file: await open(join(folder, filename), 'wx') };
+    } catch (error) {
+      const isTaken = error instanceof Error && 'code' in error && error.code === 'EEXIST';
+      if (!isTaken) throw new DownloadFailure(`Failed to save file: ${reasonOf(error)}`);
+    }
+  }
+  throw new DownloadFailure(`Failed to save file after ${MAX_ATTEMPTS} attempts - too many collisions`);
+}
+
+function extractFilename({ disposition, path, mimeType, head }: Download): string {
+  const given = /filename\*?=(?:UTF-8'')?["']?([^"';\n]*)/i.exec(disposition)?.[1] ?? '';
+  const lastSegment = path.replace(/\?.*/s, '').replace(/.*\//s, '');
+  const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19);
+  return (
+    sanitizeFilename(decodeName(given)) ||
+    (lastSegment.includes('.') && sanitizeFilename(lastSegment)) ||
+    `download_${time}${getMimeExtension(mimeType, head) ?? '.bin'}`
+  );
+}
+
+function decodeName(name: string): string {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name; // "100%.pdf"
+  }
+}
+
+/** Empty for what names no file. */
+function sanitizeFilename(name: string): string {
+  const safe = name.replace(/[/\\:*?"<>|\s\p{Cc}_]+/gu, '_').replace(/^_|_$/g, '');
+  return /^\.*$/.test(safe) ? '' : cutText(safe, 200);
+}

@@ -1,0 +1,86 @@
+import * as z from 'zod';
+import { DownloadFailure, formatBytes, saveDownload } from './downloads.ts';
+import { HEAD_SIZE, isTextContentType, looksLikeBinary } from './file-types.ts';
+
+export const MAX_DOWNLOAD_SIZE = 500 * 1024 * 1024;
+
+export interface ResponseContext {
+  /** Of the request. */
+  path: string;
+  /** Without it, nothing becomes a file. */
+  sessionPath?: string;
+  redact(text: string): string;
+}
+
+/** The body as a text without the credential; of a file, which is saved, the record that says where it is. */
+export async function readResponse(
+  response: Response,
+  { path, sessionPath, redact }: ResponseContext,
+): Promise<string> {
+  const declaredSize = Number(response.headers.get('content-length'));
+  if (declaredSize > MAX_DOWNLOAD_SIZE) throw tooLarge(declaredSize);
+  const mimeType = response.headers.get('content-type');
+  const origin = { path, disposition: redact(response.headers.get('content-disposition') ?? '') };
+  const { head, content } = await peek(withinSizeLimit(response));
+  // What comes with a failure is never the file that was asked for.
+  const folder = response.ok ? sessionPath : undefined;
+  const isBinary = looksLikeBinary(head);
+  if (folder && (isBinary || !isTextContentType(mimeType))) {
+    return saveDownload(folder, { ...origin, mimeType: mimeType && redact(mimeType), head, content });
+  }
+  if (!response.ok && isBinary) return `(binary content of the type ${redact(mimeType ?? 'unknown')})`;
+
+  const chunks: Uint8Array[] = [];
+  for await (const chunk of content) chunks.push(chunk);
+  const text = Buffer.concat(chunks).toString();
+  const attachment = folder && mimeType?.includes('application/json') && decodeMailAttachment(text);
+  return attachment
+    ? saveDownload(folder, { ...origin, mimeType: null, head: attachment, content: [attachment] })
+    : redact(text);
+}
+
+/** A server may declare no size, or that of the packed body. */
+async function* withinSizeLimit({ body }: Response): AsyncGenerator<Uint8Array> {
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.length;
+    if (size > MAX_DOWNLOAD_SIZE) throw tooLarge(size);
+    yield chunk;
+  }
+}
+
+/** The first bytes, and all bytes from the beginning. */
+async function peek(chunks: AsyncGenerator<Uint8Array>) {
+  let head = Buffer.alloc(0);
+  while (head.length < HEAD_SIZE) {
+    const { done, value } = await chunks.next();
+    if (done) break;
+    head = Buffer.concat([head, value]);
+  }
+  async function* all() {
+    yield head;
+    yield* chunks;
+  }
+  return { head, content: all() };
+}
+
+const mailAttachmentSchema = z.object({ data: z.string().min(101), size: z.number() });
+
+/** Mail APIs wrap a file in JSON. */
+function decodeMailAttachment(text: string): Buffer | null {
+  try {
+    const { data, size } = mailAttachmentSchema.parse(JSON.parse(text));
+    // The decoder skips what is no base64, and would make bytes of any text.
+    if (/[^\w+/-]/.test(data.replace(/==?$/, ''))) return null;
+    const bytes = Buffer.from(data, 'base64');
+    return Math.abs(bytes.length - size) < 100 ? bytes : null;
+  } catch {
+    return null; // Some other answer.
+  }
+}
+
+function tooLarge(size: number): DownloadFailure {
+  return new DownloadFailure(
+    `Response too large: ${formatBytes(size)} exceeds ${formatBytes(MAX_DOWNLOAD_SIZE)} limit. Use a streaming download tool for large files.`,
+  );
+}

@@ -1,0 +1,116 @@
+import { join } from 'node:path';
+import type { LoadedSource } from '@zorva-agent/core';
+import * as z from 'zod';
+import { handleLargeResponse, type ToolResponse } from '../../agent/core/large-responses.ts';
+import { getSourceCredentialManager, networkReasonOf } from '../../auth/index.ts';
+import { defineTool, type Tool, type ToolAnswer } from '../../mcp/index.ts';
+import { cutText, debug, withoutSecrets } from '../../utils/index.ts';
+import { isSourceUsable, loadSource } from '../index.ts';
+import { refreshExpiringTokens } from '../token-refresh-manager/index.ts';
+import { DownloadFailure } from './downloads.ts';
+import { buildUrl, redactorOf, RequestTimeout, sendApiRequest, type ApiAccess } from './request.ts';
+import { readResponse } from './response.ts';
+
+export interface ApiToolContext {
+  /** Where files and long texts go. Without it, every answer is a text. */
+  sessionPath?: string;
+  summarize?: ToolResponse['summarize'];
+}
+
+const FETCH_TIMEOUT_MS = 30_000;
+/** The Claude runtime cuts off what is more. */
+const MAX_DESCRIPTION_LENGTH = 2048;
+
+const inputSchema = z.object({
+  path: z.string().describe('API endpoint path, e.g., "/search" or "/v1/completions"'),
+  method: z
+    .enum(['GET', 'POST', 'PUT', 'DELETE', 'PATCH'])
+    .describe('HTTP method - check documentation for correct method per endpoint'),
+  params: z
+    .record(z.string(), z.unknown())
+    .optional()
+    .describe('Request body (POST/PUT/PATCH) or query parameters (GET)'),
+  _intent: z
+    .string()
+    .optional()
+    .describe('REQUIRED: Describe what you are trying to accomplish with this API call (1-2 sentences)'),
+});
+
+type Input = z.output<typeof inputSchema>;
+
+/** The one tool of a REST API. Each call reads the source and its credential anew: a sign-out holds at once. */
+export function createApiTool(source: LoadedSource): Tool<ApiToolContext> {
+  const { slug, name } = source.config;
+  return defineTool({
+    name: `api_${slug}`,
+    description: buildToolDescription(source),
+    input: inputSchema,
+    async run(context: ApiToolContext, input, signal) {
+      const access = await findAccess(source.workspaceRootPath, slug);
+      if (access) return callApi(slug, access, context, input, signal);
+      const text = `Authentication required for ${name}. Please authenticate the source in Zorva Agent settings.`;
+      return { text, isError: true };
+    },
+  });
+}
+
+async function findAccess(workspaceRoot: string, slug: string): Promise<ApiAccess | null> {
+  const source = loadSource(workspaceRoot, slug);
+  if (source?.config.type !== 'api' || !isSourceUsable(source)) return null;
+  const { api } = source.config;
+  if (api.authType === 'none') return { api, credential: null };
+  await refreshExpiringTokens([source]);
+  const credential = await getSourceCredentialManager().getApiCredential(source);
+  return credential ? { api, credential } : null;
+}
+
+async function callApi(
+  slug: string,
+  access: ApiAccess,
+  { sessionPath, summarize }: ApiToolContext,
+  input: Input,
+  signal: AbortSignal,
+): Promise<ToolAnswer> {
+  const { method, path, params, _intent: intent } = input;
+  const redact = redactorOf(access);
+  // Also lets go of a body that was not read to its end.
+  const call = new AbortController();
+  signal.throwIfAborted();
+  signal.addEventListener('abort', () => call.abort(signal.reason), { once: true });
+  try {
+    debug(`[api-tools] ${slug}: ${method} ${withoutSecrets(buildUrl({ ...access, credential: null }, input))}`);
+    const response = await sendApiRequest(access, input, call.signal, FETCH_TIMEOUT_MS);
+    const whole = await readResponse(response, { path, sessionPath, redact });
+    const context = { toolName: `api_${slug}`, path, input: params, intent };
+    const text =
+      (sessionPath && (await handleLargeResponse({ text: whole, sessionPath, context, summarize }))) || whole;
+    if (response.ok) return { text };
+    debug(`[api-tools] ${slug} error ${response.status}: ${cutText(whole, 200)}`);
+    return { text: `API Error ${response.status}: ${text}`, isError: true };
+  } catch (error) {
+    const text = withoutSecrets(redact(explainFailure(error)));
+    debug(`[api-tools] ${slug}: ${text}`);
+    return { text, isError: true };
+  } finally {
+    call.abort();
+  }
+}
+
+function explainFailure(error: unknown): string {
+  if (error instanceof DownloadFailure) return error.message;
+  return error instanceof RequestTimeout
+    ? 'Request timed out after 30 seconds. The API may be slow or unresponsive.'
+    : `Request failed: ${networkReasonOf(error) || 'Unknown error'}`;
+}
+
+function buildToolDescription({ config, guide, folderPath }: LoadedSource): string {
+  const address = config.type === 'api' ? withoutSecrets(config.api.baseUrl) : '';
+  const opening = `Make authenticated requests to ${config.slug} API (${address})\n\nAuthentication is handled automatically - just specify path, method, and params.\n\n`;
+  if (!guide?.raw) {
+    return `${opening}⚠️ This API was cached with an older format. You can still make requests but you'll need to figure out the endpoints yourself.`;
+  }
+  const whole = `${opening}**Binary Files:** Binary responses (PDFs, images, archives, etc.) are automatically saved to the session downloads folder. You'll receive: { type: "file_download", path, filename, mimeType, size, sizeHuman }. Reference the path when telling users about downloaded files.\n\n${guide.raw}`;
+  if (whole.length <= MAX_DESCRIPTION_LENGTH) return whole;
+  const ending = `\n\n[Guide truncated - see ${join(folderPath, 'guide.md')} for full documentation]`;
+  return cutText(whole, MAX_DESCRIPTION_LENGTH - ending.length) + ending;
+}

@@ -1,0 +1,75 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
+import { createRequire } from 'node:module';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import type { ApiSourceConfig, LoadedSource, LocalSourceConfig, McpSourceConfig } from '@zorva-agent/core';
+import { loadSource } from './storage.ts';
+
+// For tests and benchmarks: sources, and the servers behind them.
+
+export type SourceFields = ({ api: ApiSourceConfig } | { mcp: McpSourceConfig } | { local: LocalSourceConfig }) &
+  Record<string, unknown>;
+
+export interface SeenRequest {
+  method: string;
+  url: string;
+  headers: IncomingHttpHeaders;
+  body: string;
+}
+
+export const temporaryWorkspace = () => mkdtempSync(join(homedir(), 'workspace-'));
+
+export function sourceConfig(slug: string, fields: SourceFields): object {
+  const type = ['api', 'mcp', 'local'].find((block) => block in fields);
+  return { id: slug, slug, name: slug.toUpperCase(), enabled: true, provider: 'custom', type, ...fields };
+}
+
+export function addSource(root: string, slug: string, fields: SourceFields, guide?: string): LoadedSource {
+  const folder = join(root, 'sources', slug);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'config.json'), JSON.stringify(sourceConfig(slug, fields)));
+  if (guide) writeFileSync(join(folder, 'guide.md'), guide);
+  const source = loadSource(root, slug);
+  if (!source) throw new Error(`The source ${slug} cannot be loaded`);
+  return source;
+}
+
+export async function startApi(answer: (request: SeenRequest, response: ServerResponse) => unknown) {
+  const requests: SeenRequest[] = [];
+  const server = createServer(async (incoming, response) => {
+    const { method = '', url = '', headers } = incoming;
+    const request = { method, url, headers, body: await text(incoming) };
+    requests.push(request);
+    answer(request, response);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const address = server.address();
+  const port = typeof address === 'object' && address ? address.port : 0;
+  return { url: `http://127.0.0.1:${port}`, port, requests, close: () => server.close().closeAllConnections() };
+}
+
+/** The protocol's reference server, which has 13 tools. */
+export async function startReferenceServer(transport: 'stdio' | 'sse' | 'http') {
+  const script = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js');
+  if (transport === 'stdio') {
+    const mcp: McpSourceConfig = { transport, command: process.execPath, args: [script, 'stdio'] };
+    return { mcp, close() {} };
+  }
+  const { url, port, close } = await startApi(() => {});
+  close();
+  // It listens on every interface, and shows its environment to whoever asks.
+  const child = spawn(process.execPath, [script, transport === 'sse' ? 'sse' : 'streamableHttp'], {
+    env: { PORT: String(port) },
+    stdio: ['ignore', 'ignore', 'pipe'],
+  });
+  await new Promise((resolve, reject) => {
+    child.stderr.on('data', (line: Buffer) => line.includes(String(port)) && resolve(line));
+    child.once('exit', () => reject(new Error('The reference server has ended')));
+  });
+  const mcp: McpSourceConfig = { transport, url: transport === 'sse' ? `${url}/sse` : url, authType: 'none' };
+  return { mcp, close: () => void child.kill('SIGKILL') };
+}
