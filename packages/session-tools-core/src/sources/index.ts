@@ -1,0 +1,12 @@
+import type { Tool } from '@zorva-agent/shared/mcp';
+import { credentialPromptTool } from './credential-prompt.ts';
+import { oauthTriggerTools } from './oauth-triggers.ts';
+import type { SourceToolContext } from './sign-in-request.ts';
+import { sourceTestTool } from './source-test.ts';
+
+export type { SourceToolContext };
+
+/** They ask the user, and change nothing themselves. */
+export const signInTools: Tool<SourceToolContext>[] = [...oauthTriggerTools, credentialPromptTool];
+
+export const sourceTools: Tool<SourceToolContext>[] = [sourceTestTool, ...signInTools];

@@ -1,0 +1,128 @@
+// A "node" script runs without a question in every mode, so it must change nothing but its output file. Two walls:
+//
+// Node's permission switches stop file calls, child processes and workers. They leave the network, signals and the
+// engine's own switches open. So the script runs in a context of its own, which has none of these. What it is handed
+// comes from outside that context, and must be no way to the real `process` or the real globals.
+//
+// This is no sandbox of the operating system: a fault in Node itself goes through both.
+
+export const SCRIPT_MODULES = ['fs', 'path', 'buffer', 'zlib', 'crypto', 'url', 'readline', 'stream'];
+
+/**
+ * Reads the script from its standard input. A stack trace hands out the `this` of every caller that is not strict, and
+ * Node wraps what it evaluates: so it is a strict function that is called later.
+ */
+const RUNNER = String.raw`setImmediate(function () {
+  'use strict';
+  const { Console } = require('console');
+  const fs = require('fs');
+  const { readFileSync, writeSync } = fs;
+  const { Writable } = require('stream');
+  const vm = require('vm');
+  const host = process;
+  const source = readFileSync(0, 'utf8').replace(/^#!/, '//');
+
+  const modules = new Map();
+  for (const name of [...${JSON.stringify(SCRIPT_MODULES)}, 'readline/promises', 'stream/promises']) {
+    modules.set(name, require(name));
+  }
+  const standInRequire = (name) => {
+    const found = modules.get(String(name).replace(/^node:/, ''));
+    if (!found) throw new Error("Cannot find module '" + name + "'. A script has: ${SCRIPT_MODULES.join(', ')}");
+    return found;
+  };
+
+  // What is written to the pipes of Node's event loop, it takes for addresses in its memory.
+  const isOpen = (descriptor) => { try { return Boolean(fs.fstatSync(descriptor)); } catch { return false; } };
+  const nodesOwn = new Set(Array.from({ length: 64 }, (_, index) => index + 3).filter(isOpen));
+  // The switches judge "link/../file" by its letters, but the system follows the link: it gets the path as judged.
+  const { resolve } = modules.get('path');
+  const { fileURLToPath } = modules.get('url');
+  const asJudged = (file) => {
+    if (nodesOwn.has(file)) throw new Error('The script has not opened the descriptor ' + file);
+    return typeof file === 'number' ? file : resolve(file instanceof URL ? fileURLToPath(file) : String(file));
+  };
+  for (const [name, call] of Object.entries(fs)) {
+    if (typeof call !== 'function' || !/^(?!create)[a-z]/.test(name)) continue; // Streams open by these calls.
+    const files = /^(?:copyFile|cp|link|rename|symlink)/.test(name) ? 2 : 1;
+    fs[name] = (...args) => call(...args.map((arg, index) => (index < files ? asJudged(arg) : arg)));
+  }
+  // The real ones work with file handles, and a handle can be made to write to any descriptor.
+  const { promisify } = require('util');
+  const promises = {};
+  for (const name of ['access', 'appendFile', 'copyFile', 'lstat', 'mkdir', 'readFile', 'readdir', 'stat', 'writeFile']) {
+    promises[name] = promisify(fs[name]);
+  }
+  Object.defineProperty(fs, 'promises', { value: promises });
+  modules.set('fs/promises', promises);
+
+  // The real streams are sockets, and their class can connect anywhere. Nobody reads more than the beginning.
+  const outputTo = (descriptor) => {
+    let room = 16384;
+    return new Writable({
+      write(chunk, _, done) {
+        if (room > 0) room -= writeSync(descriptor, chunk.subarray(0, room));
+        done();
+      },
+    });
+  };
+  const standIn = {
+    argv: ['node', 'script.js', ...host.argv.slice(1)],
+    env: {},
+    stdout: outputTo(1),
+    stderr: outputTo(2),
+    cwd: () => host.cwd(),
+    exit: (code) => host.exit(code),
+    set exitCode(code) { host.exitCode = code; },
+  };
+  const ownConsole = new Console(standIn.stdout, standIn.stderr);
+  const fail = (error) => {
+    ownConsole.error(String(error?.stack ?? error).replace(/\n +at (?!.*script\.js).*/g, ''));
+    host.exit(1);
+  };
+  host.on('uncaughtException', fail);
+
+  standInRequire.main = { exports: {} };
+  const context = vm.createContext(
+    Object.assign(Object.create(null), {
+      require: standInRequire, module: standInRequire.main, process: standIn, console: ownConsole,
+      Buffer, URL, URLSearchParams, TextDecoder, TextEncoder, atob, btoa, setTimeout, clearTimeout, setImmediate,
+    }),
+    { codeGeneration: { strings: false, wasm: false } },
+  );
+
+  // Streams share their prototype with the real process: a changed "emit" would get it as "this".
+  const emitter = Object.getOwnPropertyDescriptors(require('events').prototype);
+  Object.setPrototypeOf(host, Object.create(null, emitter));
+  // Who should get at it all the same, or at the globals, finds little.
+  const { builtinModules } = require('module');
+  for (const name of ['kill', '_kill', '_debugProcess', 'getBuiltinModule', 'binding', '_linkedBinding', 'dlopen',
+    'execve', 'mainModule', 'report', 'stdin', 'openStdin']) Reflect.deleteProperty(host, name);
+  Object.defineProperties(host, { stdout: { value: standIn.stdout }, stderr: { value: standIn.stderr } });
+  for (const name of [...builtinModules, 'require', 'fetch', 'WebSocket']) Reflect.deleteProperty(globalThis, name);
+
+  try {
+    const options = { filename: 'script.js', lineOffset: -1 };
+    vm.runInContext('(async function () {\n' + source + '\n})', context, options)().catch(fail);
+  } catch (error) {
+    fail(error);
+  }
+});`;
+
+/** What Node is started with. The script's own arguments follow. */
+export function confinedNodeArguments(readableFolder: string, outputPath: string): string[] {
+  return [
+    process.allowedNodeEnvironmentFlags.has('--permission') ? '--permission' : '--experimental-permission',
+    // Once each: Node 20 aborts when a path is granted twice.
+    `--allow-fs-read=${readableFolder}`,
+    `--allow-fs-write=${outputPath}`,
+    // The constructor of any function from outside would compile code there.
+    '--disallow-code-generation-from-strings',
+    // A getter on the outer Object.prototype would be handed whatever Node itself touches.
+    '--frozen-intrinsics',
+    '--no-warnings',
+    '--eval',
+    RUNNER,
+    '--',
+  ];
+}

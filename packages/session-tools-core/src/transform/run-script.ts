@@ -1,0 +1,112 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { childEnvironment } from '@zorva-agent/shared/mcp';
+import { debug, endProcessesWith } from '@zorva-agent/shared/utils';
+import { confinedNodeArguments } from './confined-node.ts';
+
+export const TRANSFORM_DATA_TIMEOUT_MS = 30_000;
+/** Of each stream. */
+const KEPT_CHARACTERS = 2000;
+/** How long the streams are still read after the script's end. */
+const LAST_OUTPUT_MS = 1000;
+
+export interface Script {
+  language: 'python3' | 'node' | 'bun';
+  source: string;
+  sessionId: string;
+  sessionFolder: string;
+  dataFolder: string;
+  inputPaths: string[];
+  outputPath: string;
+}
+
+export interface ScriptEnd {
+  /** Null when it was killed. */
+  status: number | null;
+  stdout: string;
+  stderr: string;
+}
+
+interface Program {
+  command: string;
+  args: string[];
+  env: Record<string, string>;
+  input?: string;
+}
+
+/** Nothing that the script has started outlives it. Fails when its interpreter cannot be started. */
+export async function runScript(script: Script, signal: AbortSignal): Promise<ScriptEnd> {
+  const { language, source, sessionId, sessionFolder, outputPath } = script;
+  signal.throwIfAborted();
+  if (language === 'node') {
+    const args = confinedNodeArguments(sessionFolder, outputPath);
+    return runProgram({ command: process.execPath, args, env: {}, input: source }, script, signal);
+  }
+  // Python imports from the script's folder first, and anybody can put a "json.py" into the shared one.
+  const folder = mkdtempSync(join(tmpdir(), 'zorva-transform-'));
+  try {
+    const file = join(folder, `zorva-transform-${sessionId}-${Date.now()}${language === 'python3' ? '.py' : '.js'}`);
+    writeFileSync(file, source);
+    const env = childEnvironment({ ZORVA_SCRIPT_ID: randomUUID() });
+    return await runProgram({ command: language, args: [file], env }, script, signal);
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch((error: unknown) => debug(`Left ${folder}:`, error));
+  }
+}
+
+function runProgram({ command, args, env, input }: Program, script: Script, signal: AbortSignal): Promise<ScriptEnd> {
+  const child = spawn(command, [...args, ...script.inputPaths, script.outputPath], {
+    cwd: script.dataFolder,
+    env,
+    // A process group of its own, to end it by.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  });
+  child.stdin.on('error', () => {}).end(input); // It may end without reading.
+  const [stdout, stderr] = [keepBeginning(child.stdout), keepBeginning(child.stderr)];
+
+  let whyKilled: string | undefined;
+  const kill = (why: string) => {
+    whyKilled ??= why;
+    child.kill('SIGKILL');
+  };
+  const stop = () => kill('Script was stopped');
+  const timeOut = () => kill(`Script timed out after ${TRANSFORM_DATA_TIMEOUT_MS / 1000}s and was killed`);
+  const timer = setTimeout(timeOut, TRANSFORM_DATA_TIMEOUT_MS);
+  signal.addEventListener('abort', stop);
+
+  return new Promise<ScriptEnd>((resolve, reject) => {
+    child.once('error', reject);
+    child.once('exit', () => {
+      endGroup(child);
+      if (env.ZORVA_SCRIPT_ID) endProcessesWith(`ZORVA_SCRIPT_ID=${env.ZORVA_SCRIPT_ID}`);
+      // One that has left both the group and its environment would keep them open.
+      setTimeout(() => child.stdio.forEach((stream) => stream?.destroy()), LAST_OUTPUT_MS).unref();
+    });
+    child.once('close', (status) => resolve({ status, stdout: stdout(), stderr: whyKilled ?? stderr() }));
+  }).finally(() => {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', stop);
+  });
+}
+
+function keepBeginning(stream: Readable): () => string {
+  let text = '';
+  stream.setEncoding('utf8').on('data', (more: string) => {
+    if (text.length < KEPT_CHARACTERS) text += more;
+  });
+  return () => text;
+}
+
+function endGroup({ pid }: ChildProcess): void {
+  try {
+    if (pid) process.kill(-pid, 'SIGKILL');
+  } catch {
+    // Nobody is left in it.
+  }
+}

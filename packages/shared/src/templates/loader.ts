@@ -1,0 +1,72 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { debug, isEntryName } from '../utils/index.ts';
+
+/** What a template says of itself, in the comment that it begins with. */
+export interface TemplateMeta {
+  id: string;
+  name: string;
+  description: string;
+  required: string[];
+  optional: string[];
+}
+
+export interface LoadedTemplate {
+  meta: TemplateMeta;
+  /** The whole file, with its header. */
+  content: string;
+  filePath: string;
+}
+
+export interface TemplateWarning {
+  field: string;
+  message: string;
+}
+
+/** Null when the source has no such template. One without a header is named after its file. */
+export function loadTemplate(sourceFolder: string, id: string): LoadedTemplate | null {
+  const filePath = join(sourceFolder, 'templates', `${id}.html`);
+  if (!isEntryName(id) || !existsSync(filePath)) {
+    debug(`[templates] Template file not found: ${filePath}`);
+    return null;
+  }
+  let content: string;
+  try {
+    content = readFileSync(filePath, 'utf8');
+  } catch (error) {
+    debug(`[templates] Failed to read template ${filePath}:`, error);
+    return null;
+  }
+  const meta = parseTemplateHeader(content);
+  if (!meta) debug(`[templates] No valid header in template: ${filePath}`);
+  return { meta: meta ?? { id, name: id, description: '', required: [], optional: [] }, content, filePath };
+}
+
+export function parseTemplateHeader(text: string): TemplateMeta | null {
+  const header = /^\s*<!--(.*?)-->/s.exec(text)?.[1] ?? '';
+  // A value may stand on the next line, but the next tag is not the value of an empty one.
+  const tag = (name: string) =>
+    new RegExp(`@${name}\\s+(?:(?=@(?:template|name|description|required|optional)\\b)|(.*))`)
+      .exec(header)?.[1]
+      ?.trim() ?? '';
+  const list = (name: string) =>
+    tag(name)
+      .split(',')
+      .map((item) => item.trim())
+      .filter(Boolean);
+  const id = tag('template');
+  if (!id) return null;
+  return {
+    id,
+    name: tag('name') || id,
+    description: tag('description'),
+    required: list('required'),
+    optional: list('optional'),
+  };
+}
+
+export function validateTemplateData({ required }: TemplateMeta, data: Record<string, unknown>): TemplateWarning[] {
+  return required
+    .filter((field) => !Object.hasOwn(data, field) || data[field] === null)
+    .map((field) => ({ field, message: `Missing required field: "${field}"` }));
+}
