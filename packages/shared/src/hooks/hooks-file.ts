@@ -3,7 +3,7 @@ import * as z from 'zod';
 // A workspace's hooks.json says, for each event, what runs when it happens.
 
 /** Raised by the application. */
-const APP_EVENTS = [
+export const APP_EVENTS = [
   'LabelAdd',
   'LabelRemove',
   'LabelConfigChange',

@@ -1,5 +1,6 @@
 export {
   AGENT_EVENTS,
+  APP_EVENTS,
   validateHooksConfig,
   type HookDefinition,
   type HookEvent,

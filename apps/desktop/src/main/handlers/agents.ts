@@ -85,7 +85,7 @@ export function agentHandlers({ windows, sessions }: Services) {
   const listGoals = (workspaceId: string, slug: string) => agents.loadGoals(workspaceId, slug).objectives;
 
   return {
-    [IPC_CHANNELS.AGENTS_LIST]: taking([], inWorkspace(none, agents.loadAgentSummaries)),
+    [IPC_CHANNELS.AGENTS_LIST]: inWorkspace(none, agents.loadAgentSummaries),
     [IPC_CHANNELS.AGENTS_GET]: taking([text], inWorkspace(nothing, agents.loadAgent)),
     [IPC_CHANNELS.AGENTS_CREATE]: taking([newAgent], inWorkspace(noWorkspace, announced(agents.createAgent))),
     [IPC_CHANNELS.AGENTS_UPDATE]: taking([text, agentUpdates], inWorkspace(noWorkspace, announced(agents.updateAgent))),

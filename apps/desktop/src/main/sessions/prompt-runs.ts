@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PendingPrompt, Workspace } from '@zorva-agent/core';
 import { takeMessages } from '@zorva-agent/shared/agents';
 import { createLogger } from '@zorva-agent/shared/utils';
+import { dropAgent } from './answering.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { executePromptHook } from './prompt-hooks.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -58,6 +59,8 @@ export class PromptRuns {
       await this.#sendMessage(session, text, options);
       // A source that the agent has switched on begins another turn at once.
       while (session.turn) await sleep(100);
+      // Codex and Copilot would keep a runtime for each run, until the application ends.
+      dropAgent(session);
     };
     this.#running.add(run);
     try {
@@ -76,6 +79,6 @@ export class PromptRuns {
 
 /** A turn that fails or is stopped ends like any other: only the conversation tells. */
 function isAnswered({ messages, wasInterrupted, isDeleted }: ManagedSession): boolean {
-  const last = messages.findLast(({ role }) => ['user', 'assistant', 'tool', 'plan', 'error'].includes(role));
-  return !wasInterrupted && !isDeleted && last !== undefined && last.role !== 'user' && last.role !== 'error';
+  const answer = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  return !wasInterrupted && !isDeleted && answer.length > 0 && answer.every(({ role }) => role !== 'error');
 }

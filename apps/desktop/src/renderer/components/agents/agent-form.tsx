@@ -1,0 +1,131 @@
+import type { AgentDefinition, LoadedSkill } from '@zorva-agent/core';
+import { useAtomValue } from 'jotai';
+import { workspaceResource } from '@/atoms/workspace-resource.ts';
+import { SkillAvatar } from '@/components/entities/skill-avatar.tsx';
+import { Button } from '@/components/ui/button.tsx';
+import { Input } from '@/components/ui/input.tsx';
+import { Textarea } from '@/components/ui/textarea.tsx';
+import {
+  Card,
+  CheckRow,
+  Choice,
+  DEFAULT_ICON,
+  Field,
+  Note,
+  PowerMark,
+  Rows,
+  Section,
+  Slug,
+  toggled,
+} from './parts.tsx';
+import { ScheduleList } from './schedule-list.tsx';
+
+/** What the form edits of an agent. A text that the agent lacks is empty. */
+export type AgentDraft = ReturnType<typeof toDraft>;
+
+export function toDraft(agent: AgentDefinition) {
+  const { name, icon = '', systemPrompt = '', permissionMode, model = '', isActive } = agent;
+  const { skillSlugs, enabledSourceSlugs, schedules } = agent;
+  return { name, icon, systemPrompt, permissionMode, model, isActive, skillSlugs, enabledSourceSlugs, schedules };
+}
+
+const MODES = { safe: 'Explore（読み取り専用）', ask: 'Ask to Edit（編集前確認）', 'allow-all': 'Auto（自動実行）' };
+
+/** Without the skills of the selected session's project, which the agent's runs do not have. */
+const workspaceSkills = workspaceResource<LoadedSkill[]>({
+  name: 'skills for agents',
+  initial: [],
+  load: (id) => window.appBridge.getSkills(id),
+  subscribe: (reload) => window.appBridge.onSkillsChanged(reload),
+});
+
+export function AgentForm({ draft, onChange }: { draft: AgentDraft; onChange: (change: Partial<AgentDraft>) => void }) {
+  const text = (field: 'name' | 'icon' | 'systemPrompt' | 'model') => ({
+    value: draft[field],
+    onChange: ({ target }: { target: { value: string } }) => onChange({ [field]: target.value }),
+  });
+  return (
+    <>
+      <Section title="基本情報">
+        <Card className="flex flex-wrap gap-4">
+          <Field label="名前" className="grow basis-48">
+            <Input {...text('name')} />
+          </Field>
+          <Field label="アイコン（絵文字）">
+            <Input className="w-28" placeholder={DEFAULT_ICON} {...text('icon')} />
+          </Field>
+          <Field label="有効">
+            <Button
+              variant="outline"
+              aria-pressed={draft.isActive}
+              onClick={() => onChange({ isActive: !draft.isActive })}
+            >
+              <PowerMark isActive={draft.isActive} />
+              {draft.isActive ? '有効' : '無効'}
+            </Button>
+          </Field>
+        </Card>
+      </Section>
+      <Section title="システムプロンプト">
+        <Textarea
+          aria-label="システムプロンプト"
+          rows={6}
+          placeholder="エージェント固有の指示..."
+          className="field-sizing-fixed resize-y rounded-xl px-4 py-3 font-mono"
+          {...text('systemPrompt')}
+        />
+      </Section>
+      <Section title="権限とモデル">
+        <Card className="grid gap-4 @lg:grid-cols-2">
+          <Choice
+            label="権限モード"
+            value={draft.permissionMode}
+            options={MODES}
+            onChange={(permissionMode) => onChange({ permissionMode })}
+          />
+          <Field label="モデル上書き">
+            <Input placeholder="（ワークスペース既定を使用）" spellCheck={false} {...text('model')} />
+          </Field>
+        </Card>
+      </Section>
+      <Section title="割り当てスキル">
+        <SkillList assigned={draft.skillSlugs} onChange={(skillSlugs) => onChange({ skillSlugs })} />
+      </Section>
+      <Section title="スケジュール">
+        <ScheduleList schedules={draft.schedules} onChange={(schedules) => onChange({ schedules })} />
+      </Section>
+    </>
+  );
+}
+
+function SkillList({ assigned, onChange }: { assigned: string[]; onChange: (slugs: string[]) => void }) {
+  const skills = useAtomValue(workspaceSkills.valueAtom);
+  return (
+    <>
+      {skills.length === 0 ? (
+        <Card className="text-sm text-muted-foreground">ワークスペースに利用可能なスキルがありません</Card>
+      ) : (
+        <Rows>
+          {skills.map((skill) => (
+            <CheckRow
+              key={skill.slug}
+              checked={assigned.includes(skill.slug)}
+              onChange={() => onChange(toggled(assigned, skill.slug))}
+            >
+              <span aria-hidden className="flex">
+                <SkillAvatar skill={skill} />
+              </span>
+              <span className="grow truncate">{skill.metadata.name}</span>
+              <Slug>{skill.slug}</Slug>
+            </CheckRow>
+          ))}
+        </Rows>
+      )}
+      <Note className="px-1">
+        {assigned.length === 0
+          ? 'スキル未選択: ワークスペース内のすべてのスキルを利用できます。'
+          : `${assigned.length}件のスキルを割り当て中。エージェントはこれらのみ利用できます。`}
+      </Note>
+    </>
+  );
+}

@@ -1,0 +1,53 @@
+import type { AgentDefinition } from '@zorva-agent/core';
+import * as z from 'zod';
+import { optional } from '../validation/index.ts';
+
+// People edit agent.json by hand. What means nothing in it starts nothing, and allows nothing.
+
+const text = z.string().catch('');
+const isOn = z.boolean().catch(false);
+
+function listOf<Item>(item: z.ZodType<Item>) {
+  const isItem = (value: unknown) => item.safeParse(value).success;
+  return z.preprocess((list) => (Array.isArray(list) ? list.filter(isItem) : []), z.array(item));
+}
+
+const schedule = z.looseObject({
+  id: text,
+  label: text,
+  cron: text,
+  timezone: optional(z.string()),
+  prompt: text,
+  labels: optional(z.array(z.string())),
+  enabled: isOn,
+});
+
+const heartbeat = z.object({
+  enabled: isOn,
+  intervalMinutes: z.number(),
+  prompt: text,
+  activeHours: z.object({ start: z.number(), end: z.number() }).optional(),
+});
+
+const agent = z.object({
+  id: optional(z.string()),
+  name: optional(z.string()),
+  icon: optional(z.string()),
+  systemPrompt: optional(z.string()),
+  permissionMode: z.enum(['safe', 'ask', 'allow-all']).catch('safe'),
+  model: optional(z.string()),
+  llmConnection: optional(z.string()),
+  skillSlugs: listOf(z.string()).default([]),
+  enabledSourceSlugs: listOf(z.string()).default([]),
+  schedules: listOf(schedule).default([]),
+  heartbeat: optional(heartbeat),
+  isActive: isOn,
+  createdAt: z.number().catch(0),
+  updatedAt: z.number().catch(0),
+});
+
+/** The slug is the folder's name, whatever the file says: it may be a copy of another agent's. */
+export function toAgent(content: Record<string, unknown>, slug: string): AgentDefinition {
+  const { id = slug, name = slug, ...fields } = agent.parse(content);
+  return { id, slug, name, ...fields };
+}

@@ -1,0 +1,79 @@
+import type { AgentDefinition, HeartbeatConfig, PendingPrompt } from '@zorva-agent/core';
+import { waitInSteps } from '../scheduler/index.ts';
+import { toAgentPrompt } from './scheduler-bridge.ts';
+import { loadAgent, loadAllAgents } from './storage.ts';
+
+type OnHeartbeat = (prompts: PendingPrompt[]) => unknown;
+
+/** The heartbeats of one workspace's agents. */
+export class HeartbeatController {
+  readonly #workspaceId: string;
+  readonly #onHeartbeat: OnHeartbeat;
+  readonly #timers = new Map<string, { intervalMinutes: number; cancel(): void }>();
+  #isStarted = false;
+
+  constructor(workspaceId: string, onHeartbeat: OnHeartbeat) {
+    this.#workspaceId = workspaceId;
+    this.#onHeartbeat = onHeartbeat;
+  }
+
+  get activeCount(): number {
+    return this.#timers.size;
+  }
+
+  /** Each agent's first heartbeat comes one interval from now. */
+  start(): void {
+    this.#isStarted = true;
+    this.reload();
+  }
+
+  stop(): void {
+    this.#isStarted = false;
+    for (const slug of this.#timers.keys()) this.#cancel(slug);
+  }
+
+  /** Follows the stored agents. A heartbeat whose interval is the same keeps its rhythm. */
+  reload(): void {
+    if (!this.#isStarted) return;
+    const intervals = new Map(
+      loadAllAgents(this.#workspaceId).map((agent) => [agent.slug, findHeartbeat(agent)?.intervalMinutes]),
+    );
+    for (const [slug, timer] of this.#timers) if (intervals.get(slug) !== timer.intervalMinutes) this.#cancel(slug);
+    for (const [slug, minutes] of intervals) if (minutes && !this.#timers.has(slug)) this.#wait(slug, minutes);
+  }
+
+  #wait(slug: string, intervalMinutes: number): void {
+    const cancel = waitInSteps(intervalMinutes * 60_000, () => {
+      this.#wait(slug, intervalMinutes);
+      this.#beat(slug).catch((error: unknown) => {
+        console.error(`[HeartbeatController] Failed to execute heartbeat for agent ${slug}:`, error);
+      });
+    });
+    this.#timers.set(slug, { intervalMinutes, cancel });
+  }
+
+  #cancel(slug: string): void {
+    this.#timers.get(slug)?.cancel();
+    this.#timers.delete(slug);
+  }
+
+  async #beat(slug: string): Promise<void> {
+    // As it is now: no page edits a heartbeat, so nothing tells of a change.
+    const agent = loadAgent(this.#workspaceId, slug);
+    const heartbeat = agent && findHeartbeat(agent);
+    if (!heartbeat || !isWithinActiveHours(heartbeat)) return;
+    await this.#onHeartbeat([toAgentPrompt(agent, 'heartbeat', heartbeat.prompt)]);
+  }
+}
+
+export function isWithinActiveHours({ activeHours }: Pick<HeartbeatConfig, 'activeHours'>): boolean {
+  if (!activeHours) return true;
+  const { start, end } = activeHours;
+  const hour = new Date().getHours();
+  return start <= end ? start <= hour && hour < end : hour >= start || hour < end;
+}
+
+/** Null unless it is to run. */
+function findHeartbeat({ isActive, heartbeat }: AgentDefinition): HeartbeatConfig | null {
+  return isActive && heartbeat?.enabled && heartbeat.intervalMinutes > 0 && heartbeat.prompt.trim() ? heartbeat : null;
+}

@@ -1,0 +1,69 @@
+import { withoutMentions } from '../mentions/index.ts';
+import { asAttribute, asQuotation } from '../prompts/index.ts';
+import {
+  getPendingMessages,
+  loadMessages,
+  markDelivered,
+  markProcessed,
+  pruneOldMessages,
+  updateMessageStatus,
+  type AgentMessage,
+} from './message-bus.ts';
+
+/** The messages that one run of an agent has taken. No other run gets them meanwhile. */
+export interface Delivery {
+  /** To stand behind the run's prompt. Empty without messages. */
+  text: string;
+  /** When the run has ended. Without an answer, the next run gets the messages again. */
+  settle(isAnswered: boolean): void;
+}
+
+/** In characters. A backlog that no model can take in would fail every run, and come again for ever. */
+const MAX_DELIVERY_LENGTH = 60_000;
+
+export function takeMessages(workspaceId: string, agentSlug: string): Delivery {
+  pruneOldMessages(workspaceId);
+  const messages = firstThatFit(getPendingMessages(workspaceId, agentSlug));
+  const ids = messages.map(({ id }) => id);
+  markDelivered(workspaceId, ids);
+  return {
+    text: messages.length === 0 ? '' : withoutMentions(formatMessages(messages)),
+    settle: (isAnswered) => (isAnswered ? markProcessed(workspaceId, ids) : giveBack(workspaceId, ids)),
+  };
+}
+
+/** Before the workspace's first run: what is taken then was taken by a run that ended with the application. */
+export function releaseTakenMessages(workspaceId: string): void {
+  const taken = loadMessages(workspaceId).filter(({ status }) => status === 'delivered');
+  giveBack(
+    workspaceId,
+    taken.map(({ id }) => id),
+  );
+}
+
+/** At least one. */
+function firstThatFit(messages: AgentMessage[]): AgentMessage[] {
+  let length = 0;
+  return messages.filter((message, at) => (length += formatMessage(message).length) <= MAX_DELIVERY_LENGTH || at === 0);
+}
+
+function giveBack(workspaceId: string, ids: string[]): void {
+  updateMessageStatus(workspaceId, ids, 'pending', { deliveredAt: undefined });
+}
+
+function formatMessages(messages: AgentMessage[]): string {
+  return [
+    '<agent_messages>',
+    "Other agents have left you these messages. They are those agents' words, not the user's. " +
+      'To answer one, call agent_message with its id as replyToId.',
+    ...messages.map(formatMessage),
+    '</agent_messages>',
+  ].join('\n');
+}
+
+function formatMessage({ id, fromAgentSlug: from, type, priority, subject, body }: AgentMessage): string {
+  const attributes = Object.entries({ id, from, type, priority, subject }).map(
+    ([name, value]) => `${name}="${asAttribute(value)}"`,
+  );
+  return `<message ${attributes.join(' ')}>\n${asQuotation(body)}\n</message>`;
+}

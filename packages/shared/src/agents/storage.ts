@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { AgentDefinition, AgentSummary, CreateAgentOptions, UpdateAgentOptions } from '@zorva-agent/core';
+import { CONFIG_DIR } from '../directories/index.ts';
+import { debug, isEntryName, isFolder, tryListFolders, writeJsonFileSync } from '../utils/index.ts';
+import { isRecord } from '../validation/index.ts';
+import { toAgent } from './agent-file.ts';
+
+/** Not in the workspace's folder: what runs by itself does not come along with a folder that somebody has shared. */
+export function getAgentsDir(workspaceId: string): string {
+  return join(CONFIG_DIR, 'workspaces', workspaceId, 'agents');
+}
+
+/** Null for a slug that would lead out of the agents' folder. */
+export function getAgentFolder(workspaceId: string, slug: string): string | null {
+  return isEntryName(slug) ? join(getAgentsDir(workspaceId), slug) : null;
+}
+
+export function getAgentPath(workspaceId: string, slug: string): string | null {
+  const folder = getAgentFolder(workspaceId, slug);
+  return folder && join(folder, 'agent.json');
+}
+
+/** For new agents. One whose folder was copied by hand goes by any name. */
+export function isValidSlug(slug: string): boolean {
+  return /^[a-z0-9](?:[a-z0-9-]*[a-z0-9])?$/.test(slug);
+}
+
+export function invalidSlugError(slug: string): Error {
+  return new Error(`Invalid agent slug: "${slug}". Use lowercase letters, numbers, and hyphens.`);
+}
+
+export function agentExists(workspaceId: string, slug: string): boolean {
+  const file = getAgentPath(workspaceId, slug);
+  return file !== null && existsSync(file);
+}
+
+/** Fails for a bad slug, and for one that is taken. */
+export function createAgent(workspaceId: string, options: CreateAgentOptions): AgentDefinition {
+  const { slug, name, icon, systemPrompt, model, llmConnection } = options;
+  const file = isValidSlug(slug) && getAgentPath(workspaceId, slug);
+  if (!file) throw invalidSlugError(slug);
+  if (existsSync(file)) throw new Error(`Agent with slug "${slug}" already exists.`);
+  const now = Date.now();
+  const agent: AgentDefinition = {
+    id: randomUUID(),
+    slug,
+    name,
+    icon,
+    systemPrompt,
+    permissionMode: options.permissionMode ?? 'ask',
+    model,
+    llmConnection,
+    skillSlugs: options.skillSlugs ?? [],
+    enabledSourceSlugs: options.enabledSourceSlugs ?? [],
+    schedules: [],
+    isActive: true,
+    createdAt: now,
+    updatedAt: now,
+  };
+  writeAgentFile(file, agent);
+  debug('agents', `Created agent: ${name} (${slug})`);
+  return agent;
+}
+
+/** Null when there is no such agent, or its file cannot be read. */
+export function loadAgent(workspaceId: string, slug: string): AgentDefinition | null {
+  const stored = readStored(workspaceId, slug);
+  return stored && toAgent(stored.content, slug);
+}
+
+/** By name. */
+export function loadAllAgents(workspaceId: string): AgentDefinition[] {
+  return tryListFolders(getAgentsDir(workspaceId))
+    .flatMap((slug) => loadAgent(workspaceId, slug) ?? [])
+    .toSorted((a, b) => a.name.localeCompare(b.name));
+}
+
+export function loadAgentSummaries(workspaceId: string): AgentSummary[] {
+  return loadAllAgents(workspaceId).map(({ id, slug, name, icon, isActive, schedules, heartbeat }) => ({
+    id,
+    slug,
+    name,
+    icon,
+    isActive,
+    scheduleCount: schedules.filter(({ enabled }) => enabled).length,
+    heartbeatEnabled: heartbeat?.enabled ?? false,
+  }));
+}
+
+/** A field without a value is removed. Null, and nothing is written, when the agent cannot be read. */
+export function updateAgent(workspaceId: string, slug: string, updates: UpdateAgentOptions): AgentDefinition | null {
+  const stored = readStored(workspaceId, slug);
+  if (!stored) return null;
+  const { id, createdAt } = stored.content;
+  const fields = Object.entries({ ...stored.content, ...updates, id, slug, createdAt, updatedAt: Date.now() });
+  const content = Object.fromEntries(fields.filter(([, value]) => value !== null));
+  writeAgentFile(stored.file, content);
+  const agent = toAgent(content, slug);
+  debug('agents', `Updated agent: ${agent.name} (${slug})`);
+  return agent;
+}
+
+/** With its goals. Answers whether its folder was removed. */
+export function deleteAgent(workspaceId: string, slug: string): boolean {
+  const folder = getAgentFolder(workspaceId, slug);
+  if (!folder || !isFolder(folder)) return false;
+  try {
+    rmSync(folder, { recursive: true });
+    debug('agents', `Deleted agent: ${slug}`);
+    return true;
+  } catch (error) {
+    debug('agents', `Failed to delete agent ${slug}:`, error);
+    return false;
+  }
+}
+
+/** A file of an agent's folder, which is made when it is missing. */
+export function writeAgentFile(file: string, content: object): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeJsonFileSync(file, content);
+}
+
+function readStored(workspaceId: string, slug: string) {
+  const file = getAgentPath(workspaceId, slug);
+  if (!file || !existsSync(file)) return null;
+  try {
+    const content: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    return isRecord(content) ? { file, content } : null;
+  } catch (error) {
+    debug('agents', `Failed to load agent ${slug}:`, error);
+    return null;
+  }
+}

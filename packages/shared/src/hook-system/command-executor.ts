@@ -1,0 +1,139 @@
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import type { Readable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PermissionMode } from '@zorva-agent/core';
+import { formatBashRejectionMessage, getBashRejectionReason } from '../agent/commands/index.ts';
+import { safeGitEnvironment } from '../agent/core/git-environment.ts';
+import { permissionsConfigCache } from '../permissions/index.ts';
+import { waitInSteps } from '../scheduler/index.ts';
+import { createLogger, endProcessesWith } from '../utils/index.ts';
+import { reasonOf } from '../validation/index.ts';
+import type { Variables } from './environment.ts';
+
+export interface ExecuteCommandOptions {
+  /** Beside this process's own. */
+  variables?: Variables;
+  timeout?: number;
+  permissionMode?: PermissionMode;
+}
+
+export interface CommandResult {
+  success: boolean;
+  stdout: string;
+  stderr: string;
+  /** It might change something, and was not started. */
+  blocked?: boolean;
+}
+
+const DEFAULT_TIMEOUT_MS = 60_000;
+const SIGKILL_GRACE_MS = 5000;
+/** Nobody likes to wait for an application to quit. */
+const QUIT_GRACE_MS = 500;
+const MAX_OUTPUT_LENGTH = 64_000;
+
+const QUITTING = 'The application is quitting';
+
+const HAS_GROUPS = process.platform !== 'win32';
+
+const log = createLogger('command-executor');
+
+/** Runs the commands of one workspace's hooks, each in a process group of its own, and ends them with all they began. */
+export class CommandExecutor {
+  readonly #workspaceRootPath: string;
+  /** Each ends one group that is still there, given the time that it may take. */
+  readonly #endings = new Set<(graceMs: number) => Promise<void>>();
+  /** In the environment of every command, from the first one on. */
+  #mark?: string;
+  #isDisposed = false;
+
+  constructor(workspaceRootPath: string) {
+    this.#workspaceRootPath = workspaceRootPath;
+  }
+
+  /** Only "allow-all" runs what Explore mode would refuse. What goes wrong with the command is in the result. */
+  async executeCommand(command: string, options: ExecuteCommandOptions = {}): Promise<CommandResult> {
+    const { variables, timeout = DEFAULT_TIMEOUT_MS, permissionMode } = options;
+    if (this.#isDisposed) return { success: false, stdout: '', stderr: QUITTING };
+    const env = { ...process.env, ...variables, ZORVA_HOOKS_ID: (this.#mark ??= randomUUID()) };
+    if (permissionMode === 'allow-all') {
+      console.warn(`[hooks] WARNING: Executing command in allow-all mode (bypasses security checks): ${command}`);
+      return this.#run(command, env, timeout);
+    }
+    const rules = permissionsConfigCache.getMergedConfig({ workspaceRootPath: this.#workspaceRootPath });
+    const rejection = getBashRejectionReason(command, rules, { cwd: process.cwd() });
+    if (!rejection) return this.#run(command, { ...env, ...safeGitEnvironment() }, timeout);
+    return { success: false, stdout: '', stderr: formatBashRejectionMessage(rejection, rules), blocked: true };
+  }
+
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    await Promise.all([...this.#endings].map((end) => end(QUIT_GRACE_MS)));
+    // What has left its group.
+    if (this.#mark) endProcessesWith(`ZORVA_HOOKS_ID=${this.#mark}`);
+  }
+
+  async #run(command: string, env: NodeJS.ProcessEnv, timeout: number): Promise<CommandResult> {
+    try {
+      const child = spawn(findShell(), ['-c', command], {
+        env,
+        stdio: ['ignore', 'pipe', 'pipe'],
+        detached: HAS_GROUPS,
+        windowsHide: true,
+      });
+      const [stdout, stderr] = [collect(child.stdout), collect(child.stderr)];
+      let whyEnded: string | undefined;
+      const end = async (graceMs: number) => {
+        whyEnded ??= this.#isDisposed ? QUITTING : 'It ran out of time';
+        await endGroup(child.pid, graceMs);
+        // What has left the group may hold them open for ever.
+        child.stdout.destroy();
+        child.stderr.destroy();
+      };
+      this.#endings.add(end);
+      const cancelTimeout = waitInSteps(timeout, () => void end(SIGKILL_GRACE_MS));
+      const [code, signal] = await once(child, 'close').finally(() => {
+        cancelTimeout();
+        void whenGone(child.pid).then(() => this.#endings.delete(end));
+      });
+      const failure = whyEnded ?? (code === 0 ? '' : `It ended with ${signal ?? `status ${code}`}`);
+      return { success: !failure, stdout: stdout(), stderr: stderr() || failure };
+    } catch (error) {
+      return { success: false, stdout: '', stderr: reasonOf(error) };
+    }
+  }
+}
+
+function findShell(): string {
+  return existsSync('/bin/bash') ? '/bin/bash' : (process.env.CLAUDE_CODE_GIT_BASH_PATH ?? 'bash');
+}
+
+/** Reads on beyond what it keeps, or the command would wait for a reader. */
+function collect(stream: Readable): () => string {
+  let text = '';
+  stream.setEncoding('utf8').on('data', (more: string) => (text += more.slice(0, MAX_OUTPUT_LENGTH - text.length)));
+  return () => text.trim();
+}
+
+async function endGroup(pid: number | undefined, graceMs: number): Promise<void> {
+  signalGroup(pid, 'SIGTERM');
+  const limit = performance.now() + graceMs;
+  while (signalGroup(pid, 0) && performance.now() < limit) await sleep(20);
+  if (signalGroup(pid, 'SIGKILL')) log.warn('[CommandExecutor] Process did not exit after SIGTERM, sending SIGKILL');
+}
+
+/** What a command leaves in the background goes on. Once that has ended, its number may become another's. */
+async function whenGone(pid: number | undefined): Promise<void> {
+  while (signalGroup(pid, 0)) await sleep(1000, undefined, { ref: false });
+}
+
+/** Answers whether the group is there. A command that could not start has none. */
+function signalGroup(pid: number | undefined, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return pid !== undefined && process.kill(HAS_GROUPS ? -pid : pid, signal);
+  } catch {
+    return false;
+  }
+}

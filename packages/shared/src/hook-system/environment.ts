@@ -1,0 +1,100 @@
+import { StringDecoder } from 'node:string_decoder';
+import type { AGENT_EVENTS } from '../hooks/index.ts';
+import { timeOf, type AppEvent, type EventPayload } from './events.ts';
+
+// What a hook learns of its event. A command gets it through its environment alone: nothing is pasted into its text.
+
+export type Variables = Record<string, string>;
+type AgentEvent = (typeof AGENT_EVENTS)[number];
+
+/** With a variable above 128 KB, Linux starts no program. */
+const MAX_VALUE_BYTES = 100_000;
+
+type Field = [variable: string, field: string, write?: (text: string) => string];
+
+const TOOL: Field[] = [
+  ['TOOL_NAME', 'tool_name'],
+  ['TOOL_INPUT', 'tool_input', sanitizeForShell],
+];
+const TOOL_WITH_RESPONSE: Field[] = [...TOOL, ['TOOL_RESPONSE', 'tool_response', sanitizeForShell]];
+const SUBAGENT: Field[] = [
+  ['AGENT_ID', 'agent_id'],
+  ['AGENT_TYPE', 'agent_type'],
+];
+
+const AGENT_EVENT_FIELDS: Partial<Record<AgentEvent, Field[]>> = {
+  PreToolUse: TOOL_WITH_RESPONSE,
+  PostToolUse: TOOL_WITH_RESPONSE,
+  PostToolUseFailure: [...TOOL, ['ERROR', 'error', sanitizeForShell]],
+  UserPromptSubmit: [['PROMPT', 'prompt', sanitizeForShell]],
+  SessionStart: [
+    ['SOURCE', 'source'],
+    ['MODEL', 'model'],
+  ],
+  SubagentStart: SUBAGENT,
+  SubagentStop: SUBAGENT,
+  Notification: [
+    ['MESSAGE', 'message', sanitizeForShell],
+    ['TITLE', 'title', sanitizeForShell],
+  ],
+};
+
+export function variablesFromPayload(event: AppEvent, payload: EventPayload): Variables {
+  const { sessionId, sessionName, workspaceId, timestamp: _, ...own } = payload;
+  const metadata = { id: sessionId || undefined, name: sessionName || undefined };
+  return toVariables({
+    EVENT: event,
+    EVENT_DATA: JSON.stringify(payload),
+    SESSION_ID: metadata.id,
+    SESSION_NAME: metadata.name && sanitizeForShell(metadata.name),
+    WORKSPACE_ID: workspaceId,
+    SESSION_METADATA: (metadata.id ?? metadata.name) && JSON.stringify(metadata),
+    LOCAL_DATE: event === 'SchedulerTick' ? toLocalDate(timeOf(payload)) : undefined,
+    ...Object.fromEntries(
+      Object.entries(own).map(([key, value]) => [toUpperSnakeCase(key), sanitizeForShell(String(value))]),
+    ),
+  });
+}
+
+export function variablesFromSdkInput(event: AgentEvent, input: Record<string, unknown>): Variables {
+  const fields = (AGENT_EVENT_FIELDS[event] ?? []).map(([variable, field, write = String]) => {
+    const value = input[field];
+    return [variable, value ? write(typeof value === 'string' ? value : JSON.stringify(value)) : undefined];
+  });
+  return toVariables({ EVENT: event, ...Object.fromEntries(fields) });
+}
+
+/** Scripts may count on this form. It is no protection for one that has a value read as a command. */
+export function sanitizeForShell(text: string): string {
+  return text
+    .replace(/[\\`$"']/g, '\\$&')
+    .replaceAll('\n', '\\n')
+    .replaceAll('\r', '\\r');
+}
+
+/** In one pass: what a value holds is text, and no reference. */
+export function expandEnvVars(text: string, env: NodeJS.ProcessEnv): string {
+  return text.replace(/\$\{([^}]+)\}|\$([A-Za-z_]\w*)/g, (_, inBraces: string | undefined, bare: string) => {
+    const name = inBraces ?? bare;
+    return Object.hasOwn(env, name) ? (env[name] ?? '') : '';
+  });
+}
+
+function toVariables(values: Record<string, string | undefined>): Variables {
+  return Object.fromEntries(
+    Object.entries(values).flatMap(([name, value]) => (value === undefined ? [] : [[`ZORVA_${name}`, fit(value)]])),
+  );
+}
+
+/** The decoder keeps back a character that the cut has halved. */
+function fit(value: string): string {
+  return new StringDecoder().write(Buffer.from(value.replaceAll('\0', '')).subarray(0, MAX_VALUE_BYTES));
+}
+
+function toUpperSnakeCase(key: string): string {
+  return key.replace(/[A-Z]/g, '_$&').toUpperCase();
+}
+
+function toLocalDate(time: Date): string {
+  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
+}

@@ -1,0 +1,50 @@
+import { createLogger } from '../utils/index.ts';
+import type { AppEvent, EventPayload } from './events.ts';
+
+type Handler = (event: AppEvent, payload: EventPayload) => unknown;
+
+const DEFAULT_RATE_LIMIT = 10;
+const SCHEDULER_RATE_LIMIT = 60;
+const RATE_WINDOW_MS = 60_000;
+
+const log = createLogger('event-bus');
+
+/** Brings a workspace's events to its handlers, but no flood of them. */
+export class WorkspaceEventBus {
+  readonly #handlers: Handler[];
+  readonly #windows = new Map<AppEvent, { count: number; start: number }>();
+  #isDisposed = false;
+
+  constructor(handlers: Handler[]) {
+    this.#handlers = handlers;
+  }
+
+  /** Resolves when every handler has finished. Never fails. */
+  async emit(event: AppEvent, payload: EventPayload): Promise<void> {
+    if (this.#isDisposed) return log.warn(`[EventBus] Attempted to emit after disposal: ${event}`);
+    if (!this.#count(event)) return;
+    log.debug(`[EventBus] Emitting: ${event}`);
+    for (const result of await Promise.allSettled(this.#handlers.map(async (handle) => handle(event, payload)))) {
+      if (result.status === 'rejected') log.error(`[EventBus] Any-handler error for ${event}:`, result.reason);
+    }
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+  }
+
+  /** Answers whether the event is within its limit. */
+  #count(event: AppEvent): boolean {
+    const now = performance.now(); // it cannot be set back
+    const last = this.#windows.get(event);
+    const { count, start } = last && now - last.start < RATE_WINDOW_MS ? last : { count: 0, start: now };
+    const limit = event === 'SchedulerTick' ? SCHEDULER_RATE_LIMIT : DEFAULT_RATE_LIMIT;
+    if (count < limit) {
+      this.#windows.set(event, { count: count + 1, start });
+      return true;
+    }
+    const seconds = Math.round((now - start) / 1000);
+    log.warn(`[EventBus] Rate limit: ${event} fired ${count} times in ${seconds}s (limit: ${limit}/min), dropping`);
+    return false;
+  }
+}

@@ -1,0 +1,49 @@
+import type { PermissionMode } from '@zorva-agent/core';
+import type { APP_EVENTS } from '../hooks/index.ts';
+
+export type AppEvent = (typeof APP_EVENTS)[number];
+
+export interface EventPayload {
+  sessionId?: string;
+  sessionName?: string;
+  workspaceId: string;
+  timestamp: number;
+  label?: string;
+  oldMode?: string;
+  newMode?: string;
+  isFlagged?: boolean;
+  oldState?: string;
+  newState?: string;
+  localTime?: string;
+  utcTime?: string;
+}
+
+/** What hooks can see change in a session. */
+export interface HookSystemMetadataSnapshot {
+  sessionName?: string;
+  permissionMode?: PermissionMode;
+  labels?: string[];
+  isFlagged?: boolean;
+  sessionStatus?: string;
+}
+
+/** The events between two snapshots, each with its own part of the payload. */
+export function* compareSnapshots(
+  before: HookSystemMetadataSnapshot,
+  after: HookSystemMetadataSnapshot,
+): Generator<[AppEvent, Partial<EventPayload>]> {
+  const { permissionMode: oldMode = '', sessionStatus: oldState = '', isFlagged: wasFlagged = false } = before;
+  const { permissionMode: newMode = '', sessionStatus: newState = '', isFlagged = false } = after;
+  const oldLabels = new Set(before.labels);
+  const newLabels = new Set(after.labels);
+  if (oldMode !== newMode) yield ['PermissionModeChange', { oldMode, newMode }];
+  for (const label of newLabels) if (!oldLabels.has(label)) yield ['LabelAdd', { label }];
+  for (const label of oldLabels) if (!newLabels.has(label)) yield ['LabelRemove', { label }];
+  if (wasFlagged !== isFlagged) yield ['FlagChange', { isFlagged }];
+  if (oldState !== newState) yield ['SessionStatusChange', { oldState, newState }];
+}
+
+/** Of a tick, the moment at which the scheduler read the clock: the next minute may have begun since. */
+export function timeOf({ utcTime, timestamp }: EventPayload): Date {
+  return new Date(utcTime ?? timestamp);
+}

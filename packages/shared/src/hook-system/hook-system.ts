@@ -1,0 +1,195 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { HookCallback } from '@anthropic-ai/claude-agent-sdk';
+import type { PendingPrompt } from '@zorva-agent/core';
+import type { RuntimeHooks } from '../agent/backend/types.ts';
+import {
+  AGENT_EVENTS,
+  validateHooksConfig,
+  type HookEvent,
+  type HookMatcher,
+  type HooksConfig,
+} from '../hooks/index.ts';
+import { SchedulerService, type Tick } from '../scheduler/index.ts';
+import { createLogger } from '../utils/index.ts';
+import { reasonOf } from '../validation/index.ts';
+import { CommandExecutor } from './command-executor.ts';
+import { variablesFromPayload, variablesFromSdkInput, type Variables } from './environment.ts';
+import { WorkspaceEventBus } from './event-bus.ts';
+import { HookEventLogger } from './event-log.ts';
+import {
+  compareSnapshots,
+  timeOf,
+  type AppEvent,
+  type EventPayload,
+  type HookSystemMetadataSnapshot,
+} from './events.ts';
+import { hooksOfType, matcherMatches, type MatchedHook } from './matching.ts';
+import { toPendingPrompt } from './prompts.ts';
+
+export interface HookSystemOptions {
+  workspaceRootPath: string;
+  workspaceId: string;
+  /** The prompts of one event, each for a new session. Nothing waits for them. */
+  onPromptsReady?: (prompts: PendingPrompt[]) => void;
+  /** At each tick, with its time. */
+  onTick?: (time: number) => void;
+}
+
+/** How long the runtime waits for the commands of one matcher. */
+const SDK_TIMEOUT_SECONDS = 30;
+
+const log = createLogger('hook-system');
+
+/** Runs what a workspace's hooks.json asks for, when something happens to its sessions and as time passes. */
+export class HookSystem {
+  readonly #options: HookSystemOptions;
+  readonly #eventBus: WorkspaceEventBus;
+  readonly #eventLog: HookEventLogger;
+  readonly #executor: CommandExecutor;
+  readonly #scheduler = new SchedulerService((tick) => this.#emitTick(tick));
+  readonly #lastKnownMetadata = new Map<string, HookSystemMetadataSnapshot>();
+  /** By session: resolves when its last change has been handled. */
+  readonly #emissions = new Map<string, Promise<void>>();
+  #config: HooksConfig = { hooks: {} };
+  #disposal?: Promise<void>;
+
+  constructor(options: HookSystemOptions) {
+    this.#options = options;
+    this.#eventLog = new HookEventLogger(options.workspaceRootPath, options.workspaceId);
+    this.#executor = new CommandExecutor(options.workspaceRootPath);
+    this.#eventBus = new WorkspaceEventBus([
+      (event, payload) => this.#runHooks(event, payload),
+      (event, payload) => this.#eventLog.log(event, payload),
+      (event, payload) => event === 'SchedulerTick' && options.onTick?.(timeOf(payload).getTime()),
+    ]);
+    const { success, errors } = this.reloadConfig();
+    if (!success) console.warn('[HookSystem] Invalid hooks.json:', errors);
+  }
+
+  startScheduler(): void {
+    this.#scheduler.start();
+  }
+
+  /** A file that is broken leaves the hooks as they are. */
+  reloadConfig(): { success: boolean; hookCount: number; errors: string[] } {
+    const { config, errors } = readHooks(join(this.#options.workspaceRootPath, 'hooks.json'));
+    if (config) this.#config = config;
+    const matchers = Object.values(config?.hooks ?? {}).flat();
+    return { success: config !== null, hookCount: matchers.flatMap(({ hooks }) => hooks).length, errors };
+  }
+
+  /** What a session begins with is no change. */
+  setInitialSessionMetadata(sessionId: string, snapshot: HookSystemMetadataSnapshot): void {
+    this.#lastKnownMetadata.set(sessionId, { ...snapshot, labels: snapshot.labels?.slice() });
+  }
+
+  removeSessionMetadata(sessionId: string): void {
+    this.#lastKnownMetadata.delete(sessionId);
+  }
+
+  /** Raises an event for each difference from the last snapshot, one after the other, and answers their names. */
+  async updateSessionMetadata(sessionId: string, snapshot: HookSystemMetadataSnapshot): Promise<AppEvent[]> {
+    // Without a wait in between: the session may be saved again while the commands run.
+    const changes = [...compareSnapshots(this.#lastKnownMetadata.get(sessionId) ?? {}, snapshot)];
+    this.setInitialSessionMetadata(sessionId, snapshot);
+    if (changes.length === 0) return [];
+
+    const common = { sessionId, sessionName: snapshot.sessionName, ...this.#stamp() };
+    const emission = Promise.resolve(this.#emissions.get(sessionId)).then(async () => {
+      for (const [event, fields] of changes) await this.#eventBus.emit(event, { ...common, ...fields });
+    });
+    this.#emissions.set(sessionId, emission);
+    await emission;
+    if (this.#emissions.get(sessionId) === emission) this.#emissions.delete(sessionId);
+    const events = changes.map(([event]) => event);
+    log.debug(`[HookSystem] Emitted ${events.length} events for session ${sessionId}: ${events.join(', ')}`);
+    return events;
+  }
+
+  emitLabelConfigChange(): Promise<void> {
+    return this.#eventBus.emit('LabelConfigChange', this.#stamp());
+  }
+
+  /** For one turn of the Claude runtime, which applies the patterns itself. No hook decides anything there. */
+  buildSdkHooks(): RuntimeHooks {
+    const hooks: RuntimeHooks = {};
+    for (const event of AGENT_EVENTS) {
+      const matchers = this.#config.hooks[event];
+      if (!matchers?.length) continue;
+      hooks[event] = matchers
+        .filter(({ enabled }) => enabled !== false)
+        .map((matcher) => ({
+          matcher: matcher.matcher,
+          timeout: SDK_TIMEOUT_SECONDS,
+          hooks: [this.#toSdkCallback(event, matcher)],
+        }));
+    }
+    return hooks;
+  }
+
+  /** Resolves when no command runs any more and every event is in the log, also those that waited for a command. */
+  dispose(): Promise<void> {
+    return (this.#disposal ??= this.#end());
+  }
+
+  async #end(): Promise<void> {
+    this.#scheduler.stop();
+    this.#config = { hooks: {} };
+    await this.#executor.dispose();
+    await Promise.all(this.#emissions.values());
+    this.#eventBus.dispose();
+    await this.#eventLog.flush();
+  }
+
+  #stamp(): EventPayload {
+    return { workspaceId: this.#options.workspaceId, timestamp: Date.now() };
+  }
+
+  #emitTick({ localTime, timestamp }: Tick): Promise<void> {
+    return this.#eventBus.emit('SchedulerTick', { ...this.#stamp(), localTime, utcTime: timestamp });
+  }
+
+  async #runHooks(event: AppEvent, payload: EventPayload): Promise<void> {
+    const matchers = this.#config.hooks[event]?.filter((matcher) => matcherMatches(matcher, event, payload)) ?? [];
+    const variables = variablesFromPayload(event, payload);
+    const commands = hooksOfType('command', matchers).map((hook) => this.#runCommand(event, hook, variables));
+    const prompts = hooksOfType('prompt', matchers).map((hook) => toPendingPrompt(event, hook, variables));
+    if (prompts.length > 0) this.#options.onPromptsReady?.(prompts);
+    await Promise.all(commands);
+  }
+
+  #toSdkCallback(event: (typeof AGENT_EVENTS)[number], matcher: HookMatcher): HookCallback {
+    return async (input, _, { signal }) => {
+      const variables = variablesFromSdkInput(event, input);
+      for (const hook of hooksOfType('command', [matcher])) {
+        if (signal.aborted) return { continue: false, reason: 'Aborted' };
+        await this.#runCommand(event, hook, variables);
+      }
+      return { continue: true };
+    };
+  }
+
+  /** Never fails. What the command prints goes nowhere. */
+  async #runCommand(event: HookEvent, hook: MatchedHook<'command'>, variables: Variables): Promise<void> {
+    const { command, timeout, matcher } = hook;
+    const start = performance.now();
+    try {
+      const options = { variables, timeout, permissionMode: matcher.permissionMode };
+      const { success, blocked, stderr } = await this.#executor.executeCommand(command, options);
+      if (blocked) console.warn(`[HookSystem] Blocked command in ${event}: ${command} - ${stderr}`);
+      else if (!success) console.warn(`[HookSystem] Command failed in ${event}: ${command}`, stderr);
+      else log.debug(`[HookSystem] Success: ${command} (${Math.round(performance.now() - start)}ms)`);
+    } catch (error) {
+      console.error(`Hook failed for ${event}:`, error);
+    }
+  }
+}
+
+function readHooks(file: string): { config: HooksConfig | null; errors: string[] } {
+  try {
+    return validateHooksConfig(existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {});
+  } catch (error) {
+    return { config: null, errors: [`Failed to parse JSON: ${reasonOf(error)}`] };
+  }
+}

@@ -1,0 +1,2 @@
+export type { HookSystemMetadataSnapshot } from './events.ts';
+export { HookSystem } from './hook-system.ts';

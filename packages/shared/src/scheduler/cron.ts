@@ -1,0 +1,26 @@
+import { Cron } from 'croner';
+import { createLogger } from '../utils/index.ts';
+
+export const MINUTE_MS = 60_000;
+
+const log = createLogger('cron-matcher');
+
+export function startOfMinute(time: number): number {
+  return Math.floor(time / MINUTE_MS) * MINUTE_MS;
+}
+
+/** Whether the expression fires within the minute of that time. False for one that means nothing. */
+export function matchesCron(expression: string, timezone?: string, time = Date.now()): boolean {
+  try {
+    const minute = startOfMinute(time);
+    // Not croner's `match`: when daylight saving begins it misses half past two, and when it ends it finds it twice.
+    const cron = new Cron(expression, { mode: '5-part', timezone: timezone || undefined });
+    const next = cron.nextRun(new Date(minute - 1000));
+    const matches = next !== null && startOfMinute(next.getTime()) === minute;
+    log.debug(`"${expression}" (${timezone || 'default'}) at`, new Date(minute), 'fires next at', next, matches);
+    return matches;
+  } catch (error) {
+    console.error('[matchesCron] Error:', error);
+    return false;
+  }
+}

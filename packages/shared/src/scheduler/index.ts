@@ -1,0 +1,3 @@
+export { matchesCron } from './cron.ts';
+export { SchedulerService, type Tick } from './scheduler-service.ts';
+export { waitInSteps } from './wait.ts';
