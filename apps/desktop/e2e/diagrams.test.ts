@@ -1,0 +1,153 @@
+import { readFileSync } from 'node:fs';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { SAMPLES } from '../../../packages/mermaid/src/samples.ts';
+import { openSession, say, storedMessages } from './conversation-helpers.ts';
+import { type RunningSample, startSample } from './sample-home.ts';
+import { eventually } from './window-driver.ts';
+
+// Diagrams in answers, with the browser's real fonts, colours and keys.
+
+vi.setConfig({ testTimeout: 240_000 });
+
+const fence = (body: string) => `\`\`\`mermaid\n${body}\n\`\`\``;
+const guide = readFileSync(new URL('../resources/docs/mermaid.md', import.meta.url), 'utf8');
+const DRAWN = [...(guide.match(/^```mermaid\n[^]*?^```/gm) ?? []), ...Object.values(SAMPLES).map(fence)];
+const HOSTILE = `graph LR
+  a["<img src=https://stranger.invalid/a onerror=alert(1)>"] -->|</text><style>*{display:none}</style>| b
+  style a fill:url(https://stranger.invalid/b),stroke:red" onload="alert(1)`;
+
+let sample: RunningSample;
+let page: Page;
+const pageErrors: Error[] = [];
+
+beforeAll(async () => {
+  sample = await startSample({
+    withSessions: false,
+    async prepare({ addSession }) {
+      const answer = (id: string, ...blocks: string[]) =>
+        addSession({ id, name: id, messages: storedMessages({ type: 'assistant', content: blocks.join('\n\n') }) });
+      await answer('gallery', ...DRAWN, '```mermaid\ngraph TD\n  still --> arriving');
+      await answer('one', 'The order:', fence(SAMPLES.flowchart));
+      await addSession({ id: 'live', name: 'live' });
+    },
+  });
+  page = await sample.application.onlyPage();
+  page.setDefaultTimeout(90_000);
+  page.on('pageerror', (error) => pageErrors.push(error));
+  await page.setViewportSize({ width: 1300, height: 900 });
+});
+afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
+afterAll(() => sample.stop());
+
+const pictures = () => page.locator('[data-diagram] svg[viewBox]:has(> g[transform])');
+const boxOf = (locator: Locator) => locator.evaluate((element) => element.getBoundingClientRect().toJSON() as DOMRect);
+
+test('no text leaves its box or its picture, and the same elements follow the theme', async () => {
+  await openSession(page, 'gallery');
+  await pictures()
+    .nth(DRAWN.length - 1)
+    .waitFor();
+  const outside = await pictures().evaluateAll(async (all) => {
+    await document.fonts.ready;
+    return all.flatMap((svg) =>
+      [...svg.querySelectorAll('text')].flatMap((text) => {
+        const owner =
+          svg.querySelector(`.subgraph[data-id="${text.dataset.titleOf}"]`) ??
+          text.closest('.node, .edge-label, .class-node, .entity, .note, .sequence-block');
+        const inner = text.getBoundingClientRect();
+        const isInside = [svg, owner?.firstElementChild ?? svg]
+          .map((frame) => frame.getBoundingClientRect())
+          .every(({ left, right, top, bottom }) =>
+            [inner.left - left, right - inner.right, inner.top - top, bottom - inner.bottom].every((gap) => gap > -1),
+          );
+        return isInside ? [] : [text.textContent];
+      }),
+    );
+  });
+  expect(outside).toEqual([]);
+  // The last fence is still open.
+  expect(await page.locator('pre', { hasText: 'still --> arriving' }).count()).toBe(1);
+  expect(await pictures().count()).toBe(DRAWN.length);
+
+  const head = await pictures().locator('.line-end polygon').first().elementHandle();
+  const colorsIn = (isDark: boolean) =>
+    head?.evaluate((element, dark) => {
+      document.documentElement.classList.toggle('dark', dark);
+      const probe = document.body.appendChild(document.createElement('i'));
+      probe.style.color = 'var(--accent)';
+      const colors = { head: getComputedStyle(element).fill, accent: getComputedStyle(probe).color };
+      probe.remove();
+      return colors;
+    }, isDark);
+  const [dark, light] = [await colorsIn(true), await colorsIn(false)];
+  expect([dark?.head, light?.head]).toEqual([dark?.accent, light?.accent]);
+  expect(dark?.head).not.toBe(light?.head);
+});
+
+test('the viewer zooms about the pointer, pans, fits and copies, and leaves the window as it is', async () => {
+  await openSession(page, 'one');
+  await page.locator('[data-diagram]').getByRole('button', { name: 'View Fullscreen' }).press('Enter');
+  const viewer = page.getByRole('dialog');
+  const zoom = page.getByTitle('Zoom presets');
+  const node = viewer.locator('[data-id="開始"] rect');
+  const expectMiddle = (x: number, y: number) =>
+    eventually(async () => {
+      const box = await boxOf(node);
+      return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
+    }).toBeLessThan(2);
+  const start = await boxOf(node);
+  const [x, y] = [Math.round(start.x + start.width / 2), Math.round(start.y + start.height / 2)];
+
+  await page.mouse.move(x, y);
+  await page.mouse.wheel(0, -200);
+  await eventually(() => zoom.textContent()).toBe('152%');
+  await expectMiddle(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 100, y + 50, { steps: 3 });
+  await page.mouse.up();
+  await page.keyboard.press('ArrowRight');
+  await expectMiddle(x + 40, y + 50);
+
+  await page.keyboard.press('Control+0');
+  await expectMiddle(x, y);
+  // The window takes the keys for its own zoom before they reach the document.
+  await page.evaluate(() =>
+    document.addEventListener('keydown', (event) => (document.body.dataset.taken = `${event.defaultPrevented}`), true),
+  );
+  await page.keyboard.press('Control+=');
+  await eventually(() => zoom.textContent()).toBe('125%');
+  expect(await page.locator('body').getAttribute('data-taken')).toBe('false');
+
+  await zoom.press('Enter');
+  await page.getByRole('menuitem', { name: 'Zoom to Fit' }).press('Enter');
+  const picture = viewer.locator('[data-own-zoom] svg');
+  await eventually(async () => Math.round((await boxOf(picture)).height)).toBe(Math.round(0.9 * (900 - 48)));
+
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = async (text) => void (document.body.dataset.copied = text);
+  });
+  await viewer.getByRole('button', { name: 'Copy code' }).press('Enter');
+  await eventually(() => page.locator('body').getAttribute('data-copied')).toBe(SAMPLES.flowchart);
+  await page.keyboard.press('Escape');
+  await viewer.waitFor({ state: 'detached' });
+});
+
+test('an answer is drawn: a hostile diagram does nothing, and what cannot be drawn stays code', async () => {
+  await openSession(page, 'live');
+  const requests: string[] = [];
+  page.on('request', (request) => request.url().includes('stranger') && requests.push(request.url()));
+
+  const refused = ['pie\n"Cats" : 3', 'graph TD\na --x b', `graph TD\n${'a & '.repeat(30)}a --> ${'b & '.repeat(30)}b`];
+  const text = [SAMPLES.flowchart, HOSTILE, ...refused].map(fence).join('\n\nAnd more follows.\n\n');
+  sample.provider.use({ when: 'Draw it', reply: { text: `${text}\n\nThe end.`, pieces: 40, delayMs: 60 } });
+  await say(page, 'Draw it');
+  await page.getByText('The end.').waitFor();
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+
+  await eventually(() => pictures().count()).toBe(2);
+  for (const code of ['"Cats" : 3', 'a --x b', 'b & b']) await page.locator('pre', { hasText: code }).waitFor();
+  await pictures().getByText('<img src=').waitFor();
+  expect(await pictures().locator('img, style, [onload]').count()).toBe(0);
+  expect(requests).toEqual([]);
+});

@@ -1,0 +1,48 @@
+import { renderMermaidSvg } from '../packages/mermaid/src/index.ts';
+import { flowchartRequest } from '../packages/mermaid/src/flowchart/renderer.ts';
+import { runLayoutSync } from '../packages/mermaid/src/layout/engine.ts';
+import { buildLayoutGraph } from '../packages/mermaid/src/layout/layout.ts';
+import { parseDiagram } from '../packages/mermaid/src/parse.ts';
+import { type Figure, percentile, takeTurns } from './figures.ts';
+
+const TURNS = 41;
+
+/** From text to SVG, beside the layout engine alone on the same graph. */
+export async function measureDiagrams(): Promise<Figure[]> {
+  const figures: Figure[] = [];
+  for (const boxes of [15, 100]) {
+    const text = flowchart(boxes);
+    const diagram = parseDiagram(text);
+    if (diagram.kind !== 'flowchart') throw new Error('The sample is no flowchart');
+    const times = await takeTurns(TURNS, {
+      ours: async () => timed(() => renderMermaidSvg(text)),
+      bare: async () => {
+        const { root } = buildLayoutGraph(flowchartRequest(diagram));
+        return timed(() => runLayoutSync(root));
+      },
+    });
+    figures.push({
+      name: `flowchart of ${boxes} boxes`,
+      unit: 'ms',
+      ...percentile(50, times),
+      basis: `median of ${TURNS}`,
+    });
+  }
+  return figures;
+}
+
+/** A tree, in which every fifth box is a decision that also leads back. */
+function flowchart(boxes: number): string {
+  const lines = Array.from({ length: boxes - 1 }, (_, index) => {
+    const box = index + 1;
+    const link = `n${Math.floor(index / 2)} --> n${box}`;
+    return box % 5 ? `${link}[Step ${box}]` : `${link}{確認 ${box}} -->|no| n${box - 3}`;
+  });
+  return ['flowchart TD', ...lines].join('\n');
+}
+
+function timed(work: () => unknown): number {
+  const start = performance.now();
+  work();
+  return performance.now() - start;
+}

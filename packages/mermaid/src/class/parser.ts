@@ -1,0 +1,157 @@
+import { checkSize } from '../text/limits.ts';
+import {
+  ANY_LINE,
+  DIRECTION,
+  type Form,
+  type Line,
+  mention,
+  NAME,
+  normalizeBrTags,
+  readLines,
+  type Scope,
+  skip,
+  SKIPPED_STYLES,
+  whole,
+} from '../text/lines.ts';
+
+export interface ClassMember {
+  visibility: string;
+  /** Of a method, with its parameters in parentheses. */
+  name: string;
+  type: string;
+  isStatic: boolean;
+  isAbstract: boolean;
+  isMethod: boolean;
+}
+
+export interface ClassNode {
+  id: string;
+  label: string;
+  annotation?: string;
+  members: ClassMember[];
+}
+
+export type RelationshipType =
+  | 'inheritance'
+  | 'realization'
+  | 'composition'
+  | 'aggregation'
+  | 'association'
+  | 'dependency';
+
+export interface ClassRelationship {
+  source: ClassNode;
+  target: ClassNode;
+  type: RelationshipType;
+  markerAt?: 'from' | 'to';
+  label: string;
+  fromCardinality: string;
+  toCardinality: string;
+}
+
+export interface ClassDiagram {
+  kind: 'class';
+  classes: ClassNode[];
+  relationships: ClassRelationship[];
+}
+
+/** With the mark at the first class, and at the second. */
+const ARROWS: [type: RelationshipType, from: string, to: string][] = [
+  ['inheritance', '<|--', '--|>'],
+  ['realization', '<|..', '..|>'],
+  ['composition', '*--', '--*'],
+  ['aggregation', 'o--', '--o'],
+  ['association', '<--', '-->'],
+  ['dependency', '<..', '..>'],
+];
+
+const DECLARATION = whole`class (${NAME})(?: ?~([\p{L}\p{N}_]+)~)?(?: ?(\{)(?: ?<<([^<>]+)>> ?\})?)?`;
+const RELATIONSHIP = whole`(${NAME}) (?:"([^"]*)" )?([-.<>|*o]{2,4}) (?:"([^"]*)" )?(${NAME})(?: ?:(?!::)(.*))?`;
+const MEMBER_LINE = whole`(${NAME}) ?:(?!::)(.+)`;
+const NAMESPACE = whole`namespace ${NAME} ?\{`;
+const NOTE = whole`note (?:for ${NAME} )?".*"`;
+
+export function parseClassDiagram(body: Line[]): ClassDiagram {
+  const classes = new Map<string, ClassNode>();
+  const relationships: ClassRelationship[] = [];
+  const scopes: Scope[] = [];
+  const classOf = (id: string) => mention(classes, id, () => ({ id, label: id, members: [] }));
+
+  const forms: Form[] = [
+    [
+      DECLARATION,
+      ([id = '', generic, brace, annotation], line) => {
+        const node = classOf(id);
+        if (generic) node.label = `${id}<${generic}>`;
+        if (annotation) node.annotation = annotation;
+        else if (brace)
+          scopes.push({ line, closer: /^\}$/, forms: [[ANY_LINE, ([text = '']) => addMember(node, text)]] });
+      },
+    ],
+    [
+      RELATIONSHIP,
+      ([from = '', fromCardinality = '', arrow = '', toCardinality = '', to = '', label = '']) => {
+        const kind = parseRelationshipArrow(arrow);
+        if (!kind) return false;
+        relationships.push({
+          ...kind,
+          source: classOf(from),
+          target: classOf(to),
+          label: normalizeBrTags(label),
+          fromCardinality: normalizeBrTags(fromCardinality),
+          toCardinality: normalizeBrTags(toCardinality),
+        });
+        return true;
+      },
+    ],
+    [MEMBER_LINE, ([id = '', text = '']) => addMember(classOf(id), text.trim())],
+    [NAMESPACE, (_, line) => void scopes.push({ line, closer: /^\}$/ })],
+    skip(NOTE),
+    skip(DIRECTION),
+    SKIPPED_STYLES,
+  ];
+  readLines(body, forms, scopes);
+  checkSize(classes.size, relationships.length);
+  return { kind: 'class', classes: [...classes.values()], relationships };
+}
+
+function parseRelationshipArrow(arrow: string): Pick<ClassRelationship, 'type' | 'markerAt'> | undefined {
+  if (arrow === '--') return { type: 'association' };
+  const [type, from] = ARROWS.find((row) => row.includes(arrow)) ?? [];
+  return type && { type, markerAt: arrow === from ? 'from' : 'to' };
+}
+
+function addMember(node: ClassNode, text: string): boolean {
+  // A relationship, or a brace without its partner, shows that a body has not ended where it should.
+  if (/--|\.\.\|?>|<\|?\.\./.test(text) || text.includes('{') !== text.includes('}')) return false;
+  const annotation = /^<<([^<>]+)>>$/.exec(text)?.[1];
+  if (annotation) node.annotation = annotation;
+  else node.members.push(parseClassMember(text));
+  return true;
+}
+
+function parseClassMember(text: string): ClassMember {
+  const visibility = /^[-+#~]/.exec(text)?.[0] ?? '';
+  const rest = text.slice(visibility.length).trim();
+  const method = /^([^(:]+)(\((?:[^()]|\([^()]*\))*\))\s?([$*]*)\s?:?(.*)$/.exec(rest);
+  const nameFirst = /^([^:]+):(?!:)(.*)$/.exec(rest);
+  // "DONE = 2", "ON, OFF" and "// why" are no type and name, and stay as they are written.
+  const typeFirst = /^(?=\S*\p{L})((?:[^\s,]|,\s?)+)(?<![,：])\s([\p{L}_$*&].*)$/u.exec(rest);
+  const [written = '', type = ''] = method
+    ? [method[1], method[4]]
+    : nameFirst
+      ? [nameFirst[1], nameFirst[2]]
+      : [typeFirst?.[2] ?? rest, typeFirst?.[1]];
+
+  const name = written.trim();
+  // A star behind a type is a pointer's.
+  const marks = `${name.slice(-1)}${method?.[3] ?? ''}${type.endsWith('$') ? '$' : ''}`;
+  return {
+    visibility,
+    name: name.replace(/[$*]$/, '') + (method?.[2] ?? ''),
+    type: type.replace(/\$$/, '').trim(),
+    isStatic: marks.includes('$'),
+    isAbstract: marks.includes('*'),
+    isMethod: method !== null,
+  };
+}

@@ -1,0 +1,134 @@
+import { checkSize } from '../text/limits.ts';
+import {
+  DIRECTION,
+  type Form,
+  type Line,
+  mention,
+  NAME,
+  normalizeBrTags,
+  readLines,
+  type Scope,
+  skip,
+  SKIPPED_STYLES,
+  whole,
+} from '../text/lines.ts';
+
+export interface SequenceActor {
+  id: string;
+  label: string;
+  type: 'participant' | 'actor';
+}
+
+export interface SequenceMessage {
+  kind: 'message';
+  from: SequenceActor;
+  to: SequenceActor;
+  label: string;
+  lineStyle: 'solid' | 'dashed';
+  arrowHead: 'filled' | 'open';
+  /** Begins a bar on the receiver. */
+  activate: boolean;
+  /** Those whose innermost bar ends here. */
+  deactivates: SequenceActor[];
+}
+
+export interface SequenceNote {
+  kind: 'note';
+  actors: SequenceActor[];
+  text: string;
+  position: 'left' | 'right' | 'over';
+}
+
+export interface SequenceBlock {
+  kind: 'block';
+  type: string;
+  label: string;
+  steps: SequenceStep[];
+}
+
+export type SequenceStep = SequenceMessage | SequenceNote | SequenceBlock | { kind: 'divider'; label: string };
+
+export interface SequenceDiagram {
+  kind: 'sequence';
+  actors: SequenceActor[];
+  steps: SequenceStep[];
+}
+
+const DECLARATION = whole`(participant|actor) (${NAME})(?: as (.+))?`;
+const NOTE = new RegExp(whole`note (left of|right of|over) (${NAME}(?: ?, ?${NAME})*) ?:(?!::)(.+)`, 'iu');
+const MESSAGE = whole`(${NAME}) ?(--?(?:>>|>|\)|x)) ?([+-]?) ?(${NAME}) ?:(?!::)(.+)`;
+const ACTIVATION = whole`(de)?activate (${NAME})`;
+const BLOCK = whole`(loop|alt|opt|par|critical|break|rect)(?: (.*))?`;
+const DIVIDER = whole`(?:else|and)(?: (.*))?`;
+
+export function parseSequenceDiagram(body: Line[]): SequenceDiagram {
+  const actors = new Map<string, SequenceActor>();
+  const steps: SequenceStep[] = [];
+  const blocks: SequenceBlock[] = [];
+  const scopes: Scope[] = [];
+  const counts = { message: 0, note: 0, block: 0, divider: 0 };
+  /** By actor, whether each of its open bars is drawn: one that a line of its own begins is not. */
+  const bars = new Map<string, boolean[]>();
+  let lastMessage: SequenceMessage | undefined;
+
+  const actor = (id: string, label = id, type: SequenceActor['type'] = 'participant') =>
+    mention(actors, id, () => ({ id, label, type }));
+  const add = (step: SequenceStep) => {
+    counts[step.kind]++;
+    (blocks.at(-1)?.steps ?? steps).push(step);
+    if (step.kind === 'message') lastMessage = step;
+  };
+  const beginBar = (id: string, isDrawn: boolean) => void mention(bars, id, () => []).push(isDrawn);
+  const endBar = (id: string) => void (bars.get(id)?.pop() && lastMessage?.deactivates.push(actor(id)));
+
+  const forms: Form[] = [
+    [
+      DECLARATION,
+      ([type, id = '', label]) => void actor(id, normalizeBrTags(label || id), type === 'actor' ? type : 'participant'),
+    ],
+    [
+      NOTE,
+      ([place = '', ids = '', text = '']) =>
+        add({
+          kind: 'note',
+          actors: ids.split(',').map((id) => actor(id.trim())),
+          text: normalizeBrTags(text),
+          position: /^left/i.test(place) ? 'left' : /^right/i.test(place) ? 'right' : 'over',
+        }),
+    ],
+    [
+      MESSAGE,
+      ([from = '', arrow = '', sign, to = '', label = '']) => {
+        add({
+          kind: 'message',
+          from: actor(from),
+          to: actor(to),
+          label: normalizeBrTags(label),
+          lineStyle: arrow.startsWith('--') ? 'dashed' : 'solid',
+          arrowHead: />>|x/.test(arrow) ? 'filled' : 'open',
+          activate: sign === '+',
+          deactivates: [],
+        });
+        if (sign === '+') beginBar(to, true);
+        if (sign === '-') endBar(from);
+      },
+    ],
+    [ACTIVATION, ([ends, id = '']) => (ends ? endBar(id) : beginBar(id, false))],
+    [
+      BLOCK,
+      ([type = '', label = ''], line) => {
+        const block: SequenceBlock = { kind: 'block', type, label: normalizeBrTags(label), steps: [] };
+        add(block);
+        blocks.push(block);
+        scopes.push({ line, closer: /^end$/, onClose: () => blocks.pop() });
+      },
+    ],
+    [DIVIDER, ([label = '']) => blocks.length > 0 && add({ kind: 'divider', label: normalizeBrTags(label) })],
+    [/^box(?:\s|$)/, (_, line) => void scopes.push({ line, closer: /^end$/ })],
+    skip(DIRECTION),
+    SKIPPED_STYLES,
+  ];
+  readLines(body, forms, scopes);
+  checkSize(actors.size && actors.size + counts.note + counts.block + counts.divider, counts.message);
+  return { kind: 'sequence', actors: [...actors.values()], steps };
+}

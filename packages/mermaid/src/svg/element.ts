@@ -1,0 +1,33 @@
+import type { Point } from '../layout/geometry.ts';
+
+/** Finished SVG. A plain string is never taken for it. */
+export interface Markup {
+  readonly svg: string;
+}
+
+export type Attributes = Record<string, string | number | boolean | undefined>;
+export type Child = Markup | string | false | undefined;
+
+/** The only place where markup is made: every value and every text is escaped here. */
+export function element(name: string, attributes: Attributes, ...children: Child[]): Markup {
+  let svg = `<${name}`;
+  for (const key in attributes) {
+    const value = attributes[key];
+    if (value !== undefined) svg += ` ${key}="${typeof value === 'number' ? short(value) : escapeXml(String(value))}"`;
+  }
+  svg += '>';
+  for (const child of children) if (child) svg += typeof child === 'string' ? escapeXml(child) : child.svg;
+  return { svg: `${svg}</${name}>` };
+}
+
+export function pointList(points: Point[]): string {
+  return points.map(({ x, y }) => `${short(x)},${short(y)}`).join(' ');
+}
+
+function short(value: number): number {
+  return Math.round(value * 100) / 100;
+}
+
+function escapeXml(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+}

@@ -1,0 +1,28 @@
+import { cleanup, render, waitFor } from '@testing-library/react';
+import { renderMermaidSvg } from '@zorva-agent/mermaid';
+import { afterEach, expect, test, vi } from 'vitest';
+import { Markdown } from '../markdown/markdown.tsx';
+// Loaded ahead, so that a block that wanted to draw could do so at once.
+import './mermaid-block.tsx';
+
+vi.mock('@zorva-agent/mermaid', () => ({ renderMermaidSvg: vi.fn(() => '<svg width="200" height="100"></svg>') }));
+vi.mock('../code/code-block.tsx', () => ({ CodeBlock: ({ code }: { code: string }) => <pre>{code}</pre> }));
+afterEach(cleanup);
+
+test('a diagram is code while its fence is open, and is then laid out once, however much follows', async () => {
+  const fence = (code: string) => `\`\`\`mermaid\n${code}\n\`\`\``;
+  const [earlier, code] = ['graph LR\n  x --> y', 'graph TD\n  a --> b\n  b --> c'];
+  const { container, rerender, unmount } = render(<Markdown>{fence(earlier)}</Markdown>);
+  const countPictures = () => container.querySelectorAll('[data-diagram]').length;
+  await waitFor(() => expect(countPictures()).toBe(1), { timeout: 30_000 });
+
+  const closed = `${fence(earlier)}\n\n${fence(code)}`;
+  const answer = `${closed}\n\n## Why\n\nMore *follows*.`;
+  for (let length = fence(earlier).length; length <= answer.length; length++) {
+    rerender(<Markdown>{answer.slice(0, length)}</Markdown>);
+    expect(countPictures()).toBe(length < closed.length ? 1 : 2);
+  }
+  unmount();
+  expect(render(<Markdown>{answer}</Markdown>).container.querySelectorAll('[data-diagram]')).toHaveLength(2);
+  expect(vi.mocked(renderMermaidSvg).mock.calls.map(([text]) => text)).toEqual([earlier, code]);
+});
