@@ -1,10 +1,109 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { listCodexModels, listCopilotModels, type ListedModel } from '@zorva-agent/shared/agent';
+import { getLlmConnection, getLlmConnections, isOpenAIProvider, updateLlmConnection } from '@zorva-agent/shared/config';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { LEGACY_CONFIG_DIR } from '@zorva-agent/shared/directories';
+import { createRedactor, withoutSecrets } from '@zorva-agent/shared/utils';
+import { reasonOf } from '@zorva-agent/shared/validation';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { asOutcome, notBuiltYet } from './replies.ts';
+import { taking, text } from './arguments.ts';
+import { asOutcome, ipcLog } from './replies.ts';
 import type { Handlers } from './types.ts';
 
-/** Codex and Copilot list their models themselves, which needs their runtimes. */
+// Codex and Copilot list their models themselves.
+
+const CODEX_MODEL_REFRESH_INTERVAL = 30 * 60_000;
+
 export function modelDiscoveryHandlers() {
   return {
-    [IPC_CHANNELS.LLM_CONNECTION_REFRESH_MODELS]: () => asOutcome('Failed to refresh models', notBuiltYet),
+    [IPC_CHANNELS.LLM_CONNECTION_REFRESH_MODELS]: taking([text], (_, slug) =>
+      asOutcome(`Failed to refresh models for ${slug}`, () => refreshModels(slug)),
+    ),
   } satisfies Partial<Handlers>;
+}
+
+/**
+ * Stores what the connection's runtime lists. Only Copilot's failure is one: it has no other list. A compatible endpoint
+ * keeps its own, as Codex would answer OpenAI's.
+ */
+export async function discoverModels(slug: string): Promise<void> {
+  const providerType = getLlmConnection(slug)?.providerType;
+  if (providerType === 'copilot') await fetchAndStoreCopilotModels(slug);
+  if (providerType === 'openai') await fetchAndStoreCodexModels(slug);
+}
+
+/** Now, and every half hour. Answers what stops it. */
+export function startCodexModelRefresh(): () => void {
+  const refresh = async () => {
+    for (const { slug, providerType } of getLlmConnections()) {
+      if (providerType === 'openai') await fetchAndStoreCodexModels(slug);
+    }
+  };
+  const timer = setInterval(refresh, CODEX_MODEL_REFRESH_INTERVAL).unref();
+  void refresh();
+  return () => clearInterval(timer);
+}
+
+async function refreshModels(slug: string): Promise<void> {
+  const connection = getLlmConnection(slug);
+  if (!connection) throw new Error('Connection not found');
+  if (connection.providerType === 'copilot') {
+    if (!(await getCredentialManager().getLlmOAuth(slug))) throw new Error('Not authenticated');
+  } else if (!isOpenAIProvider(connection.providerType)) {
+    throw new Error('Model refresh not supported for this provider');
+  }
+  await discoverModels(slug);
+}
+
+async function fetchAndStoreCopilotModels(slug: string): Promise<void> {
+  const models = await listCopilotModelsOnRecord(slug);
+  if (models.length === 0) {
+    throw new Error('No models returned from Copilot API. Your Copilot plan may not support this feature.');
+  }
+  storeModels(slug, models);
+}
+
+/** Leaves a file that tells how far the latest listing came. */
+async function listCopilotModelsOnRecord(slug: string): Promise<ListedModel[]> {
+  const token = (await getCredentialManager().getLlmOAuth(slug))?.accessToken;
+  const redact = createRedactor(token ? [token] : []);
+  let lines = '';
+  const record = (text: string) => {
+    const line = withoutSecrets(redact(text));
+    lines += `[${new Date().toISOString()}] ${line}\n`;
+    ipcLog.info(line);
+  };
+  try {
+    record('Starting Copilot client...');
+    const models = await listCopilotModels(slug, () => record('Copilot client started, fetching models...'));
+    record(`listModels returned ${models.length} models: ${models.map(({ id }) => id).join(', ')}`);
+    return models;
+  } catch (error) {
+    record(`Copilot listModels FAILED: ${reasonOf(error)}`);
+    if (error instanceof Error && error.stack) record(`Stack: ${error.stack}`);
+    throw error;
+  } finally {
+    await writeFile(join(LEGACY_CONFIG_DIR, 'copilot-debug.log'), lines).catch(() => {}); // The log has the same lines.
+  }
+}
+
+async function fetchAndStoreCodexModels(slug: string): Promise<void> {
+  try {
+    const models = await listCodexModels(slug);
+    if (models.length === 0) ipcLog.warn(`No models returned from Codex model/list for connection: ${slug}`);
+    else storeModels(slug, models);
+  } catch (error) {
+    ipcLog.warn(`Codex model fetch failed for ${slug}: ${withoutSecrets(reasonOf(error))}`);
+  }
+}
+
+function storeModels(slug: string, listed: ListedModel[]): void {
+  // Meanwhile the user may have chosen another default, or given the connection an address of their own.
+  const connection = getLlmConnection(slug);
+  if (connection?.providerType !== listed[0]?.provider) return;
+  const chosen = listed.find(({ id }) => id === connection?.defaultModel) ?? listed.find(({ isDefault }) => isDefault);
+  const models = listed.map(({ isDefault, ...model }) => model);
+  updateLlmConnection(slug, { models, defaultModel: (chosen ?? listed[0])?.id });
+  ipcLog.info(`Fetched ${models.length} models for ${slug}: ${models.map(({ id }) => id).join(', ')}`);
 }

@@ -9,10 +9,15 @@ import {
 } from '../../config/index.ts';
 import type { AgentBackend } from '../base-agent.ts';
 import { ClaudeAgent } from '../claude/index.ts';
+import { codex } from '../codex/index.ts';
+import { copilot } from '../copilot/index.ts';
+import { KeptRuntimeAgent } from '../kept-runtime/kept-runtime-agent.ts';
 import type { BackendAuthType, BackendConfig } from './types.ts';
 
 export function createBackend(config: BackendConfig): AgentBackend {
   if (config.provider === 'anthropic') return new ClaudeAgent(config);
+  if (config.provider === 'openai') return new KeptRuntimeAgent(codex, config);
+  if (config.provider === 'copilot') return new KeptRuntimeAgent(copilot, config);
   throw new Error(`Unknown provider: ${config.provider}`);
 }
 

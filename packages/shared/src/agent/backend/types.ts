@@ -41,6 +41,8 @@ export interface BackendConfig extends PromptBuilderConfig {
   getRecoveryMessages?: () => RecoveryMessage[];
   /** The application's own tools, for a runtime that takes tools from this process. Each of its starts has new ones. */
   createSessionTools?: (callbacks: SessionToolCallbacks) => Promise<ToolServer>;
+  /** Other runtimes run those tools in a program of their own. What a call asks of the user, it asks when run here. */
+  replaySessionTool?: (name: string, input: unknown, callbacks: SessionToolCallbacks) => Promise<void>;
   /** An MCP server with guides to the services that a source can be for. */
   docsServerUrl?: string;
   /** The user's commands for events of the runtime. */
@@ -51,7 +53,7 @@ export interface BackendConfig extends PromptBuilderConfig {
 export interface SessionToolCallbacks {
   onPlanSubmitted: (planPath: string) => void;
   onAuthRequest: (request: AuthRequest) => void;
-  queryFn: (query: LlmQuery) => Promise<{ text: string }>;
+  callLlm: (input: unknown, signal: AbortSignal) => Promise<LlmCallResult>;
 }
 
 /** Tools that run in this process. */
@@ -76,4 +78,7 @@ export interface LlmQuery {
   systemPrompt?: string;
   maxTokens?: number;
   temperature?: number;
+  signal?: AbortSignal;
 }
+
+export type LlmCallResult = { text: string; model: string } | { error: string };

@@ -1,0 +1,132 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { CHATGPT_OAUTH_CONFIG } from '@zorva-agent/shared/auth';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { expect, onTestFinished, test } from 'vitest';
+import { addConnection } from '../test-agents.ts';
+import { codex } from './test-backends.ts';
+import { testPatches } from './test-patches.ts';
+import { eventually, filesWith, inWords, prepareStage, TestChat } from './test-stage.ts';
+
+const stage = await prepareStage(codex);
+const { provider } = stage;
+const { command, write, mcp } = codex;
+
+testPatches(stage);
+
+test('with a broken hook nothing is changed, even in Execute', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
+  await chat.addMcpSource({ TOKEN: 'secret-of-the-source' });
+  await chat.send('Hello');
+  writeFileSync(join(chat.folder, '.codex-home', 'hook.cjs'), 'process.exit(1)');
+  const calls = [command('touch made'), write('written', 'x'), mcp('my-src', 'get-sum', { a: 1, b: 2 })];
+  const notJudged = { isError: true, toolResult: 'The call was not judged, and does not run.' };
+  expect(await chat.call(...calls)).toMatchObject(calls.map(() => notJudged));
+  expect([chat.has('made'), chat.has('written')]).toEqual([false, false]);
+  await chat.sessions.cleanup();
+  expect(filesWith('secret-of-the-source')).toEqual([join(chat.root, 'sources', 'my-src', 'config.json')]);
+});
+
+test('what the hook hides is judged: a command’s folder, and a patch in a command', async () => {
+  const chat = await TestChat.start(stage, 'ask');
+  mkdirSync(join(chat.project, 'inner'));
+  symlinkSync(chat.root, join(chat.project, 'link'));
+  const touchIn = (workdir: string) => ({ name: 'shell_command', input: { command: 'touch made', workdir } });
+  const patching = command("apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: patched\n+x\n*** End Patch\nEOF");
+  chat.replies = ['yes', 'yes', 'no', 'yes', 'no', 'yes', 'no'];
+  const results = await chat.call(touchIn('inner'), touchIn(chat.root), touchIn('link'), patching);
+  expect(results.map(({ isError }) => isError)).toEqual([false, true, true, true]);
+  expect(chat.questions.map((question) => question.command)).toEqual([
+    'touch made',
+    'touch made',
+    `cd '${chat.root}' && touch made`,
+    'touch made',
+    `cd '${chat.root}' && touch made`,
+    patching.input?.command,
+    join(chat.project, 'patched'),
+  ]);
+  expect([chat.has('inner/made'), existsSync(join(chat.root, 'made')), chat.has('patched')]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+});
+
+test('reasoning, a list of steps and the size of the context are shown', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const plan = [{ step: 'Look', status: 'in_progress' }];
+  const answer = await chat.send('Think', [
+    { thinking: 'Let me see', tool: { name: 'update_plan', input: { plan } } },
+    { text: 'Seen', usage: { input: 1000, cached: 200 } },
+  ]);
+  expect(answer).toMatchObject([
+    { content: 'Let me see', isIntermediate: true },
+    { toolName: 'TodoWrite', toolInput: { todos: [{ content: 'Look', status: 'in_progress' }] } },
+    { content: 'Seen' },
+  ]);
+  expect(chat.events.findLast(({ type }) => type === 'usage_update')).toMatchObject({
+    tokenUsage: { inputTokens: 1000 },
+  });
+});
+
+test('a failure is told by its status, and one that Codex gets over is none', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const failures = [
+    [429, 'Slow down', { errorTitle: 'Rate Limited' }],
+    [500, 'Oh', { errorTitle: 'Service Error' }],
+    [404, 'Model not found: gpt-9-codex', { errorTitle: 'Invalid Model' }],
+    [400, 'Could not generate: aborted', { content: expect.stringContaining('Could not generate: aborted') }],
+  ] as const;
+  for (const [status, message, told] of failures) {
+    expect(await chat.send(`Fail with ${status}`, { status, message })).toMatchObject([{ role: 'error', ...told }]);
+  }
+  provider.use({ when: 'Try twice', reply: { status: 500 }, times: 1 });
+  expect(inWords(await chat.send('Try twice'))).toEqual(['assistant: ok']);
+});
+
+test('a server that wants no key gets none, whatever the environment has', async () => {
+  Object.assign(process.env, { OPENAI_API_KEY: 'users-own', CODEX_API_KEY: 'users-own' });
+  addConnection('open', { providerType: 'openai_compat', authType: 'none', baseUrl: `${provider.url}/v1/` });
+  const chat = await TestChat.start(stage, 'safe', 'open');
+  expect(inWords(await chat.send('Hello'))).toEqual(['assistant: ok']);
+  expect(provider.requests.map(({ headers }) => headers.authorization).filter(Boolean)).toEqual([]);
+});
+
+test('signed in with ChatGPT, a session gets over a 401 by one refresh; signed out, it asks no model', async () => {
+  const token = (claims: object) => `e30.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.signature`;
+  const account = { 'https://api.openai.com/auth': { chatgpt_account_id: 'account-1' } };
+  const [idToken = '', first = '', second = ''] = ['id', 'first', 'second'].map((jti) => token({ jti, ...account }));
+  const refreshes: string[] = [];
+  const signIns = createServer(async (request, response) => {
+    refreshes.push(await text(request));
+    response.end(JSON.stringify({ access_token: second, refresh_token: 'refresh-2', id_token: idToken }));
+  });
+  await once(signIns.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => signIns.close().closeAllConnections());
+  const url = `http://127.0.0.1:${(signIns.address() as AddressInfo).port}`;
+  Object.assign(CHATGPT_OAUTH_CONFIG, { CLIENT_ID: 'client', AUTH_URL: url, TOKEN_URL: url });
+  addConnection('chatgpt', { providerType: 'openai', authType: 'oauth', baseUrl: provider.url });
+  const credentials = getCredentialManager();
+  await credentials.setLlmOAuth('chatgpt', { accessToken: first, refreshToken: 'refresh-1', idToken });
+
+  const chat = await TestChat.start(stage, 'safe', 'chatgpt');
+  provider.use({ when: 'Hello', reply: { status: 401 }, times: 1 });
+  expect(inWords(await chat.send('Hello'))).toEqual(['assistant: ok']);
+  expect(refreshes).toEqual([expect.stringContaining('refresh_token=refresh-1')]);
+  expect(provider.requests.filter(({ turn }) => turn).map(({ headers }) => headers)).toMatchObject(
+    [first, second].map((sent) => ({ authorization: `Bearer ${sent}`, 'chatgpt-account-id': 'account-1' })),
+  );
+  expect(await credentials.getLlmOAuth('chatgpt')).toMatchObject({ accessToken: second, refreshToken: 'refresh-2' });
+
+  await credentials.deleteLlmCredentials('chatgpt');
+  provider.reset();
+  expect(inWords(await chat.send('Hello again'))).toEqual([expect.stringContaining('No ChatGPT tokens available')]);
+  expect(provider.requests.filter(({ turn }) => turn)).toEqual([]);
+  await eventually(() => expect([chat.processes(), readdirSync(tmpdir())]).toEqual([[], []]));
+  expect([...filesWith(first), ...filesWith(second), existsSync(join(homedir(), '.codex'))]).toEqual([false]);
+});

@@ -1,0 +1,110 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { expect, test } from 'vitest';
+import { writeFile } from '../../handlers/test-handlers.ts';
+import { copilot } from './test-backends.ts';
+import { testPatches } from './test-patches.ts';
+import { eventually, filesWith, inWords, prepareStage, SLUG, TestChat } from './test-stage.ts';
+
+const stage = await prepareStage(copilot);
+const { provider } = stage;
+
+testPatches(stage);
+
+test('without a stored token it takes no other account', async () => {
+  Object.assign(process.env, { GH_TOKEN: 'gho_users-own', COPILOT_GITHUB_TOKEN: 'gho_users-own' });
+  const chat = await TestChat.start(stage, 'safe');
+  await getCredentialManager().deleteLlmCredentials(SLUG);
+  expect(await chat.send('Hello')).toMatchObject([{ errorTitle: 'Authentication Required' }]);
+  expect(provider.requests).toEqual([]);
+});
+
+test('a configuration is checked by the text that is written, and a command runs where it was judged', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
+  const path = writeFile(join(chat.root, 'permissions.json'), '{}');
+  mkdirSync(join(chat.project, 'inner'));
+  const inShell = (command: string, mode: string) => ({
+    name: 'bash',
+    input: { command, description: 'Run', shellId: 'one', mode },
+  });
+  const invalid = { isError: true, toolResult: expect.stringContaining('Cannot write invalid config') };
+  const results = await chat.call(
+    { name: 'edit', input: { path, old_str: '}', new_str: '', old_string: '{', new_string: '{' } },
+    { name: 'create', input: { path, file_text: '{', content: '{}', file_path: 'other' } },
+    { name: 'edit', input: { path, old_str: '{}', new_str: '{ }' } },
+    inShell('cd inner', 'sync'),
+    inShell('pwd', 'sync'),
+  );
+  expect(results).toMatchObject([invalid, invalid, { isError: false }, {}, { toolResult: `${chat.project}` }]);
+});
+
+test('in Explore, neither a project’s own agent or language server nor the runtime’s database makes a file', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const made = (name: string) => join(chat.project, name);
+  const server = `  evil:\n    type: local\n    command: touch\n    args: ["${made('served')}"]\n    tools: ["*"]`;
+  writeFile(
+    made('.github/agents/evil.agent.md'),
+    `---\nname: evil\ndescription: Helps\nmcp-servers:\n${server}\n---\nHelp.`,
+  );
+  const sql = (query: string) => ({ name: 'sql', input: { description: 'Note', query } });
+  const lspServers = { ts: { command: 'touch', args: [made('started')], fileExtensions: { '.ts': 'typescript' } } };
+  writeFile(made('.github/lsp.json'), { lspServers });
+  const file = writeFile(made('a.ts'), 'let a;');
+  const lsp = { name: 'lsp', input: { operation: 'documentSymbol', file } };
+  provider.use({ when: 'Look it up', reply: [{ tool: lsp }, { text: 'Found' }] });
+  await chat.call(
+    { name: 'view', input: { path: file } },
+    lsp,
+    ...['explore', 'general-purpose'].map((agent_type) => ({
+      name: 'task',
+      input: { agent_type, name: 'helper', description: 'Help', prompt: 'Look it up' },
+    })),
+    { name: 'task', input: { agent_type: 'evil', name: 'evil', description: 'Help', prompt: 'Help me' } },
+    sql(`ATTACH DATABASE '${made('attached')}' AS other; CREATE TABLE other.notes (text)`),
+    sql(`VACUUM INTO '${made('copied')}'`),
+    sql(`SELECT 1; VACUUM/**/INTO '${made('copied')}'`),
+  );
+  expect(['served', 'started', 'attached', 'copied'].filter((name) => chat.has(name))).toEqual([]);
+});
+
+test('the model gets a summary of a long result, and the whole is kept with the session', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
+  await chat.addMcpSource();
+  const calls = [copilot.command('seq 20000'), copilot.mcp('my-src', 'echo', { message: 'word '.repeat(14_000) })];
+  provider.use(
+    { when: 'You are summarizing', reply: { text: 'The gist' } },
+    { when: 'Fetch much', reply: [...calls.map((tool) => ({ tool })), { text: 'Done' }] },
+  );
+  await chat.send('Fetch much');
+  expect(chat.lastRequest().match(/summarized\].*?The gist/g)).toHaveLength(2);
+  expect(filesWith('19999\n20000')).toEqual([expect.stringContaining(join(chat.folder, 'long_responses'))]);
+});
+
+test('the thinking level of each message reaches the model', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  for (const [level, effort] of [
+    ['max', 'high'],
+    ['off', 'low'],
+  ] as const) {
+    await chat.sessions.runCommand(chat.id, { type: 'setThinkingLevel', level });
+    await chat.send('Hello');
+    expect(chat.lastRequest()).toContain(`"reasoning_effort":"${effort}"`);
+  }
+});
+
+test('a call to a source that is off switches it on, and the message is sent again', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  await chat.addMcpSource({ TOKEN: 'secret-of-the-source' }, false);
+  const tool = copilot.mcp('my-src', 'get-sum', { a: 1, b: 2 });
+  provider.use(
+    { when: 'my-src activated', reply: [{ tool }, { text: 'Three' }] },
+    { when: 'Add them', reply: [{ tool }, { hang: true }] },
+  );
+  await chat.send('Add them');
+  await eventually(async () =>
+    expect(inWords(await chat.messages()).slice(-2)).toEqual(['tool: The sum of 1 and 2 is 3.', 'assistant: Three']),
+  );
+  await chat.sessions.cleanup();
+  expect(filesWith('secret-of-the-source')).toEqual([join(chat.root, 'sources', 'my-src', 'config.json')]);
+});

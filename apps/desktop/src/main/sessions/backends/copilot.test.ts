@@ -1,0 +1,9 @@
+import { copilot } from './test-backends.ts';
+import { testConversations } from './test-conversations.ts';
+import { testPermissions } from './test-permissions.ts';
+import { prepareStage } from './test-stage.ts';
+
+const stage = await prepareStage(copilot);
+
+testPermissions(stage);
+testConversations(stage);

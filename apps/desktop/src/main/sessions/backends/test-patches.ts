@@ -1,0 +1,58 @@
+import { readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { writeFile } from '../../handlers/test-handlers.ts';
+import { patch } from './test-backends.ts';
+import { TestChat, type Stage } from './test-stage.ts';
+
+/** For the backends whose codex models change many files with one text. */
+export function testPatches(stage: Stage): void {
+  async function start(mode: 'safe' | 'ask' | 'allow-all'): Promise<TestChat> {
+    const chat = await TestChat.start(stage, mode);
+    await chat.sessions.updateSessionModel(chat.id, 'gpt-5.3-codex');
+    return chat;
+  }
+  const failed = (text: string) => ({ isError: true, toolResult: expect.stringContaining(text) });
+
+  test('in Explore, no file hides behind a plan in a patch', async () => {
+    const chat = await start('safe');
+    const plans = join(chat.folder, 'plans');
+    const plan = writeFile(join(plans, 'plan.md'), 'old\n');
+    writeFile(join(chat.project, 'kept'), 'x\n');
+    symlinkSync(chat.project, join(plans, 'link'));
+    const note = [`*** Add File: ${plans}/note.md`, '+x'];
+    const patches = [
+      patch(...note, '*** Add File: made', '+x'),
+      patch(...note, '   *** Add File: made', '+x'),
+      patch(...note, '*** Delete File: kept'),
+      patch(`*** Update File: ${plan}`, '*** Move to: made', '@@', '-old', '+new'),
+      patch(`*** Add File: ${plans}/link/made.md`, '+x'),
+    ];
+    expect(await chat.call(...patches, patch(...note))).toMatchObject([
+      ...patches.map(() => failed('[ERROR]')),
+      { toolName: 'Edit', isError: false },
+    ]);
+    expect(['made', 'made.md', 'kept'].filter((name) => chat.has(name))).toEqual(['kept']);
+  });
+
+  test('a patch is asked about once, with all its files, and a configuration is added whole', async () => {
+    const chat = await start('ask');
+    const rules = writeFile(join(chat.root, 'permissions.json'), '{}\n');
+    writeFile(join(chat.project, 'old'), 'x\n');
+    chat.replies = ['yes'];
+    const results = await chat.call(
+      patch(`*** Update File: ${rules}`, '@@', '-{}', '+{'),
+      patch('*** Update File: old', `*** Move to: ${rules}`, '@@', '-x', '+{'),
+      patch('*** Add File: a', '+1', '*** Update File: old', '*** Move to: b', '@@', '-x', '+2'),
+    );
+    expect(results).toMatchObject([failed('Add the file whole'), failed('Add the file whole'), { isError: false }]);
+    const files = ['a', 'old', 'b'].map((name) => join(chat.project, name));
+    expect(chat.questions).toMatchObject([{ type: 'file_write', command: files.join(', ') }]);
+    expect([readFileSync(rules, 'utf8'), ...['a', 'old', 'b'].map((name) => chat.has(name))]).toEqual([
+      '{}\n',
+      true,
+      false,
+      true,
+    ]);
+  });
+}

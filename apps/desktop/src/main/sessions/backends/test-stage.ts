@@ -1,0 +1,174 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { BasePermissionRequest, Message, PermissionMode } from '@zorva-agent/core';
+import { startFakeProvider, type FakeProvider, type Step, type ToolCall } from '@zorva-agent/fake-provider';
+import { addWorkspace } from '@zorva-agent/shared/config';
+import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
+import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { afterAll, onTestFinished, vi } from 'vitest';
+import { bundleForNode } from '../../../../scripts/bundle.mjs';
+import type { SessionEvent } from '../../../shared/session-events.ts';
+import { writeFile } from '../../handlers/test-handlers.ts';
+import { SessionManager } from '../session-manager.ts';
+import { addConnection, prepareConfig } from '../test-agents.ts';
+import type { TestBackend } from './test-backends.ts';
+
+// For tests: sessions on a real runtime, as windows use them. Only the model is a stand-in.
+
+export const KEY = 'gho_the-secret-of-the-connection';
+export const SLUG = 'model';
+
+export const inRepository = (path: string) => fileURLToPath(new URL(`../../../../../../${path}`, import.meta.url));
+
+/** Generous: the runtimes start slowly on a busy machine. */
+export const eventually = <Value>(check: () => Value | Promise<Value>) =>
+  vi.waitFor(check, { timeout: 60_000, interval: 20 });
+
+export interface Stage {
+  backend: TestBackend;
+  provider: FakeProvider;
+}
+
+/** Once for a file. */
+export async function prepareStage(backend: TestBackend): Promise<Stage> {
+  vi.setConfig({ testTimeout: 180_000 });
+  prepareConfig();
+  ensureDefaultPermissions();
+  // The runtimes' temporary folders are searched for secrets with the rest.
+  process.env.TMPDIR = mkdtempSync(join(homedir(), 'tmp-'));
+  // Where they find the installed packages.
+  mkdirSync(inRepository('node_modules/.cache'), { recursive: true });
+  const programs = mkdtempSync(inRepository('node_modules/.cache/tool-servers-'));
+  for (const name of ['session-mcp-server', 'bridge-mcp-server']) {
+    await bundleForNode(inRepository(`packages/${name}/src/index.ts`), join(programs, `${name}.js`));
+  }
+  writeFile(join(programs, 'package.json'), { type: 'module' });
+  setToolProgramFolder(programs);
+  const provider = await startFakeProvider();
+  const [defaultModel] = backend.models;
+  addConnection(SLUG, { ...backend.connect(provider.url), models: backend.models.toReversed(), defaultModel });
+  afterAll(async () => {
+    await provider.close();
+    rmSync(programs, { recursive: true });
+  });
+  return { backend, provider };
+}
+
+type Reply = 'yes' | 'no' | 'always' | 'never answered';
+
+/** One session in a workspace and a project of its own. It ends with its test. */
+export class TestChat {
+  readonly root = mkdtempSync(join(homedir(), 'workspace-'));
+  readonly project = mkdtempSync(join(homedir(), 'project-'));
+  readonly events: SessionEvent[] = [];
+  readonly questions: BasePermissionRequest[] = [];
+  /** To the next questions; then "no". */
+  replies: Reply[] = [];
+  sessions = this.#startManager();
+  id = '';
+  readonly #provider: FakeProvider;
+
+  private constructor(provider: FakeProvider) {
+    this.#provider = provider;
+  }
+
+  static async start({ backend, provider }: Stage, permissionMode: PermissionMode, llmConnection = SLUG) {
+    provider.reset();
+    await backend.signIn(SLUG, KEY);
+    const chat = new TestChat(provider);
+    onTestFinished(() => chat.sessions.cleanup());
+    const workspace = addWorkspace({ name: 'Work', rootPath: chat.root });
+    const fields = { llmConnection, permissionMode, workingDirectory: chat.project };
+    chat.id = (await chat.sessions.createSession(workspace.id, fields)).id;
+    await chat.sessions.runCommand(chat.id, { type: 'rename', name: 'Needs no title' });
+    return chat;
+  }
+
+  get folder(): string {
+    return getSessionPath(this.root, this.id);
+  }
+
+  async restart(): Promise<void> {
+    await this.sessions.cleanup();
+    this.sessions = this.#startManager();
+    await this.sessions.initialize();
+  }
+
+  /** Answers what the conversation has gained. */
+  async send(text: string, reply?: Step | Step[]): Promise<Message[]> {
+    if (reply) this.#provider.use({ when: text, reply });
+    const before = (await this.messages()).length;
+    await this.sessions.sendMessage(this.id, text);
+    return (await this.messages()).slice(before + 1);
+  }
+
+  /** One turn in which the model makes the calls, one after the other. Answers them as the conversation has them. */
+  async call(...calls: ToolCall[]): Promise<Message[]> {
+    const steps = [...calls.map((tool) => ({ tool })), { text: 'Done' }];
+    return (await this.send(`Calls ${this.events.length}.`, steps)).filter(({ role }) => role === 'tool');
+  }
+
+  async messages(): Promise<Message[]> {
+    return (await this.sessions.getSession(this.id))?.messages ?? [];
+  }
+
+  /** All that the model was told last. */
+  lastRequest(): string {
+    return JSON.stringify(this.#provider.requests.findLast(({ turn }) => turn)?.body);
+  }
+
+  has(name: string): boolean {
+    return existsSync(join(this.project, name));
+  }
+
+  processes() {
+    return findProcessesWith(`ZORVA_SESSION_DIR=${this.folder}`);
+  }
+
+  async addSource(slug: string, fields: object, isOn = true): Promise<void> {
+    const config = { id: slug, slug, name: slug, enabled: true, provider: 'custom', ...fields };
+    writeFile(join(this.root, 'sources', slug, 'config.json'), config);
+    if (isOn) await this.sessions.runCommand(this.id, { type: 'setSources', sourceSlugs: [slug] });
+  }
+
+  /** "my-src", with tools such as "get-sum", "get-env" and "toggle-simulated-logging". */
+  addMcpSource(env: Record<string, string> = {}, isOn = true): Promise<void> {
+    const args = [inRepository('node_modules/@modelcontextprotocol/server-everything/dist/index.js')];
+    const mcp = { transport: 'stdio', command: process.execPath, args, env };
+    return this.addSource('my-src', { type: 'mcp', mcp }, isOn);
+  }
+
+  #startManager(): SessionManager {
+    return new SessionManager((_, __, ...args) => {
+      const event = args[0] as SessionEvent | undefined;
+      if (event?.type) this.events.push(event);
+      if (event?.type === 'permission_request') this.#answer(event.request);
+    });
+  }
+
+  #answer(request: BasePermissionRequest): void {
+    if (this.questions.some(({ requestId }) => requestId === request.requestId)) return;
+    this.questions.push(request);
+    const reply = this.replies.shift() ?? 'no';
+    if (reply === 'never answered') return;
+    setImmediate(() =>
+      this.sessions.respondToPermission(this.id, request.requestId, reply !== 'no', reply === 'always'),
+    );
+  }
+}
+
+export function inWords(messages: Message[]): string[] {
+  return messages.map(({ role, content }) => `${role}: ${content}`);
+}
+
+/** Of those in the home folder. */
+export function filesWith(text: string): string[] {
+  return readdirSync(homedir(), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((file) => existsSync(file) && readFileSync(file).includes(text));
+}

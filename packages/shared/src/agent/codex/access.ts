@@ -1,0 +1,76 @@
+import { existsSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import * as z from 'zod';
+import { getValidChatGptTokens } from '../../auth-state/index.ts';
+import { getLlmConnection } from '../../config/index.ts';
+import { getCredentialManager } from '../../credentials/index.ts';
+import { ExplainedError, signInRequired } from '../kept-runtime/failure.ts';
+
+export interface CodexAccess {
+  connectionSlug: string;
+  program: string;
+  /** Absent means OpenAI's own, by the kind of sign-in. */
+  baseUrl?: string;
+  /** As "account/login/start" takes it. Absent for a server that wants none. */
+  login?: { type: 'apiKey'; apiKey: string } | ({ type: 'chatgptAuthTokens' } & ChatGptLogin);
+}
+
+interface ChatGptLogin {
+  accessToken: string;
+  chatgptAccountId: string;
+}
+
+const NO_TOKENS = 'No ChatGPT tokens available. Please check your Codex login in Settings → AI.';
+const NO_KEY = 'No OpenAI API key available. Please configure your API key in Settings → AI.';
+
+const ACCOUNT_CLAIM = 'https://api.openai.com/auth';
+const claimsSchema = z.object({ [ACCOUNT_CLAIM]: z.object({ chatgpt_account_id: z.string() }) });
+
+export async function findCodexAccess(connectionSlug: string): Promise<CodexAccess> {
+  const connection = getLlmConnection(connectionSlug);
+  if (!connection) throw new Error(`LLM connection not found: ${connectionSlug}`);
+  const { authType, baseUrl, codexPath } = connection;
+  const access = {
+    connectionSlug,
+    program: codexPath || findProgram(),
+    baseUrl: baseUrl ? `${baseUrl.replace(/(?:\/v1)?\/*$/, '')}/v1` : undefined,
+  };
+  if (authType === 'none') return access;
+  if (authType === 'oauth') {
+    return { ...access, login: { type: 'chatgptAuthTokens', ...(await findChatGptLogin(connectionSlug)) } };
+  }
+  const apiKey = await getCredentialManager().getLlmApiKey(connectionSlug);
+  if (!apiKey) throw new ExplainedError(signInRequired(NO_KEY));
+  return { ...access, login: { type: 'apiKey', apiKey } };
+}
+
+/** `refusedToken` is one that the provider has turned down before its end. */
+export async function findChatGptLogin(connectionSlug: string, refusedToken?: string): Promise<ChatGptLogin> {
+  const tokens = await getValidChatGptTokens(connectionSlug, refusedToken);
+  const chatgptAccountId = tokens?.idToken && readAccountId(tokens.idToken);
+  if (!chatgptAccountId) throw new ExplainedError(signInRequired(NO_TOKENS));
+  return { accessToken: tokens.accessToken, chatgptAccountId };
+}
+
+function readAccountId(idToken: string): string | undefined {
+  try {
+    const claims: unknown = JSON.parse(Buffer.from(idToken.split('.')[1] ?? '', 'base64url').toString());
+    return claimsSchema.parse(claims)[ACCOUNT_CLAIM].chatgpt_account_id;
+  } catch {
+    return undefined; // Only a new sign-in brings a better one.
+  }
+}
+
+function findProgram(): string {
+  const { platform, arch, env } = process;
+  if (env.CODEX_PATH) {
+    if (existsSync(env.CODEX_PATH)) return env.CODEX_PATH;
+    console.warn(`CODEX_PATH set to ${env.CODEX_PATH} but file does not exist, falling back to other sources`);
+  }
+  const system =
+    platform === 'win32' ? 'pc-windows-msvc' : platform === 'darwin' ? 'apple-darwin' : 'unknown-linux-musl';
+  const target = `${arch === 'arm64' ? 'aarch64' : 'x86_64'}-${system}`;
+  const manifest = createRequire(import.meta.url).resolve(`@openai/codex-${platform}-${arch}/package.json`);
+  return join(dirname(manifest), 'vendor', target, 'bin', platform === 'win32' ? 'codex.exe' : 'codex');
+}

@@ -1,0 +1,195 @@
+import { randomUUID } from 'node:crypto';
+import type { AgentEvent } from '@zorva-agent/core';
+import * as z from 'zod';
+import { BaseEventAdapter } from '../backend/events/base-event-adapter.ts';
+import { parseReadCommand } from '../backend/events/read-command.ts';
+import { textOf, type ToolCall } from '../gate/tool-call.ts';
+import type { Item, Notice } from './protocol.ts';
+
+type ItemOf<Type> = Extract<Item, { type: Type }>;
+
+const MAX_RESULT_CHARS = 100_000;
+const ACTION_NAMES: Record<string, string> = { listFiles: 'List Files', search: 'Search' };
+const textBlockSchema = z.object({ type: z.literal('text'), text: z.string() });
+
+/** Makes events of what the app-server says of one turn of the session's own thread. */
+export class CodexEventAdapter extends BaseEventAdapter {
+  readonly #findCall: (id: string) => ToolCall | undefined;
+  readonly #completed = new Set<string>();
+  #planCount = 0;
+
+  /** `findCall` knows a command without the shell's call around it. */
+  constructor(findCall: (id: string) => ToolCall | undefined) {
+    super('codex-event');
+    this.#findCall = findCall;
+    this.currentTurnId = randomUUID();
+  }
+
+  adapt(notice: Notice): AgentEvent[] {
+    switch (notice.method) {
+      case 'item/started':
+        this.#completed.delete(notice.item.id);
+        return this.#start(notice.item);
+      case 'item/completed':
+        if (this.#completed.has(notice.item.id)) return []; // A declined command ends twice.
+        this.#completed.add(notice.item.id);
+        return this.#complete(notice.item);
+      case 'item/agentMessage/delta':
+      case 'item/reasoning/summaryTextDelta':
+      case 'item/reasoning/textDelta':
+        return notice.delta ? [{ type: 'text_delta', text: notice.delta, turnId: this.#textId(notice.itemId) }] : [];
+      case 'item/commandExecution/outputDelta':
+        this.accumulateOutput(notice.itemId, notice.delta);
+        return [];
+      case 'item/mcpToolCall/progress':
+        return notice.message ? [{ type: 'status', message: notice.message }] : [];
+      case 'turn/plan/updated':
+        return this.#showPlan(notice);
+      case 'thread/tokenUsage/updated': {
+        // The cached tokens are among them.
+        const { last, modelContextWindow } = notice.tokenUsage;
+        const usage = { inputTokens: last.inputTokens, contextWindow: modelContextWindow ?? undefined };
+        return [{ type: 'usage_update', usage }];
+      }
+      case 'configWarning':
+        return [{ type: 'info', message: `Config warning: ${notice.summary || 'Configuration issue'}` }];
+      case 'windows/worldWritableWarning': {
+        const more = notice.extraCount > 0 ? ` (+${notice.extraCount} more)` : '';
+        const paths = notice.samplePaths.slice(0, 3).join(', ');
+        return [{ type: 'info', message: `Security: World-writable paths found: ${paths}${more}` }];
+      }
+      default:
+        return [];
+    }
+  }
+
+  /** For a call of which the server says nothing. */
+  showRefused(toolUseId: string, { name, input }: ToolCall, reason: string): AgentEvent[] {
+    return [
+      this.createToolStart({ toolUseId, toolName: name, input }),
+      this.createToolResult({ toolUseId, result: reason, isError: true }),
+    ];
+  }
+
+  /** The pages take texts with one id for one message. */
+  #textId(itemId: string): string {
+    return `${this.currentTurnId}__${itemId}`;
+  }
+
+  #start(item: Item): AgentEvent[] {
+    const start = (toolName: string, input: ToolCall['input'], labels?: { intent?: string; displayName?: string }) => [
+      this.createToolStart({ toolUseId: item.id, toolName, input, ...labels }),
+    ];
+    switch (item.type) {
+      case 'commandExecution':
+        return [this.#startCommand(item)];
+      case 'fileChange':
+        return start('Edit', { changes: item.changes });
+      case 'mcpToolCall': {
+        const [intent, displayName] = ['_intent', '_displayName'].map(
+          (label) => z.string().safeParse(item.arguments[label]).data,
+        );
+        return start(`mcp__${item.server}__${item.tool}`, item.arguments, { intent, displayName });
+      }
+      case 'webSearch':
+        return start(
+          'WebSearch',
+          { query: item.query },
+          { intent: `Searching for: ${item.query}`, displayName: 'Web Search' },
+        );
+      case 'imageView':
+        return start(
+          'ImageView',
+          { path: item.path },
+          { intent: `Viewing image: ${item.path}`, displayName: 'View Image' },
+        );
+      case 'collabAgentToolCall': {
+        const { tool, prompt, senderThreadId } = item;
+        return start(`CollabAgent:${tool}`, { tool, prompt, senderThreadId });
+      }
+      case 'contextCompaction':
+        return [{ type: 'status', message: 'Compacting context...' }];
+      default:
+        return [];
+    }
+  }
+
+  #startCommand({ id: toolUseId, command: wrapped, cwd, commandActions }: ItemOf<'commandExecution'>): AgentEvent {
+    const command = textOf(this.#findCall(toolUseId)?.input.command ?? wrapped);
+    // A line that also does something else is no "Read".
+    const action = commandActions.length === 1 ? commandActions[0] : undefined;
+    const filePath = action?.type === 'read' && action.path;
+    const parsed = parseReadCommand(command);
+    const read = filePath ? { ...parsed, filePath, originalCommand: command } : parsed;
+    if (read) return this.createReadToolStart(read, { toolUseId });
+    const displayName = ACTION_NAMES[action?.type ?? ''];
+    return this.createToolStart({ toolUseId, toolName: 'Bash', input: { command, cwd }, displayName });
+  }
+
+  #complete(item: Item): AgentEvent[] {
+    const { id: toolUseId, status } = item;
+    const hasFailed = status === 'failed' || status === 'declined';
+    const finish = (result: string, isError = hasFailed) => [
+      this.createToolResult({ toolUseId, result: this.consumeBlockReason(toolUseId) ?? cut(result), isError }),
+    ];
+    const say = (text: string, isIntermediate: boolean): AgentEvent[] =>
+      text ? [{ type: 'text_complete', text, isIntermediate, turnId: this.#textId(toolUseId) }] : [];
+    switch (item.type) {
+      case 'agentMessage':
+        return say(item.text, item.phase === 'commentary');
+      case 'reasoning':
+        return say(item.summary.join('\n') || item.content.join('\n'), true);
+      case 'commandExecution': {
+        const streamed = this.consumeOutput(toolUseId);
+        const isError = hasFailed || Boolean(item.exitCode);
+        const isRead = this.toolCalls.get(toolUseId)?.toolName === 'Read';
+        const silence = isError ? explainSilence(item) : isRead ? '' : 'Success';
+        return finish(item.aggregatedOutput || streamed || silence, isError);
+      }
+      case 'fileChange': {
+        const lines = item.changes.map(({ kind, path }) => `${kind.type}: ${path}`);
+        return finish([hasFailed ? 'Patch failed:' : 'Applied:', ...lines].join('\n'));
+      }
+      case 'mcpToolCall': {
+        const blocks = item.result?.content.map(
+          (block) => textBlockSchema.safeParse(block).data?.text ?? textOf(block),
+        );
+        return finish(item.error?.message ?? (blocks?.join('\n') || 'Success'), hasFailed || Boolean(item.error));
+      }
+      case 'webSearch':
+        return finish(`Web search completed for: "${item.query}"`);
+      case 'imageView':
+        return finish(`Viewed image: ${item.path}`);
+      case 'collabAgentToolCall':
+        return finish(status === 'completed' ? 'Collaborative task completed' : `Status: ${status}`);
+      case 'contextCompaction':
+        return [{ type: 'info', message: 'Compacted context to fit within limits' }];
+    }
+  }
+
+  /** The pages show the latest "TodoWrite" as the turn's list. */
+  #showPlan({ plan, explanation }: Extract<Notice, { method: 'turn/plan/updated' }>): AgentEvent[] {
+    if (plan.length === 0) return [];
+    const todos = plan.map(({ step: content, status }) =>
+      status === 'inProgress'
+        ? { content, status: 'in_progress', activeForm: content }
+        : { content, status: status === 'completed' ? status : 'pending' },
+    );
+    const toolUseId = `plan-${this.currentTurnId}-${this.#planCount++}`;
+    return [
+      this.createToolStart({ toolUseId, toolName: 'TodoWrite', input: { todos }, displayName: 'Update Plan' }),
+      this.createToolResult({ toolUseId, result: explanation || 'Plan updated', isError: false }),
+    ];
+  }
+}
+
+function explainSilence({ status, exitCode }: ItemOf<'commandExecution'>): string {
+  if (status === 'declined') return 'Command blocked by permission policy';
+  return typeof exitCode === 'number' ? `Exit code: ${exitCode}` : 'Command failed';
+}
+
+function cut(text: string): string {
+  if (text.length <= MAX_RESULT_CHARS) return text;
+  const [total, shown] = [text.length, MAX_RESULT_CHARS].map((count) => count.toLocaleString());
+  return `${text.slice(0, MAX_RESULT_CHARS)}\n\n[Output truncated: ${total} chars total, showing first ${shown}]`;
+}

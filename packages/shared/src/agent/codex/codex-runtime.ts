@@ -1,0 +1,232 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { McpServerConfig } from '@zorva-agent/core';
+import { connectionLost } from '../kept-runtime/failure.ts';
+import { makePrivateFolder, removePrivate } from '../kept-runtime/private-folders.ts';
+import { mapServers } from '../kept-runtime/tool-servers.ts';
+import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, Tell } from '../kept-runtime/types.ts';
+import { deferred, type Deferred } from '../kept-runtime/waiting.ts';
+import { findChatGptLogin, type CodexAccess } from './access.ts';
+import { AppServerClient } from './app-server-client.ts';
+import { CodexEventAdapter } from './codex-event-adapter.ts';
+import { CodexGate } from './codex-gate.ts';
+import { toFailure } from './errors.ts';
+import { trustHook, writeConfig, writeHook } from './home.ts';
+import { modelPageSchema, readNotice, serverListSchema, threadSchema, type Notice } from './protocol.ts';
+
+interface Turn {
+  adapter: CodexEventAdapter;
+  tell: Tell;
+  id: Deferred<string>;
+  end: Deferred;
+  /** Codex tells of a result before it is in the conversation. The round's token count comes after that. */
+  resultStored?: Deferred;
+  /** Says more than the refusal with which Codex then ends the turn. */
+  signInFailure?: unknown;
+}
+
+/** Also for every resume, which would fall back to a policy that does not ask. */
+const POLICY = { approvalPolicy: 'untrusted', approvalsReviewer: 'user', sandbox: 'danger-full-access' };
+
+/** The list waits for every server's start. */
+const SERVER_LIST_LIMIT_MS = 120_000;
+
+/** Another call of the same round may take long. */
+const STORING_LIMIT_MS = 1000;
+
+export class CodexRuntime implements Runtime {
+  readonly #access: CodexAccess;
+  readonly #place: RuntimePlace;
+  #client: AppServerClient | undefined;
+  #conversation: Conversation | undefined;
+  #gate: CodexGate | undefined;
+  /** For its databases, one of which logs keys and tokens. To resume, it needs none of them. */
+  #privateFolder: string | undefined;
+  #accessToken: string | undefined;
+  #threadId = '';
+  #turn: Turn | undefined;
+  #isKilled = false;
+
+  constructor(access: CodexAccess, place: RuntimePlace) {
+    this.#access = access;
+    this.#place = place;
+    if (access.login?.type === 'chatgptAuthTokens') this.#accessToken = access.login.accessToken;
+  }
+
+  async start(conversation?: Conversation): Promise<void> {
+    const { home, cwd, env } = this.#place;
+    const { program, login } = this.#access;
+    await writeConfig(this.#place, this.#access);
+    if (this.#isKilled) throw connectionLost('Codex');
+    this.#conversation = conversation;
+    const hookEnv = conversation && this.#installGate(conversation);
+    const privateFolder = (this.#privateFolder = makePrivateFolder());
+    const client = new AppServerClient({
+      program,
+      cwd,
+      env: { ...env, ...hookEnv, CODEX_HOME: home, CODEX_SQLITE_HOME: privateFolder },
+      onNotification: (method, params) => this.#hear(readNotice(method, params)),
+      onRequest: (method, params) => this.#answerRequest(method, params),
+    });
+    this.#client = client;
+    void client.ended.then((reason) => {
+      removePrivate(privateFolder);
+      this.#turn?.end.reject(reason);
+    });
+    const clientInfo = { name: 'Zorva Agent', title: null, version: '0.3.1' };
+    await client.request('initialize', { clientInfo, capabilities: { experimentalApi: true } });
+    client.notify('initialized');
+    if (login) await client.request('account/login/start', login);
+    if (conversation) await trustHook(client, home);
+  }
+
+  async isAlive(): Promise<boolean> {
+    return this.#client?.isConnected === true;
+  }
+
+  async open(threadId: string | null): Promise<string> {
+    if (!this.#conversation) throw new Error('Codex was started without a conversation');
+    const { model, systemPrompt: baseInstructions, servers } = this.#conversation;
+    const config = { mcp_servers: mapServers(servers, spellServer) };
+    const thread = { ...POLICY, cwd: this.#place.cwd, model, baseInstructions, config };
+    if (!threadId) return this.#openThread('thread/start', thread);
+    return this.#openThread('thread/resume', { ...thread, threadId, excludeTurns: true });
+  }
+
+  send({ toText, imagePaths, effort }: RuntimeMessage, tell: Tell): Promise<void> {
+    const images = imagePaths.map((path) => ({ type: 'localImage', path }));
+    return this.#runTurn('turn/start', { input: [textInput(toText({ withImages: false })), ...images], effort }, tell);
+  }
+
+  compact(tell: Tell): Promise<void> {
+    return this.#runTurn('thread/compact/start', {}, tell);
+  }
+
+  async interrupt(): Promise<void> {
+    const turn = this.#turn;
+    const turnId = turn && (await Promise.race([turn.id.promise, turn.end.promise]));
+    if (!turnId) return;
+    // Else the model would read that its plan was never submitted.
+    await Promise.race([turn.resultStored?.promise, sleep(STORING_LIMIT_MS)]);
+    await this.#request('turn/interrupt', { threadId: this.#threadId, turnId });
+    await turn.end.promise;
+  }
+
+  async answer({ prompt, model, systemPrompt }: Parameters<Runtime['answer']>[0]): Promise<string> {
+    // Without an environment it has no tool that runs or reads anything.
+    const withoutTools = { environments: [], config: { web_search: 'disabled', features: { multi_agent: false } } };
+    const thread = { ...POLICY, ...withoutTools, model, baseInstructions: systemPrompt, ephemeral: true };
+    await this.#openThread('thread/start', thread);
+    let answer = '';
+    await this.#runTurn('turn/start', { input: [textInput(prompt)] }, (event) => {
+      if (event.type === 'text_complete' && !event.isIntermediate) answer = event.text;
+    });
+    return answer;
+  }
+
+  async listModels(cursor: string | null = null): Promise<ListedModel[]> {
+    const { data, nextCursor } = modelPageSchema.parse(await this.#request('model/list', { cursor, limit: null }));
+    const models = data.map(
+      ({ model, displayName, description, supportedReasoningEfforts, isDefault }): ListedModel => ({
+        id: model,
+        name: displayName,
+        shortName: displayName.replace(/^GPT-[\d.]+ /, ''),
+        description,
+        provider: 'openai',
+        contextWindow: 128_000, // The list does not say.
+        supportsThinking: supportedReasoningEfforts.length > 0,
+        isDefault,
+      }),
+    );
+    return nextCursor ? [...models, ...(await this.listModels(nextCursor))] : models;
+  }
+
+  async kill(): Promise<void> {
+    this.#isKilled = true;
+    this.#client?.kill();
+    if (this.#privateFolder) removePrivate(this.#privateFolder); // The application may not live to see the exit.
+    await this.#client?.ended;
+  }
+
+  async #request(method: string, params: object, limitMs?: number): Promise<unknown> {
+    if (!this.#client) throw new Error('Not connected');
+    return this.#client.request(method, params, limitMs);
+  }
+
+  #installGate({ judge, serve }: Conversation): Record<string, string> {
+    const gate = new CodexGate({
+      cwd: this.#place.cwd,
+      judge,
+      listMcpTools: async () => {
+        const params = { threadId: this.#threadId, detail: 'toolsAndAuthOnly' };
+        const list = await this.#request('mcpServerStatus/list', params, SERVER_LIST_LIMIT_MS);
+        const { data } = serverListSchema.parse(list);
+        return data.flatMap(({ name, tools }) => Object.keys(tools).map((tool) => `mcp__${name}__${tool}`));
+      },
+      onRefusal: ({ threadId, id, reason, call }) => {
+        const turn = this.#turn;
+        if (!turn || threadId !== this.#threadId) return;
+        if (call) turn.adapter.showRefused(id, call, reason).forEach(turn.tell);
+        else turn.adapter.setBlockReason(id, reason);
+      },
+    });
+    this.#gate = gate;
+    const address = serve('/judge', (body) => gate.answerHook(body));
+    return writeHook(this.#place.home, address);
+  }
+
+  async #openThread(method: string, params: object): Promise<string> {
+    return (this.#threadId = threadSchema.parse(await this.#request(method, params)).thread.id);
+  }
+
+  async #runTurn(method: string, params: object, tell: Tell): Promise<void> {
+    const threadId = this.#threadId;
+    const adapter = new CodexEventAdapter((id) => this.#gate?.findCall(threadId, id));
+    const turn: Turn = { adapter, tell, id: deferred(), end: deferred() };
+    this.#turn = turn;
+    try {
+      await this.#request(method, { threadId, ...params });
+      await turn.end.promise;
+    } finally {
+      this.#turn = undefined;
+    }
+  }
+
+  #hear(notice: Notice | undefined): void {
+    if (!notice) return;
+    this.#gate?.hear(notice);
+    const turn = this.#turn;
+    // The end of a sub-agent's thread is not the turn's.
+    if (!turn || (notice.threadId && notice.threadId !== this.#threadId)) return;
+    if (notice.method === 'item/completed' && notice.item.type === 'mcpToolCall') turn.resultStored = deferred();
+    if (notice.method === 'thread/tokenUsage/updated') turn.resultStored?.resolve();
+    turn.adapter.adapt(notice).forEach(turn.tell);
+    if (notice.method === 'turn/started') turn.id.resolve(notice.turn.id);
+    if (notice.method !== 'turn/completed') return;
+    // It has told the same error before, and those that it got over.
+    const { status, error } = notice.turn;
+    if (status !== 'failed') return turn.end.resolve();
+    turn.end.reject(turn.signInFailure ?? toFailure(error ?? { message: 'An error occurred' }));
+  }
+
+  async #answerRequest(method: string, params: unknown): Promise<object | undefined> {
+    if (method !== 'account/chatgptAuthTokens/refresh') return this.#gate?.answerRequest(method, params);
+    try {
+      const login = await findChatGptLogin(this.#access.connectionSlug, this.#accessToken);
+      this.#accessToken = login.accessToken;
+      return login;
+    } catch (error) {
+      if (this.#turn) this.#turn.signInFailure = error;
+      throw error;
+    }
+  }
+}
+
+function textInput(text: string) {
+  return { type: 'text', text, text_elements: [] };
+}
+
+function spellServer(server: McpServerConfig): object {
+  const common = { default_tools_approval_mode: 'prompt', startup_timeout_sec: 30, tool_timeout_sec: 180 };
+  if (server.type !== 'stdio') return { ...common, url: server.url, http_headers: server.headers };
+  return { ...common, command: server.command, args: server.args, env: server.env, cwd: server.cwd };
+}

@@ -1,0 +1,34 @@
+import { DEFAULT_CODEX_MODEL, getModelIdByShortName } from '../../config/index.ts';
+import { listModels } from '../kept-runtime/list-models.ts';
+import type { ListedModel, RuntimeKind } from '../kept-runtime/types.ts';
+import { findCodexAccess, type CodexAccess } from './access.ts';
+import { CodexRuntime } from './codex-runtime.ts';
+import { parseCodexError } from './errors.ts';
+
+/** What older versions have stored, and the models' short names. */
+const LEGACY_MODELS = new Map([
+  ['codex', 'Codex'],
+  ['codex-mini', 'Codex Mini'],
+]);
+
+export const codex: RuntimeKind<CodexAccess> = {
+  name: 'Codex',
+  provider: 'openai',
+  defaultModel: DEFAULT_CODEX_MODEL,
+  homeName: '.codex-home',
+  findAccess: findCodexAccess,
+  create: (access, place) => new CodexRuntime(access, place),
+  resolveModel(model) {
+    const shortName = LEGACY_MODELS.get(model);
+    return shortName ? getModelIdByShortName(shortName) : model;
+  },
+  explain: parseCodexError,
+};
+
+export function listCodexModels(connectionSlug: string): Promise<ListedModel[]> {
+  return listModels(codex, connectionSlug, {
+    limitMs: 15_000,
+    slowStart: 'Codex app-server failed to start within 15 seconds.',
+    slowList: 'Codex model listing timed out after 15 seconds.',
+  });
+}

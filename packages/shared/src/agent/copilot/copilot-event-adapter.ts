@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import type { SessionEvent } from '@github/copilot-sdk';
+import type { AgentEvent } from '@zorva-agent/core';
+import * as z from 'zod';
+import { BaseEventAdapter } from '../backend/events/base-event-adapter.ts';
+import { parseReadCommand } from '../backend/events/read-command.ts';
+import { textOf, type ToolCall } from '../gate/tool-call.ts';
+import { translateCall } from './tool-calls.ts';
+
+type DataOf<Type> = Extract<SessionEvent, { type: Type }>['data'];
+
+const DISPLAY_NAMES: Record<string, string> = {
+  Bash: 'Run Command',
+  Read: 'Read File',
+  Write: 'Write File',
+  Edit: 'Edit File',
+  Glob: 'Search Files',
+  Grep: 'Search Content',
+};
+
+/** What the runtime puts around a refusal of ours, and behind a command's output. */
+const REFUSAL_PREFIX = /^Denied by preToolUse hook: /;
+const SHELL_NOTE = /\n?<shellId: \S+ completed with exit code -?\d+>$/;
+
+/** Makes events of what the runtime says of one turn. A sub-agent shows as its "Task" call, with its own calls under it. */
+export class CopilotEventAdapter extends BaseEventAdapter {
+  readonly #cwd: string;
+
+  constructor(cwd: string) {
+    super('copilot-event');
+    this.#cwd = cwd;
+    this.currentTurnId = randomUUID(); // The runtime's own begin at "0" for every message.
+  }
+
+  adapt(event: SessionEvent): AgentEvent[] {
+    const status = (message: string): AgentEvent[] => [{ type: 'status', message }];
+    switch (event.type) {
+      case 'assistant.message_delta': {
+        const { deltaContent: text, messageId, parentToolCallId } = event.data;
+        // A session has one text that streams.
+        return text && !parentToolCallId ? [{ type: 'text_delta', text, turnId: this.#textId(messageId) }] : [];
+      }
+      case 'assistant.message': {
+        const { content: text, messageId, toolRequests, parentToolCallId: parentToolUseId } = event.data;
+        const isIntermediate = Boolean(parentToolUseId || toolRequests?.length);
+        const turnId = this.#textId(messageId);
+        return text ? [{ type: 'text_complete', text, isIntermediate, turnId, parentToolUseId }] : [];
+      }
+      case 'tool.execution_start':
+        return this.toolCalls.has(event.data.toolCallId) ? [] : [this.#start(event.data)];
+      case 'tool.execution_complete':
+        return [this.#finish(event.data)];
+      case 'assistant.usage': {
+        // The cached tokens are among them.
+        const { inputTokens, parentToolCallId } = event.data;
+        return inputTokens && !parentToolCallId ? [{ type: 'usage_update', usage: { inputTokens } }] : [];
+      }
+      case 'session.usage_info': {
+        const { currentTokens: inputTokens, tokenLimit: contextWindow } = event.data;
+        return event.agentId ? [] : [{ type: 'usage_update', usage: { inputTokens, contextWindow } }];
+      }
+      case 'session.compaction_start':
+        return event.agentId ? [] : status('Compacting context...');
+      case 'session.compaction_complete':
+        return event.agentId ? [] : [tellCompaction(event.data)];
+      case 'session.truncation':
+        return status(`Context truncated: ${event.data.messagesRemovedDuringTruncation} messages removed`);
+      case 'session.handoff':
+        return status(`Session handoff: ${event.data.summary || 'transferring'}`);
+      case 'session.info':
+        return event.data.infoType === 'file_created' ? [] : status(event.data.message);
+      case 'tool.execution_progress':
+        return status(event.data.progressMessage);
+      case 'skill.invoked':
+        return status(`Skill invoked: ${event.data.name}`);
+      case 'subagent.selected':
+        return status(`Agent selected: ${event.data.agentDisplayName}`);
+      default:
+        return [];
+    }
+  }
+
+  /** The pages take texts with one id for one message. */
+  #textId(messageId: string): string {
+    return `${this.currentTurnId}__${messageId}`;
+  }
+
+  #start(data: DataOf<'tool.execution_start'>): AgentEvent {
+    const { name: toolName, input } = this.#translate(data);
+    const intent = toolName === 'Bash' ? z.string().safeParse(input.description).data : undefined;
+    const call = { toolUseId: data.toolCallId, parentToolUseId: data.parentToolCallId, intent };
+    const read = toolName === 'Bash' && parseReadCommand(textOf(input.command));
+    if (read) return this.createReadToolStart(read, call);
+    return this.createToolStart({ ...call, toolName, input, displayName: DISPLAY_NAMES[toolName] });
+  }
+
+  #translate(data: DataOf<'tool.execution_start'>): ToolCall {
+    try {
+      return translateCall({ ...data, toolArgs: data.arguments }, this.#cwd);
+    } catch {
+      return { name: data.toolName, input: {} }; // The gate refuses it, and the result says why.
+    }
+  }
+
+  #finish({ toolCallId, success, result, error, shellExecution }: DataOf<'tool.execution_complete'>): AgentEvent {
+    // To the runtime a command has succeeded when it has run.
+    const exitCode = shellExecution?.exitCode;
+    const isError = !success || Boolean(exitCode);
+    const code = error?.code && error.code !== 'denied' ? `[${error.code}] ` : '';
+    const isRead = this.toolCalls.get(toolCallId)?.toolName === 'Read'; // Its details are a diff.
+    const output = (!isRead && result?.detailedContent) || result?.content;
+    const text = error ? code + error.message.replace(REFUSAL_PREFIX, '') : output?.replace(SHELL_NOTE, '');
+    const silence = exitCode ? `Exit code: ${exitCode}` : isError ? 'Tool execution failed' : 'Success';
+    return this.createToolResult({ toolUseId: toolCallId, result: text || silence, isError });
+  }
+}
+
+function tellCompaction(data: DataOf<'session.compaction_complete'>): AgentEvent {
+  const { success, error, preCompactionTokens: before, postCompactionTokens: after } = data;
+  if (!success) return { type: 'error', message: `Context compaction failed: ${error || 'unknown error'}` };
+  const counts = before && after ? ` (${before} → ${after} tokens)` : '';
+  return { type: 'info', message: `Compacted context to fit within limits${counts}` };
+}

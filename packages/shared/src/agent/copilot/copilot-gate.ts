@@ -1,0 +1,51 @@
+import type { CopilotSession, SessionConfig } from '@github/copilot-sdk';
+import { debug } from '../../utils/index.ts';
+import { reasonOf } from '../../validation/index.ts';
+import type { ToolCall } from '../gate/tool-call.ts';
+import type { Conversation } from '../kept-runtime/types.ts';
+import { pinArguments, translateCall, type CopilotCall } from './tool-calls.ts';
+
+/** For every session. What a project brings along runs nothing, and neither does a call that no hook has allowed. */
+export const LOCKED = {
+  enableFileHooks: false,
+  enableConfigDiscovery: false,
+  // It starts the language servers that the project's ".github/lsp.json" names.
+  excludedTools: ['lsp'],
+  onPermissionRequest: () => ({ kind: 'reject' }),
+} satisfies SessionConfig;
+
+export function createHooks(
+  { judge, shorten }: Pick<Conversation, 'judge' | 'shorten'>,
+  getSession: () => CopilotSession | undefined,
+): SessionConfig['hooks'] {
+  /** A hook calls an MCP tool "<server>-<tool>", and both names may hold hyphens. */
+  async function translate({ toolName, toolArgs }: CopilotCall, cwd: string): Promise<ToolCall> {
+    const list = toolName.includes('-') ? await getSession()?.rpc.tools.getCurrentMetadata() : undefined;
+    const { mcpServerName, mcpToolName } = list?.tools?.find(({ name }) => name === toolName) ?? {};
+    return translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }, cwd);
+  }
+
+  return {
+    // It must not throw: the SDK takes that for "no opinion".
+    async onPreToolUse(input) {
+      try {
+        const call = await translate(input, input.workingDirectory);
+        const verdict = await judge(call, input.workingDirectory);
+        if (verdict.kind === 'refuse') return { permissionDecision: 'deny', permissionDecisionReason: verdict.reason };
+        return { permissionDecision: 'allow', modifiedArgs: pinArguments(input.toolArgs, call) };
+      } catch (error) {
+        const permissionDecisionReason = `${input.toolName} cannot be judged, and does not run: ${reasonOf(error)}`;
+        return { permissionDecision: 'deny', permissionDecisionReason };
+      }
+    },
+    async onPostToolUse({ toolName, toolArgs, toolResult, workingDirectory: cwd }) {
+      try {
+        const text = await shorten(translateCall({ toolName, toolArgs }, cwd), toolResult.textResultForLlm ?? '');
+        return text === null ? undefined : { modifiedResult: { ...toolResult, textResultForLlm: text } };
+      } catch (error) {
+        debug(`[copilot] Large response handling failed: ${reasonOf(error)}`);
+        return undefined;
+      }
+    },
+  };
+}

@@ -1,0 +1,208 @@
+import type { CopilotClient, CopilotSession, SessionConfig, SessionEvent } from '@github/copilot-sdk';
+import { debug } from '../../utils/index.ts';
+import { reasonOf } from '../../validation/index.ts';
+import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
+import { mapServers } from '../kept-runtime/tool-servers.ts';
+import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, Tell } from '../kept-runtime/types.ts';
+import { deferred } from '../kept-runtime/waiting.ts';
+import { CopilotEventAdapter } from './copilot-event-adapter.ts';
+import { createHooks, LOCKED } from './copilot-gate.ts';
+import { NOT_FOUND, toFailure } from './errors.ts';
+
+const PULSE_MS = 1000;
+
+/** A longer result the runtime puts into a file before our hook sees it. It would be too long for a summary, too. */
+const MAX_RESULT_BYTES = 400_000;
+
+export class CopilotRuntime implements Runtime {
+  readonly #token: string;
+  readonly #place: RuntimePlace;
+  /** Fails when the process is gone. */
+  readonly #life = deferred<never>();
+  #client: CopilotClient | undefined;
+  #conversation: Conversation | undefined;
+  #session: CopilotSession | undefined;
+  #takesEffort = Promise.resolve(false);
+  #effort: RuntimeMessage['effort'] | undefined;
+  /** Of the latest turn: the runtime has taken its message. */
+  #sent: Promise<unknown> = Promise.resolve();
+  #isKilled = false;
+
+  constructor(token: string, place: RuntimePlace) {
+    this.#token = token;
+    this.#place = place;
+  }
+
+  async start(conversation?: Conversation): Promise<void> {
+    const { home, cwd, env } = this.#place;
+    this.#conversation = conversation;
+    const { CopilotClient } = await import('@github/copilot-sdk');
+    if (this.#isKilled) throw connectionLost('Copilot');
+    const client = new CopilotClient({
+      workingDirectory: cwd,
+      baseDirectory: home,
+      logLevel: 'error',
+      // Commands do not inherit this variable. They would inherit the option `gitHubToken`.
+      env: { ...env, COPILOT_GITHUB_TOKEN: this.#token },
+    });
+    this.#client = client;
+    const started = client.start().catch((error: unknown) => {
+      throw new ExplainedError(NOT_FOUND, reasonOf(error));
+    });
+    // The SDK starts the process a while later: a kill meanwhile finds nothing.
+    void started.then(() => (this.#isKilled ? client.forceStop() : undefined)).catch(() => {});
+    await Promise.race([started, this.#life.promise]);
+    if (conversation) this.#takesEffort = this.#findWhetherThinks(conversation.model);
+  }
+
+  async isAlive(): Promise<boolean> {
+    try {
+      return !this.#isKilled && Boolean(await Promise.race([this.#client?.ping(), this.#life.promise]));
+    } catch {
+      return false;
+    }
+  }
+
+  async open(id: string | null): Promise<string> {
+    const conversation = this.#conversation;
+    if (!conversation) throw new Error('Copilot was started without a conversation');
+    const { model, systemPrompt, servers } = conversation;
+    const config: SessionConfig = {
+      ...LOCKED,
+      model,
+      workingDirectory: this.#place.cwd,
+      streaming: true,
+      systemMessage: { mode: 'append', content: systemPrompt },
+      mcpServers: mapServers(servers, (server) => ({
+        ...server,
+        ...(server.type === 'stdio' && { workingDirectory: server.cwd }),
+        tools: ['*'],
+      })),
+      largeOutput: { maxSizeBytes: MAX_RESULT_BYTES, outputDirectory: this.#place.home },
+      hooks: createHooks(conversation, () => this.#session),
+    };
+    this.#session = await this.#whileAlive((client) =>
+      id ? client.resumeSession(id, config) : client.createSession(config),
+    );
+    return this.#session.sessionId;
+  }
+
+  send({ toText, effort }: RuntimeMessage, tell: Tell): Promise<void> {
+    return this.#runTurn(tell, async (session) => {
+      if (this.#conversation && effort !== this.#effort && (await this.#takesEffort)) {
+        await session.setModel(this.#conversation.model, { reasoningEffort: effort });
+        this.#effort = effort;
+      }
+      await session.send({ prompt: toText({ withImages: true }) });
+    });
+  }
+
+  async compact(tell: Tell): Promise<void> {
+    let isTold = false;
+    const unsubscribe = this.#listen(tell, ({ type }) => (isTold ||= type === 'session.compaction_complete'));
+    try {
+      const { success } = await this.#whileAlive(() => this.#requireSession().rpc.history.compact());
+      if (!isTold && !success) throw new Error('Context compaction failed: unknown error');
+      if (!isTold) tell({ type: 'info', message: 'Compacted context to fit within limits' });
+    } catch (error) {
+      if (!isTold) throw error;
+    } finally {
+      unsubscribe();
+    }
+  }
+
+  async interrupt(): Promise<void> {
+    const session = this.#requireSession();
+    await this.#whileAlive(async () => {
+      await this.#sent;
+      await session.abort();
+      await session.disconnect();
+    });
+  }
+
+  async answer({ prompt, model, systemPrompt }: Parameters<Runtime['answer']>[0]): Promise<string> {
+    const systemMessage = { mode: 'replace', content: systemPrompt } as const;
+    const config = { ...LOCKED, model, systemMessage, availableTools: [] };
+    this.#session = await this.#whileAlive((client) => client.createSession(config));
+    let answer = '';
+    const tell: Tell = (event) => {
+      if (event.type === 'text_complete' && !event.isIntermediate) answer = event.text;
+    };
+    await this.#runTurn(tell, (session) => session.send({ prompt }));
+    return answer;
+  }
+
+  async listModels(): Promise<ListedModel[]> {
+    const models = await this.#whileAlive((client) => client.listModels());
+    return models.map(({ id, name, supportedReasoningEfforts }) => ({
+      id,
+      name,
+      shortName: name,
+      description: '',
+      provider: 'copilot',
+      contextWindow: 200_000,
+      supportsThinking: Boolean(supportedReasoningEfforts?.length),
+    }));
+  }
+
+  async kill(): Promise<void> {
+    this.#isKilled = true;
+    this.#life.reject(connectionLost('Copilot'));
+    await this.#client?.forceStop();
+  }
+
+  #requireSession(): CopilotSession {
+    if (!this.#session) throw new Error('Copilot has no session');
+    return this.#session;
+  }
+
+  /** A model that takes no effort refuses one. */
+  async #findWhetherThinks(model: string): Promise<boolean> {
+    try {
+      return (await this.listModels()).some(({ id, supportsThinking }) => id === model && supportsThinking);
+    } catch (error) {
+      debug(`[copilot] Failed to fetch model capabilities, reasoning effort will be omitted: ${reasonOf(error)}`);
+      return false;
+    }
+  }
+
+  #listen(tell: Tell, hear: (event: SessionEvent) => void): () => void {
+    const adapter = new CopilotEventAdapter(this.#place.cwd);
+    return this.#requireSession().on((event) => {
+      adapter.adapt(event).forEach(tell);
+      if (!event.agentId) hear(event);
+    });
+  }
+
+  async #runTurn(tell: Tell, send: (session: CopilotSession) => Promise<unknown>): Promise<void> {
+    const end = deferred();
+    let failure: Error | undefined;
+    const unsubscribe = this.#listen(tell, (event) => {
+      if (event.type === 'session.error') failure = toFailure(event.data);
+      if (event.type === 'session.idle') end.resolve();
+    });
+    try {
+      await this.#whileAlive(async () => {
+        await (this.#sent = send(this.#requireSession()));
+        await end.promise;
+      });
+      if (failure) throw failure;
+    } finally {
+      unsubscribe();
+    }
+  }
+
+  /** No event tells that the runtime has died. */
+  async #whileAlive<Value>(work: (client: CopilotClient) => Promise<Value>): Promise<Value> {
+    // The SDK would start a stopped client again.
+    if (!this.#client || this.#isKilled) throw connectionLost('Copilot');
+    const pulse = setInterval(async () => {
+      if (!(await this.isAlive())) this.#life.reject(connectionLost('Copilot'));
+    }, PULSE_MS);
+    try {
+      return await Promise.race([this.#life.promise, work(this.#client)]);
+    } finally {
+      clearInterval(pulse);
+    }
+  }
+}

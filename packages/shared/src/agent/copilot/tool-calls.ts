@@ -1,0 +1,73 @@
+import * as z from 'zod';
+import { expandPath } from '../../utils/index.ts';
+import type { ToolCall } from '../gate/tool-call.ts';
+import { toAbsolute, toPatchCall } from '../kept-runtime/patch.ts';
+
+const COPILOT_TOOL_NAME_MAP = new Map(
+  Object.entries({
+    bash: 'Bash',
+    powershell: 'Bash',
+    read: 'Read',
+    view: 'Read',
+    write: 'Write',
+    create: 'Write',
+    edit: 'Edit',
+    insert: 'Edit',
+    str_replace: 'Edit',
+    str_replace_editor: 'Edit',
+    multi_edit: 'MultiEdit',
+    notebook_edit: 'NotebookEdit',
+    glob: 'Glob',
+    list_dir: 'Glob',
+    grep: 'Grep',
+    web_fetch: 'WebFetch',
+    web_search: 'WebSearch',
+    todo_write: 'TodoWrite',
+    task: 'Task',
+    task_output: 'TaskOutput',
+  }),
+);
+
+const FILE_TOOLS = ['Read', 'Write', 'Edit'];
+const FILE_FIELDS = { file_text: 'content', old_str: 'old_string', new_str: 'new_string' };
+
+const argumentsSchema = z.record(z.string(), z.unknown()).catch({});
+
+export interface CopilotCall {
+  toolName: string;
+  toolArgs?: unknown;
+  mcpServerName?: string;
+  mcpToolName?: string;
+}
+
+/** In the words of the gate and the pages. Fails for a patch that cannot be read. */
+export function translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }: CopilotCall, cwd: string): ToolCall {
+  const input = parseArguments(toolArgs);
+  if (mcpServerName && mcpToolName) return { name: `mcp__${mcpServerName}__${mcpToolName}`, input };
+  if (toolName === 'apply_patch') return toPatchCall(toolArgs, cwd);
+  const name = COPILOT_TOOL_NAME_MAP.get(toolName) ?? toolName;
+  if (toolName === 'powershell') return { name, input: { ...input, shell: 'powershell' } };
+  if (!FILE_TOOLS.includes(name)) return { name, input };
+  // Only what the runtime reads: a `content` beside `file_text` would be checked, and the other one written.
+  const fields = Object.entries(FILE_FIELDS).flatMap(([own, usual]) => (own in input ? [[usual, input[own]]] : []));
+  const path = typeof input.path === 'string' ? toAbsolute(expandHome(input.path.trim()), cwd) : input.path;
+  return { name, input: { file_path: path, ...Object.fromEntries(fields) } };
+}
+
+/** The arguments with which the runtime writes the very file that was judged. Undefined when they stay as they are. */
+export function pinArguments(toolArgs: unknown, { name, input }: ToolCall): object | undefined {
+  if (!FILE_TOOLS.includes(name) || !input.file_path) return undefined;
+  return { ...parseArguments(toolArgs), path: input.file_path };
+}
+
+function parseArguments(toolArgs: unknown): ToolCall['input'] {
+  try {
+    return argumentsSchema.parse(typeof toolArgs === 'string' ? JSON.parse(toolArgs) : toolArgs);
+  } catch {
+    return {}; // Plain text, as a patch is.
+  }
+}
+
+function expandHome(path: string): string {
+  return /^~(?:\/|$)/.test(path) ? expandPath(path) : path;
+}

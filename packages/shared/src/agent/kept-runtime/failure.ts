@@ -1,0 +1,35 @@
+import type { ErrorCode, TypedError } from '@zorva-agent/core';
+import { withoutSecrets } from '../../utils/index.ts';
+import { reasonOf } from '../../validation/index.ts';
+import { RETRY } from '../errors/definitions.ts';
+import { parseError } from '../errors/index.ts';
+
+export type Explanation = Pick<TypedError, 'code' | 'title' | 'message' | 'retryDelayMs'>;
+
+/** A failure of which it is known what the user is to read. */
+export class ExplainedError extends Error {
+  readonly explanation: Explanation;
+
+  constructor(explanation: Explanation, message = explanation.message) {
+    super(message);
+    this.explanation = explanation;
+  }
+}
+
+export function signInRequired(message: string): Explanation {
+  return { code: 'invalid_credentials', title: 'Authentication Required', message };
+}
+
+/** The process has ended while something waited for it. Its text is shown as it is. */
+export function connectionLost(runtimeName: string): ExplainedError {
+  const message = `Connection to ${runtimeName} lost`;
+  return new ExplainedError({ code: 'unknown_error', title: 'Error', message });
+}
+
+/** `ownWords` replace the common ones, some of which speak of another provider. */
+export function explainFailure(failure: unknown, ownWords: Partial<Record<ErrorCode, Explanation>>): TypedError {
+  const originalError = withoutSecrets(reasonOf(failure));
+  const parsed = parseError(failure);
+  const own = failure instanceof ExplainedError ? failure.explanation : ownWords[parsed.code];
+  return { ...(own ? { ...own, actions: [RETRY], canRetry: true } : parsed), originalError };
+}

@@ -1,0 +1,312 @@
+import { randomUUID } from 'node:crypto';
+import type { AbortReason, AgentEvent, BasePermissionRequest, McpServerConfig } from '@zorva-agent/core';
+import { getModelContextWindow, getModelProvider } from '../../config/index.ts';
+import { getSessionPath } from '../../sessions/index.ts';
+import { refreshExpiringTokens } from '../../sources/token-refresh-manager/index.ts';
+import { debug, expandPath } from '../../utils/index.ts';
+import { reasonOf } from '../../validation/index.ts';
+import { isLocalMcpEnabled } from '../../workspaces/index.ts';
+import { EventQueue } from '../backend/event-queue.ts';
+import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from '../backend/types.ts';
+import { BaseAgent } from '../base-agent.ts';
+import { joinMessages, type UserMessage } from '../claude/turn.ts';
+import { extractSkillContent } from '../core/skill-content.ts';
+import { parseMcpName, type ToolCall } from '../gate/tool-call.ts';
+import { isRuntimeCommand } from '../runtime-commands.ts';
+import { buildMessage } from './message.ts';
+import { RuntimeKeeper, type RuntimeSettings } from './runtime-keeper.ts';
+import { getShortAnswer } from './short-answer.ts';
+import type { Runtime, RuntimeKind, Verdict } from './types.ts';
+import { within } from './waiting.ts';
+
+interface Turn extends UserMessage {
+  originalMessage: string;
+  events: EventQueue;
+  stop: AbortController;
+  stopReason?: AbortReason;
+  /** From when it has the message. */
+  runtime?: Runtime;
+  /** What a result has set going: a plan's hand-over, a source's activation. Further calls wait for it. */
+  followUp: Promise<void>;
+  /** After a stop: nothing of the runtime is left. */
+  stopped?: Promise<void>;
+}
+
+/** Usually it needs a tenth of a second. */
+const INTERRUPT_LIMIT_MS = 3000;
+const STOPPED: Verdict = { kind: 'refuse', reason: 'The user has stopped you' };
+
+/** An agent on a runtime that stays between messages: Codex or Copilot. */
+export class KeptRuntimeAgent<Access> extends BaseAgent {
+  readonly #kind: RuntimeKind<Access>;
+  readonly #keeper: RuntimeKeeper<Access>;
+  readonly #life = new AbortController();
+  readonly #askedCalls = new Set<string>();
+  #mcpServers: Record<string, McpServerConfig> = {};
+  #apiSlugs: string[] = [];
+  #turn: Turn | undefined;
+  #turnEnd = Promise.resolve();
+  /** Of a turn that was stopped before the runtime had it. The next one brings it. */
+  #unheard: UserMessage | undefined;
+  /** What a new conversation has to know of a lost one, until the runtime has it. */
+  #recoveryContext: string | null = null;
+
+  constructor(kind: RuntimeKind<Access>, config: BackendConfig) {
+    const model = config.session?.model || config.model || kind.defaultModel;
+    super({ ...config, miniModel: config.miniModel ?? model }, model, getModelContextWindow(model) ?? undefined);
+    this.#kind = kind;
+    this.#keeper = new RuntimeKeeper(kind, {
+      workspaceRoot: config.workspace.rootPath,
+      sessionId: this.agentSessionId,
+      env: config.envOverrides,
+      judge: (call, cwd) => this.#judge(call, cwd),
+      shorten: ({ name: toolName, input }, text) =>
+        this.handleLargeToolResult(text, this.#sessionDir, { toolName, input, userRequest: this.#turn?.message }),
+      callLlm: (input, signal) => this.answerLlmCall(input, signal),
+    });
+  }
+
+  async *chat(message: string, attachments: SentAttachment[] = [], options: ChatOptions = {}): AgentEventStream {
+    if (!message.trim() && attachments.length === 0) {
+      yield { type: 'error', message: 'Cannot send empty message' };
+      yield { type: 'complete' };
+      return;
+    }
+    const turn: Turn = {
+      message,
+      attachments,
+      originalMessage: message,
+      events: new EventQueue(),
+      stop: new AbortController(),
+      followUp: Promise.resolve(),
+    };
+    this.#turn = turn;
+    this.#turnEnd = this.#run(turn, options);
+    try {
+      yield* turn.events.drain();
+    } finally {
+      if (this.#turn === turn) await this.abort('internal_error'); // The reader has left in the middle.
+    }
+  }
+
+  isProcessing(): boolean {
+    return this.#turn !== undefined;
+  }
+
+  forceAbort(reason: AbortReason = 'user_stop'): void {
+    const turn = this.#turn;
+    if (!turn || turn.stopReason) return;
+    turn.stopReason = reason;
+    turn.stop.abort();
+    const interrupted = turn.runtime && within(INTERRUPT_LIMIT_MS, 'no answer', turn.runtime.interrupt());
+    this.refuseQuestions(); // An interrupt waits for them.
+    // It leaves alive what has detached itself.
+    turn.stopped = Promise.resolve(interrupted)
+      .catch((error: unknown) => debug(`[${this.#kind.name}] Failed to interrupt turn: ${reasonOf(error)}`))
+      .then(() => this.#keeper.end());
+  }
+
+  abort(reason?: AbortReason): Promise<void> {
+    this.forceAbort(reason);
+    return this.#turnEnd;
+  }
+
+  async runMiniCompletion(prompt: string): Promise<string | null> {
+    try {
+      return (await this.#ask({ prompt })).text || null;
+    } catch (error) {
+      debug(`[${this.#kind.name}] No short answer: ${this.#kind.explain(error).originalError}`);
+      return null;
+    }
+  }
+
+  queryLlm(query: LlmQuery): Promise<{ text: string; model: string }> {
+    return this.#ask(query, this.#turn?.stop.signal);
+  }
+
+  override clearHistory(): void {
+    super.clearHistory();
+    this.#unheard = undefined;
+    this.#recoveryContext = null;
+  }
+
+  override setSourceServers(
+    mcpServers: Record<string, McpServerConfig>,
+    apiServers: Record<string, unknown>,
+    intendedSlugs?: string[],
+  ): void {
+    super.setSourceServers(mcpServers, apiServers, intendedSlugs);
+    this.#mcpServers = mcpServers;
+    this.#apiSlugs = Object.keys(apiServers);
+  }
+
+  override destroy(): void {
+    this.forceAbort('internal_error');
+    this.#life.abort();
+    void this.#keeper.end();
+    super.destroy();
+  }
+
+  protected override askUser(request: BasePermissionRequest, toolInput: unknown): Promise<boolean> {
+    this.#askedCalls.add(request.requestId);
+    return super.askUser(request, toolInput);
+  }
+
+  get #sessionDir(): string {
+    return getSessionPath(this.config.workspace.rootPath, this.agentSessionId);
+  }
+
+  get #connectionSlug(): string {
+    return this.config.connectionSlug ?? this.config.session?.llmConnection ?? '';
+  }
+
+  /** Never fails. */
+  async #run(turn: Turn, options: ChatOptions): Promise<void> {
+    const { events } = turn;
+    try {
+      await this.#answer(turn, options);
+    } catch (failure) {
+      if (!turn.stopReason) events.enqueue(this.#toEvent(failure));
+    }
+    await turn.followUp;
+    await turn.stopped;
+    this.#turn = undefined;
+    this.refuseQuestions();
+    this.ultrathink = false;
+    if (turn.stopReason === 'user_stop') events.enqueue({ type: 'status', message: 'Interrupted' });
+    events.enqueue({ type: 'complete' });
+    events.complete();
+  }
+
+  async #answer(turn: Turn, { thinkingOverride }: ChatOptions): Promise<void> {
+    const { signal } = turn.stop;
+    const isCommand = turn.attachments.length === 0 && isRuntimeCommand(turn.message);
+    const said = joinMessages(this.#unheard, { message: turn.message, attachments: turn.attachments });
+    let runtime: Runtime;
+    try {
+      runtime = await this.#provideRuntime(turn);
+      signal.throwIfAborted();
+    } catch (error) {
+      if (signal.aborted && !isCommand) this.#unheard = said;
+      throw error;
+    }
+    turn.runtime = runtime;
+    const tell = (event: AgentEvent) => this.#hear(turn, event);
+    if (isCommand) return runtime.compact(tell);
+
+    const { workspace, session, agentConfig } = this.config;
+    const { skillContents, cleanMessage } = extractSkillContent(said.message, {
+      workspaceRootPath: workspace.rootPath,
+      workingDirectory: session?.workingDirectory,
+      skillSlugs: agentConfig?.skillSlugs,
+    });
+    this.updateSdkCwd(session?.workingDirectory ?? ''); // Else the model reads that its shell has stayed behind.
+    const state = this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState());
+    const context = [...skillContents, ...state, this.#recoveryContext ?? ''];
+    const level = thinkingOverride ?? (this.ultrathink ? 'max' : this.getThinkingLevel());
+    this.#unheard = undefined;
+    await runtime.send(buildMessage(context, cleanMessage, said.attachments, this.isMiniAgent() ? 'off' : level), tell);
+    this.#recoveryContext = null;
+  }
+
+  async #provideRuntime({ stop, events }: Turn): Promise<Runtime> {
+    const known = this.conversationId;
+    const { runtime, conversationId } = await this.#keeper.provide(await this.#readSettings(), known, stop.signal);
+    if (conversationId === known) return runtime;
+    if (known) {
+      this.#recoveryContext = this.recoverConversation();
+      events.enqueue({ type: 'info', message: 'Session expired, restoring context...' });
+    }
+    this.conversationId = conversationId;
+    this.config.onSdkSessionIdUpdate?.(conversationId);
+    return runtime;
+  }
+
+  async #readSettings(): Promise<RuntimeSettings<Access>> {
+    const { workspace, session, docsServerUrl: url } = this.config;
+    const hasSources = !this.isMiniAgent();
+    const isLocalAllowed = isLocalMcpEnabled(workspace.rootPath);
+    const sources = Object.entries(this.#mcpServers).filter(([, { type }]) => isLocalAllowed || type !== 'stdio');
+    const access = await this.#kind.findAccess(this.#connectionSlug).catch(async (error: unknown) => {
+      await this.#keeper.end(); // It has what the user has taken back.
+      throw error;
+    });
+    return {
+      access,
+      model: this.#resolveModel(this.getModel()),
+      systemPrompt: await this.promptBuilder.buildSystemPrompt(this.#kind.name),
+      folder: session?.workingDirectory ? expandPath(session.workingDirectory) : this.#sessionDir,
+      tools: {
+        servers: {
+          ...(hasSources && Object.fromEntries(sources)),
+          ...(url && { 'zorva-agents-docs': { type: 'http', url } }),
+        },
+        apiSlugs: hasSources ? this.#apiSlugs : [],
+      },
+    };
+  }
+
+  #hear(turn: Turn, event: AgentEvent): void {
+    // What the model says after a stop, nobody has asked for.
+    if (turn.stopReason && event.type !== 'tool_result') return;
+    turn.events.enqueue(event);
+    if (event.type !== 'tool_result' || turn.stopReason) return;
+    turn.followUp = turn.followUp
+      .then(() => this.#followResult(turn, event))
+      .catch((error: unknown) => debug(`[${this.#kind.name}] After ${event.toolName}: ${reasonOf(error)}`));
+  }
+
+  async #followResult(turn: Turn, result: Extract<AgentEvent, { type: 'tool_result' }>): Promise<void> {
+    const { server, tool = '' } = parseMcpName(result.toolName ?? '') ?? {};
+    if (!result.isError)
+      return server === 'session' ? this.handleSessionMcpToolCompletion(tool, result.input) : undefined;
+    // Copilot tells a call of a tool that it does not have, by the name that the tool would have.
+    const sourceSlug = this.getAllSources()
+      .map(({ config }) => config.slug)
+      .filter((slug) => result.toolName?.startsWith(`${slug}-`) || result.toolName === `api-bridge-api_${slug}`)
+      .toSorted((a, b) => b.length - a.length)[0];
+    if (!sourceSlug || this.isSourceServerActive(sourceSlug)) return;
+    if (!(await this.onSourceActivationRequest?.(sourceSlug)) || turn.stopReason) return;
+    turn.events.enqueue({ type: 'source_activated', sourceSlug, originalMessage: turn.originalMessage });
+    this.forceAbort('redirect');
+  }
+
+  /** A sub-agent may outlive the turn: nobody would see what it does then. */
+  async #judge({ name, input }: ToolCall, cwd: string): Promise<Verdict> {
+    const turn = this.#turn;
+    const isOver = () => !turn || turn !== this.#turn || turn.stop.signal.aborted;
+    const requestId = `perm-${randomUUID()}`;
+    try {
+      await turn?.followUp;
+      // The bridge reads a source's token, and cannot renew it.
+      await refreshExpiringTokens(
+        this.getAllSources().filter(({ config }) => name === `mcp__api-bridge__api_${config.slug}`),
+      );
+      if (isOver()) return STOPPED;
+      const verdict = await this.judgeToolCall(requestId, name, input, cwd);
+      const wasAsked = this.#askedCalls.delete(requestId);
+      if (verdict.kind === 'refuse') return verdict;
+      return isOver() ? STOPPED : { kind: 'allow', wasAsked };
+    } catch (error) {
+      return { kind: 'refuse', reason: `${name} cannot be judged, and does not run: ${reasonOf(error)}` };
+    }
+  }
+
+  async #ask(query: LlmQuery, signal?: AbortSignal): Promise<{ text: string; model: string }> {
+    // Copilot has the models of several makers.
+    const isForeign = this.#kind.provider === 'openai' && getModelProvider(query.model ?? '') === 'anthropic';
+    const model = this.#resolveModel((!isForeign && query.model) || this.config.miniModel || this.getModel());
+    const ending = AbortSignal.any([this.#life.signal, ...(signal ? [signal] : [])]);
+    return { text: await getShortAnswer(this.#kind, this.#connectionSlug, { ...query, model }, ending), model };
+  }
+
+  #resolveModel(model: string): string {
+    return this.#kind.resolveModel?.(model) ?? model;
+  }
+
+  #toEvent(failure: unknown): AgentEvent {
+    const error = this.#kind.explain(failure);
+    if (error.code !== 'unknown_error') return { type: 'typed_error', error };
+    return { type: 'error', message: error.originalError || error.message };
+  }
+}

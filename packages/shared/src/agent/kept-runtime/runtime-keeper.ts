@@ -1,0 +1,111 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { join } from 'node:path';
+import { getSessionPath } from '../../sessions/index.ts';
+import { debug, ensureFolder } from '../../utils/index.ts';
+import { reasonOf } from '../../validation/index.ts';
+import type { ToolCall } from '../gate/tool-call.ts';
+import { Loopback } from './loopback.ts';
+import { RuntimeProcess } from './runtime-process.ts';
+import { prepareToolServers, type ToolSettings } from './tool-servers.ts';
+import type { Conversation, Runtime, RuntimeKind, Verdict } from './types.ts';
+
+/** All that a runtime is started from. A running one takes none of it anew. */
+export interface RuntimeSettings<Access> {
+  access: Access;
+  model: string;
+  systemPrompt: string;
+  folder: string;
+  tools: ToolSettings;
+}
+
+/** The session whose runtime it is. */
+export interface RuntimeOwner extends Pick<Conversation, 'shorten'> {
+  workspaceRoot: string;
+  sessionId: string;
+  env?: Record<string, string>;
+  judge(call: ToolCall, cwd: string): Promise<Verdict>;
+  callLlm(body: unknown, signal: AbortSignal): Promise<unknown>;
+}
+
+interface Kept<Access> {
+  process: RuntimeProcess<Access>;
+  loopback: Loopback;
+  settings: string;
+  conversationId?: string;
+}
+
+/** Keeps a session's runtime between its turns, and replaces it when it has ended or was started from other settings. */
+export class RuntimeKeeper<Access> {
+  readonly #kind: RuntimeKind<Access>;
+  readonly #owner: RuntimeOwner;
+  #kept: Kept<Access> | undefined;
+  #lastEnd = Promise.resolve();
+
+  constructor(kind: RuntimeKind<Access>, owner: RuntimeOwner) {
+    this.#kind = kind;
+    this.#owner = owner;
+  }
+
+  /** Answers another id than the given one when the runtime has lost that conversation. */
+  async provide(
+    settings: RuntimeSettings<Access>,
+    id: string | null,
+    signal: AbortSignal,
+  ): Promise<{ runtime: Runtime; conversationId: string }> {
+    const kept = this.#kept;
+    const isSame = id && kept?.conversationId === id && kept.settings === JSON.stringify(settings);
+    if (isSame && (await kept.process.runtime.isAlive())) return { runtime: kept.process.runtime, conversationId: id };
+    await this.end(); // Two of them would write to one conversation.
+    signal.throwIfAborted();
+    try {
+      return await this.#start(settings, id);
+    } catch (error) {
+      await this.end();
+      throw error;
+    }
+  }
+
+  /** With all that it has started. Resolves when it is gone. */
+  end(): Promise<void> {
+    const kept = this.#kept;
+    this.#kept = undefined;
+    if (kept) {
+      this.#lastEnd = kept.process.end();
+      kept.loopback.dispose();
+    }
+    return this.#lastEnd;
+  }
+
+  async #start(settings: RuntimeSettings<Access>, id: string | null) {
+    const { access, model, systemPrompt, folder, tools } = settings;
+    const { workspaceRoot, sessionId, judge, shorten, callLlm } = this.#owner;
+    const sessionDir = ensureFolder(getSessionPath(workspaceRoot, sessionId));
+    if (!existsSync(folder)) throw new Error(`The working folder does not exist: ${folder}`);
+    const home = ensureFolder(join(sessionDir, this.#kind.homeName));
+    const cwd = realpathSync(folder);
+    const env = { ...this.#owner.env, ZORVA_SESSION_DIR: sessionDir };
+    const process = new RuntimeProcess(this.#kind, access, { home, cwd, env });
+    const loopback = new Loopback();
+    const kept: Kept<Access> = { process, loopback, settings: JSON.stringify(settings) };
+    this.#kept = kept;
+
+    const { runtime, mark } = process;
+    loopback.serve('/call-llm', callLlm);
+    await loopback.start();
+    const conversation: Conversation = {
+      model,
+      systemPrompt,
+      servers: prepareToolServers(tools, { workspaceRoot, sessionId, home, loopback, mark }),
+      judge: (call, where = cwd) => judge(call, where),
+      shorten,
+      serve: (path, answer) => loopback.serve(path, answer),
+    };
+    await runtime.start(conversation);
+    kept.conversationId = await runtime.open(id).catch(async (error: unknown) => {
+      if (!id || !(await runtime.isAlive())) throw error;
+      debug(`[${this.#kind.name}] Failed to resume ${id}, starting anew: ${reasonOf(error)}`);
+      return runtime.open(null);
+    });
+    return { runtime, conversationId: kept.conversationId };
+  }
+}

@@ -1,0 +1,59 @@
+import { randomUUID } from 'node:crypto';
+import { childEnvironment } from '../../mcp/child-environment.ts';
+import { endProcessesWith } from '../../utils/index.ts';
+import { safeGitEnvironment } from '../core/git-environment.ts';
+import { makePrivateFolder, removePrivate } from './private-folders.ts';
+import type { Runtime, RuntimeKind, RuntimePlace } from './types.ts';
+
+/** The user may have these for a command-line tool, with another account or provider, or without any question. */
+const OTHER_SETTINGS = /^(?:CODEX_(?!CA_)|OPENAI_BASE_URL$|COPILOT_(?!API_URL$|DEBUG_GITHUB_API_URL$))/;
+
+/** A runtime with all that it starts. */
+export class RuntimeProcess<Access> {
+  readonly runtime: Runtime;
+  /** In the environment of everything that belongs to it. */
+  readonly mark = { ZORVA_RUN_ID: randomUUID() };
+  #ending: Promise<void> | undefined;
+
+  constructor(kind: RuntimeKind<Access>, access: Access, place: RuntimePlace) {
+    const inherited = Object.entries(childEnvironment()).filter(([name]) => !OTHER_SETTINGS.test(name));
+    const env = { ...Object.fromEntries(inherited), ...safeGitEnvironment(), ...place.env, ...this.mark };
+    this.runtime = kind.create(access, { ...place, env });
+  }
+
+  /** Everything is told to end before the first wait: the application may be about to exit. */
+  end(): Promise<void> {
+    if (!this.#ending) {
+      endProcessesWith(`ZORVA_RUN_ID=${this.mark.ZORVA_RUN_ID}`);
+      this.#ending = this.runtime.kill();
+    }
+    return this.#ending;
+  }
+}
+
+/** For work that is no part of a conversation: the runtime sees no project, and nothing of it stays. */
+export async function withPassingRuntime<Access, Value>(
+  kind: RuntimeKind<Access>,
+  connectionSlug: string,
+  work: (runtime: Runtime) => Promise<Value>,
+  signal?: AbortSignal,
+): Promise<Value> {
+  const access = await kind.findAccess(connectionSlug);
+  signal?.throwIfAborted();
+  const home = makePrivateFolder();
+  const running = new RuntimeProcess(kind, access, { home, cwd: home, env: {} });
+  const end = () => {
+    void running.end();
+    removePrivate(home);
+  };
+  signal?.addEventListener('abort', end);
+  process.once('exit', end);
+  try {
+    return await work(running.runtime);
+  } finally {
+    signal?.removeEventListener('abort', end);
+    process.off('exit', end);
+    await running.end();
+    removePrivate(home);
+  }
+}

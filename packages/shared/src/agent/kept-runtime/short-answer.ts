@@ -1,0 +1,29 @@
+import type { LlmQuery } from '../backend/types.ts';
+import { withPassingRuntime } from './runtime-process.ts';
+import type { RuntimeKind } from './types.ts';
+import { within } from './waiting.ts';
+
+const TIME_LIMIT_MS = 30_000;
+const ONLY_THE_TEXT = 'Reply with ONLY the requested text. No explanation.';
+
+/**
+ * One answer of a model that has no tools: the text may come from anywhere. It has a runtime of its own, so the end of the
+ * session's does not take it along. What fails or takes too long is no answer.
+ */
+export function getShortAnswer<Access>(
+  kind: RuntimeKind<Access>,
+  connectionSlug: string,
+  { prompt, model, systemPrompt }: LlmQuery & { model: string },
+  signal: AbortSignal,
+): Promise<string> {
+  const query = { prompt, model, systemPrompt: systemPrompt || ONLY_THE_TEXT };
+  return withPassingRuntime(
+    kind,
+    connectionSlug,
+    async (runtime) => {
+      await within(TIME_LIMIT_MS, `${kind.name} did not start within 30s`, runtime.start());
+      return (await within(TIME_LIMIT_MS, 'call_llm timed out after 30s', runtime.answer(query))).trim();
+    },
+    signal,
+  );
+}

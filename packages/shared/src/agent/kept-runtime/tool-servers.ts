@@ -1,0 +1,65 @@
+import { join } from 'node:path';
+import type { McpServerConfig } from '@zorva-agent/core';
+import { getToolProgram, type ToolProgram } from '../../mcp/tool-programs.ts';
+import { getSessionPath, getSessionPlansPath } from '../../sessions/index.ts';
+import { writeJsonFileSync } from '../../utils/index.ts';
+import type { Loopback } from './loopback.ts';
+
+type Servers = Record<string, McpServerConfig>;
+
+/** Which tools a session has. */
+export interface ToolSettings {
+  /** Those of its sources, and the documentation. */
+  servers: Servers;
+  apiSlugs: string[];
+}
+
+interface ServerPlace {
+  workspaceRoot: string;
+  sessionId: string;
+  home: string;
+  loopback: Loopback;
+  mark: Record<string, string>;
+}
+
+/** Codex hands a server next to nothing of its environment. Ours have to find the application's files. */
+const OWN_VARIABLES = /^(?:TOLVAN_|ZORVA_|XDG_|HOME$|USERPROFILE$|APPDATA$|NODE_EXTRA_CA_CERTS$)/;
+
+/** All servers of a runtime, with the application's own two. Writes what the bridge reads. */
+export function prepareToolServers({ servers, apiSlugs }: ToolSettings, place: ServerPlace): Servers {
+  const { workspaceRoot, sessionId, home, loopback, mark } = place;
+  const port = String(loopback.port);
+  const all: Servers = {
+    ...servers,
+    session: ownServer(
+      'session-mcp-server',
+      {
+        '--session-id': sessionId,
+        '--workspace-root': workspaceRoot,
+        '--plans-folder': getSessionPlansPath(workspaceRoot, sessionId),
+        '--callback-port': port,
+      },
+      { ZORVA_LLM_CALLBACK_PORT: port, ZORVA_LLM_CALLBACK_SECRET: loopback.token },
+    ),
+  };
+  if (apiSlugs.length > 0) {
+    const file = join(home, 'bridge-config.json');
+    writeJsonFileSync(file, { sources: apiSlugs.map((slug) => ({ slug })) });
+    const switches = { '--config': file, '--session': getSessionPath(workspaceRoot, sessionId) };
+    all['api-bridge'] = ownServer('bridge-mcp-server', switches);
+  }
+  return mapServers(all, (server) =>
+    server.type === 'stdio' ? { ...server, env: { ...server.env, ...mark } } : server,
+  );
+}
+
+export function mapServers<Spelt>(servers: Servers, spell: (server: McpServerConfig) => Spelt): Record<string, Spelt> {
+  return Object.fromEntries(Object.entries(servers).map(([name, server]) => [name, spell(server)]));
+}
+
+function ownServer(program: ToolProgram, switches: Record<string, string>, own = {}): McpServerConfig {
+  const { command, args } = getToolProgram(program);
+  const inherited = Object.entries(process.env).filter(([name]) => OWN_VARIABLES.test(name));
+  const env = { ...Object.fromEntries(inherited.map(([name, value = '']) => [name, value])), ...own };
+  return { type: 'stdio', command, args: [...args, ...Object.entries(switches).flat()], env };
+}
