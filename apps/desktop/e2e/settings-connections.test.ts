@@ -1,0 +1,124 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type FakeProvider, startFakeProvider } from '@zorva-agent/fake-provider';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { configDir } from './running-application.ts';
+import { type RunningSample, startSample } from './sample-home.ts';
+import { choose, flashes, openSettings, readJson, section, select } from './settings-driver.ts';
+import { eventually, go, send, started } from './window-driver.ts';
+
+// The life of a second connection, from top to bottom.
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
+
+const KEY = 'the-second-key-0123456789';
+
+let sample: RunningSample;
+let other: FakeProvider;
+let page: Page;
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const configFile = (home = sample.home) => join(configDir(home), 'config.json');
+const workspaceDefaults = () => readJson(join(sample.workspace.rootPath, 'config.json')).defaults;
+const rowOf = (name: string) => section(page, '接続').locator('[data-slot="settings-row"]', { hasText: name });
+
+async function act(name: string, entry: string): Promise<void> {
+  await button(`${name} の操作`).click();
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+
+async function rename(name: string, to: string): Promise<void> {
+  await act(name, '名前を変更');
+  await page.getByRole('textbox', { name: 'Rename Connection' }).fill(to);
+  await button('Save').click();
+  await eventually(() => readJson(configFile()).llmConnections).toContainEqual(expect.objectContaining({ name: to }));
+}
+
+async function finishWizard(): Promise<void> {
+  await page.getByLabel('API Key', { exact: true }).fill(KEY);
+  await button('次へ').click();
+  await button('はじめる').click();
+}
+
+/** What a new chat asks of the provider. */
+async function requestOfNewChat(provider: FakeProvider, word: string) {
+  await go(page, 'action/new-session');
+  await send(page, `!say ${word}`);
+  await page.locator('main p', { hasText: new RegExp(`^${word}$`) }).waitFor();
+  await openSettings(page, 'ai');
+  return (await provider.waitFor(({ turn }) => turn?.userText.includes(word) && turn.tools.length > 0)).body;
+}
+
+beforeAll(async () => {
+  other = await startFakeProvider({ apiKey: KEY });
+  sample = await startSample({
+    withSessions: false,
+    prepare({ home }) {
+      const config = readJson(configFile(home));
+      config.llmConnections[0].mine = 1;
+      writeFileSync(configFile(home), JSON.stringify(config));
+    },
+  });
+  page = await started(await sample.application.onlyPage());
+  await openSettings(page, 'ai');
+});
+afterAll(() => Promise.all([sample.stop(), other.close()]));
+
+test('a connection without a key works, and a new name changes nothing else', async () => {
+  const [before] = readJson(configFile()).llmConnections;
+  await rename('Fake provider', '一号');
+  expect(readJson(configFile()).llmConnections).toEqual([{ ...before, name: '一号' }]);
+  expect(await rowOf('一号').innerText()).not.toContain('未認証');
+  expect(await page.locator('main').getByRole('alert').count()).toBe(0);
+  await flashes(page, 'Connection valid', () => act('一号', '接続を検証'));
+});
+
+test('an added connection becomes the default, and the next chat asks it for the chosen model', async () => {
+  await button('+ 接続を追加').click();
+  await page.getByRole('button', { name: 'Anthropic API Key' }).click();
+  await button('次へ').click();
+  await page.getByRole('button', { name: 'Endpoint' }).click();
+  await page.getByRole('menuitem', { name: 'Custom' }).click();
+  await page.getByLabel('Base URL').fill(other.url);
+  await page.getByLabel(/Model/).fill('large, small');
+  await finishWizard();
+  await rename('Custom Anthropic-Compatible', '二号');
+
+  await act('二号', '既定に設定');
+  await rowOf('二号').getByText('既定', { exact: true }).waitFor();
+  await choose(select(page, 'モデル'), 'Small');
+  await choose(select(page, '思考レベル'), 'No Thinking');
+  await eventually(() => readJson(configFile())).toMatchObject({
+    defaultThinkingLevel: 'off',
+    llmConnections: [{}, { defaultModel: 'small' }],
+  });
+  expect(await requestOfNewChat(other, 'alpha')).toMatchObject({ model: 'small' });
+});
+
+test('a lost key shows in the test, and signing in again mends the same connection', async () => {
+  await page.evaluate(() => window.appBridge.setupLlmConnection({ slug: 'anthropic-api', credential: 'expired' }));
+  await flashes(page, 'Authentication failed', () => act('二号', '接続を検証'));
+  await act('二号', '再認証');
+  await finishWizard();
+  await flashes(page, 'Connection valid', () => act('二号', '接続を検証'));
+  expect(readJson(configFile()).llmConnections).toMatchObject([{}, { name: '二号', defaultModel: 'small' }]);
+});
+
+test("a workspace's model goes with its connection, at a change and at a deletion", async () => {
+  const card = page.getByRole('group', { name: 'サンプル' });
+  await card.getByRole('button', { name: 'サンプル' }).click();
+  await choose(select(card, 'Model'), 'Large');
+  await choose(select(card, 'Thinking'), 'Max Thinking');
+  await choose(select(card, 'Connection'), '一号');
+  await card.getByText('一号 · Max Thinking').waitFor();
+  await choose(select(card, 'Model'), 'Haiku');
+  await eventually(workspaceDefaults).toMatchObject({ model: 'claude-haiku-4-5' });
+  expect(await requestOfNewChat(sample.provider, 'beta')).toMatchObject({ model: 'claude-haiku-4-5' });
+
+  await act('一号', '削除');
+  await rowOf('一号').waitFor({ state: 'detached' });
+  await eventually(workspaceDefaults).not.toHaveProperty('model');
+  expect(workspaceDefaults()).not.toHaveProperty('defaultLlmConnection');
+  expect(workspaceDefaults()).toMatchObject({ thinkingLevel: 'max' });
+});

@@ -1,0 +1,44 @@
+import { usePlatform } from '@zorva-agent/ui/context/platform.tsx';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { Markdown } from '@zorva-agent/ui/markdown/markdown.tsx';
+import { DocumentFormattedMarkdownOverlay } from '@zorva-agent/ui/overlay/document-overlay.tsx';
+import { FullscreenButton, SHOWN_ON_HOVER } from '@zorva-agent/ui/ui/buttons.tsx';
+import { useState } from 'react';
+
+export interface Info_MarkdownProps {
+  children: string;
+  maxHeight?: number;
+  mode?: 'minimal' | 'full';
+  fullscreen?: boolean;
+  className?: string;
+}
+
+export function Info_Markdown({ children: text, maxHeight, mode, fullscreen, className }: Info_MarkdownProps) {
+  const [isOpen, setOpen] = useState(false);
+  const { onOpenUrl, onOpenFile } = usePlatform();
+  const beginsWithHeading = /^\s*#{1,3}\s/.test(text);
+  return (
+    <div className={cn('group/block relative py-3', className)}>
+      <div className={cn('overflow-y-auto px-4', !beginsWithHeading && 'pt-[4px]')} style={{ maxHeight }}>
+        <Markdown mode={mode} className="text-sm select-text" onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
+          {text}
+        </Markdown>
+      </div>
+      {fullscreen && (
+        <>
+          <FullscreenButton
+            className={cn(SHOWN_ON_HOVER, 'absolute top-[8px] right-[8px] bg-background')}
+            onClick={() => setOpen(true)}
+          />
+          <DocumentFormattedMarkdownOverlay
+            content={text}
+            isOpen={isOpen}
+            onClose={() => setOpen(false)}
+            onOpenUrl={onOpenUrl}
+            onOpenFile={onOpenFile}
+          />
+        </>
+      )}
+    </div>
+  );
+}

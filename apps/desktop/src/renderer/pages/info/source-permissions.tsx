@@ -1,0 +1,58 @@
+import type { LoadedSource, PermissionsConfigFile } from '@zorva-agent/core';
+import { useMemo } from 'react';
+import { workspaceResource } from '@/atoms/workspace-resource.ts';
+import { DamagedPermissions } from '@/components/info/damaged-permissions.tsx';
+import { Info_Section } from '@/components/info/info-section.tsx';
+import { buildPermissionRows, type PermissionList } from '@/components/info/permission-rows.ts';
+import { PermissionsDataTable } from '@/components/info/permissions-data-table.tsx';
+import { EditAction } from '../edit-action.tsx';
+import { useResource } from './use-listed.ts';
+
+const DESCRIPTIONS = {
+  mcp: 'Tool patterns allowed in Explore mode.',
+  api: 'API endpoints allowed in Explore mode.',
+  local: 'Access rules for Explore mode.',
+};
+
+const MCP_LISTS: PermissionList[] = ['blockedTools', 'allowedMcpPatterns'];
+const OTHER_LISTS: PermissionList[] = ['blockedTools', 'allowedBashPatterns', 'allowedApiEndpoints'];
+
+/** The source's own permissions file, as it is now. */
+export function useSourcePermissions(slug: string) {
+  const resource = useMemo(
+    () =>
+      workspaceResource<PermissionsConfigFile | null>({
+        name: `the permissions of ${slug}`,
+        initial: null,
+        load: (workspaceId) => window.appBridge.getSourcePermissionsConfig(workspaceId, slug),
+        subscribe: (reload) => window.appBridge.onSourcesChanged(reload),
+      }),
+    [slug],
+  );
+  return useResource(resource);
+}
+
+interface SourcePermissionsProps {
+  source: LoadedSource;
+  file: PermissionsConfigFile | null;
+  error?: string;
+}
+
+export function SourcePermissions({ source: { config, folderPath }, file, error }: SourcePermissionsProps) {
+  const isMcp = config.type === 'mcp';
+  const rows = useMemo(() => buildPermissionRows(file, { lists: isMcp ? MCP_LISTS : OTHER_LISTS }), [file, isMcp]);
+  if (!error && rows.length === 0) return null;
+  return (
+    <Info_Section
+      title="権限"
+      description={DESCRIPTIONS[config.type]}
+      actions={<EditAction editKey="source-permissions" location={folderPath} />}
+    >
+      {error ? (
+        <DamagedPermissions error={error} />
+      ) : (
+        <PermissionsDataTable data={rows} hideTypeColumn={isMcp} fullscreen />
+      )}
+    </Info_Section>
+  );
+}

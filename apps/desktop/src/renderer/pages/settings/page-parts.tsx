@@ -1,0 +1,87 @@
+import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
+import { type ComponentProps, type ReactNode, useEffect, useState } from 'react';
+import { SettingsAlert } from '@/components/settings/settings-alert.tsx';
+import { SettingsCard, SettingsCardContent } from '@/components/settings/settings-card.tsx';
+import { SettingsSection } from '@/components/settings/settings-section.tsx';
+import { SettingsToggle } from '@/components/settings/settings-toggle.tsx';
+import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
+import { useHasDocs } from '@/hooks/use-has-docs.ts';
+import { type DocFeature, openDocs } from '@/lib/docs.ts';
+import type { Setting } from './use-setting.ts';
+
+// What several settings pages show.
+
+export const TABLE_OPTIONS = { searchable: true, maxHeight: 350, fullscreen: true };
+
+/** Stands in place of sections whose values have not come. A quick answer shows no spinner. */
+export function NotLoaded({ error, children }: { error?: string; children?: ReactNode }) {
+  if (!error)
+    return <Spinner className="mx-auto my-24 text-muted-foreground transition-opacity delay-200 starting:opacity-0" />;
+  return (
+    <SettingsAlert title="設定を読み込めませんでした" description={error}>
+      {children}
+    </SettingsAlert>
+  );
+}
+
+interface SwitchRowProps extends Pick<ComponentProps<typeof SettingsToggle>, 'label' | 'description'> {
+  setting: Setting<boolean> | Setting<boolean | undefined>;
+}
+
+export function SwitchRow({ setting, ...row }: SwitchRowProps) {
+  return <SettingsToggle {...row} checked={setting.value ?? false} onCheckedChange={setting.set} />;
+}
+
+/** Explains a subject in a few paragraphs. */
+export function AboutSection({
+  title,
+  feature,
+  children,
+}: {
+  title: string;
+  feature: DocFeature;
+  children: ReactNode;
+}) {
+  const hasDocs = useHasDocs();
+  return (
+    <SettingsSection title={title}>
+      <SettingsCard>
+        <SettingsCardContent className="flex flex-col items-start gap-2 text-sm leading-relaxed text-muted-foreground [&_strong]:font-medium [&_strong]:text-foreground">
+          {children}
+          {hasDocs && (
+            <button
+              type="button"
+              className="focus-ring rounded-sm text-foreground underline underline-offset-2"
+              onClick={() => void openDocs(feature)}
+            >
+              詳しく見る
+            </button>
+          )}
+        </SettingsCardContent>
+      </SettingsCard>
+    </SettingsSection>
+  );
+}
+
+interface RenameProps {
+  title: string;
+  placeholder: string;
+  name: string;
+  /** Only for a name that differs. */
+  onRename: (name: string) => void;
+  onClose: () => void;
+}
+
+/** A dialog that is open for as long as it is mounted. The focus goes back to where it was. */
+export function Rename({ name, onRename, onClose, ...texts }: RenameProps) {
+  const [text, setText] = useState(name);
+  const [opener] = useState(document.activeElement);
+  useEffect(() => () => void (opener instanceof HTMLElement && opener.focus()), [opener]);
+
+  function submit() {
+    if (text.trim() !== name) onRename(text.trim());
+    onClose();
+  }
+
+  return <RenameDialog open onOpenChange={onClose} value={text} onValueChange={setText} onSubmit={submit} {...texts} />;
+}

@@ -1,0 +1,55 @@
+import type { ComponentType } from 'react';
+import { HeaderMenu } from '@/components/ui/header-menu.tsx';
+import { PanelHeader } from '@/components/ui/panel-header.tsx';
+import type { DocFeature } from '@/lib/docs.ts';
+import { routes } from '@/lib/navigate.ts';
+import type { SettingsSubpage } from '../../../shared/settings-pages.ts';
+import { AiSettingsPage } from './ai/ai-settings-page.tsx';
+import { AppSettingsPage } from './app-settings-page.tsx';
+import { AppearanceSettingsPage } from './appearance-settings-page.tsx';
+import { InputSettingsPage } from './input-settings-page.tsx';
+import { LabelsSettingsPage } from './labels-settings-page.tsx';
+import { PermissionsSettingsPage } from './permissions-settings-page.tsx';
+import { PreferencesPage } from './preferences-page.tsx';
+import { ShortcutsPage } from './shortcuts-page.tsx';
+import { WorkspaceSettingsPage } from './workspace-settings-page.tsx';
+
+interface PageEntry {
+  title: string;
+  Sections: ComponentType;
+  helpFeature?: DocFeature;
+  hasMenu?: false;
+}
+
+const PAGES: Record<SettingsSubpage, PageEntry> = {
+  app: { title: 'アプリ', Sections: AppSettingsPage, helpFeature: 'app-settings' },
+  ai: { title: 'AI', Sections: AiSettingsPage },
+  appearance: { title: '外観', Sections: AppearanceSettingsPage, helpFeature: 'themes' },
+  input: { title: '入力', Sections: InputSettingsPage },
+  workspace: { title: 'ワークスペース設定', Sections: WorkspaceSettingsPage, helpFeature: 'workspaces' },
+  permissions: { title: '権限', Sections: PermissionsSettingsPage, helpFeature: 'permissions' },
+  labels: { title: 'ラベル', Sections: LabelsSettingsPage },
+  shortcuts: { title: 'ショートカット', Sections: ShortcutsPage, hasMenu: false },
+  preferences: { title: '個人設定', Sections: PreferencesPage, helpFeature: 'preferences' },
+};
+
+/** The frame that all settings pages stand in. */
+export function SettingsPage({ subpage }: { subpage: SettingsSubpage }) {
+  const { title, Sections, helpFeature, hasMenu = true } = PAGES[subpage];
+  return (
+    <>
+      <PanelHeader
+        title={title}
+        actions={hasMenu && <HeaderMenu route={routes.view.settings(subpage)} helpFeature={helpFeature} />}
+      />
+      <div
+        key={subpage}
+        className="min-h-0 flex-1 scroll-py-8 overflow-y-auto mask-fade-y [scrollbar-gutter:stable_both-edges]"
+      >
+        <div className="mx-auto flex max-w-3xl flex-col gap-8 px-4 pt-6 pb-10">
+          <Sections />
+        </div>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+import { Info_DataTable, type ColumnDef } from '@/components/info/info-data-table.tsx';
+import { textColumn, ValueBadge } from '@/components/info/table-columns.tsx';
+import { shortenHome } from '@/components/input/folders.ts';
+import { SettingsCard } from '@/components/settings/settings-card.tsx';
+import { SettingsSection } from '@/components/settings/settings-section.tsx';
+import type { ToolIconMapping } from '../../../shared/records.ts';
+import { EditAction } from '../edit-action.tsx';
+import { onWindowFocus, useLoaded } from './use-setting.ts';
+
+const COLUMNS: ColumnDef<ToolIconMapping>[] = [
+  textColumn<ToolIconMapping>({
+    id: 'icon',
+    title: 'アイコン',
+    value: () => '',
+    cell: ({ iconDataUrl, displayName }) => (
+      <img src={iconDataUrl} alt={displayName} className="size-[20px] object-contain" />
+    ),
+    isSortable: false,
+    minSize: 60,
+  }),
+  textColumn<ToolIconMapping>({
+    id: 'tool',
+    title: 'ツール',
+    value: ({ displayName }) => displayName,
+    cell: ({ displayName }) => <span className="font-medium">{displayName}</span>,
+    minSize: 150,
+  }),
+  textColumn<ToolIconMapping>({
+    id: 'commands',
+    title: 'コマンド',
+    value: ({ commands }) => commands.join(' '),
+    cell: ({ commands }) => (
+      <div className="flex flex-wrap gap-1.5">
+        {[...new Set(commands)].map((command) => (
+          <ValueBadge key={command} text={command} className="font-mono" />
+        ))}
+      </div>
+    ),
+    isSortable: false,
+    fillWidth: true,
+  }),
+];
+
+export function ToolIconsSection() {
+  const { value, error, reload } = useLoaded(loadToolIcons, onWindowFocus);
+  return (
+    <SettingsSection
+      title="ツールアイコン"
+      description={`チャットのCLI操作に表示するアイコン。保存先: ${value?.folder ?? ''}`}
+      action={value && <EditAction editKey="edit-tool-icons" location={value.file} onClose={reload} />}
+    >
+      <SettingsCard>
+        <Info_DataTable
+          columns={COLUMNS}
+          data={value?.mappings ?? []}
+          loading={!value && !error}
+          error={error}
+          searchable={{ placeholder: 'ツールを検索...' }}
+          maxHeight={480}
+          emptyContent="ツールアイコンのマッピングがありません"
+        />
+      </SettingsCard>
+    </SettingsSection>
+  );
+}
+
+async function loadToolIcons() {
+  const { appBridge } = window;
+  const [mappings, file, home] = await Promise.all([
+    appBridge.getToolIconMappings(),
+    appBridge.getToolIconsPath(),
+    appBridge.getHomeDir(),
+  ]);
+  return { mappings, file, folder: shortenHome(file, home).replace(/[^/\\]*$/, '') };
+}

@@ -1,0 +1,180 @@
+import type { PermissionMode, Workspace } from '@zorva-agent/core';
+import { PERMISSION_MODE_CONFIG, PERMISSION_MODE_ORDER } from '@zorva-agent/shared/agent/modes';
+import { useAtomValue } from 'jotai';
+import { useRef, useState } from 'react';
+import { sourcesAtom, workspaceData } from '@/atoms/workspace-data.ts';
+import { activeWorkspaceAtom } from '@/atoms/workspaces.ts';
+import { SourceAvatar } from '@/components/entities/source-avatar.tsx';
+import { SettingsCard, SettingsCardNote } from '@/components/settings/settings-card.tsx';
+import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-select.tsx';
+import { SettingsRow } from '@/components/settings/settings-row.tsx';
+import { SettingsSection } from '@/components/settings/settings-section.tsx';
+import { SettingsToggle } from '@/components/settings/settings-toggle.tsx';
+import { Button } from '@/components/ui/button.tsx';
+import { AnimatedCollapsibleContent } from '@/components/ui/collapsible.tsx';
+import { PanelNote } from '@/components/ui/panel.tsx';
+import { reportFailure } from '@/lib/failure.ts';
+import { NotLoaded, SwitchRow } from './page-parts.tsx';
+import { type LoadedWorkspaceSettings, useWorkspaceSetting, useWorkspaceSettings } from './use-workspace-settings.ts';
+import { WorkspaceInfoSection } from './workspace-info-section.tsx';
+
+const REFUSAL_MS = 2000;
+
+const MODE_DESCRIPTIONS: Record<PermissionMode, string> = {
+  safe: '読み取り専用（変更不可）',
+  ask: '編集前に確認する',
+  'allow-all': '自動実行を許可',
+};
+
+const MODE_OPTIONS = PERMISSION_MODE_ORDER.map((value) => ({
+  value,
+  label: PERMISSION_MODE_CONFIG[value].shortName,
+  description: MODE_DESCRIPTIONS[value],
+}));
+
+type SectionProps = { settings: LoadedWorkspaceSettings };
+
+export function WorkspaceSettingsPage() {
+  const workspace = useAtomValue(activeWorkspaceAtom);
+  if (!workspace) return <PanelNote className="py-24">ワークスペースが選択されていません</PanelNote>;
+  return <Sections key={workspace.id} workspace={workspace} />;
+}
+
+function Sections({ workspace }: { workspace: Workspace }) {
+  const settings = useWorkspaceSettings(workspace.id);
+  const mode = useWorkspaceSetting(settings, 'permissionMode');
+  if (!settings.value) return <NotLoaded error={settings.error} />;
+  return (
+    <>
+      <WorkspaceInfoSection workspace={workspace} settings={settings} />
+      <SettingsSection title="権限">
+        <SettingsCard>
+          <SettingsMenuSelectRow
+            label="デフォルトモード"
+            description="AI に許可する操作範囲"
+            options={MODE_OPTIONS}
+            value={mode.value ?? ''}
+            onValueChange={mode.set}
+          />
+        </SettingsCard>
+      </SettingsSection>
+      <ModeCycleSection settings={settings} />
+      <DefaultSourcesSection settings={settings} />
+      <AdvancedSection settings={settings} />
+    </>
+  );
+}
+
+function ModeCycleSection({ settings }: SectionProps) {
+  const cycle = useWorkspaceSetting(settings, 'cyclablePermissionModes');
+  const modes = cycle.value && cycle.value.length >= 2 ? cycle.value : PERMISSION_MODE_ORDER;
+  const [isRefused, setRefused] = useState(false);
+  const refusalTimer = useRef<number>(undefined);
+
+  function toggle(mode: PermissionMode, isOn: boolean) {
+    const next = toggled(modes, mode, isOn);
+    clearTimeout(refusalTimer.current);
+    setRefused(next.length < 2);
+    if (next.length < 2) refusalTimer.current = window.setTimeout(() => setRefused(false), REFUSAL_MS);
+    else cycle.set(next);
+  }
+
+  return (
+    <SettingsSection title="モード切り替え" description="Shift+Tab で巡回するモードを選択">
+      <div>
+        <SettingsCard>
+          {PERMISSION_MODE_ORDER.map((mode) => (
+            <SettingsToggle
+              key={mode}
+              label={PERMISSION_MODE_CONFIG[mode].displayName}
+              description={PERMISSION_MODE_CONFIG[mode].description}
+              checked={modes.includes(mode)}
+              onCheckedChange={(isOn) => toggle(mode, isOn)}
+            />
+          ))}
+        </SettingsCard>
+        <AnimatedCollapsibleContent isOpen={isRefused}>
+          <p role="alert" className="pt-2 pl-1 text-sm text-destructive-text">
+            At least 2 modes required
+          </p>
+        </AnimatedCollapsibleContent>
+      </div>
+    </SettingsSection>
+  );
+}
+
+/** A stored slug that names no source stays in the list: its file may only be half written. */
+function DefaultSourcesSection({ settings }: SectionProps) {
+  const sources = useAtomValue(sourcesAtom);
+  const isLoaded = useAtomValue(workspaceData.sources.isLoadedAtom);
+  const { value: slugs = [], set } = useWorkspaceSetting(settings, 'enabledSourceSlugs');
+  return (
+    <SettingsSection title="デフォルトソース" description="新規セッションで自動有効化するソース">
+      <SettingsCard>
+        {sources.map((source) => (
+          <SettingsToggle
+            key={source.config.slug}
+            label={
+              <span className="flex items-center gap-2">
+                <span aria-hidden className="flex">
+                  <SourceAvatar source={source} size="xs" />
+                </span>
+                {source.config.name}
+              </span>
+            }
+            description={source.config.tagline}
+            checked={slugs.includes(source.config.slug)}
+            onCheckedChange={(isOn) => set(toggled(slugs, source.config.slug, isOn))}
+          />
+        ))}
+        {isLoaded && sources.length === 0 && (
+          <SettingsCardNote>このワークスペースにはソースが設定されていません。</SettingsCardNote>
+        )}
+      </SettingsCard>
+    </SettingsSection>
+  );
+}
+
+function AdvancedSection({ settings }: SectionProps) {
+  const folder = useWorkspaceSetting(settings, 'workingDirectory');
+  const localServers = useWorkspaceSetting(settings, 'localMcpEnabled');
+
+  async function chooseFolder() {
+    try {
+      const chosen = await window.appBridge.openFolderDialog();
+      if (chosen) folder.set(chosen);
+    } catch (error) {
+      reportFailure('フォルダを選択できませんでした', error);
+    }
+  }
+
+  return (
+    <SettingsSection title="詳細設定">
+      <SettingsCard>
+        <SettingsRow
+          label="デフォルト作業ディレクトリ"
+          description={folder.value || '未設定（セッションフォルダを使用）'}
+        >
+          {folder.value && (
+            <Button variant="ghost" size="sm" onClick={() => folder.set(undefined)}>
+              クリア
+            </Button>
+          )}
+          <Button variant="outline" size="sm" onClick={() => void chooseFolder()}>
+            変更...
+          </Button>
+        </SettingsRow>
+        <SwitchRow
+          label="ローカルMCPサーバー"
+          description="stdio サブプロセスサーバーを有効化"
+          setting={localServers}
+        />
+      </SettingsCard>
+    </SettingsSection>
+  );
+}
+
+/** What is switched on goes to the end. */
+function toggled<Entry>(list: readonly Entry[], entry: Entry, isOn: boolean): Entry[] {
+  return isOn ? [...list, entry] : list.filter((other) => other !== entry);
+}
