@@ -1,8 +1,3 @@
-import { mount } from './mount.tsx';
-
-mount(
-  <main className="p-12">
-    <h1 className="text-2xl font-semibold tracking-tight">Design System Playground</h1>
-    <p className="mt-3 text-sm text-foreground/60">No component is registered yet.</p>
-  </main>,
-);
+// What this page imports at its start may join the chunk that every window loads. So it imports nothing there.
+// oxlint-disable-next-line no-restricted-imports
+void import('./playground/start.tsx');

@@ -1,0 +1,102 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openPlayground, type Playground } from './playground-driver.ts';
+
+let playground: Playground;
+const logged: string[] = [];
+
+beforeAll(async () => {
+  playground = await openPlayground((page) => page.on('console', (line) => logged.push(line.text())));
+});
+afterAll(() => playground.stop());
+
+const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 20_000 });
+const button = (name: string) => playground.preview.getByRole('button', { name, exact: true });
+const text = (words: string) => playground.preview.getByText(words);
+
+test('a turn streams to its end, and a finished one still follows its intent', async () => {
+  await playground.show('TurnCard (Streaming Sim)', 'Long Content (Slow)');
+  await text('Streaming...').waitFor();
+  await playground.control('simulationSpeed').selectOption('fast');
+  await button('Copy').waitFor();
+  await text('suggest some improvements?').waitFor();
+
+  await playground.show('TurnCard', 'Todo: Long List (12 items)');
+  await text('Limiting sign-in attempts').waitFor();
+  await playground.control('intent').fill('Another goal');
+  await text('Another goal').waitFor();
+});
+
+test('a replay takes the answer away and brings it back, in the mode chosen meanwhile', async () => {
+  await playground.show('All Tool Types');
+  await text('slack_send_message').waitFor();
+  await button('Play').click();
+  await text('requested operations').waitFor({ state: 'detached' });
+  await button('Informative').click();
+  await text('requested operations').waitFor();
+  expect(await text('slack_send_message').count()).toBe(0);
+  await button('Reset').click();
+  await button('Play').waitFor();
+});
+
+test('an overlay covers the page at once, closes, and opens with the variant chosen behind it', async () => {
+  const overlay = playground.page.getByRole('dialog');
+  await playground.show('DataTableOverlay');
+  await overlay.getByText('8 tools').waitFor();
+  await playground.page.keyboard.press('Escape');
+  await playground.show('DataTableOverlay', 'No Subtitle');
+  await button('Open Data Table').click();
+  await overlay.getByText('Configuration').first().waitFor();
+  expect(await overlay.getByText('8 tools').count()).toBe(0);
+  await overlay.getByRole('button', { name: 'Close' }).click();
+  await overlay.waitFor({ state: 'detached' });
+});
+
+test('the PDF turns its pages', async () => {
+  const picture = () =>
+    playground.preview.locator('canvas:visible').evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
+  await playground.show('PDF Document');
+  await text('2 pages').waitFor();
+  expect(await button('Prev').isDisabled()).toBe(true);
+  const first = await picture();
+  await button('Next').click();
+  await text('2 / 2').waitFor();
+  expect(await button('Next').isDisabled()).toBe(true);
+  await eventually(async () => (await picture()) === first).toBe(false);
+});
+
+test('the table card sorts back and forth, and filters by the values as given', async () => {
+  const firstCell = () => playground.preview.locator('tbody td').first().textContent();
+  await playground.show('Data Table', 'Sales Data');
+  for (const region of ['Africa', 'North America', 'Africa']) {
+    await button('Revenue').click();
+    await eventually(firstCell).toBe(region);
+  }
+  for (const [filter, found] of [
+    ['ASIA', 'Asia Pacific'],
+    ['4200', 'North America'],
+    ['$', 'No matching rows'],
+  ] as const) {
+    await playground.preview.getByRole('textbox').fill(filter);
+    await eventually(firstCell).toBe(found);
+  }
+});
+
+test('headings fold their own sections, and broken JSON is shown as it was typed', async () => {
+  await playground.show('Markdown', 'Collapsible');
+  await playground.preview.getByRole('heading', { name: 'Lists' }).click();
+  await text('Flagged ones').waitFor({ state: 'hidden' });
+  expect(await text('That is all of it.').isVisible()).toBe(true);
+
+  await playground.show('MarkdownDatatableBlock');
+  await text('$1,580,000').waitFor();
+  await playground.control('code').fill('{ "columns": [');
+  await text('{ "columns": [').waitFor();
+});
+
+test('a code typed into a sample form is not logged', async () => {
+  await playground.show('Credentials - OAuth', 'Waiting for Code');
+  await playground.preview.locator('input').fill('my-secret');
+  await playground.page.keyboard.press('Enter');
+  await eventually(() => logged.join('\n')).toContain('[Playground] Auth code:');
+  expect(logged.join('\n')).not.toContain('my-secret');
+});

@@ -1,0 +1,19 @@
+import './playground.css';
+import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { store } from '@/atoms/store.ts';
+import { Toaster } from '@/components/ui/toaster.tsx';
+import { ThemeProvider } from '@/context/theme.tsx';
+import { mount } from '@/mount.tsx';
+import { ensureMockAppBridge } from './mock-bridge.ts';
+import { WORKSPACE_ID } from './samples/workspace.ts';
+import { PlaygroundApp } from './shell/playground-app.tsx';
+
+ensureMockAppBridge();
+// With it, components ask the bridge for the workspace's statuses and labels, as they do in a window.
+store.set(windowWorkspaceIdAtom, WORKSPACE_ID);
+mount(
+  <ThemeProvider>
+    <PlaygroundApp />
+    <Toaster />
+  </ThemeProvider>,
+);
