@@ -3,10 +3,11 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync }
 import { join } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { pageScriptOptions } from '@zorva-agent/shell/page-script-options';
-import { bundleForNode } from './bundle.mjs';
 import { copyAssets } from './copy-assets.ts';
+import { bundleAlone, bundlePrograms } from './programs.ts';
 
 export const appFolder = 'apps/desktop';
+export const INTERCEPTOR_ENTRY = 'packages/shared/src/agent/interceptor/preload.ts';
 
 interface Step {
   name: string;
@@ -16,33 +17,28 @@ interface Step {
 }
 
 const packages = ['packages', 'package-lock.json', 'tsconfig.base.json', `${appFolder}/src/shared`];
+const bundling = [`${appFolder}/scripts/programs.ts`, `${appFolder}/scripts/installed-packages.ts`];
 
 const mainProcess: Step = {
   name: 'main process',
-  sources: [...packages, `${appFolder}/src/main`, `${appFolder}/scripts/bundle.mjs`],
-  run: () => {
+  sources: [...packages, `${appFolder}/src/main`, ...bundling],
+  async run() {
     rmSync(`${appFolder}/dist/chunks`, { recursive: true, force: true });
-    return bundleForNode(`${appFolder}/src/main/index.ts`, `${appFolder}/dist/main.js`);
+    await bundlePrograms(`${appFolder}/dist`, { sourcemap: true, sourcesContent: false });
   },
 };
 
 /** Runs inside the Claude runtime, where nothing else of ours is. */
 const interceptor: Step = {
   name: 'interceptor',
-  sources: [...packages, `${appFolder}/scripts/bundle.mjs`],
-  run: () => bundleForNode('packages/shared/src/agent/interceptor/preload.ts', `${appFolder}/dist/interceptor.js`),
+  sources: [...packages, ...bundling],
+  run: () => bundleAlone(INTERCEPTOR_ENTRY, `${appFolder}/dist/interceptor.js`, { sourcemap: true }),
 };
 
 const bridge: Step = {
   name: 'bridge',
   sources: [...packages, `${appFolder}/src/bridge`],
-  async run() {
-    await bundle({
-      ...pageScriptOptions,
-      entryPoints: { 'page-link': 'packages/shell/src/page/index.ts', bridge: `${appFolder}/src/bridge/index.ts` },
-      outdir: `${appFolder}/dist`,
-    });
-  },
+  run: () => bundlePageScripts(`${appFolder}/dist`),
 };
 
 const pages: Step = {
@@ -73,6 +69,12 @@ export async function buildApplication({ withPages = true } = {}): Promise<void>
     writeFileSync(mark, state);
     console.log(`Built ${step.name} in ${((Date.now() - start) / 1000).toFixed(1)} s`);
   }
+}
+
+/** The two scripts that run in every page before its own. */
+export async function bundlePageScripts(outdir: string): Promise<void> {
+  const entryPoints = { 'page-link': 'packages/shell/src/page/index.ts', bridge: `${appFolder}/src/bridge/index.ts` };
+  await bundle({ ...pageScriptOptions, entryPoints, outdir });
 }
 
 function readMark(file: string): string | null {

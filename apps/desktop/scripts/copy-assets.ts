@@ -2,8 +2,8 @@ import { copyFileSync, cpSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Puts the application's built-in resources where the built main process looks for them. */
-export function copyAssets(appFolder: string): void {
-  const target = join(appFolder, 'dist', 'resources');
+export function copyAssets(appFolder: string, buildFolder = join(appFolder, 'dist')): void {
+  const target = join(buildFolder, 'resources');
   cpSync(join(appFolder, 'resources'), target, { recursive: true });
   console.log('✓ Copied resources/ → dist/resources/');
 

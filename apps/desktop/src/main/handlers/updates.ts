@@ -1,21 +1,13 @@
 import { getDismissedUpdateVersion, setDismissedUpdateVersion } from '@zorva-agent/shared/config';
-import { APP_VERSION } from '@zorva-agent/shared/version';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { taking, text } from './arguments.ts';
-import { notBuiltYet } from './replies.ts';
-import type { Handlers } from './types.ts';
+import type { Handlers, Services } from './types.ts';
 
-export function updateHandlers() {
+export function updateHandlers({ updates }: Services) {
   return {
-    [IPC_CHANNELS.UPDATE_GET_INFO]: () => ({
-      available: false,
-      currentVersion: APP_VERSION,
-      latestVersion: null,
-      downloadState: 'idle',
-      downloadProgress: 0,
-    }),
-    [IPC_CHANNELS.UPDATE_CHECK]: notBuiltYet,
-    [IPC_CHANNELS.UPDATE_INSTALL]: notBuiltYet,
+    [IPC_CHANNELS.UPDATE_GET_INFO]: () => updates.getUpdateInfo(),
+    [IPC_CHANNELS.UPDATE_CHECK]: () => updates.checkForUpdates(),
+    [IPC_CHANNELS.UPDATE_INSTALL]: () => updates.installUpdate(),
     [IPC_CHANNELS.UPDATE_DISMISS]: taking([text], (_, version) => setDismissedUpdateVersion(version)),
     [IPC_CHANNELS.UPDATE_GET_DISMISSED]: getDismissedUpdateVersion,
   } satisfies Partial<Handlers>;

@@ -1,0 +1,24 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import png2icons from 'png2icons';
+import sharp from 'sharp';
+
+/** Of the largest picture in an `.icns` file. */
+const MASTER_SIZE = 1024;
+
+/** Makes the icons of Linux, Windows and macOS from one picture of any size and shape. Answers their files. */
+export async function generateIcons(picture: string, folder: string): Promise<string[]> {
+  const square = (size: number) =>
+    sharp(picture).autoOrient().resize(size, size, { fit: 'contain', background: '#0000' }).png().toBuffer();
+  const master = await square(MASTER_SIZE);
+  const icons = {
+    'icon.png': await square(512),
+    'icon.ico': png2icons.createICO(master, png2icons.BICUBIC, 0, false, true),
+    'icon.icns': png2icons.createICNS(master, png2icons.BICUBIC, 0),
+  };
+  for (const [name, bytes] of Object.entries(icons)) {
+    if (!bytes) throw new Error(`Failed to make ${name}`);
+    await writeFile(join(folder, name), bytes);
+  }
+  return Object.keys(icons).map((name) => join(folder, name));
+}

@@ -1,0 +1,131 @@
+import { copyFile, cp, open, readdir, symlink } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { APP_ID, DEFAULT_DEEPLINK_SCHEME, PRODUCT_NAME, PROGRAM_ID } from '@zorva-agent/shared/branding';
+import { afterPack, BUNDLE_NAME } from './after-pack.ts';
+import { type Environment, type Job, packFolder, put, run } from './steps.ts';
+
+// Not tested on macOS.
+
+const PROGRAM = `#!/bin/sh
+resources=\${0%/*}/../Resources
+exec /usr/bin/osascript -l JavaScript "$resources/hand-on.js" "$resources/release/${PROGRAM_ID}"
+`;
+
+/** macOS gives an application its links as events, not as arguments. This hears them, runs the launcher and ends. */
+const HAND_ON = `ObjC.import('Cocoa');
+function run([launcher]) {
+  const GET_URL = 0x4755524c;
+  const DIRECT_OBJECT = 0x2d2d2d2d;
+  let hasStarted = false;
+  const start = (args) => {
+    hasStarted = true;
+    $.NSTask.launchedTaskWithLaunchPathArguments(launcher, args);
+  };
+  ObjC.registerSubclass({
+    name: 'LinkHearer',
+    methods: {
+      'hear:reply:': {
+        types: ['void', ['id', 'id']],
+        implementation: (event) => start([event.paramDescriptorForKeyword(DIRECT_OBJECT).stringValue.js]),
+      },
+      'applicationDidFinishLaunching:': {
+        types: ['void', ['id']],
+        implementation: () => {
+          if (!hasStarted) start([]);
+          $.NSApp.terminate(null);
+        },
+      },
+    },
+  });
+  const hearer = $.LinkHearer.alloc.init;
+  const events = $.NSAppleEventManager.sharedAppleEventManager;
+  $.NSApplication.sharedApplication.delegate = hearer;
+  events.setEventHandlerAndSelectorForEventClassAndEventID(hearer, 'hear:reply:', GET_URL, GET_URL);
+  $.NSApp.run;
+}
+`;
+
+/** A disk image with the application. Elsewhere than on macOS nothing can be signed: an archive of the bundle. */
+export async function wrapForMac({ release, staged, scratch, compression, env }: Job, file: string): Promise<void> {
+  const volume = join(scratch, 'volume');
+  const bundle = join(volume, BUNDLE_NAME);
+  const resources = join(bundle, 'Contents', 'Resources');
+  await cp(staged, join(resources, 'release'), { recursive: true });
+  await copyFile('apps/desktop/resources/icon.icns', join(resources, 'icon.icns'));
+  await put(join(resources, 'hand-on.js'), HAND_ON);
+  await put(join(bundle, 'Contents', 'MacOS', PROGRAM_ID), PROGRAM, 0o755);
+  await put(join(bundle, 'Contents', 'Info.plist'), infoPlist(release.version));
+  if (process.platform !== 'darwin') return packFolder(bundle, file, compression);
+
+  await afterPack({ platform: release.platform, outputFolder: volume, projectFolder: resolve('apps/desktop') });
+  await sign(bundle, env);
+  await symlink('/Applications', join(volume, 'Applications'));
+  await run('hdiutil', ['create', '-volname', PRODUCT_NAME, '-srcfolder', volume, '-format', 'UDZO', file]);
+  await notarize(file, env);
+}
+
+async function sign(bundle: string, env: Environment): Promise<void> {
+  const identity = env.APPLE_SIGNING_IDENTITY?.replace(/^Developer ID Application: /, '');
+  if (!identity) return;
+  console.log(`Using signing identity: ${identity}`);
+  const entitlements = 'apps/desktop/scripts/packaging/entitlements.plist';
+  const options = [
+    '--force',
+    '--timestamp',
+    '--options',
+    'runtime',
+    '--entitlements',
+    entitlements,
+    '--sign',
+    identity,
+  ];
+  // `--deep` does not look among the resources, where all our programs are.
+  await run('codesign', [...options, ...(await findMachineCode(bundle)), bundle]);
+}
+
+async function findMachineCode(folder: string): Promise<string[]> {
+  const found: string[] = [];
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const path = join(entry.parentPath, entry.name);
+    const file = await open(path);
+    const { buffer } = await file.read(Buffer.alloc(4)).finally(() => file.close());
+    if (['cffaedfe', 'cafebabe'].includes(buffer.toString('hex'))) found.push(path);
+  }
+  return found;
+}
+
+async function notarize(image: string, env: Environment): Promise<void> {
+  const { APPLE_ID: account, APPLE_TEAM_ID: team, APPLE_APP_SPECIFIC_PASSWORD: password } = env;
+  if (!account || !team || !password) return;
+  console.log('Notarization enabled');
+  // Without a terminal the tool takes the password in no other way.
+  const credentials = ['--apple-id', account, '--team-id', team, '--password', password];
+  await run('xcrun', ['notarytool', 'submit', image, ...credentials, '--wait']);
+  await run('xcrun', ['stapler', 'staple', image]);
+}
+
+function infoPlist(version: string): string {
+  return `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0">
+  <dict>
+    <key>CFBundlePackageType</key><string>APPL</string>
+    <key>CFBundleIdentifier</key><string>${APP_ID}</string>
+    <key>CFBundleName</key><string>${PRODUCT_NAME}</string>
+    <key>CFBundleExecutable</key><string>${PROGRAM_ID}</string>
+    <key>CFBundleVersion</key><string>${version}</string>
+    <key>CFBundleShortVersionString</key><string>${version}</string>
+    <key>CFBundleIconFile</key><string>icon.icns</string>
+    <key>CFBundleIconName</key><string>AppIcon</string>
+    <key>LSUIElement</key><true/>
+    <key>CFBundleURLTypes</key>
+    <array>
+      <dict>
+        <key>CFBundleURLName</key><string>${APP_ID}</string>
+        <key>CFBundleURLSchemes</key><array><string>${DEFAULT_DEEPLINK_SCHEME}</string></array>
+      </dict>
+    </array>
+  </dict>
+</plist>
+`;
+}

@@ -1,0 +1,55 @@
+import { wrapForLinux } from './linux.ts';
+import { wrapForMac } from './mac.ts';
+import { writeShellLauncher } from './shell-scripts.ts';
+import type { Job } from './steps.ts';
+import { compileWindowsLauncher, wrapForWindows } from './windows.ts';
+
+export interface Platform {
+  /** As Node names it, and the artefacts do. */
+  id: 'linux' | 'darwin' | 'win32';
+  /** On the command line. */
+  word: string;
+  /** The first is the default. */
+  architectures: [string, ...string[]];
+  /** What the wrapper makes. */
+  artefact: { kind: string; extension: string };
+  tool?: { program: string; advice: string };
+  writeLauncher(folder: string): Promise<void>;
+  /** Makes the file that people install from. */
+  wrap(job: Job, file: string): Promise<void>;
+}
+
+export const PLATFORMS: Platform[] = [
+  {
+    id: 'linux',
+    word: 'linux',
+    architectures: ['x64', 'arm64'],
+    artefact: { kind: 'Debian package', extension: '.deb' },
+    tool: { program: 'dpkg-deb', advice: 'the package dpkg (on macOS: brew install dpkg)' },
+    writeLauncher: writeShellLauncher,
+    wrap: wrapForLinux,
+  },
+  {
+    id: 'darwin',
+    word: 'mac',
+    architectures: ['arm64', 'x64'],
+    artefact:
+      process.platform === 'darwin'
+        ? { kind: 'DMG', extension: '.dmg' }
+        : { kind: 'Unsigned application', extension: '.app.tar.gz' },
+    writeLauncher: writeShellLauncher,
+    wrap: wrapForMac,
+  },
+  {
+    id: 'win32',
+    word: 'win',
+    architectures: ['x64'],
+    artefact: { kind: 'Installer', extension: '.exe' },
+    tool: {
+      program: 'makensis',
+      advice: 'NSIS (apt install nsis, brew install makensis, or winget install NSIS.NSIS)',
+    },
+    writeLauncher: compileWindowsLauncher,
+    wrap: wrapForWindows,
+  },
+];

@@ -1,0 +1,42 @@
+import { build, type BuildOptions, type Metafile } from 'esbuild';
+import { OUTSIDE_PACKAGES, UNUSED_PACKAGES } from './installed-packages.ts';
+
+const common = {
+  bundle: true,
+  platform: 'node',
+  target: 'node20',
+  format: 'esm',
+  external: [...OUTSIDE_PACKAGES.map(({ name }) => name), ...UNUSED_PACKAGES],
+  // Packages in the older module format require Node's own modules.
+  banner: {
+    js: "import { createRequire as __requireFrom } from 'node:module'; const require = __requireFrom(import.meta.url);",
+  },
+  logLevel: 'warning',
+  metafile: true,
+} satisfies BuildOptions;
+
+/**
+ * The main process and the two tool servers. What they share, and what they import later (`await import`), comes into
+ * the folder `chunks`: a heavy package costs nothing until its first use.
+ */
+export async function bundlePrograms(outdir: string, options: BuildOptions): Promise<Metafile | undefined> {
+  const entryPoints = {
+    main: 'apps/desktop/src/main/index.ts',
+    'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
+    'session-mcp-server': 'packages/session-mcp-server/src/index.ts',
+  };
+  const result = await build({
+    ...common,
+    entryPoints,
+    outdir,
+    splitting: true,
+    chunkNames: 'chunks/[hash]',
+    ...options,
+  });
+  return result.metafile;
+}
+
+/** One file that shares no module with another. */
+export async function bundleAlone(entry: string, outfile: string, options: BuildOptions = {}): Promise<void> {
+  await build({ ...common, entryPoints: [entry], outfile, ...options });
+}

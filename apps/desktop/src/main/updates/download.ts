@@ -1,0 +1,100 @@
+import { createHash } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { mkdir, open, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { createGunzip } from 'node:zlib';
+import { networkReasonOf } from '@zorva-agent/shared/auth';
+import { readBody } from '@zorva-agent/shared/utils';
+import { fileAddress, type Manifest, manifestName, parseManifest } from './manifest.ts';
+import { type Feed, isForThisMachine, readRelease } from './release.ts';
+import type { Versions } from './versions.ts';
+
+const MANIFEST_LIMIT = 64 * 1024;
+const MANIFEST_WAIT_MS = 30_000;
+/** In an unpacked update: the checksum of the archive that it came from. */
+const ORIGIN_FILE = 'archive.sha256';
+
+export async function fetchManifest({ url, publicKey }: Feed): Promise<Manifest> {
+  const response = await get(fileAddress(url, manifestName(process)), AbortSignal.timeout(MANIFEST_WAIT_MS));
+  const manifest = parseManifest((await readBody(response, MANIFEST_LIMIT)).toString(), publicKey);
+  if (!isForThisMachine(manifest)) throw new Error(`The update is for ${manifest.platform}-${manifest.arch}`);
+  return manifest;
+}
+
+/** Whether exactly this archive has been checked and unpacked before. */
+export async function isDownloaded({ version, sha256 }: Manifest, versions: Versions): Promise<boolean> {
+  const folder = versions.folderOf(version);
+  const origin = await readFile(join(folder, ORIGIN_FILE), 'utf8').catch(() => null);
+  return origin === sha256 && readRelease(folder)?.version === version;
+}
+
+/** Adds the version whole, or fails and adds nothing. Nothing is unpacked before its checksum is known to be right. */
+export async function download(
+  feed: Feed,
+  manifest: Manifest,
+  versions: Versions,
+  onProgress: (percent: number) => void,
+): Promise<void> {
+  const scratch = await versions.makeScratch();
+  const archive = join(scratch, 'archive');
+  const unpacked = join(scratch, 'release');
+  try {
+    const response = await get(fileAddress(feed.url, manifest.file));
+    await pipeline(checkedChunks(response, manifest, onProgress), createWriteStream(archive));
+    await unpack(archive, unpacked);
+    if (readRelease(unpacked)?.version !== manifest.version) {
+      throw new Error(`The update does not hold version ${manifest.version}`);
+    }
+    await writeFile(join(unpacked, ORIGIN_FILE), manifest.sha256);
+    await flushFiles(unpacked);
+    await versions.add(manifest.version, unpacked);
+  } finally {
+    // What cannot be removed now goes at the next start.
+    await rm(scratch, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+  }
+}
+
+async function get(url: URL, signal?: AbortSignal): Promise<Response> {
+  const response = await fetch(url, { signal, headers: { 'cache-control': 'no-cache' } }).catch((cause: unknown) => {
+    throw new Error(`The update feed cannot be reached: ${networkReasonOf(cause)}`, { cause });
+  });
+  if (response.ok) return response;
+  await response.body?.cancel();
+  throw new Error(`The update feed answers ${response.status} for ${url.pathname}`);
+}
+
+async function* checkedChunks({ body }: Response, { size, sha256 }: Manifest, onProgress: (percent: number) => void) {
+  const hash = createHash('sha256');
+  let received = 0;
+  try {
+    for await (const chunk of body ?? []) {
+      received += chunk.length;
+      if (received > size) break;
+      hash.update(chunk);
+      onProgress((received / size) * 100);
+      yield chunk;
+    }
+  } catch (cause) {
+    throw new Error(`The download of the update broke off: ${networkReasonOf(cause)}`, { cause });
+  }
+  if (received !== size || hash.digest('hex') !== sha256) throw new Error('The checksum of the update is wrong');
+}
+
+async function unpack(archive: string, folder: string): Promise<void> {
+  const { extract } = await import('tar');
+  await mkdir(folder);
+  // Unless it is strict, a file that cannot be written is only a warning.
+  const files = extract({ cwd: folder, strip: 1, strict: true, preserveOwner: false });
+  // tar's own inflating holds the main process up, by a tenth of a second where a program is mostly zeros.
+  await pipeline(createReadStream(archive), createGunzip({ chunkSize: 256 * 1024 }), files);
+}
+
+/** After a power cut, too, a version's folder is whole. */
+async function flushFiles(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const file = await open(join(entry.parentPath, entry.name), 'r+');
+    await file.sync().finally(() => file.close());
+  }
+}

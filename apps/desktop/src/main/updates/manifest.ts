@@ -1,0 +1,62 @@
+import { createPublicKey, type KeyObject, sign, verify } from 'node:crypto';
+import { z } from 'zod';
+import { isLoopback } from '@zorva-agent/shared/auth';
+import { type Target, VERSION_PATTERN } from './release.ts';
+
+// A feed has one manifest for each platform and processor. It names the newest archive and carries its own signature.
+
+const manifestSchema = z.object({
+  version: z.string().regex(VERSION_PATTERN),
+  platform: z.string(),
+  arch: z.string(),
+  /** Lies beside the manifest. */
+  file: z.string().regex(/^\w[\w.-]*$/),
+  size: z.int().positive(),
+  sha256: z.string().regex(/^[\da-f]{64}$/),
+});
+const signedSchema = manifestSchema.extend({ signature: z.string().optional() });
+
+export type Manifest = z.infer<typeof manifestSchema>;
+
+export function manifestName({ platform, arch }: Target): string {
+  return `manifest-${platform}-${arch}.json`;
+}
+
+/** Without a key it is unsigned, and no installation takes it. */
+export function formatManifest(manifest: Manifest, privateKey?: KeyObject): string {
+  const signature = privateKey && sign(null, signedBytes(manifest), privateKey).toString('base64');
+  return `${JSON.stringify({ ...manifest, signature }, null, 2)}\n`;
+}
+
+/** Fails unless the holder of the key has written exactly this. */
+export function parseManifest(text: string, publicKey: string): Manifest {
+  const { signature, ...manifest } = parseShape(text);
+  if (!signature) throw new Error('The update manifest is not signed');
+  if (!verify(null, signedBytes(manifest), parsePublicKey(publicKey), Buffer.from(signature, 'base64'))) {
+    throw new Error('The signature of the update manifest is wrong');
+  }
+  return manifest;
+}
+
+export function parsePublicKey(text: string): KeyObject {
+  return createPublicKey({ key: Buffer.from(text, 'base64'), format: 'der', type: 'spki' });
+}
+
+/** The address of a file in a web folder. Fails for one that others could listen in on. */
+export function fileAddress(folder: string, name: string): URL {
+  const url = new URL(name, folder.endsWith('/') ? folder : `${folder}/`);
+  if (url.protocol === 'https:' || (url.protocol === 'http:' && isLoopback(url))) return url;
+  throw new Error(`${url.protocol}//${url.host} is neither an https address nor one of this machine`);
+}
+
+function parseShape(text: string) {
+  try {
+    return signedSchema.parse(JSON.parse(text));
+  } catch (cause) {
+    throw new Error('The update manifest cannot be read', { cause });
+  }
+}
+
+function signedBytes({ version, platform, arch, file, size, sha256 }: Manifest): Buffer {
+  return Buffer.from(JSON.stringify([version, platform, arch, file, size, sha256]));
+}

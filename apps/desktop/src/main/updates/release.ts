@@ -1,0 +1,57 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PROGRAM_ID } from '@zorva-agent/shared/branding';
+
+// A release is one folder that works wherever it lies: a launcher, `runtime/node` and `app/`. The launcher of an old
+// installation starts the updates that come years later, so what this module says of the folder never changes.
+
+export interface Target {
+  platform: string;
+  arch: string;
+}
+
+export interface Feed {
+  /** Of a static web folder. */
+  url: string;
+  /** Ed25519, as the line between the two marks of a PEM file. */
+  publicKey: string;
+}
+
+/** What stands in `app/release.json`. */
+export interface Release extends Target {
+  version: string;
+  /** The version of `runtime/node`. */
+  node: string;
+  feed?: Feed;
+}
+
+export const VERSION_PATTERN = /^\d+\.\d+\.\d+$/;
+
+export function releasePaths(folder: string, platform: string = process.platform) {
+  const ending = platform === 'win32' ? '.exe' : '';
+  const app = join(folder, 'app');
+  return {
+    app,
+    launcher: join(folder, PROGRAM_ID + ending),
+    node: join(folder, 'runtime', `node${ending}`),
+    main: join(app, 'main.js'),
+    description: join(app, 'release.json'),
+    icon: join(app, 'resources', 'icon.png'),
+  };
+}
+
+/** Null unless the folder holds a release that this machine can start. */
+export function readRelease(folder: string): Release | null {
+  const { description, node, main } = releasePaths(folder);
+  try {
+    const release: Release = JSON.parse(readFileSync(description, 'utf8'));
+    const canStart = VERSION_PATTERN.test(release.version) && existsSync(node) && existsSync(main);
+    return canStart && isForThisMachine(release) ? release : null;
+  } catch {
+    return null; // a checkout, or a version that has been removed
+  }
+}
+
+export function isForThisMachine({ platform, arch }: Target): boolean {
+  return platform === process.platform && arch === process.arch;
+}

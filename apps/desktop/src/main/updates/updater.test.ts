@@ -1,0 +1,172 @@
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { ensureUsableConfig, getDismissedUpdateVersion, setDismissedUpdateVersion } from '@zorva-agent/shared/config';
+import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { UpdateInfo } from '../../shared/records.ts';
+import { formatManifest, type Manifest, manifestName } from './manifest.ts';
+import type { Release } from './release.ts';
+import { makeKeys, releaseOf, startFeed, type TestFeed } from './test-releases.ts';
+import { Updater } from './updater.ts';
+import { Versions } from './versions.ts';
+
+let feed: TestFeed;
+let versions: Versions;
+
+beforeEach(async () => {
+  feed = await startFeed();
+  versions = new Versions(join(feed.scratch, 'updates'));
+  setBundledAssetsRoot(join(import.meta.dirname, '../../..'));
+  ensureUsableConfig();
+});
+afterEach(() => feed.close());
+
+function start(release: Release | null = releaseOf('1.9.0', feed.address)) {
+  const states: UpdateInfo['downloadState'][] = [];
+  const progress: number[] = [];
+  const quit = vi.fn();
+  const updater = new Updater({
+    release,
+    versions,
+    onChange: ({ downloadState }) => states.push(downloadState),
+    onProgress: (percent) => progress.push(percent),
+    quit,
+  });
+  /** A check and its download. */
+  const update = async () => {
+    await updater.checkForUpdates();
+    await expect.poll(() => updater.getUpdateInfo().downloadState, { timeout: 30_000 }).not.toBe('downloading');
+    return updater.getUpdateInfo();
+  };
+  return { updater, states, progress, quit, update };
+}
+
+const startsNext = () => versions.findNewerThan('1.9.0')?.release.version;
+const stored = () => (existsSync(versions.folder) ? readdirSync(versions.folder) : []);
+const archiveOf = ({ file }: Manifest) => join(feed.folder, file);
+const announce = (text: string) => writeFileSync(feed.manifestFile, text);
+const announceSigned = (manifest: Manifest) => announce(formatManifest(manifest, feed.privateKey));
+
+test('finds a newer version, downloads it once for checks that overlap, and installs it', async () => {
+  await feed.publish('1.10.0');
+  setDismissedUpdateVersion('1.10.0');
+  const { updater, states, progress, quit, update } = start();
+  expect(() => updater.installUpdate()).toThrow('No update ready to install');
+
+  const [onLaunch] = await Promise.all([updater.checkForUpdatesOnLaunch(), updater.checkForUpdates()]);
+  expect(onLaunch).toEqual({ action: 'skipped', reason: 'dismissed', version: '1.10.0' });
+  await expect.poll(() => states, { timeout: 30_000 }).toEqual(['downloading', 'ready']);
+  expect(feed.requests).toEqual([manifestName(process), '1.10.0.tar.gz']);
+  expect([progress.at(-1), startsNext()]).toEqual([100, undefined]);
+
+  updater.installUpdate();
+  expect([startsNext(), updater.isUpdating(), getDismissedUpdateVersion()]).toEqual(['1.10.0', true, null]);
+  expect(quit).toHaveBeenCalledOnce();
+  expect(await update()).toMatchObject({ downloadState: 'installing' });
+});
+
+test.each<[string, (manifest: Manifest) => unknown, RegExp]>([
+  [
+    'a changed archive',
+    (m) => writeFileSync(archiveOf(m), readFileSync(archiveOf(m)).fill(0, 4, 5).fill(7, 5, 6)),
+    /checksum/,
+  ],
+  ['a longer archive', (m) => writeFileSync(archiveOf(m), 'more', { flag: 'a' }), /checksum/],
+  ['a missing archive', (m) => rmSync(archiveOf(m)), /404/],
+  [
+    'a changed manifest',
+    () => announce(readFileSync(feed.manifestFile, 'utf8').replace('2.0.0', '3.0.0')),
+    /signature/,
+  ],
+  ['an unsigned manifest', (m) => announce(formatManifest(m)), /not signed/],
+  ['another key', (m) => announce(formatManifest(m, makeKeys().privateKey)), /signature/],
+  ["a hotel's login page", () => announce('<html>'), /cannot be read/],
+  ["another platform's manifest", (m) => announceSigned({ ...m, platform: 'aix' }), /is for aix/],
+  ['a version that is a path', (m) => announceSigned({ ...m, version: '9.0.0/../..' }), /cannot be read/],
+  ['an archive of another version', (m) => announceSigned({ ...m, version: '2.0.1' }), /does not hold/],
+  [
+    'a cut download',
+    (m) => feed.answers.set(m.file, (request, response) => response.write('x', () => request.socket.destroy())),
+    /broke off/,
+  ],
+])('%s leaves everything as it was', async (_, spoil, error) => {
+  await spoil(await feed.publish('2.0.0'));
+  const { updater, states, update } = start();
+  expect(await update()).toMatchObject({ downloadState: 'error', error: expect.stringMatching(error) });
+  updater.switchToReadyUpdate();
+  expect(states).not.toContain('ready');
+  expect(stored()).toEqual([]);
+
+  feed.answers.clear();
+  await feed.publish('2.0.0');
+  expect(await update()).toMatchObject({ downloadState: 'ready', error: undefined });
+});
+
+test.each(['1.9.0', '1.8.99'])('%s is no update', async (version) => {
+  await feed.publish(version);
+  expect(await start().update()).toMatchObject({ available: false, latestVersion: version, downloadState: 'idle' });
+  expect(stored()).toEqual([]);
+});
+
+test('what is ready outlasts a failed check and a failed newer download; a running download outlasts a check', async () => {
+  const manifest = await feed.publish('2.0.0');
+  let finish = () => {};
+  feed.answers.set(
+    manifest.file,
+    (_, response) => (finish = () => void response.end(readFileSync(archiveOf(manifest)))),
+  );
+  const { updater, update } = start();
+  await updater.checkForUpdates();
+  await expect.poll(() => feed.requests, { timeout: 30_000 }).toContain(manifest.file);
+  rmSync(feed.manifestFile);
+  expect(await updater.checkForUpdates()).toMatchObject({ downloadState: 'downloading' });
+  finish();
+  await update();
+
+  const ready = {
+    available: true,
+    latestVersion: '2.0.0',
+    downloadState: 'ready',
+    error: expect.stringContaining('404'),
+  };
+  expect(await update()).toMatchObject(ready);
+  rmSync(archiveOf(await feed.publish('3.0.0')));
+  expect(await update()).toMatchObject(ready);
+  updater.installUpdate();
+  expect(startsNext()).toBe('2.0.0');
+});
+
+test("an earlier run's download is ready at once, but only when it is the feed's archive", async () => {
+  await feed.publish('2.0.0');
+  await start().update();
+  expect(await start().updater.checkForUpdatesOnLaunch()).toEqual({ action: 'ready', version: '2.0.0' });
+
+  await feed.publish('2.0.0', { 'main.js': '// mended' });
+  const { states, update } = start();
+  await update();
+  expect(states).toEqual(['downloading', 'ready']);
+  expect(readFileSync(join(versions.folderOf('2.0.0'), 'app/main.js'), 'utf8')).toBe('// mended');
+});
+
+test('an update that has vanished is not installed, and the application goes on', async () => {
+  await feed.publish('2.0.0');
+  const { updater, states, quit, update } = start();
+  await update();
+  rmSync(versions.folderOf('2.0.0'), { recursive: true });
+  expect(() => updater.installUpdate()).toThrow('no longer');
+  expect([states.slice(-2), updater.isUpdating(), quit.mock.calls]).toEqual([['installing', 'error'], false, []]);
+});
+
+test.each([
+  [null, /checkout/],
+  [releaseOf('1.9.0'), /without an update feed/],
+  [releaseOf('1.9.0', { url: 'http://example.invalid', publicKey: '' }), /neither an https address/],
+])('without a feed to trust, a check says so (%#)', async (release, error) => {
+  const { updater, states } = start(release);
+  expect(await updater.checkForUpdatesOnLaunch()).toEqual({ action: 'none' });
+  if (!release?.feed) expect(states).toEqual([]);
+  expect(await updater.checkForUpdates()).toMatchObject({
+    downloadState: 'error',
+    error: expect.stringMatching(error),
+  });
+});

@@ -1,0 +1,176 @@
+import { clearDismissedUpdateVersion, getDismissedUpdateVersion } from '@zorva-agent/shared/config';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { compareVersions, getAppVersion } from '@zorva-agent/shared/version';
+import type { UpdateInfo } from '../../shared/records.ts';
+import { download, fetchManifest, isDownloaded } from './download.ts';
+import type { Manifest } from './manifest.ts';
+import type { Feed, Release } from './release.ts';
+import type { Versions } from './versions.ts';
+
+const mainLog = createLogger('main');
+
+export interface UpdaterOptions {
+  /** The one that runs; null in a checkout. */
+  release: Release | null;
+  versions: Versions;
+  onChange(info: UpdateInfo): void;
+  onProgress(percent: number): void;
+  /** Ends the application. While `isUpdating`, that starts it again. */
+  quit(): unknown;
+}
+
+export type UpdateOnLaunchResult =
+  | { action: 'none' }
+  | { action: 'skipped'; reason: 'dismissed'; version: string | null }
+  | { action: 'ready' | 'downloading'; version: string | null };
+
+/** Finds, downloads and installs newer releases, and keeps the one record of where that stands. */
+export class Updater {
+  readonly #options: UpdaterOptions;
+  #info: UpdateInfo;
+  /** Checked and unpacked whole. */
+  #readyVersion: string | null = null;
+  #checking: Promise<UpdateInfo> | undefined;
+  #tidying: Promise<void> | undefined;
+
+  constructor(options: UpdaterOptions) {
+    this.#options = options;
+    this.#info = {
+      available: false,
+      currentVersion: options.release?.version ?? getAppVersion(),
+      latestVersion: null,
+      downloadState: 'idle',
+      downloadProgress: 0,
+    };
+  }
+
+  getUpdateInfo(): UpdateInfo {
+    return { ...this.#info };
+  }
+
+  isUpdating(): boolean {
+    return this.#info.downloadState === 'installing';
+  }
+
+  /** The start has finished: a version on trial stays. */
+  confirmStart(): void {
+    const { release, versions } = this.#options;
+    if (release) versions.passTrial(release.version);
+  }
+
+  async checkForUpdatesOnLaunch(): Promise<UpdateOnLaunchResult> {
+    await this.#tidy();
+    if (!this.#options.release?.feed) return { action: 'none' };
+    mainLog.info('[auto-update] Checking for updates on launch...');
+    const { available, latestVersion: version, downloadState } = await this.checkForUpdates();
+    if (!available) return { action: 'none' };
+    if (getDismissedUpdateVersion() === version) {
+      mainLog.info(`[auto-update] Update ${version} was dismissed, skipping notification`);
+      return { action: 'skipped', reason: 'dismissed', version };
+    }
+    return { action: downloadState === 'ready' ? 'ready' : 'downloading', version };
+  }
+
+  /** Answers once the feed has; a download goes on behind it. Never fails. */
+  checkForUpdates(): Promise<UpdateInfo> {
+    return (this.#checking ??= this.#check()
+      .catch((error: unknown) => this.#fail('Check failed', error))
+      .then(() => {
+        this.#checking = undefined;
+        return this.getUpdateInfo();
+      }));
+  }
+
+  installUpdate(): void {
+    if (this.#info.downloadState !== 'ready') throw new Error('No update ready to install');
+    mainLog.info('[auto-update] Installing update and restarting...');
+    this.#change({ downloadState: 'installing' });
+    try {
+      clearDismissedUpdateVersion();
+      this.switchToReadyUpdate();
+    } catch (error) {
+      mainLog.error('[auto-update] quitAndInstall failed:', error);
+      this.#change({ downloadState: 'error' });
+      throw error;
+    }
+    this.#options.quit();
+  }
+
+  /** From now on the launcher starts the update that is ready, if there is one. */
+  switchToReadyUpdate(): void {
+    if (this.#readyVersion) this.#options.versions.switchTo(this.#readyVersion, this.#info.currentVersion);
+    this.#readyVersion = null;
+  }
+
+  async #check(): Promise<void> {
+    const { release, versions } = this.#options;
+    if (!release) throw new Error('Updates are only for an installed release, and this is a checkout');
+    if (!release.feed) throw new Error('This release was built without an update feed');
+    if (this.#info.downloadState === 'downloading' || this.isUpdating()) return;
+
+    mainLog.info('[auto-update] Checking for updates...');
+    await this.#tidy();
+    const manifest = await fetchManifest(release.feed);
+    const { version } = manifest;
+    const isOffered = compareVersions(version, release.version) > 0 && !versions.hasFailed(version);
+    const isThere = isOffered && (await isDownloaded(manifest, versions));
+    if (this.isUpdating()) return;
+    if (!isOffered) {
+      mainLog.info(`[auto-update] Already up to date (${version})`);
+      this.#readyVersion = null;
+      return this.#change({ available: false, latestVersion: version, downloadState: 'idle', error: undefined });
+    }
+    mainLog.info(`[auto-update] Update available: ${release.version} → ${version}`);
+    if (isThere) this.#offer(version);
+    else void this.#download(release.feed, manifest);
+  }
+
+  async #download(feed: Feed, manifest: Manifest): Promise<void> {
+    const { version: latestVersion } = manifest;
+    this.#change({
+      available: true,
+      latestVersion,
+      downloadState: 'downloading',
+      downloadProgress: 0,
+      error: undefined,
+    });
+    try {
+      await download(feed, manifest, this.#options.versions, (percent) => {
+        const downloadProgress = Math.round(percent);
+        if (downloadProgress !== this.#info.downloadProgress) this.#change({ downloadProgress });
+      });
+      mainLog.info(`[auto-update] Update downloaded: v${latestVersion}`);
+      this.#offer(latestVersion);
+    } catch (error) {
+      this.#fail('Error', error);
+    }
+  }
+
+  #offer(version: string, error?: string): void {
+    this.#readyVersion = version;
+    this.#change({ available: true, latestVersion: version, downloadState: 'ready', downloadProgress: 100, error });
+  }
+
+  /** What is ready stays so: it needs no network. */
+  #fail(what: string, failure: unknown): void {
+    mainLog.error(`[auto-update] ${what}:`, failure);
+    const error = failure instanceof Error ? failure.message : 'Check failed';
+    if (this.#readyVersion) this.#offer(this.#readyVersion, error);
+    else if (!this.isUpdating()) this.#change({ downloadState: 'error', error });
+  }
+
+  #change(fields: Partial<UpdateInfo>): void {
+    this.#info = { ...this.#info, ...fields };
+    if (fields.downloadState) this.#options.onChange(this.getUpdateInfo());
+    else this.#options.onProgress(this.#info.downloadProgress);
+  }
+
+  /** Once, and before any download, whose scratch folder it would take for a leftover. */
+  async #tidy(): Promise<void> {
+    const { release, versions } = this.#options;
+    if (!release) return;
+    await (this.#tidying ??= versions
+      .tidy(release.version)
+      .catch((error: unknown) => mainLog.warn('[auto-update] Failed to remove old versions:', error)));
+  }
+}
