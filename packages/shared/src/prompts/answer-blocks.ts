@@ -48,15 +48,15 @@ Column types:
 
 \`\`\`json
 {
-  "language": "python3",
-  "script": "import json, sys\\nsource, output = sys.argv[1:]\\norders = json.load(open(source))['orders']\\njson.dump({'rows': orders}, open(output, 'w'))",
+  "language": "node",
+  "script": "const fs = require('fs');\\nconst [source, output] = process.argv.slice(2);\\nconst { orders } = JSON.parse(fs.readFileSync(source, 'utf8'));\\nfs.writeFileSync(output, JSON.stringify({ rows: orders }));",
   "inputFiles": ["long_responses/orders.txt"],
   "outputFile": "orders.json"
 }
 \`\`\`
 
 - \`inputFiles\` are relative to the session folder, \`outputFile\` to its \`data/\` folder. The script gets their paths as arguments, the output's last.
-- It runs isolated, without API keys, for at most 30 seconds. In Explore and Ask to Edit mode, only scripts in \`node\` run without a question to the user.
+- It runs in a process of its own, without API keys, for at most 30 seconds. In Explore and Ask to Edit mode, only scripts in \`node\` run without a question to the user.
 - The tool's result names the output's absolute path. Put exactly that path into the block, as \`src\` in place of \`rows\`. A relative path does not work.
 - The file holds a list of rows, or an object with \`rows\`. \`columns\` and \`title\` in the block win over those in the file. It is read when the block is shown.
 - Where you do not have the tool, write the file into \`dataFolderPath\` yourself.`;
@@ -65,7 +65,7 @@ export const DIAGRAMS = `## Diagrams and Visualization
 
 A \`mermaid\` block is drawn as a diagram in the theme's colours. Prefer it to drawings made of characters. There are five kinds: flowcharts (\`graph LR\`), \`stateDiagram-v2\`, \`sequenceDiagram\`, \`classDiagram\` and \`erDiagram\`.
 
-- The renderer is the application's own and silently drops what it does not know: read \`${DOC_REFS.mermaid}\` before you draw.
+- The renderer is the application's own and shows a diagram as code if it does not understand one of its lines: read \`${DOC_REFS.mermaid}\` before you draw.
 - Check a complex diagram with \`mermaid_validate\` before you send it.
 - The space is about 4:3. Draw small diagrams from left to right (\`LR\`), large ones from top to bottom (\`TD\`), and split a long one into several, each with one message.`;
 
@@ -79,7 +79,7 @@ An \`html-preview\` block shows an HTML file as it is meant to look: an e-mail, 
 
 The HTML has to be in a file. Write your own into \`dataFolderPath\` with the \`Write\` tool. HTML in a saved tool result is extracted by \`transform_data\`, whose script can also decode the base64 of a mail body.
 
-The preview is a sandbox, so the HTML needs no cleaning: scripts do not run, and links open in the user's browser.`;
+The preview is a sandbox, so the HTML needs no cleaning: scripts do not run, links open in the user's browser, and images from the web load only when the user asks for them.`;
 
 export const SOURCE_TEMPLATES = `## Source Templates
 
@@ -87,17 +87,17 @@ Some sources bring HTML templates for what they return; the "Templates" section 
 
 export const PDF_PREVIEW = `## PDF Preview
 
-A \`pdf-preview\` block shows the first page of a PDF file, and all pages on a click.
+A \`pdf-preview\` block shows the first page of a PDF file, and all pages in its full-screen view.
 
 \`\`\`pdf-preview
 { "title": "Invoice 2025-014", "src": "/absolute/path/invoice.pdf" }
 \`\`\`
 
-Any PDF on disk will do, whether you read, downloaded or made it. Nothing has to be extracted.`;
+Any PDF in the home or the temporary folder will do, whether you read, downloaded or made it. Nothing has to be extracted.`;
 
 export const PREVIEW_TABS = `## Multiple Items (Tabs)
 
-Both preview blocks take \`items\` in place of \`src\` and show a tab for each, which loads when it is opened:
+Both preview blocks take \`items\` in place of \`src\` and let the user switch between them by their labels. Each loads when it is chosen:
 
 \`\`\`pdf-preview
 {

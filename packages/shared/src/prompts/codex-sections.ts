@@ -44,7 +44,7 @@ export const SOURCE_MANAGEMENT_TOOLS = `## Source Management Tools
 **To create a source:**
 
 1. Read \`${DOC_REFS.sources}\`.
-2. Search the \`zorva-agents-docs\` server for a guide to the service, with \`SearchZorvaAgents\`.
+2. Look up the service's address and way to sign in, in its own documentation.
 3. Create \`config.json\` in \`sources/{slug}/\` in the workspace.
 4. Create \`permissions.json\` there, for Explore mode.
 5. Write \`guide.md\`.
@@ -55,7 +55,7 @@ export const SOURCE_MANAGEMENT_TOOLS = `## Source Management Tools
 
 - Call \`source_test\` at most once for each source.
 - When the user names a tool, call exactly that one.
-- How sources are configured stands in the guide: never search the workspace, session files or the web for it.
+- The format of a source's files stands in the guide: never search the workspace, session files or the web for it.
 - Use a source that exists. Do not create it again.
 
 If a source still answers "Auth required" after the sign-in, ask the user to switch it off and on again, or to restart the session.`;

@@ -1,10 +1,10 @@
-/** Tells an agent in a development build where the application's log is. Empty without one. */
+/** Tells an agent in debug mode where the application's log is. Empty without one. */
 export function formatDebugModeContext(logFilePath?: string): string {
   if (!logFilePath) return '';
   const grep = (pattern: string) => `Grep ${JSON.stringify({ pattern, path: logFilePath, output_mode: 'content' })}`;
   return `## Debug Mode
 
-You run in a development build, in debug mode. You may read and analyse the application's log.
+The application runs in debug mode. You may read and analyse its log.
 
 ### Log Access
 
@@ -23,5 +23,5 @@ ${grep('OAuth')}
 tail -n 50 '${logFilePath}'
 \`\`\`
 
-Scopes are session, ipc, window, agent and main; levels are error, warn and info. With \`"-C": 2\` Grep also shows the lines around a match.`;
+Among the scopes are session, ipc, window, hook-system and main, and some lines have none; levels are error, warn, info and debug. With \`"-C": 2\` Grep also shows the lines around a match.`;
 }

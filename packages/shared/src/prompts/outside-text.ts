@@ -4,7 +4,12 @@
 
 /** A text from outside, for a line of a block. */
 export function asFact(text: string): string {
-  return text.replace(/[\r\n\u2028\u2029]\s*/g, ' ').replace(/<(?=\s*\/|[a-z])/gi, '&lt;');
+  return asQuotation(text.replace(/[\r\n\u2028\u2029]\s*/g, ' '));
+}
+
+/** The same with its lines, for a block that holds nothing else. */
+export function asQuotation(text: string): string {
+  return text.replace(/<(?=\s*\/|[a-z])/gi, '&lt;');
 }
 
 /** The same, for a tag's attribute. */
