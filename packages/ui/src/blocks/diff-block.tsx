@@ -5,16 +5,17 @@ import type { RichBlockProps } from './fenced-block.tsx';
 
 /** An answer is drawn unasked, so a long diff in it must not cost much. */
 const MAX_LINES = 1500;
+const MAX_FILES = 30;
 
 let prepared: Promise<void> | undefined;
 
 export function MarkdownDiffBlock({ code, fallback }: RichBlockProps) {
-  use((prepared ??= prepareDiffViews([])));
+  use((prepared ??= prepareDiffViews()));
   const files = useMemo(
     () => (code.split('\n').length > MAX_LINES ? [] : parseWholePatch(toUnifiedPatch(code))),
     [code],
   );
-  if (files.length === 0) return fallback;
+  if (files.length === 0 || files.length > MAX_FILES) return fallback;
   return (
     <div className="divide-y overflow-hidden rounded-[8px] border">
       {files.map((diff, index) => (

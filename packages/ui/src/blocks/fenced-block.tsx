@@ -20,8 +20,11 @@ interface RichBlock {
 
 const MarkdownDiffBlock = lazy(async () => ({ default: (await import('./diff-block.tsx')).MarkdownDiffBlock }));
 const MarkdownJsonBlock = lazy(async () => ({ default: (await import('./json-block.tsx')).MarkdownJsonBlock }));
+const MarkdownMermaidBlock = lazy(async () => ({
+  default: (await import('./mermaid-block.tsx')).MarkdownMermaidBlock,
+}));
 
-/** By the fence's word, as the agents are taught to write it. Any other word, "mermaid" too, gives a code block. */
+/** By the fence's word, as the agents are taught to write it. Any other word gives a code block. */
 const RICH_BLOCKS = new Map<string | undefined, RichBlock>([
   ['diff', { name: 'MarkdownDiffBlock', Block: MarkdownDiffBlock, language: 'diff' }],
   ['json', { name: 'MarkdownJsonBlock', Block: MarkdownJsonBlock, language: 'json' }],
@@ -29,7 +32,12 @@ const RICH_BLOCKS = new Map<string | undefined, RichBlock>([
   ['spreadsheet', { name: 'MarkdownSpreadsheetBlock', Block: MarkdownSpreadsheetBlock, language: 'json' }],
   ['html-preview', { name: 'MarkdownHtmlBlock', Block: MarkdownHtmlBlock, language: 'json' }],
   ['pdf-preview', { name: 'MarkdownPdfBlock', Block: MarkdownPdfBlock, language: 'json' }],
+  ['mermaid', { name: 'MarkdownMermaidBlock', Block: MarkdownMermaidBlock, language: 'mermaid' }],
 ]);
+
+export function isRichLanguage(language?: string): boolean {
+  return RICH_BLOCKS.has(language);
+}
 
 export const FencedBlock = memo(function FencedBlock({ code, language }: { code: string; language?: string }) {
   const rich = RICH_BLOCKS.get(language);

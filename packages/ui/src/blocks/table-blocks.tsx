@@ -11,6 +11,9 @@ import { BlockFrame, Note } from '../ui/block-frame.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
 import type { RichBlockProps } from './fenced-block.tsx';
 
+/** Rows come as the reader does, but each with all its cells. */
+const MAX_COLUMNS = 300;
+
 export function MarkdownDatatableBlock(props: RichBlockProps) {
   return <TableBlock kind="datatable" {...props} />;
 }
@@ -47,6 +50,13 @@ function Table({ kind, table }: { kind: TableKind; table: TableBlockData }) {
   const caption = captionOf(table, kind);
   const visibility = (view.sort ?? view.grouping) ? undefined : SHOWN_ON_HOVER;
 
+  if (columns.length > MAX_COLUMNS) {
+    return (
+      <BlockFrame title={caption} actions={<TableExportMenu columns={columns} rows={rows} filename={caption} />}>
+        <Note>{countOf(columns.length, 'column')} are too many to show</Note>
+      </BlockFrame>
+    );
+  }
   return (
     <BlockFrame
       title={caption}

@@ -27,7 +27,9 @@ export interface ActionCardProps {
 }
 
 const VARIANTS = {
-  primary: 'bg-[var(--card-brand,var(--accent))] text-white enabled:hover:opacity-90',
+  // White text, but black on a light fill: in the dark theme some brands are white themselves.
+  primary:
+    'bg-(--fill) text-[color:oklch(from_var(--fill)_clamp(0,(0.66_-_l)*1000,1)_0_0)] [--fill:var(--card-brand,var(--accent))] enabled:hover:opacity-90',
   secondary: 'border bg-background enabled:hover:bg-foreground-3',
   ghost: 'text-muted-foreground enabled:hover:text-foreground',
 };
@@ -62,7 +64,7 @@ export function ActionCard({
         {children}
       </div>
       {actions.length > 0 && (
-        <div className="flex justify-end gap-2 border-t bg-foreground/2 px-4 py-2">
+        <div className="flex flex-wrap justify-end gap-2 border-t bg-foreground/2 px-4 py-2">
           {actions.map((action) => {
             const lacksSource = action.variant === 'primary' && !sourceConnected;
             const reason = action.disabledReason ?? (lacksSource ? 'Source not connected' : undefined);
@@ -91,7 +93,7 @@ export function ActionButton({ label, variant, onClick, icon, disabled, disabled
       title={disabled ? disabledReason : undefined}
       onClick={onClick}
       className={cn(
-        'focus-ring inline-flex h-[32px] items-center gap-1.5 rounded-[8px] px-3 text-[12px] font-medium transition disabled:cursor-not-allowed disabled:opacity-50',
+        'focus-ring inline-flex h-[32px] items-center gap-1.5 rounded-[8px] px-3 text-[12px] font-medium whitespace-nowrap transition select-none disabled:cursor-not-allowed disabled:opacity-50',
         VARIANTS[variant],
       )}
     >

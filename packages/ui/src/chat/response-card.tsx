@@ -115,7 +115,7 @@ function Footer({
       {variant === 'plan' && showAcceptPlan && onAccept && onAcceptWithCompact && (
         <div
           inert={!isLastResponse}
-          className="ml-auto flex items-center gap-2.5 transition duration-200 inert:translate-x-2 inert:opacity-0"
+          className="ml-auto flex flex-wrap items-center justify-end gap-x-2.5 gap-y-1 transition duration-200 inert:translate-x-2 inert:opacity-0"
         >
           Type your feedback in chat or
           <AcceptPlanDropdown onAccept={onAccept} onAcceptWithCompact={onAcceptWithCompact} />

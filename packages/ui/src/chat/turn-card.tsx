@@ -57,6 +57,8 @@ const DRAWN_PROPS = [
   'turnId',
   'activities',
   'response',
+  'intent',
+  'todos',
   'isExpanded',
   'expandedActivityGroups',
   'isLastResponse',

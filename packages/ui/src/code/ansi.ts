@@ -11,6 +11,11 @@ const BRIGHT = ['#666666', '#f87171', '#4ade80', '#facc15', '#60a5fa', '#c084fc'
 const ESCAPE = '\u001B';
 const STYLE_SEQUENCE = new RegExp(`${ESCAPE}\\[([\\d;]*)m`, 'g');
 
+/** Black and white without a background of their own would vanish in one of the two appearances. */
+export function textColorOf({ fg, bg }: Pick<AnsiSegment, 'fg' | 'bg'>): string | undefined {
+  return !bg && [NORMAL[0], NORMAL[7], BRIGHT[7]].includes(fg) ? undefined : fg;
+}
+
 export function stripAnsi(text: string): string {
   return text.replace(STYLE_SEQUENCE, '');
 }

@@ -1,7 +1,9 @@
+import grammar from 'shiki/langs/typescript.mjs';
+import colors from 'shiki/themes/github-light.mjs';
 import { expect, test, vi } from 'vitest';
 import { parseAnsiSegments } from './ansi.ts';
-import { highlight } from './highlighter.ts';
 import { diffTexts, parseWholePatch, toUnifiedPatch } from './patches.ts';
+import { tokenize } from './tokenizer.ts';
 
 test.each([
   ['bare lines', ' keep\n\n-old\n+new', 1],
@@ -34,9 +36,10 @@ test.each([
   expect(parseAnsiSegments(`\u001B[${codes}mtext`)).toEqual([{ text: 'text', ...style }]),
 );
 
-test('highlighting line by line remembers an open comment', async () => {
-  const lines = await highlight('/* a\n\nconst */\nconst', 'typescript', 'github-light');
-  const [comment, , inside, keyword] = lines?.map(([token]) => token?.color) ?? [];
-  expect(inside).toBe(comment);
-  expect(keyword).not.toBe(comment);
+test('code keeps its text, and has colours for as many words as a page can draw', () => {
+  const code = `const a = 1;\n${`${'a+'.repeat(100)}\n`.repeat(100)}const b = 2;`;
+  const lines = tokenize({ code, language: 'typescript', theme: 'github-light', grammar, colors });
+  expect(lines.map((tokens) => tokens.map(({ content }) => content).join('')).join('\n')).toBe(code);
+  expect(lines[0]?.[0]).toMatchObject({ content: 'const', color: expect.stringMatching(/^#/) });
+  expect(lines.at(-1)).toEqual([{ content: 'const b = 2;' }]);
 });

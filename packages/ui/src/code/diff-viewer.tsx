@@ -1,5 +1,7 @@
 import { preloadHighlighter } from '@pierre/diffs';
-import { FileDiff as Renderer } from '@pierre/diffs/react';
+import { FileDiff as Renderer, WorkerPoolContext } from '@pierre/diffs/react';
+import { getOrCreateWorkerPoolSingleton } from '@pierre/diffs/worker';
+import workerAddress from '@pierre/diffs/worker/worker-portable.js?url';
 import type { DiffViewerSettings } from '@zorva-agent/core';
 import { useMemo } from 'react';
 import { cn } from '../lib/cn.ts';
@@ -16,9 +18,20 @@ const THEMES = { light: 'pierre-light', dark: 'pierre-dark' };
 /** The renderer draws into a shadow root. Its tints are mixed with the page's background in place of its theme's. */
 const OWN_RULES = ':host { --diffs-bg: var(--background); background: none; } [data-no-newline] { opacity: 0.5; }';
 
-/** After this, diffs in these languages have their full height as soon as they are drawn. */
-export function prepareDiffViews(languages: string[]): Promise<void> {
-  return preloadHighlighter({ themes: Object.values(THEMES), langs: languages });
+/** A diff is drawn plain and gets its colours from a worker: a grammar can take any time for a line. */
+const workers = () =>
+  getOrCreateWorkerPoolSingleton({
+    poolOptions: {
+      workerFactory: () => new Worker(workerAddress, { type: 'module' }),
+      poolSize: 1,
+      workerInitializationTimeout: 60_000,
+    },
+    highlighterOptions: { theme: THEMES, lineDiffType: 'word' },
+  });
+
+/** After this, diffs have their full height as soon as they are drawn. */
+export function prepareDiffViews(): Promise<void> {
+  return preloadHighlighter({ themes: Object.values(THEMES), langs: [] });
 }
 
 export function DiffView({
@@ -43,7 +56,11 @@ export function DiffView({
       }) as const,
     [themeType, diffStyle, disableBackground],
   );
-  return <Renderer fileDiff={diff} options={options} className={cn('diff-view block select-text', className)} />;
+  return (
+    <WorkerPoolContext value={workers()}>
+      <Renderer fileDiff={diff} options={options} className={cn('diff-view block select-text', className)} />
+    </WorkerPoolContext>
+  );
 }
 
 export function ShikiDiffViewer({

@@ -1,7 +1,7 @@
 import { Fragment, memo, useEffect, useState } from 'react';
 import { useShikiTheme } from '../context/shiki-theme.tsx';
 import { useIsDark } from '../lib/use-is-dark.ts';
-import type { Lines } from './highlighter.ts';
+import type { Lines } from './tokenizer.ts';
 
 const CODE_LANGUAGE_ALIASES = new Map(
   Object.entries({
@@ -18,7 +18,7 @@ const CODE_LANGUAGE_ALIASES = new Map(
   }),
 );
 
-/** Every word becomes an element: a longer text stays plain. */
+/** A longer text stays plain. */
 const MAX_HIGHLIGHTED_LENGTH = 80_000;
 const CACHE_SIZE = 200;
 const ITALIC = 1;
@@ -39,9 +39,9 @@ export const HighlightedCode = memo(function HighlightedCode({ code, language }:
       {lines?.map((tokens, line) => (
         <Fragment key={line}>
           {line > 0 && '\n'}
-          {tokens.map(({ content, color, fontStyle = 0, offset }) => (
+          {tokens.map(({ content, color, fontStyle = 0 }, index) => (
             <span
-              key={offset}
+              key={index}
               style={{
                 color,
                 fontStyle: fontStyle & ITALIC ? 'italic' : undefined,
@@ -65,16 +65,15 @@ function useHighlighting(code: string, language: string): Lines | undefined {
 
   useEffect(() => {
     if (!key) return undefined;
-    let isWanted = true;
+    const wanted = new AbortController();
     const run = async () => {
-      const lines = cache.get(key) ?? (await (await import('./highlighter.ts')).highlight(code, language, theme));
+      const lines =
+        cache.get(key) ?? (await (await import('./highlighter.ts')).highlight(code, language, theme, wanted.signal));
       if (lines) remember(key, lines);
-      if (isWanted) setOwn({ key, lines });
+      if (!wanted.signal.aborted) setOwn({ key, lines });
     };
     run().catch((error: unknown) => console.warn(`Shiki highlighting failed for language "${language}":`, error));
-    return () => {
-      isWanted = false;
-    };
+    return () => wanted.abort();
   }, [key, code, language, theme]);
 
   return own?.key === key ? own.lines : cache.get(key);

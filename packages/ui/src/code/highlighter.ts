@@ -1,45 +1,59 @@
-import { createHighlighterCore, type GrammarState, type HighlighterCore, type ThemedToken } from 'shiki/core';
-import { createJavaScriptRegexEngine } from 'shiki/engine/javascript';
 import { bundledLanguages } from 'shiki/langs';
 import { bundledThemes } from 'shiki/themes';
+import type { Lines, TokenRequest } from './tokenizer.ts';
 
-export type Lines = ThemedToken[][];
+// A grammar's patterns can take any time for a single line, and nothing interrupts a pattern. So they run in a worker.
 
-/** A line that runs out of time stays in one colour, and the first also pays for compiling the grammar. */
-const LINE_LIMITS = { tokenizeMaxLineLength: 1000, tokenizeTimeLimit: 10_000 };
-const WORK_MS = 12;
+const TIME_LIMIT_MS = 20_000;
 
 const languages = new Map(Object.entries(bundledLanguages));
 const themes = new Map(Object.entries(bundledThemes));
-let highlighter: Promise<HighlighterCore> | undefined;
 
-/** Colours a text in small portions, so that the page goes on answering. Nothing for a language without a grammar. */
-export async function highlight(code: string, language: string, theme: string): Promise<Lines | undefined> {
-  const grammar = languages.get(language);
-  if (!grammar) return undefined;
-  const colors = themes.get(theme);
-  if (!colors) throw new Error(`Unknown theme "${theme}"`);
-  const shiki = await (highlighter ??= createHighlighterCore({
-    engine: createJavaScriptRegexEngine({ forgiving: true }),
-  }));
-  await Promise.all([shiki.loadLanguage(grammar), shiki.loadTheme(colors)]);
+/** With the grammars and themes that it has been given. */
+let running: { worker: Worker; known: Set<unknown> } | undefined;
+let queue: Promise<unknown> = Promise.resolve();
 
-  const lines: Lines = [];
-  let grammarState: GrammarState | undefined;
-  let pauseAt = 0;
-  for (const line of code.split(/\r?\n/)) {
-    if (performance.now() > pauseAt) {
-      await new Promise((resume) => setTimeout(resume));
-      pauseAt = performance.now() + WORK_MS;
-    }
-    const result = shiki.codeToTokens(line, {
-      lang: language,
-      theme,
-      grammarState,
-      ...LINE_LIMITS,
-    });
-    grammarState = result.grammarState;
-    lines.push(result.tokens[0] ?? []);
-  }
+/** Nothing for a language without a grammar, or for a text that is no longer wanted when its turn comes. */
+export async function highlight(
+  code: string,
+  language: string,
+  theme: string,
+  signal: AbortSignal,
+): Promise<Lines | undefined> {
+  const loadGrammar = languages.get(language);
+  if (!loadGrammar) return undefined;
+  const loadColors = themes.get(theme);
+  if (!loadColors) throw new Error(`Unknown theme "${theme}"`);
+  const [{ default: grammar }, { default: colors }] = await Promise.all([loadGrammar(), loadColors()]);
+  const lines = queue.then(() => (signal.aborted ? undefined : ask({ code, language, theme, grammar, colors })));
+  // The caller hears of a failure.
+  queue = lines.catch(() => undefined);
   return lines;
+}
+
+async function ask({ grammar, colors, ...text }: TokenRequest): Promise<Lines> {
+  const { worker, known } = (running ??= {
+    worker: new Worker(new URL('./tokenizer-worker.ts', import.meta.url), { type: 'module' }),
+    known: new Set(),
+  });
+  const ifNew = <Part>(part: Part) => (known.has(part) ? undefined : part);
+  const settled = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  try {
+    return await new Promise<Lines>((resolve, reject) => {
+      const { signal } = settled;
+      worker.addEventListener('message', ({ data }) => resolve(data), { signal });
+      worker.addEventListener('error', ({ message }) => reject(new Error(message)), { signal });
+      timer = setTimeout(() => reject(new Error('The text takes too long to highlight')), TIME_LIMIT_MS);
+      worker.postMessage({ ...text, grammar: ifNew(grammar), colors: ifNew(colors) } satisfies TokenRequest, []);
+      known.add(grammar).add(colors);
+    });
+  } catch (error) {
+    worker.terminate();
+    running = undefined;
+    throw error;
+  } finally {
+    settled.abort();
+    clearTimeout(timer);
+  }
 }

@@ -8,7 +8,9 @@ import { useIsDark } from '../lib/use-is-dark.ts';
 import { CodeBlock } from './code-block.tsx';
 
 /** A tree opens only as deep as it stays within this many rows. */
-const MAX_OPEN_ROWS = 1000;
+const MAX_OPEN_ROWS = 300;
+/** A list is drawn whole when it is opened. With a longer one, the value is shown as text. */
+const MAX_LIST_LENGTH = 2000;
 
 const LOOK = {
   fontFamily: 'var(--font-mono)',
@@ -21,8 +23,9 @@ const LOOK = {
 export function JsonTree({ data, depth = Infinity }: { data: unknown; depth?: number }) {
   const value = useMemo(() => deepParseJsonStrings(data), [data]);
   const openLevels = useMemo(() => levelsThatFit(value, depth), [value, depth]);
+  const text = useMemo(() => (hasParts(value) && !hasLongList(value) ? undefined : stringifyJson(value, 2)), [value]);
   const colors = useIsDark() ? vscodeTheme : githubLightTheme;
-  if (!hasParts(value)) return <CodeBlock code={stringifyJson(value)} language="json" mode="minimal" />;
+  if (text !== undefined || !hasParts(value)) return <CodeBlock code={text ?? ''} language="json" mode="minimal" />;
 
   return (
     <JsonView
@@ -65,6 +68,11 @@ function levelsThatFit(value: unknown, limit: number): number {
     if (rows > MAX_OPEN_ROWS) break;
   }
   return depth;
+}
+
+function hasLongList(value: unknown): boolean {
+  const parts = hasParts(value) ? Object.values(value) : [];
+  return parts.length > MAX_LIST_LENGTH || parts.some(hasLongList);
 }
 
 function hasParts(value: unknown): value is object {

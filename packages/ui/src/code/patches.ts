@@ -4,7 +4,7 @@ import { linesOf, MAX_EDIT_LENGTH } from './diff-counts.ts';
 
 export type FileDiff = FileDiffMetadata;
 
-/** A diff is coloured in one go, which the page has to wait for. */
+/** Every word of a coloured diff becomes an element. */
 const MAX_HIGHLIGHTED_LENGTH = 20_000;
 
 /** The lines of a patch that are no line of a file. */

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
 import type { TerminalData } from '../tools/overlay-data.ts';
 import { CopyButton } from '../ui/buttons.tsx';
-import { parseAnsiSegments, stripAnsi } from './ansi.ts';
+import { parseAnsiSegments, stripAnsi, textColorOf } from './ansi.ts';
 import { CODE_FONT } from './code-block.tsx';
 
 /** A line's number, ":" for a match or "-" for its context, and the line. */
@@ -75,7 +75,7 @@ function AnsiText({ text }: { text: string }) {
     <span
       key={index}
       className={cn(bold && 'font-bold', bg && 'rounded-[2px] px-[2px]')}
-      style={{ color: fg, backgroundColor: bg }}
+      style={{ color: textColorOf({ fg, bg }), backgroundColor: bg }}
     >
       {run}
     </span>

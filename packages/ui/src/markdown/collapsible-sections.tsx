@@ -50,7 +50,7 @@ export function Container({ node, ...props }: ComponentProps<'div'> & ExtraProps
 
   const isOpen = !sections.collapsedSections.has(id);
   return (
-    <div>
+    <div data-folds>
       <div className="group/heading relative cursor-pointer" onClick={() => sections.toggleSection(id)}>
         <button
           type="button"

@@ -1,9 +1,9 @@
-import type { ElementContent } from 'hast';
 import { type ComponentProps, type MouseEvent, use } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import { FencedBlock } from '../blocks/fenced-block.tsx';
 import { CodeBlock, InlineCode } from '../code/code-block.tsx';
 import { Container } from './collapsible-sections.tsx';
+import { readFence } from './fences.ts';
 import { decodeTarget, filePathOf } from './links.ts';
 import { MarkdownContext } from './markdown-context.ts';
 import { MarkdownImage } from './markdown-image.tsx';
@@ -16,6 +16,7 @@ export const MARKDOWN_ELEMENTS: Components = {
   code: Code,
   table: Table,
   div: Container,
+  input: TaskMark,
 };
 
 function Link({ node: _node, href = '', ...props }: ComponentProps<'a'> & ExtraProps) {
@@ -36,14 +37,13 @@ function Link({ node: _node, href = '', ...props }: ComponentProps<'a'> & ExtraP
 function Preformatted({ node }: ExtraProps) {
   const { mode } = use(MarkdownContext);
   if (!node) return null;
-  const code = textOf(node).replace(/\n$/, '');
-  const [inner] = node.children;
-  const language =
-    inner?.type === 'element' ? /language-([\w-]+)/.exec(String(inner.properties.className))?.[1] : undefined;
+  const { code, language, isAsCode } = readFence(node);
   return (
     <div className="markdown-block">
       {mode === 'terminal' ? (
         <CodeBlock code={code} mode="terminal" />
+      ) : isAsCode ? (
+        <CodeBlock code={code} language={language} />
       ) : (
         <FencedBlock code={code} language={language} />
       )}
@@ -55,15 +55,15 @@ function Code({ children }: ComponentProps<'code'>) {
   return use(MarkdownContext).mode === 'terminal' ? <code>{children}</code> : <InlineCode>{children}</InlineCode>;
 }
 
+/** The sanitizer makes every input a box that cannot be changed. */
+function TaskMark({ checked = false }: ComponentProps<'input'>) {
+  return <input type="checkbox" disabled checked={checked} aria-label={checked ? 'Done' : 'Not done'} />;
+}
+
 function Table({ children }: ComponentProps<'table'>) {
   return (
     <div className="markdown-table">
       <table>{children}</table>
     </div>
   );
-}
-
-function textOf(node: ElementContent): string {
-  if (node.type === 'text') return node.value;
-  return node.type === 'element' ? node.children.map(textOf).join('') : '';
 }

@@ -56,7 +56,13 @@ export function boundedSyntax(): Extension {
   };
   const atEach = (characters: string, construct: Construct) =>
     Object.fromEntries(Array.from(characters, (character) => [character.charCodeAt(0), construct]));
-  return { text: atEach('*_~![]<`&\\', mark), document: { null: block }, flow: { null: block } };
+  // A stop inside a run of backticks would let the rest of that run open a piece of code.
+  const backtick: Construct = { ...mark, previous: (code) => code !== '`'.charCodeAt(0) };
+  return {
+    text: { ...atEach('*_~![]<&\\', mark), ...atEach('`', backtick) },
+    document: { null: block },
+    flow: { null: block },
+  };
 }
 
 /** Short rows are filled up to the header's width: a small text can ask for millions of cells. */
@@ -66,6 +72,19 @@ export function refuseHugeTables(tree: Root): void {
     cells += rows.length * (rows[0]?.children.length ?? 0);
   });
   if (cells > 2 * MAX_TABLE_CELLS) throw new Error('The tables are too large');
+}
+
+/** Each reference gets a copy of its target. */
+export function refuseHugeReferences(tree: Root): void {
+  const lengths = new Map<string, number>();
+  visit(tree, 'definition', ({ identifier, url, title }) => {
+    if (!lengths.has(identifier)) lengths.set(identifier, url.length + (title?.length ?? 0));
+  });
+  let total = 0;
+  visit(tree, (node) => {
+    if (node.type === 'linkReference' || node.type === 'imageReference') total += lengths.get(node.identifier) ?? 0;
+  });
+  if (total > 5 * MAX_LENGTH) throw new Error('The references are too long');
 }
 
 function afterCount(text: string, character: string, count: number): number {

@@ -36,8 +36,10 @@ export function detectLinks(text: string): DetectedLink[] {
 
 /** The file that a link's target names, if it is one that has a preview. */
 export function filePathOf(target: string): string | undefined {
-  const path = decodeTarget(target);
-  return /^(~|\.{1,2})?\/(?!\/)/.test(path) && classifyFile(path).canPreview ? path : undefined;
+  // Agents point at a line as "a.ts:12" or "a.ts#L12".
+  const path = decodeTarget(target.replace(/#.*/, '')).replace(/(:\d+){1,2}$/, '');
+  const isAddress = /^([a-z][a-z\d+.-]+:|[/\\]{2})/i.test(path);
+  return !isAddress && classifyFile(path).canPreview ? path : undefined;
 }
 
 export function decodeTarget(target: string): string {

@@ -3,6 +3,7 @@ import { MotionGlobalConfig } from 'motion/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { PlatformProvider } from '../context/platform.tsx';
 import { CollapsibleMarkdownProvider } from './collapsible-sections.tsx';
+import { filePathOf } from './links.ts';
 import { Markdown } from './markdown.tsx';
 
 MotionGlobalConfig.skipAnimations = true;
@@ -26,6 +27,10 @@ test.each<[string, string[]]>([
   ['[https://label.test][1]\n\n[1]: https://target.test', ['https://target.test']],
 ])('the links of %j', (text, targets) => {
   expect(Array.from(draw(text).querySelectorAll('a'), (link) => link.getAttribute('href'))).toEqual(targets);
+});
+
+test('a run of backticks without its partner opens no code', () => {
+  expect(Array.from(draw('Write ``` around `x`').querySelectorAll('code'), (code) => code.textContent)).toEqual(['x']);
 });
 
 test('a click goes to the callback for files or for addresses, never to the browser', () => {
@@ -105,11 +110,38 @@ test.each([
   ['images', '!'.repeat(190_000)],
   ['underlines', 'a\n=\n'.repeat(40_000)],
   ['lazy lines', `> a\n${'b\n'.repeat(90_000)}`],
+  ['references', `[a]: /${'x'.repeat(90_000)}\n\n${`${'[a] '.repeat(150)}\n\n`.repeat(30)}`],
   ['footnotes', '[^a]: '.repeat(20_000)],
 ])('a flood of %s is shown to its end', (_, text) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   expect(draw(`${text}\n\nThe end`).textContent).toMatch(/The end$/);
 });
+
+test('marks that were left open are not multiplied by the paragraphs after them', () => {
+  const marks = Array.from({ length: 50 }, (_, id) => `<b id=${id}>`).join('');
+  expect(draw(`<div>${marks}</div>${'<p>x</p>'.repeat(50)}`).querySelectorAll('b').length).toBeLessThan(300);
+});
+
+test('one text has only so many rich blocks and images, and the rest can still be read', () => {
+  const onReadFileDataUrl = vi.fn(() => new Promise<string>(() => {}));
+  const table = '```datatable\n{"columns":[{"key":"a"}],"rows":[]}\n```\n\n';
+  const { container } = render(
+    <PlatformProvider actions={{ onReadFileDataUrl }}>
+      <Markdown>{table.repeat(32) + '![chart](/a.png)\n\n'.repeat(102)}</Markdown>
+    </PlatformProvider>,
+  );
+  expect(['table', 'pre'].map((name) => container.querySelectorAll(name).length)).toEqual([30, 2]);
+  expect(onReadFileDataUrl).toHaveBeenCalledTimes(100);
+  expect(screen.getAllByText('chart')).toHaveLength(102);
+});
+
+test.each([
+  ['src/a.ts', 'src/a.ts'],
+  ['/src/a.ts:12:3', '/src/a.ts'],
+  ['./a.md#L12', './a.md'],
+  ['https://host.test/a.md', undefined],
+  ['%2F%2Fhost.test/a.md', undefined],
+])('the link %j names the file %j', (target, path) => expect(filePathOf(target)).toBe(path));
 
 test('a heading folds all up to the next of its level', () => {
   render(

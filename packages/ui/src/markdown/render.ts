@@ -7,11 +7,13 @@ import rehypeSanitize from 'rehype-sanitize';
 import remarkCjkFriendly from 'remark-cjk-friendly';
 import remarkGfm from 'remark-gfm';
 import type { PluggableList, Processor } from 'unified';
-import { boundedSyntax, refuseHugeTables } from './limits.ts';
+import { refuseHugeTrees, simplifySurplus } from './drawing-limits.ts';
+import { boundedSyntax, refuseHugeReferences, refuseHugeTables } from './limits.ts';
 import {
   headingSectionsTransform,
   keepBareTargetsWhole,
   linkBareTargets,
+  markUnfinishedDiagrams,
   SANITIZER_SCHEMA,
   showOtherTagsAsText,
 } from './transforms.ts';
@@ -34,11 +36,18 @@ export function renderMarkdown(
     (data.micromarkExtensions ??= []).push(disabled, boundedSyntax());
     return (tree: Root) => {
       refuseHugeTables(tree);
+      refuseHugeReferences(tree);
       keepBareTargetsWhole(tree, text);
       showOtherTagsAsText(tree);
+      markUnfinishedDiagrams(tree, text);
     };
   }
-  const rehypePlugins: PluggableList = [[rehypeSanitize, SANITIZER_SCHEMA], () => linkBareTargets];
+  const rehypePlugins: PluggableList = [
+    [rehypeSanitize, SANITIZER_SCHEMA],
+    () => linkBareTargets,
+    () => refuseHugeTrees,
+    () => simplifySurplus,
+  ];
   if (allowsHtml && text.includes('<')) rehypePlugins.unshift(rehypeRaw);
   if (hasSections) rehypePlugins.push(() => headingSectionsTransform);
 

@@ -9,6 +9,7 @@ const KEPT_TAGS = (defaultSchema.tagNames ?? []).filter((name) => name !== 'pict
 export const SANITIZER_SCHEMA: Schema = {
   ...defaultSchema,
   tagNames: KEPT_TAGS,
+  attributes: { ...defaultSchema.attributes, code: [...(defaultSchema.attributes?.code ?? []), 'dataAsCode'] },
   protocols: { ...defaultSchema.protocols, src: ['http', 'https', 'data', 'file'] },
 };
 
@@ -17,13 +18,20 @@ const KEPT_TAG = `(?:/?(?:${KEPT_TAGS.join('|')})[\\s/>]|!--[\\s\\S]{0,2000}?-->
 const ANY_KEPT_TAG = new RegExp(`<${KEPT_TAG}`);
 const OTHER_TAGS = new RegExp(`<(?!${KEPT_TAG})`, 'g');
 
+/** The parser opens these again in every later block until they are closed: all that differ, but only three alike. */
+const REOPENED_TAGS = /<(b|code|em|i|s|strike|strong|tt)[\s/][^>]*>?/g;
+const MAX_RAW_TAGS = 5000;
+
 const BLOCK_PARENTS = ['root', 'blockquote', 'listItem', 'footnoteDefinition'];
 
 /** A tag that the sanitizer would drop, with or without what follows it, is shown as it was written. */
 export function showOtherTagsAsText(tree: Root): void {
+  let tags = 0;
   replaceNodes(tree, (node, parent) => {
     if (node.type !== 'html') return [node];
-    if (ANY_KEPT_TAG.test(node.value)) return [{ ...node, value: node.value.replace(OTHER_TAGS, '&lt;') }];
+    tags += node.value.split('<').length - 1;
+    if (tags <= MAX_RAW_TAGS && ANY_KEPT_TAG.test(node.value))
+      return [{ ...node, value: node.value.replace(OTHER_TAGS, '&lt;').replace(REOPENED_TAGS, '<$1>') }];
     const text = { type: 'text', value: node.value } as const;
     if (!BLOCK_PARENTS.includes(parent.type)) return [text];
     const lines = node.value.split('\n').flatMap((value) => [{ type: 'break' } as const, { ...text, value }]);
@@ -46,6 +54,17 @@ export function keepBareTargetsWhole(tree: Root, source: string): void {
     );
     const mark = { type: 'text', value: node.type === 'strong' ? '__' : '_' } as const;
     return isInTarget[start] ? [mark, ...node.children, mark] : [node];
+  });
+}
+
+/** Half a diagram says something else than the whole one, and would be laid out anew for each line that arrives. */
+export function markUnfinishedDiagrams(tree: Root, source: string): void {
+  if (!source.includes('mermaid')) return;
+  replaceNodes(tree, (node) => {
+    if (node.type !== 'code' || node.lang !== 'mermaid') return [node];
+    const written = source.slice(node.position?.start.offset, node.position?.end.offset).trimEnd();
+    const isClosed = /^[\s>]*(?:`{3,}|~{3,})$/.test(written.slice(written.lastIndexOf('\n') + 1));
+    return [isClosed ? node : { ...node, data: { hProperties: { dataAsCode: true } } }];
   });
 }
 

@@ -5,7 +5,6 @@ import { DiffCounts, DiffViewerToolbar } from '../code/diff-viewer-toolbar.tsx';
 import { prepareDiffViews, ShikiDiffViewer, UnifiedDiffViewer } from '../code/diff-viewer.tsx';
 import { usePlatform } from '../context/platform.tsx';
 import { cn } from '../lib/cn.ts';
-import { languageFromFilePath } from '../lib/file-kinds.ts';
 import { countOf } from '../lib/format.ts';
 import { type FileChange, getFileChangeStats, sumFileChangeStats } from '../tools/file-changes.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
@@ -40,10 +39,10 @@ export function MultiDiffPreviewOverlay({
   // The diffs appear together at their full height, so that the one scrolled to stays where it is.
   const [isPrepared, setPrepared] = useState(false);
   useEffect(() => {
-    prepareDiffViews([...new Set(changes.map(({ filePath }) => languageFromFilePath(filePath)))])
+    prepareDiffViews()
       .catch((error: unknown) => console.warn('[MultiDiffPreviewOverlay] Highlighting failed:', error))
       .finally(() => setPrepared(true));
-  }, [changes]);
+  }, []);
 
   const change = (next: DiffViewerSettings) => {
     setSettings(next);

@@ -1,3 +1,5 @@
+import { decodeTarget } from '../markdown/links.ts';
+
 // An agent can write any document in any mode. Showing it must send nothing out and must not move the application.
 
 /** Elements that connect, embed, or hide or redirect links, and that a content policy does not fully govern. */
@@ -32,4 +34,36 @@ export function interceptLink(event: MouseEvent, onOpenUrl?: (url: string) => vo
 /** A frame's elements are no instances of this page's classes. */
 function isLink(target: EventTarget): target is Element {
   return 'localName' in target && (target.localName === 'a' || target.localName === 'area');
+}
+
+/** A frame is laid out on the page's own thread, so a document must not ask for more than this. */
+const MAX_ELEMENTS = 50_000;
+
+export function isTooLarge(html: string): boolean {
+  let elements = 0;
+  for (const _ of html.matchAll(/<[a-z]/gi)) if (++elements > MAX_ELEMENTS) return true;
+  return /<use[\s/>]/i.test(html) && hasTooManyCopies(html);
+}
+
+/** In a drawing, `use` copies an element with all the copies in it: a few lines make millions. */
+function hasTooManyCopies(html: string): boolean {
+  // A document without a window loads nothing and copies nothing.
+  const inert = new DOMParser().parseFromString(confineHtml(html, false), 'text/html');
+  const uses = Document.prototype.querySelectorAll.call(inert, 'use');
+  const targetOf = (use: Element) => {
+    const address = use.getAttribute('href') ?? use.getAttribute('xlink:href') ?? '';
+    const id = URL.parse(address, 'https://document.invalid')?.hash.slice(1) ?? '';
+    return Document.prototype.getElementById.call(inert, decodeTarget(id));
+  };
+  let copies = 0;
+  const waiting = [...uses];
+  for (const element of waiting) {
+    const target = element.localName === 'use' ? targetOf(element) : null;
+    if (!target) continue;
+    const copied = [target, ...Element.prototype.querySelectorAll.call(target, '*')];
+    copies += copied.length;
+    if (copies > MAX_ELEMENTS) return true;
+    waiting.push(...copied);
+  }
+  return false;
 }

@@ -3,8 +3,9 @@ import { type CSSProperties, useMemo, useState } from 'react';
 import { usePlatform } from '../context/platform.tsx';
 import { useStableCallback } from '../lib/use-stable-callback.ts';
 import { decodeTarget } from '../markdown/links.ts';
+import { Note } from '../ui/block-frame.tsx';
 import { TextButton } from '../ui/buttons.tsx';
-import { confineHtml, interceptLink, remoteImageHosts } from './foreign-documents.ts';
+import { confineHtml, interceptLink, isTooLarge, remoteImageHosts } from './foreign-documents.ts';
 
 interface Props {
   html: string;
@@ -18,8 +19,9 @@ export function HtmlFrame({ html, title, style, onLoad }: Props) {
   const onOpenUrl = useStableCallback(usePlatform().onOpenUrl);
   const [allowedHtml, setAllowedHtml] = useState<string>();
   const loadsImages = allowedHtml === html;
+  const isRefused = useMemo(() => isTooLarge(html), [html]);
   const hosts = useMemo(() => remoteImageHosts(html), [html]);
-  const confined = useMemo(() => confineHtml(html, loadsImages), [html, loadsImages]);
+  const confined = useMemo(() => confineHtml(isRefused ? '' : html, loadsImages), [html, isRefused, loadsImages]);
 
   const adopt = (frame: HTMLIFrameElement) => {
     const inner = frame.contentDocument;
@@ -40,7 +42,8 @@ export function HtmlFrame({ html, title, style, onLoad }: Props) {
 
   return (
     <>
-      {hosts.length > 0 && !loadsImages && (
+      {isRefused && <Note isError>This document is too large to preview</Note>}
+      {hosts.length > 0 && !loadsImages && !isRefused && (
         <div className="flex items-center gap-2 border-b bg-foreground-3 py-1 pr-1 pl-3 text-[12px] text-muted-foreground">
           <ImageOff className="size-[13px] shrink-0" />
           <span title={hosts.join('\n')} className="flex-1 truncate">
@@ -55,6 +58,7 @@ export function HtmlFrame({ html, title, style, onLoad }: Props) {
         // A new text in the same frame would be a step in the window's history.
         key={confined}
         title={title}
+        hidden={isRefused}
         sandbox="allow-same-origin"
         srcDoc={confined}
         style={style}

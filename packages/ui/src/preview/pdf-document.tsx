@@ -1,6 +1,6 @@
 import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url';
 import { type MouseEvent, useMemo, useState } from 'react';
-import { Document, Page, pdfjs } from 'react-pdf';
+import { Document, type DocumentProps, Page, pdfjs } from 'react-pdf';
 import 'react-pdf/dist/Page/AnnotationLayer.css';
 import 'react-pdf/dist/Page/TextLayer.css';
 import { usePlatform } from '../context/platform.tsx';
@@ -48,14 +48,9 @@ export function PdfDocument({ bytes, isCover, onError }: Props) {
 
   return (
     <div onClickCapture={follow} onAuxClickCapture={follow}>
-      <Document
+      <PdfFile
         file={file}
-        options={OPTIONS}
         className="flex flex-col items-center gap-4"
-        loading={<Note>Rendering...</Note>}
-        error={<Note isError>Failed to render PDF</Note>}
-        // The library would ask for a password, unasked, in a window that cannot be cancelled.
-        onPassword={(answer) => answer(null)}
         onLoadSuccess={({ numPages }) => setPageCount(numPages)}
         onLoadError={onError}
       >
@@ -64,10 +59,26 @@ export function PdfDocument({ bytes, isCover, onError }: Props) {
         ) : (
           Array.from({ length: pageCount }, (_, index) => <LazyPage key={index} number={index + 1} width={width} />)
         )}
-      </Document>
+      </PdfFile>
     </div>
   );
 }
+
+/** Opens a document for the `PdfPage`s inside it. */
+export function PdfFile(props: DocumentProps) {
+  return (
+    <Document
+      options={OPTIONS}
+      loading={<Note>Rendering...</Note>}
+      error={<Note isError>Failed to render PDF</Note>}
+      // The library would ask for a password, unasked, in a window that cannot be cancelled.
+      onPassword={(answer) => answer(null)}
+      {...props}
+    />
+  );
+}
+
+export { Page as PdfPage };
 
 /** A drawn page holds megabytes: it is drawn when the reader comes near it. */
 function LazyPage({ number, width }: { number: number; width: number }) {

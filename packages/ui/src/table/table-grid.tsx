@@ -14,10 +14,11 @@ interface Props {
   view: TableView;
   /** Inside a text it scrolls in a box of its own. */
   isInline?: boolean;
+  emptyNote?: string;
 }
 
 /** Further rows are drawn when the reader comes near the end of these. */
-const CELLS_AT_A_TIME = 3000;
+const CELLS_AT_A_TIME = 500;
 
 const ALIGNMENTS = { left: 'text-left', center: 'text-center', right: 'text-right' };
 const TONES = { success: 'text-success-text', destructive: 'text-destructive-text', muted: 'text-muted-foreground' };
@@ -25,7 +26,7 @@ const TINTS = { success: 'bg-success/10', destructive: 'bg-destructive/10', mute
 const MARGIN = 'w-px bg-foreground-3 text-center text-[11px] font-normal text-muted-foreground select-none';
 const WRITTEN_AMOUNT = /^-?[\d,]+(\.\d*)?%?$/;
 
-export function TableGrid({ kind, columns, view, isInline }: Props) {
+export function TableGrid({ kind, columns, view, isInline, emptyNote = 'No rows' }: Props) {
   const { scrollRef, maskImage } = useScrollFade();
   const [portions, setPortions] = useState(1);
   const isSheet = kind === 'spreadsheet';
@@ -70,7 +71,7 @@ export function TableGrid({ kind, columns, view, isInline }: Props) {
           {lines.length === 0 && !isSheet && (
             <tr>
               <td colSpan={columns.length} className="py-6 text-center text-muted-foreground">
-                No rows
+                {emptyNote}
               </td>
             </tr>
           )}

@@ -4,14 +4,16 @@ interface Props {
   /** Whose failure it is, for the log. */
   name: string;
   /** Shown in place of what failed. Without it, one line says so. */
-  fallback?: ReactNode;
+  fallback?: ReactNode | ((error: unknown) => ReactNode);
   /** When this changes, the children are tried again. */
   resetKey?: unknown;
+  onFailure?: (error: unknown) => unknown;
   children: ReactNode;
 }
 
 interface State {
   hasFailed: boolean;
+  error?: unknown;
   resetKey: unknown;
 }
 
@@ -19,8 +21,8 @@ interface State {
 export class ErrorBoundary extends Component<Props, State> {
   override state: State = { hasFailed: false, resetKey: this.props.resetKey };
 
-  static getDerivedStateFromError(): Partial<State> {
-    return { hasFailed: true };
+  static getDerivedStateFromError(error: unknown): Partial<State> {
+    return { hasFailed: true, error };
   }
 
   static getDerivedStateFromProps({ resetKey }: Props, state: State): State | null {
@@ -29,10 +31,12 @@ export class ErrorBoundary extends Component<Props, State> {
 
   override componentDidCatch(error: unknown): void {
     console.warn(`[${this.props.name}] Render failed:`, error);
+    this.props.onFailure?.(error);
   }
 
   override render(): ReactNode {
     if (!this.state.hasFailed) return this.props.children;
+    if (typeof this.props.fallback === 'function') return this.props.fallback(this.state.error);
     if (this.props.fallback !== undefined) return this.props.fallback;
     return (
       <p role="alert" className="px-3 py-2 text-[13px] text-destructive">

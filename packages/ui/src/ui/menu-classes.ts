@@ -31,8 +31,9 @@ const column = 'flex w-fit flex-col gap-0.5 whitespace-nowrap';
 
 /** The compact form that most menus have. */
 export const styledMenuClasses = {
-  content: `${surface} ${scrolling} ${column} min-w-40`,
-  subContent: `${surface} ${scrolling} ${column} min-w-36`,
+  content: `${surface} ${scrolling} ${column} max-w-(--radix-popper-available-width) min-w-40`,
+  // A submenu cannot move sideways to stay in the window, so a long name has to give way.
+  subContent: `${surface} ${scrolling} ${column} max-w-[min(24rem,var(--radix-popper-available-width))] min-w-36`,
   item: `${styledRow} ${destructive} hover:bg-foreground/5 focus:bg-foreground/5`,
   subTrigger: `${styledRow} pr-1.5 hover:bg-foreground/10 focus:bg-foreground/10 data-[state=open]:bg-foreground/10`,
   chevron: 'ml-auto size-3.5 text-muted-foreground',

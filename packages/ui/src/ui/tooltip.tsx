@@ -3,7 +3,19 @@ import type { ComponentProps, ReactElement, ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
 
 export const Tooltip = Primitive.Root;
-export const TooltipTrigger = Primitive.Trigger;
+
+/** A focus that comes from nowhere opens nothing: it was handed back by a closed menu, or by another window. */
+export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Primitive.Trigger>) {
+  return (
+    <Primitive.Trigger
+      onFocus={(event) => {
+        onFocus?.(event);
+        if (!event.relatedTarget) event.preventDefault();
+      }}
+      {...props}
+    />
+  );
+}
 
 export function TooltipProvider(props: ComponentProps<typeof Primitive.Provider>) {
   return <Primitive.Provider delayDuration={300} disableHoverableContent {...props} />;

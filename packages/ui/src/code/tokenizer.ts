@@ -1,0 +1,41 @@
+import {
+  createHighlighterCoreSync,
+  type LanguageRegistration,
+  type ThemedToken,
+  type ThemeRegistration,
+} from 'shiki/core';
+import { createJavaScriptRegexEngine } from 'shiki/engine/javascript';
+
+export type Lines = Pick<ThemedToken, 'content' | 'color' | 'fontStyle'>[][];
+
+export interface TokenRequest {
+  code: string;
+  language: string;
+  theme: string;
+  /** Each comes once, with the first text that needs it. */
+  grammar?: LanguageRegistration[];
+  colors?: ThemeRegistration;
+}
+
+/** Whoever asks keeps the time: a limit for each line would also count the compiling of the grammar. */
+const LINE_LIMITS = { tokenizeMaxLineLength: 1000, tokenizeTimeLimit: 0 };
+/** Every token becomes an element. The lines after so many stay in one colour. */
+const MAX_TOKENS = 15_000;
+
+const shiki = createHighlighterCoreSync({
+  engine: createJavaScriptRegexEngine({ forgiving: true }),
+  langs: [],
+  themes: [],
+});
+
+export function tokenize({ code, language, theme, grammar, colors }: TokenRequest): Lines {
+  if (grammar) shiki.loadLanguageSync(grammar);
+  if (colors) shiki.loadThemeSync(colors);
+  let count = 0;
+  return shiki.codeToTokensBase(code, { lang: language, theme, ...LINE_LIMITS }).map((tokens) => {
+    count += tokens.length;
+    return count > MAX_TOKENS
+      ? [{ content: tokens.map(({ content }) => content).join('') }]
+      : tokens.map(({ content, color, fontStyle }) => ({ content, color, fontStyle }));
+  });
+}

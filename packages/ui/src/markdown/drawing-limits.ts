@@ -1,0 +1,41 @@
+import type { Root } from 'hast';
+import { SKIP, visit } from 'unist-util-visit';
+import { isRichLanguage } from '../blocks/fenced-block.tsx';
+import { readFence } from './fences.ts';
+
+// Each block bounds its own work, but a few bytes make a block: a text has one allowance for all of them.
+const MAX_ELEMENTS = 25_000;
+const MAX_RICH_BLOCKS = 30;
+const MAX_HIGHLIGHTED_LENGTH = 60_000;
+const MAX_IMAGES = 100;
+
+export function refuseHugeTrees(tree: Root): void {
+  let elements = 0;
+  const count = ({ children }: Pick<Root, 'children'>) => {
+    for (const child of children) {
+      if (child.type !== 'element') continue;
+      if (++elements > MAX_ELEMENTS) throw new Error('The text has too many elements');
+      count(child);
+    }
+  };
+  count(tree);
+}
+
+/** Beyond the allowance a rich block is code, code has no colours, and an image is its description. */
+export function simplifySurplus(tree: Root): void {
+  let [richBlocks, highlighted, images] = [0, 0, 0];
+  visit(tree, 'element', (node) => {
+    if (node.tagName === 'img' && ++images > MAX_IMAGES) {
+      const value = String(node.properties.alt || node.properties.src || '').slice(0, 200);
+      Object.assign(node, { tagName: 'span', properties: {}, children: [{ type: 'text', value: `${value} ` }] });
+    }
+    const [inner] = node.children;
+    if (node.tagName !== 'pre' || inner?.type !== 'element') return undefined;
+    const { code, language } = readFence(node);
+    if (isRichLanguage(language) && ++richBlocks <= MAX_RICH_BLOCKS) return SKIP;
+    inner.properties.dataAsCode = true;
+    if (highlighted + code.length > MAX_HIGHLIGHTED_LENGTH) delete inner.properties.className;
+    else highlighted += code.length;
+    return SKIP;
+  });
+}
