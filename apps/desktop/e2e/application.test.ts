@@ -47,7 +47,10 @@ describe('a quit in the middle of an answer', () => {
   test.each(['menu', 'SIGTERM', 'SIGHUP'] as const)('by %s keeps the text and the windows', async (way) => {
     const sample = await start();
     const { application, workspace, provider } = sample;
-    provider.use({ when: 'Tell a story', reply: { text: 'Once upon a time. '.repeat(500), pieces: 500, delayMs: 100 } });
+    provider.use({
+      when: 'Tell a story',
+      reply: { text: 'Once upon a time. '.repeat(500), pieces: 500, delayMs: 100 },
+    });
     const main = await application.onlyPage();
     await expectRoute(main, 'allSessions/session/cart');
     const small = await application.newPage(() =>

@@ -200,11 +200,13 @@ test('the edit popover adds a label, and the sidebar shows it', async () => {
   });
   await composer.visit('sales');
   await composer.field.click();
+  await page.setViewportSize({ width: 1300, height: 600 });
   await composer.type('#zebra');
   await composer.press('Enter');
   const popover = page.getByRole('dialog', { name: 'Add Label' });
   await popover.waitFor();
   await composer.expectShown('Add new label zebra');
+  await eventually(async () => (await popover.boundingBox())?.y).toBeGreaterThanOrEqual(0);
   await composer.give('paste', { 'colors.md': 'Black and white' });
   await popover.getByText('colors.md').waitFor();
   await composer.press('Enter');

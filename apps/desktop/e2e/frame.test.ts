@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { composer, eventually, go, routeOf, send, started } from './window-driver.ts';
@@ -36,11 +36,12 @@ async function hotkey(keys: string): Promise<void> {
   await page.keyboard.press(keys);
 }
 
-async function dragEdge(name: string, by: number): Promise<void> {
-  const edge = page.getByRole('separator', { name, exact: true });
+const dragEdge = (name: string, by: number) => drag(page.getByRole('separator', { name, exact: true }), by);
+
+async function drag(edge: Locator, by: number): Promise<void> {
   await edge.hover();
   const box = await edge.boundingBox();
-  if (!box) throw new Error(`No edge ${name}`);
+  if (!box) throw new Error('The edge is not drawn');
   await page.mouse.down();
   await page.mouse.move(box.x + box.width / 2 + by, 400, { steps: 4 });
   await page.mouse.up();
@@ -146,11 +147,21 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await page.setViewportSize({ width: 1119, height: 800 });
   await eventually(widths).toEqual([220, 300, 316]);
   await page.setViewportSize({ width: 1120, height: 800 });
-  await eventually(widths).toEqual([220, 300, 300]);
+  await eventually(widths).toEqual([220, 240, 280]);
   await page.setViewportSize({ width: 1000, height: 800 });
   await region('drawer').waitFor();
   await page.mouse.click(100, 400);
   await region('drawer').waitFor({ state: 'detached' });
+
+  await button('サイドバーを開く').press('Enter');
+  await region('drawer').and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Escape');
+  await region('drawer').waitFor({ state: 'detached' });
+
+  // The smallest window leaves the chat its room, and a drag that gets nowhere forgets no width.
+  await page.setViewportSize({ width: 800, height: 600 });
+  await eventually(widths).toEqual([180, 240]);
+  await dragEdge('リストの幅', 30);
 
   await page.setViewportSize({ width: 1400, height: 900 });
   await button('サイドバーを開く').click();
@@ -158,6 +169,15 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await page.locator('[data-row-id="nav:allSessions"]').click();
   await button('サイドバーを開く').waitFor();
   await eventually(widths).toEqual([220, 300, 0]);
+});
+
+test("a table's column follows a drag of its edge, from where it was", async () => {
+  await show('settings/permissions');
+  const header = page.getByRole('columnheader', { name: 'パターン' }).first();
+  const width = () => header.evaluate((cell: HTMLElement) => cell.offsetWidth);
+  const before = await width();
+  await drag(header.locator('.cursor-col-resize'), 40);
+  await eventually(async () => Math.abs((await width()) - before - 40)).toBeLessThan(3);
 });
 
 test('regions that are dragged or hidden are so after a restart, and hidden ones take no keys', async () => {

@@ -125,6 +125,10 @@ describe('keys', () => {
   test('Shift+Tab changes the mode only of a chat that is shown, and not from a control or a menu', async () => {
     await go(page, 'action/set-mode/cart?mode=safe');
     await page.locator('main button').first().press('Shift+Tab');
+    await go(page, CART);
+    await composer(page).focus();
+    for (const key of ['Tab', 'Shift+Tab', 'Shift+Tab']) await page.keyboard.press(key);
+    expect(await page.evaluate(() => document.activeElement?.matches('main :not(form *)'))).toBe(true);
     await page.getByRole('button', { name: 'Zorva menu' }).click();
     await page.getByRole('menu').press('Shift+Tab');
     await page.keyboard.press('Escape');

@@ -137,7 +137,8 @@ test('each of the three sign-ins can be cancelled, and runs to its end', async (
   onTestFinished(provider.close);
   const home = emptyHome();
   const browser = fakeBrowser(home);
-  await start(home, { ...provider.env, ...browser.env });
+  const { url } = await provide(); // for Copilot's list of models
+  await start(home, { ...provider.env, ...browser.env, COPILOT_API_URL: url, COPILOT_DEBUG_GITHUB_API_URL: url });
 
   /** Answers the address that the browser is sent to. */
   async function signIn(name: string): Promise<URL> {

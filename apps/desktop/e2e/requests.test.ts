@@ -1,12 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider';
-import { strToU8, zipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AppBridge } from '../src/shared/app-bridge.ts';
 import { configDir, RunningApplication } from './running-application.ts';
+import { wordDocument } from './word-document.ts';
 
 // From an empty home folder, through `appBridge` alone. Each test goes on where the one before it has stopped.
 
@@ -164,13 +164,7 @@ async function writePhotograph(): Promise<string> {
 }
 
 function writeDocument(text: string): string {
-  const schemas = 'http://schemas.openxmlformats.org';
-  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml';
-  const parts = {
-    '[Content_Types].xml': `<Types xmlns="${schemas}/package/2006/content-types"><Override PartName="/word/document.xml" ContentType="${type}"/></Types>`,
-    'word/document.xml': `<w:document xmlns:w="${schemas}/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:body></w:document>`,
-  };
   const path = join(application.home, `${'見積'.repeat(40)}.docx`);
-  writeFileSync(path, zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))));
+  writeFileSync(path, wordDocument(text));
   return path;
 }

@@ -1,9 +1,10 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
+import { eventually } from './window-driver.ts';
 
 // Working with the tables, previews and diffs of a stored conversation.
 
@@ -44,6 +45,19 @@ beforeAll(async () => {
       writeFileSync(join(project, 'short.html'), '<h1>Second</h1>');
       await answer('pages', fence('html-preview', '{"items":[{"src":"./long.html"},{"src":"./short.html"}]}'));
 
+      const copies = (level: number) => `<g id="l${level + 1}">${`<use href="#l${level}"/>`.repeat(8)}</g>`;
+      const drawing = (levels: number) =>
+        `<h1>Drawn</h1><svg><rect id="l0"/>${Array.from({ length: levels }, (_, level) => copies(level)).join('')}</svg>`;
+      writeFileSync(join(project, 'icons.html'), drawing(2));
+      writeFileSync(join(project, 'bomb.html'), drawing(9));
+      await answer(
+        'floods',
+        fence('html-preview', '{"src":"./icons.html"}'),
+        fence('html-preview', '{"src":"./bomb.html"}'),
+        fence('datatable', JSON.stringify({ columns: Array.from({ length: 40_000 }, () => ({})), rows: [{}] })),
+        fence('ts', 'const isColoured = true;'),
+      );
+
       const edit = (name: string) => ({
         type: 'tool' as const,
         content: '',
@@ -73,6 +87,7 @@ afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
 afterAll(() => sample.stop());
 
 const overlay = () => page.getByRole('dialog');
+const colorsOf = (words: Locator) => words.evaluateAll((all) => all.map((word) => getComputedStyle(word).color));
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 
 test('a table is sorted and grouped, keeps long numbers, and shows the same in the whole window', async () => {
@@ -134,4 +149,24 @@ test("an edit opens at its own place among the turn's changes, and gives the foc
   expect(await top()).toBeGreaterThan(48);
   await page.keyboard.press('Escape');
   await expect.poll(() => page.locator(':focus').textContent(), patiently).toContain('second.ts');
+});
+
+test('a diff gets its colours, and the way to see it outlasts a reload', async () => {
+  await button(/first\.ts/).click();
+  await button('Switch to split view').click();
+  const preferences = () => page.evaluate(async () => (await window.appBridge.readPreferences()).content);
+  await eventually(preferences).toContain('"split"');
+  await openSession(page, 'edits');
+  await button(/first\.ts/).click();
+  await button('Switch to unified view').waitFor();
+  await eventually(async () => new Set(await colorsOf(overlay().locator('[data-line] span'))).size).toBeGreaterThan(2);
+  await page.keyboard.press('Escape');
+});
+
+test('what would hold up the page is refused in its place, and code is coloured', async () => {
+  await openSession(page, 'floods');
+  await page.getByText('This document is too large to preview').waitFor();
+  await page.getByText('40000 columns are too many to show').waitFor();
+  await page.locator('iframe').first().contentFrame().getByText('Drawn').waitFor();
+  await eventually(async () => new Set(await colorsOf(page.locator('pre code span'))).size).toBeGreaterThan(1);
 });

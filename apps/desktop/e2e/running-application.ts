@@ -11,6 +11,8 @@ const program = join(process.cwd(), 'apps/desktop/dist/main.js');
 const startLimit = 30_000;
 
 export interface StartOptions {
+  /** A release's launcher, in place of the checkout's build. */
+  launcher?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;
 }
@@ -113,8 +115,8 @@ export function emptyHome(): string {
   return realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-')));
 }
 
-function startProcess(home: string, { args = [], env }: StartOptions): ChildProcess {
-  return spawn(process.execPath, [program, ...args], {
+function startProcess(home: string, { launcher, args = [], env }: StartOptions): ChildProcess {
+  return spawn(launcher ?? process.execPath, launcher ? args : [program, ...args], {
     stdio: ['ignore', 'ignore', 'inherit'], // warnings and errors; the whole log is in the home folder
     env: {
       ...process.env,

@@ -9,7 +9,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openRoute } from './running-application.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { composer, eventually, started } from './window-driver.ts';
+import { composer, eventually, routeOf, started } from './window-driver.ts';
 
 // One window for all tests. They change different sessions, and the first ones change none.
 
@@ -175,6 +175,12 @@ test.skipIf(process.platform === 'darwin')('a failure is told as one', async () 
   await page.getByPlaceholder('タイトルと本文を検索...').fill('roadmap'.padEnd(140_000));
   await page.getByText('本文の検索に失敗したよ').waitFor();
   expect(await listed()).toBe('s30');
+});
+
+test('a row that is selected alone is the one that is open', async () => {
+  await show('allSessions/session/s30'); // not among the drawn rows, so a range has nowhere to begin
+  await press('s1', { modifiers: ['Shift'] });
+  await eventually(() => routeOf(page)).toBe('allSessions/session/s1');
 });
 
 test('looking at a value changes nothing; an edit changes that entry alone', async () => {

@@ -37,7 +37,7 @@ export async function startSignInProvider() {
       ];
     }
     const tokens = {
-      access_token: 'secret-access',
+      access_token: 'gho_secret-access', // Copilot takes only what looks like GitHub's.
       refresh_token: 'secret-refresh',
       id_token: 'secret-id',
       expires_in: 3600,
@@ -49,6 +49,8 @@ export async function startSignInProvider() {
 
   const settings = {
     CLIENT_ID: 'client',
+    // Of this process alone, and below the ports that the system hands out.
+    CALLBACK_PORT: String(20_000 + (process.pid % 10_000)),
     AUTH_URL: `${url}/authorize`,
     TOKEN_URL: `${url}/token`,
     REDIRECT_URI: `${url}/code`,

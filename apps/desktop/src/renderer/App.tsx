@@ -15,7 +15,6 @@ import { SplashScreen } from '@/components/app-shell/splash-screen.tsx';
 import { useWindowActions } from '@/components/app-shell/use-window-actions.ts';
 import { FilePreviewRenderer } from '@/components/chat/file-preview.tsx';
 import { ConfirmHost } from '@/components/ui/confirm.tsx';
-import { AppShellProvider, useAppShellContextValue } from '@/context/app-shell.tsx';
 import { EscapeInterruptProvider } from '@/context/escape-interrupt.tsx';
 import { FocusProvider } from '@/context/focus.tsx';
 import { ModalProvider } from '@/context/modal.tsx';
@@ -58,9 +57,7 @@ function Providers({ children }: { children: ReactNode }) {
         <ActionRegistryProvider>
           <FocusProvider>
             <EscapeInterruptProvider>
-              <NavigationProvider confirmLink={confirmLink}>
-                <AppShellProvider value={useAppShellContextValue()}>{children}</AppShellProvider>
-              </NavigationProvider>
+              <NavigationProvider confirmLink={confirmLink}>{children}</NavigationProvider>
             </EscapeInterruptProvider>
           </FocusProvider>
         </ActionRegistryProvider>

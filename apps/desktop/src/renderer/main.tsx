@@ -1,3 +1,4 @@
+import './index.css';
 import { useAtomValue } from 'jotai';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { startWindow } from '@/atoms/start-window.ts';

@@ -13,6 +13,13 @@ export const workspaceDefaultLlmConnectionAtom = atom<string | undefined>(undefi
 
 export const showConnectionIconsAtom = storedAtom(KEYS.showConnectionIcons, z.boolean(), true);
 
+showConnectionIconsAtom.onMount = (set) => {
+  // Another window has changed it.
+  const follow = ({ key }: StorageEvent) => key?.endsWith(KEYS.showConnectionIcons) && set((stored) => stored);
+  window.addEventListener('storage', follow);
+  return () => window.removeEventListener('storage', follow);
+};
+
 /** After a failure both stay as they were. */
 export async function refreshLlmConnections(): Promise<void> {
   const workspaceId = store.get(windowWorkspaceIdAtom);

@@ -1,12 +1,15 @@
-import { atom } from 'jotai';
+import { type Atom, atom } from 'jotai';
 import { z } from 'zod';
 import { isFocusedWindow } from '@/lib/address.ts';
+import { fitWidths } from '@/lib/fit-widths.ts';
 import { KEYS, type StorageKey } from '@/lib/local-storage.ts';
 import { store } from './store.ts';
 import { storedAtom } from './stored.ts';
 
 /** The room that the right sidebar needs to stand beside the main panel: half for each. */
 const MIN_INLINE_SPACE = 600;
+/** The 360 px that a chat needs, and the gaps around the panels. */
+const MIN_MAIN_SPACE = 380;
 
 export const isSidebarVisibleAtom = storedAtom(KEYS.sidebarVisible, z.boolean(), true);
 export const isRightSidebarOpenAtom = storedAtom(KEYS.rightSidebarVisible, z.boolean(), false);
@@ -18,7 +21,17 @@ export const isFocusModeAtom = atom((get) => isFocusedWindow || get(focusModeTog
 const dragAtom = atom<{ key: StorageKey; width: number } | null>(null);
 export const isResizingAtom = atom((get) => get(dragAtom) !== null);
 
-export type Region = ReturnType<typeof region>;
+export interface Region {
+  key: StorageKey;
+  min: number;
+  max: number;
+  /** As it is drawn. */
+  widthAtom: Atom<number>;
+  /** As the user has set it. */
+  wantedWidthAtom: Atom<number>;
+  dragTo: (width: number) => void;
+  drop: () => void;
+}
 
 export const sidebarRegion = region(KEYS.sidebarWidth, { initial: 220, min: 180, max: 320 });
 export const navigatorRegion = region(KEYS.sessionListWidth, { initial: 300, min: 240, max: 480 });
@@ -34,24 +47,41 @@ windowWidthAtom.onMount = (setWidth) => {
 
 /** The window is too narrow for four regions, and the right sidebar is a drawer. */
 export const isOverlayModeAtom = atom((get) => {
-  const sidebarWidth = get(isSidebarVisibleAtom) ? get(sidebarRegion.widthAtom) : 0;
-  return get(windowWidthAtom) < MIN_INLINE_SPACE + sidebarWidth + get(navigatorRegion.widthAtom);
+  const sidebarWidth = get(isSidebarVisibleAtom) ? get(sidebarRegion.wantedWidthAtom) : 0;
+  return get(windowWidthAtom) < MIN_INLINE_SPACE + sidebarWidth + get(navigatorRegion.wantedWidthAtom);
+});
+
+/** Where the main panel would be too narrow, the regions beside it give way. What is stored stays. */
+const drawnWidthsAtom = atom((get): Map<StorageKey, number> => {
+  const hasLeftRegions = !get(isFocusModeAtom);
+  const columns = [
+    { ...rightSidebarRegion, isShown: get(isRightSidebarOpenAtom) && !get(isOverlayModeAtom) },
+    { ...navigatorRegion, isShown: hasLeftRegions },
+    { ...sidebarRegion, isShown: hasLeftRegions && get(isSidebarVisibleAtom) },
+  ].map((column) => ({ ...column, width: get(column.wantedWidthAtom) }));
+  const widths = fitWidths(columns, get(windowWidthAtom) - MIN_MAIN_SPACE);
+  return new Map(columns.map(({ key, width }, index) => [key, widths[index] ?? width]));
 });
 
 /** A width that follows every move of a drag, and is stored at its end. */
-function region(key: StorageKey, { initial, min, max }: { initial: number; min: number; max: number }) {
+function region(key: StorageKey, { initial, min, max }: { initial: number; min: number; max: number }): Region {
   const storedWidthAtom = storedAtom(key, z.number().positive(), initial);
+  const widthAtom = atom((get) => get(drawnWidthsAtom).get(key) ?? initial);
   return {
+    key,
     min,
     max,
-    widthAtom: atom((get) => {
+    widthAtom,
+    wantedWidthAtom: atom((get) => {
       const drag = get(dragAtom);
       return drag?.key === key ? drag.width : get(storedWidthAtom);
     }),
-    dragTo: (width: number) => store.set(dragAtom, { key, width }),
-    dropAt: (width: number) => {
-      store.set(storedWidthAtom, width);
+    dragTo: (width) => store.set(dragAtom, { key, width }),
+    drop: () => {
+      const reached = store.get(widthAtom);
       store.set(dragAtom, null);
+      // An edge that had no room to move leaves the width for a wider window as it was.
+      if (reached !== store.get(widthAtom)) store.set(storedWidthAtom, reached);
     },
   };
 }

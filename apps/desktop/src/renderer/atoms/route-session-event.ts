@@ -1,5 +1,6 @@
 import { type EventOfSession, processEvent } from '@/event-processor/processor.ts';
 import { reportAgentError } from '@/lib/crash-reports.ts';
+import { reportFailure } from '@/lib/failure.ts';
 import type { SessionEvent } from '../../shared/types.ts';
 import { dropBackgroundTasks, handleBackgroundTaskEvent } from './background-tasks.ts';
 import { dropDraft } from './drafts.ts';
@@ -49,6 +50,8 @@ function react(event: EventOfSession): void {
       return reportAgentError(event.sessionId, event.error);
     case 'typed_error':
       return reportAgentError(event.sessionId, event.error);
+    case 'save_failed':
+      return reportFailure('セッションをディスクに保存できませんでした', new Error(event.error));
     case 'complete': {
       dropQuestions(event.sessionId);
       const session = getSession(event.sessionId);

@@ -12,6 +12,8 @@ import { windowWorkspaceSlugAtom } from './workspaces.ts';
 
 /** What was typed, by the id of its message, until the main process has taken or refused it. */
 const unconfirmed = new Map<string, Draft>();
+/** By session id: the last message that waits for files to be stored, its own or those of one before it. */
+const storing = new Map<string, Promise<unknown>>();
 
 /**
  * Shows the message at once and sends it; the turn comes back as events. Resolves to whether it reached the main
@@ -24,7 +26,8 @@ export async function sendMessage(
   skillSlugs?: string[],
   givenBadges: ContentBadge[] = [],
 ): Promise<boolean> {
-  const files = attachments.length > 0 ? await storeAttachments(sessionId, attachments) : undefined;
+  const hasToWait = attachments.length > 0 || storing.has(sessionId);
+  const files = hasToWait ? await storeInTurn(sessionId, attachments) : undefined;
   if (files?.length === 0 && !text.trim()) return false;
 
   const { ultrathinkEnabled } = store.get(sessionOptionsAtomFamily(sessionId));
@@ -80,6 +83,15 @@ export function takeBackMessage(sessionId: string, messageId = ''): void {
 interface StoredFile {
   given: FileAttachment;
   stored: StoredAttachment;
+}
+
+/** Storing may take seconds, in which the next message must not overtake this one. */
+function storeInTurn(sessionId: string, attachments: FileAttachment[]): Promise<StoredFile[] | undefined> {
+  const files: Promise<StoredFile[] | undefined> = Promise.resolve(storing.get(sessionId))
+    .then(() => (attachments.length > 0 ? storeAttachments(sessionId, attachments) : undefined))
+    .finally(() => storing.get(sessionId) === files && storing.delete(sessionId));
+  storing.set(sessionId, files);
+  return files;
 }
 
 /** Those that could be stored. A warning in the conversation names the others. */

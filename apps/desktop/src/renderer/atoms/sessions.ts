@@ -25,14 +25,6 @@ const NO_MESSAGES: Message[] = [];
 /** Until the session is loaded, only what events have brought. */
 export const sessionMessagesAtomFamily = atomFamily((_id: string) => atom(NO_MESSAGES));
 
-/** Both halves: it changes with every piece of text. */
-export const sessionAtomFamily = atomFamily((id: string) =>
-  atom((get): Session | null => {
-    const meta = get(sessionMetaAtomFamily(id));
-    return meta && { ...meta, messages: get(sessionMessagesAtomFamily(id)) };
-  }),
-);
-
 /** The sessions whose messages have been fetched. */
 export const loadedSessionsAtom = atom<ReadonlySet<string>>(new Set<string>());
 
@@ -70,7 +62,7 @@ export function removeSession(id: string): void {
   store.set(sessionMetaMapAtom, metas);
   store.set(loadedSessionsAtom, loaded);
   store.set(sessionMessagesAtomFamily(id), NO_MESSAGES);
-  for (const family of [sessionAtomFamily, sessionMetaAtomFamily, sessionMessagesAtomFamily]) family.remove(id);
+  for (const family of [sessionMetaAtomFamily, sessionMessagesAtomFamily]) family.remove(id);
 }
 
 /** Changes the page's copy only. Does nothing for a session that is not there. */

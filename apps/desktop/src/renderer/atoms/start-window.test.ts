@@ -175,6 +175,12 @@ test('files that cannot be stored are named and left out; with nothing left, not
   expect(bridge.sendMessage.mock.lastCall?.[2]).toMatchObject([{ storedPath: '/s/ok.png', base64: 'small' }]);
 });
 
+test('a message does not overtake one whose files are still being stored', async () => {
+  bridge.storeAttachment.mockResolvedValue({ storedPath: '/s/ok.png' });
+  await Promise.all([sendMessage('a', 'Look', [file('ok.png')]), sendMessage('a', 'At the left')]);
+  expect(bridge.sendMessage.mock.calls.map(([, text]) => text)).toEqual(['Look', 'At the left']);
+});
+
 test('a send that fails leaves its reason, and ultrathink for the next; one that is refused comes back', async () => {
   changeSessionOptions('a', { ultrathinkEnabled: true });
   bridge.sendMessage.mockRejectedValueOnce(new Error('No link'));

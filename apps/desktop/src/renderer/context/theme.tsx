@@ -25,7 +25,8 @@ export interface ThemeContextType extends Look {
   setFont: (font: FontFamily) => void;
   activeWorkspaceId: string | null;
   workspaceColorTheme: string | null;
-  setWorkspaceColorTheme: (id: string | null) => void;
+  /** For the window's workspace, unless another is named. Rejects when it cannot be stored, and then shows nothing. */
+  setWorkspaceColorTheme: (id: string | null, workspaceId?: string) => Promise<void>;
   resolvedMode: Appearance;
   systemPreference: Appearance;
   effectiveColorTheme: string;
@@ -94,11 +95,11 @@ export function ThemeProvider({
       .catch(logFailure);
   }
 
-  function setWorkspaceColorTheme(id: string | null) {
-    if (!activeWorkspaceId) return;
-    workspace.set(id);
-    window.appBridge?.setWorkspaceColorTheme(activeWorkspaceId, id).catch(logFailure);
-    window.appBridge?.broadcastWorkspaceThemeChange(activeWorkspaceId, id).catch(logFailure);
+  async function setWorkspaceColorTheme(id: string | null, workspaceId = activeWorkspaceId) {
+    if (!workspaceId) return;
+    await window.appBridge?.setWorkspaceColorTheme(workspaceId, id);
+    if (workspaceId === activeWorkspaceId) workspace.set(id);
+    window.appBridge?.broadcastWorkspaceThemeChange(workspaceId, id).catch(logFailure);
   }
 
   const theme: ThemeContextType = {

@@ -51,8 +51,8 @@ test.each([
   expect(await loadSource(icon)).toBe(expected);
 });
 
-test("a skill from elsewhere never shows the icon of the workspace's skill of that name", async () => {
-  files = { 'skills/a/icon.png': 'png' };
+test("a skill shows the file that was found for it, and never that of the workspace's skill of its name", async () => {
+  files = { 'skills/a/icon.webp': 'webp' };
   const skill: LoadedSkill = {
     slug: 'a',
     source: 'workspace',
@@ -60,7 +60,7 @@ test("a skill from elsewhere never shows the icon of the workspace's skill of th
     content: '',
     metadata: { name: 'A', description: '' },
   };
-  expect(await icons.loadSkillIcon({ ...skill, iconPath: '/sources/work/skills/a/icon.png' }, 'w')).toBe('png');
+  expect(await icons.loadSkillIcon({ ...skill, iconPath: '/sources/work/skills/a/icon.webp' }, 'w')).toBe('webp');
   expect(await icons.loadSkillIcon({ ...skill, source: 'project' }, 'w')).toBeNull();
 });
 

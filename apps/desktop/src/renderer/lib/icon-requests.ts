@@ -1,5 +1,6 @@
 import type { FolderSourceConfig, LoadedSkill, Workspace } from '@zorva-agent/core';
 import { isEmoji, isIconUrl } from '@zorva-agent/shared/icons/emoji';
+import { getPathBasename } from './platform.ts';
 
 // Where each kind of entity has its icon.
 
@@ -39,9 +40,10 @@ export function sourceIconRequest(config: FolderSourceConfig, workspaceId: strin
   };
 }
 
-export function skillIconRequest({ slug, source, metadata }: LoadedSkill, workspaceId: string): IconRequest {
+export function skillIconRequest({ slug, source, metadata, iconPath }: LoadedSkill, workspaceId: string): IconRequest {
   // A page can read only the workspace's folder, and a skill of the same slug in there is another skill.
-  const files = source === 'workspace' ? candidates(`skills/${slug}`, 'icon', metadata.icon) : [];
+  const found = iconPath && `./${getPathBasename(iconPath)}`; // it may be of a kind that is not looked for here
+  const files = source === 'workspace' ? candidates(`skills/${slug}`, 'icon', found || metadata.icon) : [];
   return { entityType: 'skill', workspaceId, identifier: slug, iconValue: metadata.icon, files };
 }
 

@@ -6,8 +6,6 @@ export const KEYS = {
   sidebarVisible: 'sidebar-visible',
   sidebarWidth: 'sidebar-width',
   sessionListWidth: 'session-list-width',
-  listFilter: 'list-filter',
-  labelFilter: 'label-filter',
   viewFilters: 'view-filters',
   collapsedSidebarItems: 'collapsed-sidebar-items',
   focusModeEnabled: 'focus-mode-enabled',

@@ -6,6 +6,7 @@ import { isMultiSelectActiveAtom } from '@/atoms/selection.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { MultiSelectPanel } from '@/components/session-list/multi-select-panel.tsx';
 import { Panel, PanelNote } from '@/components/ui/panel.tsx';
+import { reportCrash } from '@/lib/crash-reports.ts';
 import { ChatPage } from '@/pages/chat-page.tsx';
 import { getNavigationStateKey, type NavigationState } from '../../../shared/navigation.ts';
 
@@ -26,7 +27,7 @@ export const MainContentPanel = memo(function MainContentPanel() {
   const state = useAtomValue(navigationStateAtom);
   return (
     <Panel>
-      <ErrorBoundary name="MainContentPanel" resetKey={getNavigationStateKey(state)}>
+      <ErrorBoundary name="MainContentPanel" onFailure={reportCrash} resetKey={getNavigationStateKey(state)}>
         <Suspense>
           <Page state={state} />
         </Suspense>

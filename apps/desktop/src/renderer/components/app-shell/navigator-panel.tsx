@@ -12,6 +12,7 @@ import { labelsAtom, statusConfigsAtom, viewsAtom } from '@/atoms/workspace-data
 import { SessionList } from '@/components/session-list/session-list.tsx';
 import { HeaderIconButton } from '@/components/ui/header-icon-button.tsx';
 import { PanelHeader } from '@/components/ui/panel-header.tsx';
+import { reportCrash } from '@/lib/crash-reports.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { SettingsNavigator } from '@/pages/settings/settings-navigator.tsx';
 import { sessionFilterKey, type NavigationState, type SessionFilter } from '../../../shared/navigation.ts';
@@ -51,7 +52,7 @@ export const NavigatorPanel = memo(function NavigatorPanel() {
         actions={<Actions state={state} />}
       />
       <div className="flex min-h-0 flex-1 flex-col">
-        <ErrorBoundary name="NavigatorPanel" resetKey={title}>
+        <ErrorBoundary name="NavigatorPanel" onFailure={reportCrash} resetKey={title}>
           <List state={state} />
         </ErrorBoundary>
       </div>

@@ -48,7 +48,7 @@ interface RegionHandleProps {
 }
 
 export function RegionHandle({ region, ...props }: RegionHandleProps) {
-  const { min, max, dragTo, dropAt } = region;
+  const { min, max, dragTo, drop } = region;
   const width = useAtomValue(region.widthAtom);
-  return <ResizeHandle axis="x" value={width} min={min} max={max} onChange={dragTo} onCommit={dropAt} {...props} />;
+  return <ResizeHandle axis="x" value={width} min={min} max={max} onChange={dragTo} onCommit={drop} {...props} />;
 }

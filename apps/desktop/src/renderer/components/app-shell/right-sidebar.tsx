@@ -1,13 +1,16 @@
+import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { ErrorBoundary } from '@zorva-agent/ui/ui/error-boundary.tsx';
 import { atom, useAtomValue, useSetAtom } from 'jotai';
 import { AnimatePresence, motion } from 'motion/react';
-import { useEffect } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { isOverlayModeAtom, isRightSidebarOpenAtom, rightSidebarRegion } from '@/atoms/layout.ts';
 import { navigationStateAtom } from '@/atoms/navigation.ts';
 import { SessionMetadataPanel } from '@/components/chat/session-metadata-panel.tsx';
 import { PanelLeftRounded } from '@/components/icons/panel-left-rounded.tsx';
 import { HeaderIconButton } from '@/components/ui/header-icon-button.tsx';
 import { historyAtom } from '@/context/navigation/views.ts';
+import { useFocusContext } from '@/context/focus.tsx';
+import { reportCrash } from '@/lib/crash-reports.ts';
 import { RegionColumn, RegionHandle, springTransition } from './region.tsx';
 
 const DRAWER_WIDTH = 316;
@@ -64,6 +67,17 @@ export function RightSidebar() {
 
 /** On the panels' layer: the menus, tooltips and dialogs that it opens lie above it. */
 function Drawer({ onClose }: { onClose: () => void }) {
+  const { focusZone } = useFocusContext();
+  const ref = useRef<HTMLDivElement>(null);
+  // It covers the chat, and the button that opened it takes no keys any more.
+  useEffect(() => ref.current?.focus({ preventScroll: true }), []);
+
+  function closeAtEscape(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || isComposing(event) || event.defaultPrevented) return;
+    onClose();
+    focusZone('chat', { intent: 'keyboard' });
+  }
+
   return (
     <div className="fixed inset-0 z-panel">
       <motion.div
@@ -75,12 +89,17 @@ function Drawer({ onClose }: { onClose: () => void }) {
         onClick={onClose}
       />
       <motion.div
+        ref={ref}
+        role="dialog"
+        aria-label="チャット情報"
+        tabIndex={-1}
+        onKeyDown={closeAtEscape}
         data-region="drawer"
         initial={{ x: DRAWER_WIDTH }}
         animate={{ x: 0 }}
         exit={{ x: DRAWER_WIDTH }}
         transition={springTransition}
-        className="absolute inset-y-0 right-0 p-1.5"
+        className="absolute inset-y-0 right-0 p-1.5 outline-hidden"
         style={{ width: DRAWER_WIDTH }}
       >
         <div className="h-full overflow-clip rounded-[12px] bg-popover-solid shadow-strong">
@@ -95,7 +114,7 @@ function SessionInfo({ onClose }: { onClose: () => void }) {
   const sessionId = useAtomValue(sessionIdAtom);
   return (
     <aside aria-label="チャット情報" className="h-full">
-      <ErrorBoundary name="RightSidebar" resetKey={sessionId}>
+      <ErrorBoundary name="RightSidebar" onFailure={reportCrash} resetKey={sessionId}>
         <SessionMetadataPanel
           sessionId={sessionId}
           closeButton={

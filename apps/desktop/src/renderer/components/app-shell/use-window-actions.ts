@@ -108,6 +108,7 @@ const ZOOM_KEYS: Partial<Record<string, 'menuZoomIn' | 'menuZoomOut' | 'menuZoom
 function zoomByKey(event: KeyboardEvent): void {
   const member = ZOOM_KEYS[event.key];
   if (isComposing(event) || !member || !isModPressed(event) || event.altKey) return;
+  if (document.querySelector('[data-own-zoom]')) return;
   event.preventDefault();
   void window.appBridge[member]();
 }

@@ -3,10 +3,12 @@ import { useCallback, useEffect, useRef } from 'react';
 const SAVE_DELAY_MS = 500;
 
 /** Saves a text once typing pauses, and at once when its field or the page goes. `flush` saves what waits. */
-export function useDelayedSave(save: (text: string) => void): { schedule(text: string): void; flush(): void } {
+export function useDelayedSave<Text = string>(
+  save: (text: Text) => void,
+): { schedule(text: Text): void; flush(): void } {
   const waiting = useRef<{ timer: number; save(): void }>(null);
 
-  function schedule(text: string): void {
+  function schedule(text: Text): void {
     clearTimeout(waiting.current?.timer);
     waiting.current = { timer: window.setTimeout(flush, SAVE_DELAY_MS), save: () => save(text) };
   }

@@ -10,29 +10,39 @@ const ICONS = { markdown: FileText, image: Image, code: FileCode, json: FileCode
 
 const PREVIEWABLE_EXTENSIONS = new Set('png jpg jpeg gif webp bmp tiff tif ico heic heif pdf svg psd ai'.split(' '));
 
+const STAGGERED_ROWS = 20;
+const STAGGER_MS = 25;
+
 interface FileTreeItemProps {
   file: SessionFile;
   /** The paths of the open folders. */
   expanded: readonly string[];
   onToggle(path: string): void;
+  /** It slides in after so many milliseconds. Without them it is simply there. */
+  delay?: number;
 }
 
-export function FileTreeItem({ file, expanded, onToggle }: FileTreeItemProps) {
+export function FileTreeItem({ file, expanded, onToggle, delay }: FileTreeItemProps) {
   const children = file.type === 'directory' ? file.children : [];
   const isExpandable = children.length > 0;
   const isExpanded = expanded.includes(file.path);
   const open = () => (file.type === 'file' ? handleOpenFile(file.path) : openFileExternal(file.path));
   const kind = file.type === 'file' ? formatFileSize(file.size) : 'Directory';
+  const [wasToggled, setToggled] = useState(false);
+  const toggle = () => {
+    setToggled(true);
+    onToggle(file.path);
+  };
   const FolderIcon = isExpanded ? FolderOpen : Folder;
 
   return (
-    <li>
+    <li className={cn(delay !== undefined && 'conversation-slide-in')} style={{ animationDelay: `${delay ?? 0}ms` }}>
       <button
         type="button"
         aria-expanded={isExpandable ? isExpanded : undefined}
         title={`${file.path}\n${kind}\n\nClick to ${isExpandable ? 'expand' : 'reveal'}, double-click to open`}
         // What opens at a click opens once, also at a double click.
-        onClick={({ detail }) => (isExpandable ? onToggle(file.path) : detail < 2 && open())}
+        onClick={({ detail }) => (isExpandable ? toggle() : detail < 2 && open())}
         onDoubleClick={isExpandable ? open : undefined}
         className="group focus-ring flex w-full items-center gap-2 rounded-[6px] px-2 py-[5px] text-left text-[13px] hover:bg-foreground/4"
       >
@@ -50,8 +60,14 @@ export function FileTreeItem({ file, expanded, onToggle }: FileTreeItemProps) {
       </button>
       <AnimatedCollapsibleContent isOpen={isExpandable && isExpanded}>
         <ul className="ml-[14px] border-l pt-[2px] pb-[4px] pl-[5px]">
-          {children.map((child) => (
-            <FileTreeItem key={child.path} file={child} expanded={expanded} onToggle={onToggle} />
+          {children.map((child, index) => (
+            <FileTreeItem
+              key={child.path}
+              file={child}
+              expanded={expanded}
+              onToggle={onToggle}
+              delay={wasToggled ? Math.min(index, STAGGERED_ROWS) * STAGGER_MS : undefined}
+            />
           ))}
         </ul>
       </AnimatedCollapsibleContent>

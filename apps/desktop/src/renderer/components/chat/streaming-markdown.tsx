@@ -15,7 +15,7 @@ export function StreamingMarkdown({ content, isStreaming, ...props }: StreamingM
   if (!blocks) return <Markdown {...props}>{content}</Markdown>;
   // The text only grows, so a block keeps its position.
   return blocks.map((block, position) => (
-    <MemoizedBlock key={position} {...props}>
+    <MemoizedBlock key={position} className="markdown-piece" {...props}>
       {block}
     </MemoizedBlock>
   ));

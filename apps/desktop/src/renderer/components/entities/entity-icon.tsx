@@ -86,5 +86,3 @@ export function EntityIcon({
     />
   );
 }
-
-EntityIcon.acceptsBare = true;

@@ -1,11 +1,10 @@
-import { parseDate as parseEnglishDate } from 'chrono-node/en';
-import { parseDate as parseJapaneseDate } from 'chrono-node/ja';
 import { format, isValid, parse } from 'date-fns';
 import { CalendarDays } from 'lucide-react';
 import { useState } from 'react';
 import { Calendar } from '@/components/ui/calendar.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
 import { LabelValueField, type ValueEditorProps } from './label-value-field.tsx';
+import { readDay } from './read-day.ts';
 
 const STORED = 'yyyy-MM-dd';
 const WRITTEN = 'MMMM d, yyyy';
@@ -16,7 +15,7 @@ export function LabelDateEditor({ label, value = '', onEdit, onCommit, onDone }:
   const [isCalendarOpen, setCalendarOpen] = useState(false);
   const storedDay = readStoredDay(value);
   const draft = typed ?? (storedDay ? format(storedDay, WRITTEN) : value);
-  const parsedDay = readWords(draft);
+  const parsedDay = readDay(draft);
   const shownDay = parsedDay ?? storedDay;
 
   const type = (text: string) => {
@@ -71,12 +70,8 @@ export function LabelDateEditor({ label, value = '', onEdit, onCommit, onDone }:
 
 function toStoredValue(text: string): string | null {
   if (!text.trim()) return '';
-  const day = readWords(text);
+  const day = readDay(text);
   return day ? format(day, STORED) : null;
-}
-
-function readWords(text: string): Date | undefined {
-  return parseEnglishDate(text) ?? parseJapaneseDate(text) ?? undefined;
 }
 
 function readStoredDay(value: string): Date | undefined {

@@ -93,7 +93,7 @@ export function Submenu({
     <Sub>
       <SubTrigger textValue={name}>
         {icon}
-        <span className="flex-1">{name}</span>
+        <span className="min-w-0 flex-1 truncate">{name}</span>
         {count > 0 && <span className="text-xs text-muted-foreground tabular-nums">{count}</span>}
       </SubTrigger>
       <SubContent>{children}</SubContent>
@@ -114,7 +114,7 @@ function LabelItem({ label, appliedLabelIds, onToggle }: LabelChoice & { label: 
       }}
     >
       <LabelDot label={label} />
-      <span className="flex-1">{label.name}</span>
+      <span className="min-w-0 flex-1 truncate">{label.name}</span>
       <IconBox>{isApplied && <Check className="size-3.5" />}</IconBox>
     </MenuItem>
   );

@@ -2,6 +2,7 @@ import type { LoadedSkill } from '@zorva-agent/core';
 import { useAtomValue } from 'jotai';
 import { toast } from 'sonner';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { workspaceData } from '@/atoms/workspace-data.ts';
 import { ItemMenu } from '@/components/ui/item-menu.tsx';
 import { reportFailure } from '@/lib/failure.ts';
 import { openInNewWindow, routes } from '@/lib/navigate.ts';
@@ -26,6 +27,8 @@ export function SkillMenu({ skill, texts, onDeleted }: SkillMenuProps) {
     try {
       await window.appBridge.deleteSkill(workspaceId, slug);
       toast.success(texts?.deleted ?? `Deleted skill: ${slug}`);
+      // Or the list would choose the deleted one again.
+      await workspaceData.skills.reload();
       onDeleted?.();
     } catch (error) {
       reportFailure(texts?.failed ?? 'スキルの削除に失敗しました', error);

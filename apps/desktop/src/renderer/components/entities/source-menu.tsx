@@ -2,6 +2,7 @@ import type { LoadedSource } from '@zorva-agent/core';
 import { useAtomValue } from 'jotai';
 import { toast } from 'sonner';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { workspaceData } from '@/atoms/workspace-data.ts';
 import { ItemMenu } from '@/components/ui/item-menu.tsx';
 import { reportFailure } from '@/lib/failure.ts';
 import { openInNewWindow, routes } from '@/lib/navigate.ts';
@@ -23,6 +24,8 @@ export function SourceMenu({ source, texts, onDeleted }: SourceMenuProps) {
     try {
       await window.appBridge.deleteSource(workspaceId, sourceSlug);
       toast.success(texts?.deleted ?? 'Deleted source');
+      // Or the list would choose the deleted one again.
+      await workspaceData.sources.reload();
       onDeleted?.();
     } catch (error) {
       reportFailure(texts?.failed ?? 'ソースの削除に失敗しました', error);

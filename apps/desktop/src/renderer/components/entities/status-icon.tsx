@@ -10,5 +10,3 @@ export function StatusIcon({ statusId, icon, ...look }: EntityIconLook & { statu
   const resolved = useEntityIcon(statusIconRequest(statusId, icon, useAtomValue(windowWorkspaceIdAtom) ?? ''));
   return <EntityIcon icon={resolved} size="sm" fallbackIcon={Circle} {...look} />;
 }
-
-StatusIcon.acceptsBare = true;

@@ -86,7 +86,7 @@ async function readInPage(file: File, name: string): Promise<FileAttachment | st
   return { ...attachment, thumbnailBase64: thumbnail ?? undefined };
 }
 
-function readBase64(file: File): Promise<string> {
+export function readBase64(file: File): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.addEventListener('load', () => resolve(String(reader.result).replace(/^[^,]*,?/, '')));

@@ -1,5 +1,5 @@
 import { useAtomValue } from 'jotai';
-import { useImperativeHandle, useRef, useState, type KeyboardEvent, type SyntheticEvent } from 'react';
+import { useImperativeHandle, useMemo, useRef, type KeyboardEvent, type SyntheticEvent } from 'react';
 import { nextPermissionMode } from '@zorva-agent/shared/agent/modes';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { draftAtomFamily, setDraftText } from '@/atoms/drafts.ts';
@@ -30,8 +30,9 @@ export function FreeFormInput(props: FreeFormInputProps) {
   const { text, attachments } = useAtomValue(draftAtomFamily(draftId));
   const loadingCount = useAtomValue(filesBeingReadAtomFamily(draftId));
   const settings = useAtomValue(inputSettingsAtom);
-  const [placeholders] = useState(() => shuffled([placeholder].flat()));
+  const placeholders = useMemo(() => shuffled([placeholder].flat()), [placeholder]);
   const field = useRef<RichTextInputHandle>(null);
+  const isWalkingBack = useRef(false);
   const sources = useSourceSelection(props);
   const menu = useComposerMenus(field, sources, props);
   const { isDraggingOver, dropProps } = useFileDrop((files) => !disabled && void addFiles(draftId, files));
@@ -53,8 +54,13 @@ export function FreeFormInput(props: FreeFormInputProps) {
     else menu.handleEdit(corrected?.value ?? edit.value, corrected?.selection.end ?? edit.caret);
   }
 
+  /** Who comes from the toolbar by Shift+Tab goes on with it to what lies above the field, and changes no mode. */
+  function noteWalk({ key, shiftKey, target }: KeyboardEvent) {
+    if (key !== 'Shift') isWalkingBack.current = key === 'Tab' && shiftKey && target !== field.current?.element;
+  }
+
   function handleKeyDown(event: KeyboardEvent) {
-    if (event.key === 'Tab' && event.shiftKey && props.onPermissionModeChange) {
+    if (event.key === 'Tab' && event.shiftKey && props.onPermissionModeChange && !isWalkingBack.current) {
       event.preventDefault();
       event.stopPropagation();
       return props.onPermissionModeChange(nextPermissionMode(props.permissionMode ?? 'ask', props.enabledModes));
@@ -68,6 +74,8 @@ export function FreeFormInput(props: FreeFormInputProps) {
     <form
       data-draft-id={draftId}
       onSubmit={submit}
+      onKeyDown={noteWalk}
+      onPointerDown={() => (isWalkingBack.current = false)}
       {...dropProps}
       className={cn(
         'rounded-[12px] transition-colors',

@@ -39,6 +39,7 @@ function show(
     browseForGitBash: async () => ' C:\\bash.exe ',
     setGitBashPath: outcome(),
     getDocsUrl: async () => '',
+    listLlmConnections: vi.fn(async (): Promise<LlmConnection[]> => []),
     testApiConnection: outcome(),
     testOpenAiConnection: outcome(),
     setupLlmConnection: outcome(),
@@ -116,6 +117,20 @@ test('a subscription signs in again at once, and closing the wizard cancels that
   await finish();
   expect(bridge.cancelChatGptOAuth).toHaveBeenCalledOnce();
   expect(bridge.setupLlmConnection).not.toHaveBeenCalled();
+});
+
+test('a sign-in that is tried again after half a save leaves one connection, not two', async () => {
+  const { bridge } = show({ initialStep: 'api-setup' });
+  bridge.setupLlmConnection.mockResolvedValueOnce({ success: false, error: 'No models' });
+  fireEvent.mouseDown(screen.getByRole('tab', { name: /Codex/ }));
+  fireEvent.click(await screen.findByText('Codex · ChatGPT Plus/Pro'));
+  await press('次へ');
+  await press('ChatGPTでサインイン');
+  expect(await alertText()).toBe('No models');
+  bridge.listLlmConnections.mockResolvedValue([{ ...GATEWAY, slug: 'codex' }]);
+  await press('ChatGPTでサインイン');
+  await screen.findByText('準備完了！');
+  expect(bridge.setupLlmConnection.mock.calls).toEqual([[{ slug: 'codex' }], [{ slug: 'codex' }]]);
 });
 
 test.each(['path', 're-check'])('without Git Bash, Windows goes on only after a %s', async (way) => {

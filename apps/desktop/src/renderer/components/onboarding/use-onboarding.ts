@@ -30,6 +30,9 @@ export function useOnboarding(options: UseOnboardingOptions) {
 
   // Of all attempts since the user last went back: a Claude sign-in outlasts the attempt that began it.
   const attempts = useRef<AbortController>(null);
+  // A sign-in's connection is stored before its models are asked for, which may fail: the next try takes the same one.
+  const signInSlugs = useRef<Partial<Record<ApiSetupMethod, string>>>({});
+
   function cancelAttempts(): void {
     attempts.current?.abort();
     attempts.current = null;
@@ -42,11 +45,12 @@ export function useOnboarding(options: UseOnboardingOptions) {
     report({ type: 'attempt-began' });
     try {
       if (!method) throw new Error('Select an authentication method first.');
-      const slug = editing?.slug ?? (await findFreeSlug(method));
+      const slug = editing?.slug ?? signInSlugs.current[method] ?? (await findFreeSlug(method));
       signal.throwIfAborted();
       const setup = await attemptBy(method)(slug, signal);
       signal.throwIfAborted();
       if (setup === 'needs-code') return dispatch({ type: 'code-awaited' });
+      if (SETUP_METHODS[method].screen.kind === 'sign-in') signInSlugs.current[method] = slug;
       const failure = 'Failed to save configuration';
       await succeeded(window.appBridge.setupLlmConnection({ slug, ...setup }), failure);
       if (makesDefault) await succeeded(window.appBridge.setDefaultLlmConnection(slug), failure);

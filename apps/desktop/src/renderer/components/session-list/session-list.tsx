@@ -133,7 +133,12 @@ export function SessionListSectionHeader({ children }: { children: ReactNode }) 
 /** Tells when it comes within reach, also when it is there from the start. */
 function LoadMoreRow({ onReach }: { onReach: () => void }) {
   const ref = useRef<HTMLDivElement>(null);
-  const reach = useEffectEvent(onReach);
+  // A spinner that turned out of sight would keep an idle window painting.
+  const [isReached, setReached] = useState(false);
+  const reach = useEffectEvent(() => {
+    setReached(true);
+    onReach();
+  });
   useEffect(() => {
     if (!ref.current) return;
     const observer = new IntersectionObserver((entries) => entries.some((entry) => entry.isIntersecting) && reach(), {
@@ -144,8 +149,8 @@ function LoadMoreRow({ onReach }: { onReach: () => void }) {
     return () => observer.disconnect();
   }, []);
   return (
-    <div ref={ref} className="flex justify-center pb-6 text-sm text-muted-foreground">
-      <Spinner />
+    <div ref={ref} className="flex h-10 items-start justify-center text-sm text-muted-foreground">
+      {isReached && <Spinner />}
     </div>
   );
 }

@@ -1,8 +1,8 @@
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { useAtomValue } from 'jotai';
-import { useEffect, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react';
+import { useEffect, useState, type KeyboardEvent, type MouseEvent } from 'react';
 import { useAction } from '@/actions/index.ts';
-import { shownSessionIdAtom } from '@/atoms/navigation.ts';
+import { navigationStateAtom, shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { isSearchActiveAtom } from '@/atoms/search.ts';
 import { selection, sessionSelectionAtom } from '@/atoms/selection.ts';
 import type { SessionMatcher } from '@/atoms/session-filter.ts';
@@ -36,11 +36,11 @@ export function useListSelection(filter: SessionFilter, rowIds: string[], isList
     navigate(buildSessionsRoute(filter, id));
   };
 
-  // The one session that is left of several is opened: the marked row and the chat must not differ.
-  const wasMulti = useRef(isMulti);
+  // A session that is selected alone is open, however it came to that: the marked row and the chat must not differ.
   useEffect(() => {
-    if (wasMulti.current && !isMulti && selected && selected !== store.get(shownSessionIdAtom)) open(selected);
-    wasMulti.current = isMulti;
+    const { selected: only, selectedIds: all } = store.get(sessionSelectionAtom);
+    const { navigator } = store.get(navigationStateAtom);
+    if (only && all.size === 1 && navigator === 'sessions' && only !== store.get(shownSessionIdAtom)) open(only);
   });
 
   // What the batch does must not reach a session that the user cannot see.

@@ -1,6 +1,6 @@
 import { type RowData, useTable } from '@tanstack/react-table';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import { type CSSProperties, type ReactNode, useEffect, useEffectEvent } from 'react';
+import { type CSSProperties, type ReactNode, type SyntheticEvent, useEffect, useEffectEvent } from 'react';
 import { Button } from './button.tsx';
 import { type Column, type ColumnDef, features, type Row, type TableInstance } from './data-table-features.ts';
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from './table.tsx';
@@ -33,9 +33,21 @@ export function DataTable<Data extends RowData>(props: DataTableProps<Data>) {
 
   function widthOf(column: Column<Data>): CSSProperties {
     const { meta, minSize } = column.columnDef;
-    const width = column.id in table.state.columnSizing ? column.getSize() : meta?.fillWidth ? '100%' : undefined;
-    return { width, minWidth: minSize, maxWidth: meta?.maxWidth };
+    const dragged = column.id in table.state.columnSizing ? column.getSize() : undefined;
+    // Beside a column that fills, the others get their least width and no more.
+    return {
+      width: dragged ?? (meta?.fillWidth ? '100%' : undefined),
+      minWidth: dragged ?? minSize,
+      maxWidth: meta?.maxWidth,
+    };
   }
+
+  /** From the width that the layout has given the column, of which the engine knows nothing. */
+  const startResize = (column: Column<Data>, resize: (event: unknown) => void) => (event: SyntheticEvent) => {
+    const width = event.currentTarget.closest('th')?.offsetWidth;
+    if (width) table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: width }));
+    resize(event);
+  };
 
   return (
     <div data-slot="data-table" className={cn('w-full', !noBorder && 'overflow-clip rounded-md border', className)}>
@@ -51,14 +63,14 @@ export function DataTable<Data extends RowData>(props: DataTableProps<Data>) {
                   aria-sort={ariaSort(header.column.getIsSorted())}
                 >
                   {!header.isPlaceholder && <table.FlexRender header={header} />}
-                  {header.column.getCanResize() && (
+                  {header.column.getCanResize() && !header.column.columnDef.meta?.fillWidth && (
                     <div
                       className={cn(
                         'absolute inset-y-0 right-0 w-1 cursor-col-resize touch-none select-none',
                         header.column.getIsResizing() ? 'bg-accent' : 'hover:bg-border',
                       )}
-                      onMouseDown={header.getResizeHandler()}
-                      onTouchStart={header.getResizeHandler()}
+                      onMouseDown={startResize(header.column, header.getResizeHandler())}
+                      onTouchStart={startResize(header.column, header.getResizeHandler())}
                     />
                   )}
                 </TableHead>
@@ -164,6 +176,8 @@ function useDataTable<Data extends RowData>({
     if (filterColumn)
       table.setColumnFilters(filterValue === undefined ? [] : [{ id: filterColumn, value: filterValue }]);
     table.setPageIndex(0);
+    // A closed parent would hide the match.
+    if (getSubRows && (globalFilter || filterValue)) table.setExpanded(true);
   });
   useEffect(() => applyFilters(), [globalFilter, filterColumn, filterValue, pagination]);
 

@@ -1,5 +1,6 @@
 import { AppWindow, ExternalLink, MoreHorizontal } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { useHasDocs } from '@/hooks/use-has-docs.ts';
 import { type DocFeature, openDocs } from '@/lib/docs.ts';
 import { openInNewWindow, type Route } from '@/lib/navigate.ts';
 import { HeaderIconButton } from './header-icon-button.tsx';
@@ -20,6 +21,7 @@ interface HeaderMenuProps {
 
 /** The three dots at the end of a page's header. */
 export function HeaderMenu({ route, children, helpFeature }: HeaderMenuProps) {
+  const hasDocs = useHasDocs();
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -32,7 +34,7 @@ export function HeaderMenu({ route, children, helpFeature }: HeaderMenuProps) {
           <AppWindow />
           新しいウィンドウで開く
         </StyledDropdownMenuItem>
-        {helpFeature && (
+        {helpFeature && hasDocs && (
           <>
             <StyledDropdownMenuSeparator />
             <StyledDropdownMenuItem onClick={() => void openDocs(helpFeature)}>

@@ -9,18 +9,19 @@ export interface WorkspaceTarget {
 }
 
 /**
- * The folder for a new workspace, in `parent` or in the default place. A name without Latin letters has no slug of its
- * own that the user could change: it gets the first free one of a series.
+ * The folder for a new workspace, in `parent` or in the default place. A name in another script is lost in its slug, so
+ * that "AI研究" and "AI開発" have the same: it gets the first free folder of a series.
  */
 export async function findWorkspaceTarget(name: string, parent?: string): Promise<WorkspaceTarget> {
   const slug = toSlug(name);
-  if (slug) {
-    const { exists, path } = await window.appBridge.checkWorkspaceSlug(slug, parent);
-    return exists ? { path, problem: `A workspace named "${slug}" already exists` } : { path };
-  }
+  const isSpelledOut = slug !== '' && !/(?![a-z0-9])[\p{L}\p{N}]/iu.test(name);
+  const stem = isSpelledOut || /[a-z]/.test(slug) ? slug : FALLBACK_SLUG;
   for (let number = 1; ; number++) {
-    const numbered = number === 1 ? FALLBACK_SLUG : `${FALLBACK_SLUG}-${number}`;
-    const { exists, path } = await window.appBridge.checkWorkspaceSlug(numbered, parent);
+    const { exists, path } = await window.appBridge.checkWorkspaceSlug(
+      number === 1 ? stem : `${stem}-${number}`,
+      parent,
+    );
     if (!exists) return { path };
+    if (isSpelledOut) return { path, problem: `A workspace named "${slug}" already exists` };
   }
 }

@@ -5,12 +5,7 @@ import { store } from '@/atoms/store.ts';
 import { readAddress } from '@/lib/address.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { NAVIGATE_EVENT } from '@/lib/navigate.ts';
-import {
-  type ActionRoute,
-  buildSessionsRoute,
-  parseRoute,
-  parseRouteToNavigationState,
-} from '../../../shared/route-parser.ts';
+import { type ActionRoute, parseRoute, parseRouteToNavigationState } from '../../../shared/route-parser.ts';
 import { type Route, routes } from '../../../shared/routes.ts';
 import { DEFAULT_NAVIGATION_STATE, type DeepLinkNavigation } from '../../../shared/types.ts';
 import { handleActionNavigation } from './action-routes.ts';
@@ -47,12 +42,6 @@ export async function navigate(route: Route): Promise<void> {
   if (!parsed) console.warn('[Navigation] Invalid route:', route);
   else if (parsed.type === 'view') showView(parsed.state);
   else await runAction(parsed);
-}
-
-/** Under the filter that is shown. */
-export function navigateToSession(sessionId: string): void {
-  const state = store.get(navigationStateAtom);
-  void navigate(buildSessionsRoute(state.navigator === 'sessions' ? state.filter : { kind: 'allSessions' }, sessionId));
 }
 
 /** Under the type that is shown. */

@@ -32,6 +32,7 @@ export function FilterMenu({ filter }: { filter: SessionFilter }) {
         <HeaderIconButton
           icon={<ListFilter className="size-4" />}
           aria-label="チャットをフィルター"
+          aria-haspopup="dialog"
           data-filtered={isFiltered || undefined}
           className={cn(
             isFiltered &&
@@ -39,7 +40,14 @@ export function FilterMenu({ filter }: { filter: SessionFilter }) {
           )}
         />
       </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end" className="w-[240px]" onCloseAutoFocus={onCloseAutoFocus}>
+      {/* A menu may hold nothing but its items, and this has a field too. */}
+      <StyledDropdownMenuContent
+        role="dialog"
+        aria-orientation={undefined}
+        align="end"
+        className="w-[240px]"
+        onCloseAutoFocus={onCloseAutoFocus}
+      >
         <FilterPanel filter={filter} onSearch={() => afterClose(() => store.set(isSearchActiveAtom, true))} />
       </StyledDropdownMenuContent>
     </DropdownMenu>
@@ -110,14 +118,14 @@ function FilterPanel({ filter, onSearch }: { filter: SessionFilter; onSearch: ()
       {results ? (
         <FilterResults chips={chips} results={results} highlight={highlight} onHighlight={setHighlight} />
       ) : (
-        <>
+        <div role="menu" aria-label="フィルター" className="flex flex-col gap-0.5">
           <FilterTree chips={chips} />
           <StyledDropdownMenuSeparator />
           <StyledDropdownMenuItem onClick={onSearch}>
             <Search />
             検索
           </StyledDropdownMenuItem>
-        </>
+        </div>
       )}
     </div>
   );

@@ -46,7 +46,12 @@ export function FilterResults({ chips, results, highlight, onHighlight }: Filter
     );
   }
   return (
-    <div ref={listRef} className="flex max-h-[240px] scroll-pt-7 flex-col gap-0.5 overflow-y-auto *:shrink-0">
+    <div
+      ref={listRef}
+      role="menu"
+      aria-label="フィルター"
+      className="flex max-h-[240px] scroll-pt-7 flex-col gap-0.5 overflow-y-auto *:shrink-0"
+    >
       {results.map((target, index) => {
         const opensSection = target.kind !== results[index - 1]?.kind;
         const keepFocusInField = (event: SyntheticEvent) => chips.modeOf(target) || event.preventDefault();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { countSessions } from './sidebar-counts.ts';
+import { createSessionCounter } from './sidebar-counts.ts';
 
 const labels = [
   { id: 'work', name: 'Work', children: [{ id: 'code', name: 'Code', children: [{ id: 'bug', name: 'Bug' }] }] },
@@ -7,15 +7,12 @@ const labels = [
 ];
 
 test('a session counts once for a label and for all above it, and an archived one only in the archive', () => {
-  const counts = countSessions(
-    [
-      { labels: ['work', 'bug', 'code'], isFlagged: true },
-      { labels: ['bug', 'priority::3', 'priority::1', 'gone'], sessionStatus: 'done' },
-      { labels: ['work'], sessionStatus: '' },
-      { labels: ['bug'], isFlagged: true, isArchived: true },
-    ],
-    labels,
-  );
+  const counts = createSessionCounter(labels)([
+    { labels: ['work', 'bug', 'code'], isFlagged: true },
+    { labels: ['bug', 'priority::3', 'priority::1', 'gone'], sessionStatus: 'done' },
+    { labels: ['work'], sessionStatus: '' },
+    { labels: ['bug'], isFlagged: true, isArchived: true },
+  ]);
   expect(Object.fromEntries(counts)).toEqual({
     'nav:allSessions': 3,
     'nav:flagged': 1,
@@ -27,4 +24,22 @@ test('a session counts once for a label and for all above it, and an archived on
     'nav:label:bug': 2,
     'nav:label:priority': 1,
   });
+});
+
+test('a list that changes is counted like one that is seen for the first time', () => {
+  const [a, b, c] = [{ labels: ['bug'] }, { sessionStatus: 'done' }, { labels: ['priority::2'], isFlagged: true }];
+  const archived = { ...b, isArchived: true };
+  const count = createSessionCounter(labels);
+  for (const sessions of [
+    [a, b, c],
+    [a, archived, c],
+    [c, a, archived],
+    [c, archived],
+    [b, c, archived],
+    [b],
+    [],
+    [a],
+  ]) {
+    expect(count(sessions)).toEqual(createSessionCounter(labels)(sessions));
+  }
 });

@@ -11,57 +11,57 @@ type Counts = Map<string, number>;
 
 type CountedSession = Pick<SessionMeta, 'isArchived' | 'isFlagged' | 'sessionStatus' | 'labels'>;
 
-interface LabelTally {
-  count: number;
-  parent?: LabelTally;
-  lastCounted?: CountedSession;
-}
+const sessionCounterAtom = atom((get) => createSessionCounter(get(labelsAtom)));
 
 export const sidebarCountsAtom = atom((get): Counts => {
-  const counts = countSessions(get(orderedSessionsAtom), get(labelsAtom));
+  const counts = get(sessionCounterAtom)(get(orderedSessionsAtom));
   const sources = get(sourcesAtom);
-  for (const { config } of sources) increment(counts, sourceRowId(config.type));
+  for (const { config } of sources) add(counts, sourceRowId(config.type), 1);
   return counts.set('nav:sources', sources.length).set('nav:skills', get(skillsAtom).length);
 });
 
-/** All counts in one pass: this runs at every change of any session. */
-export function countSessions(sessions: readonly CountedSession[], labels: LabelConfig[]): Counts {
-  const byStatus: Counts = new Map();
-  const byLabel = new Map(labelTallies(labels));
-  let archived = 0;
-  let flagged = 0;
-  for (const session of sessions) {
-    if (session.isArchived) {
-      archived++;
-      continue;
-    }
-    if (session.isFlagged) flagged++;
-    increment(byStatus, getSessionSessionStatus(session));
-    for (const entry of session.labels ?? []) {
-      // A session counts for its label and for all above it, and once for each.
-      let tally = byLabel.get(entry) ?? byLabel.get(extractLabelId(entry));
-      for (; tally && tally.lastCounted !== session; tally = tally.parent) {
-        tally.count++;
-        tally.lastCounted = session;
-      }
-    }
+/** It is asked at every change of any session, and so counts only the stretch in which the list differs from the last. */
+export function createSessionCounter(labels: LabelConfig[]): (sessions: readonly CountedSession[]) => Counts {
+  const labelRows = new Map(rowsByLabel(labels));
+  const counts: Counts = new Map();
+  let counted: readonly CountedSession[] = [];
+
+  function count(sessions: CountedSession[], step: number): void {
+    for (const session of sessions) for (const id of rowsOf(session, labelRows)) add(counts, id, step);
   }
-  return new Map([
-    ['nav:allSessions', sessions.length - archived],
-    ['nav:flagged', flagged],
-    ['nav:archived', archived],
-    ...[...byStatus].map(([id, count]) => [statusRowId(id), count] as const),
-    ...[...byLabel].map(([id, { count }]) => [labelRowId(id), count] as const),
-  ]);
+
+  return (sessions) => {
+    const shorter = Math.min(counted.length, sessions.length);
+    let head = 0;
+    let tail = 0;
+    while (head < shorter && counted[head] === sessions[head]) head++;
+    while (head + tail < shorter && counted.at(-1 - tail) === sessions.at(-1 - tail)) tail++;
+    count(counted.slice(head, counted.length - tail), -1);
+    count(sessions.slice(head, sessions.length - tail), 1);
+    counted = sessions;
+    return new Map(counts);
+  };
 }
 
-function labelTallies(labels: LabelConfig[], parent?: LabelTally): [string, LabelTally][] {
+/** The rows that a session counts for, each once. */
+function rowsOf(session: CountedSession, labelRows: Map<string, string[]>): Iterable<string> {
+  if (session.isArchived) return ['nav:archived'];
+  const rows = new Set(['nav:allSessions', statusRowId(getSessionSessionStatus(session))]);
+  if (session.isFlagged) rows.add('nav:flagged');
+  for (const entry of session.labels ?? []) for (const id of labelRows.get(extractLabelId(entry)) ?? []) rows.add(id);
+  return rows;
+}
+
+/** A label counts for its own row and for all above it. */
+function rowsByLabel(labels: LabelConfig[], above: string[] = []): [string, string[]][] {
   return labels.flatMap(({ id, children = [] }) => {
-    const tally = { count: 0, parent };
-    return [[id, tally], ...labelTallies(children, tally)];
+    const rows = [...above, labelRowId(id)];
+    return [[id, rows], ...rowsByLabel(children, rows)];
   });
 }
 
-function increment(counts: Counts, id: string): void {
-  counts.set(id, (counts.get(id) ?? 0) + 1);
+function add(counts: Counts, id: string, step: number): void {
+  const count = (counts.get(id) ?? 0) + step;
+  if (count === 0) counts.delete(id);
+  else counts.set(id, count);
 }

@@ -1,11 +1,12 @@
-import { useActiveWorkspace } from '@/context/app-shell.tsx';
+import { useAtomValue } from 'jotai';
+import { activeWorkspaceAtom } from '@/atoms/workspaces.ts';
 import { raiseWindowEvent } from '@/lib/window-events.ts';
 import { getEditConfig } from './edit-contexts.ts';
 import { EditPopover } from './edit-popover.tsx';
 
 /** Opens above its own place, for the last row of the "#" menu. `request` is null while it is closed. */
 export function AddLabelPopover({ request, onClose }: { request: string | null; onClose(): void }) {
-  const workspace = useActiveWorkspace();
+  const workspace = useAtomValue(activeWorkspaceAtom);
   if (!workspace) return null;
 
   function close() {

@@ -13,7 +13,9 @@ test('a small edit runs in the popover, a new source in a session of its own', (
   expect(getEditConfig('edit-labels', '/ws')).toMatchObject({
     context: { filePath: '/ws/labels/config.json' },
     inlineExecution: true,
+    secondaryAction: { filePath: '/ws/labels/config.json' },
   });
+  expect(getEditConfig('add-skill', '/ws').secondaryAction).toBeUndefined();
   expect(editPlaceholder(getEditConfig('add-source-mcp', '/ws'))).toBe(
     'What MCP server would you like to connect?, e.g., "Connect to Linear"',
   );

@@ -11,6 +11,12 @@ export interface EditContext {
   context?: string;
 }
 
+/** Opens the file in the system's editor, for who would rather change it by hand. */
+export interface SecondaryAction {
+  label: string;
+  filePath: string;
+}
+
 export interface EditConfig {
   context: EditContext;
   example: string;
@@ -19,6 +25,7 @@ export interface EditConfig {
   systemPromptPreset?: 'default' | 'mini';
   /** The edit runs in the popover, not in a new session. */
   inlineExecution?: boolean;
+  secondaryAction?: SecondaryAction;
 }
 
 export interface EditPromptResult {
@@ -59,10 +66,13 @@ export function getEditConfig(key: EditContextKey, location: string): EditConfig
     throw new Error(`Unknown edit context key: ${key}. Add it to EDIT_CONFIGS in EditPopover`);
   }
   const [label, file, model, example, overridePlaceholder] = EDIT_CONFIGS[key];
+  const filePath = location + file;
+  const secondaryAction = { label: key === 'add-label' ? 'Edit File' : 'ファイルを編集', filePath };
   return {
-    context: { label, filePath: location + file, context: EDIT_INSTRUCTIONS[key] },
+    context: { label, filePath, context: EDIT_INSTRUCTIONS[key] },
     example,
     overridePlaceholder,
+    ...(!file.endsWith('/') && { secondaryAction }),
     ...(model && { model, systemPromptPreset: 'mini', inlineExecution: true }),
   };
 }

@@ -74,8 +74,8 @@ export const EDIT_INSTRUCTIONS = {
   'source-tool-permissions': edit(
     'The user is looking at the tools of an MCP source and wants to change which are allowed.',
     'Edit permissions.json to decide which tools run in Explore mode.',
-    'allowedMcpPatterns allows tools, for example ["list_*", "get_*"] for read-only use.',
-    'blockedTools blocks tools explicitly.',
+    'allowedMcpPatterns allows tools, by regular expressions: for example ["list_", "get_"] for read-only use.',
+    'blockedTools blocks tools by their full names, mcp__<slug>__<tool>.',
     'The patterns apply to this source alone.',
     VALIDATE_SOURCE_RULES,
   ),
@@ -108,7 +108,6 @@ export const EDIT_INSTRUCTIONS = {
   ),
   'add-source-local': join(
     'The user wants to add a local folder as a source.',
-    'First look up the guide with the tool SearchZorvaAgents of the server zorva-agents-docs, query "filesystem".',
     'A local folder is a bookmark: type "local", with a "path" inside "local".',
     'It works with the existing Read, Write, Glob and Grep tools and needs no MCP server.',
     "Ask for the folder's path if it is unclear.",
@@ -127,7 +126,7 @@ export const EDIT_INSTRUCTIONS = {
     'statuses/config.json stores each with id, label, icon, category ("open" or "closed"), order, isFixed and isDefault.',
     'The fixed statuses ("todo", "done", "cancelled") can be reordered or relabeled, but not deleted.',
     'An icon is an emoji or a web address in "icon", or a file in statuses/icons/ that is named after the id.',
-    'An "open" status shows in the inbox, a "closed" one in the archive.',
+    'An "open" status means that work is left, a "closed" one that the session is finished.',
     validate('statuses'),
   ),
   'edit-labels': edit(

@@ -1,3 +1,4 @@
+import { useAtomValue } from 'jotai';
 import { GripHorizontal } from 'lucide-react';
 import { Popover as Primitive } from 'radix-ui';
 import { useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
@@ -5,12 +6,14 @@ import { createPortal } from 'react-dom';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { setDraftText } from '@/atoms/drafts.ts';
+import { sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { InputContainer } from '@/components/input/input-container.tsx';
 import type { RichTextInputHandle } from '@/components/input/rich-text-input.tsx';
-import { useSessionMeta } from '@/context/app-shell.tsx';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
+import { openFileExternal } from '@/hooks/useLinkInterceptor.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { ChatDisplay } from '../chat-display.tsx';
+import type { SecondaryAction } from './edit-contexts.ts';
 import { editPlaceholder } from './edit-placeholder.ts';
 import { useEditSession, type EditSessionOptions } from './use-edit-session.ts';
 import { useFloatingPanel } from './use-floating-panel.ts';
@@ -19,6 +22,7 @@ export interface EditPanelOptions
   extends EditSessionOptions, Pick<ComponentProps<typeof Primitive.Content>, 'side' | 'align'> {
   example?: string;
   overridePlaceholder?: string;
+  secondaryAction?: SecondaryAction;
   /** What the field starts with. */
   defaultValue?: string;
   width?: number;
@@ -26,9 +30,9 @@ export interface EditPanelOptions
 
 /** One opening of an edit popover. */
 export function EditPanel(props: EditPanelOptions & { draftId: string; onClose(): void }) {
-  const { context, draftId, defaultValue, width, side = 'bottom', align = 'end', onClose } = props;
+  const { context, draftId, defaultValue, secondaryAction, width, side = 'bottom', align = 'end', onClose } = props;
   const { sessionId, send } = useEditSession(props, onClose);
-  const isProcessing = useSessionMeta(sessionId)?.isProcessing ?? false;
+  const isProcessing = useAtomValue(sessionMetaAtomFamily(sessionId))?.isProcessing ?? false;
   const { handleEscapePress } = useEscapeInterrupt();
   const { panel, firstSize, size, offset, gripProps, cornerProps } = useFloatingPanel(width || 400);
   const field = useRef<RichTextInputHandle>(null);
@@ -94,10 +98,21 @@ export function EditPanel(props: EditPanelOptions & { draftId: string; onClose()
             <div className="flex size-full flex-col overflow-hidden rounded-[16px] bg-popover-solid shadow-modal-small">
               <div
                 {...gripProps}
-                className="flex h-6 shrink-0 cursor-grab touch-none items-center justify-center text-muted-foreground/60 active:cursor-grabbing"
+                className="flex h-8 shrink-0 cursor-grab touch-none items-center justify-center text-muted-foreground/60 active:cursor-grabbing"
               >
                 <GripHorizontal className="size-[16px]" />
               </div>
+              {secondaryAction && (
+                <button
+                  type="button"
+                  title={secondaryAction.filePath}
+                  disabled={isProcessing}
+                  onClick={() => openFileExternal(secondaryAction.filePath)}
+                  className="focus-ring absolute top-1.5 right-2 rounded-md px-2 py-0.5 text-xs text-muted-foreground transition-colors select-none hover:bg-foreground/5 hover:text-foreground disabled:invisible"
+                >
+                  {secondaryAction.label}
+                </button>
+              )}
               <ChatDisplay sessionId={sessionId} compactMode>
                 <InputContainer
                   compactMode

@@ -1,4 +1,5 @@
 import { useRef, useState, type PointerEvent } from 'react';
+import { followPointer } from '@/lib/follow-pointer.ts';
 
 const FIRST_HEIGHT = 480;
 const SMALLEST = { width: 300, height: 250 };
@@ -10,11 +11,10 @@ const TOP_MARGIN = 50;
 export function useFloatingPanel(firstWidth: number) {
   const panel = useRef<HTMLDivElement>(null);
   const [offset, setOffset] = useState({ x: 0, y: 0 });
-  const [firstSize] = useState(() => ({
-    width: firstWidth,
-    height: Math.max(SMALLEST.height, Math.min(FIRST_HEIGHT, innerHeight - 2 * MARGIN)),
-  }));
-  const [size, setSize] = useState(firstSize);
+  const [size, setSize] = useState<typeof SMALLEST>();
+  // No higher than the room beside the trigger, or the send button would lie below the window.
+  const room = `var(--radix-popover-content-available-height, ${FIRST_HEIGHT}px)`;
+  const firstSize = { width: firstWidth, height: `clamp(${SMALLEST.height}px, ${room}, ${FIRST_HEIGHT}px)` };
 
   function startMoving(event: PointerEvent<HTMLElement>) {
     const box = panel.current?.getBoundingClientRect();
@@ -28,10 +28,12 @@ export function useFloatingPanel(firstWidth: number) {
   }
 
   function startResizing(event: PointerEvent<HTMLElement>) {
+    const box = panel.current?.getBoundingClientRect();
+    if (!box) return;
     followPointer(event, (dx, dy) =>
       setSize({
-        width: Math.max(SMALLEST.width, size.width + dx),
-        height: Math.max(SMALLEST.height, size.height + dy),
+        width: Math.max(SMALLEST.width, box.width + dx),
+        height: Math.max(SMALLEST.height, box.height + dy),
       }),
     );
   }
@@ -39,21 +41,9 @@ export function useFloatingPanel(firstWidth: number) {
   return {
     panel,
     firstSize,
-    size,
+    size: size ?? firstSize,
     offset,
     gripProps: { onPointerDown: startMoving },
     cornerProps: { onPointerDown: startResizing },
   };
-}
-
-/** Reports how far the pointer has come from the press, until it is released. */
-function followPointer(press: PointerEvent<HTMLElement>, onMove: (dx: number, dy: number) => void): void {
-  const { clientX, clientY } = press;
-  const handle: HTMLElement = press.currentTarget;
-  const drag = new AbortController();
-  const options = { signal: drag.signal };
-  press.preventDefault();
-  handle.setPointerCapture(press.pointerId);
-  handle.addEventListener('pointermove', (move) => onMove(move.clientX - clientX, move.clientY - clientY), options);
-  handle.addEventListener('lostpointercapture', () => drag.abort(), options);
 }

@@ -9,6 +9,12 @@ export interface PreviewBlock {
 
 const change = z.looseObject({ old_string: z.string(), new_string: z.string() });
 const write = z.looseObject({ content: z.string() });
+const patchedFile = z.object({
+  path: z.string(),
+  kind: z.object({ type: z.string(), move_path: z.string().nullish() }),
+  diff: z.string(),
+});
+const patch = z.strictObject({ changes: z.array(patchedFile) });
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
 
 /** Characters that are not seen, or that change how their neighbours are. Tabs and line feeds show themselves. */
@@ -32,6 +38,8 @@ export function markOf(character: string): string {
 }
 
 function previewWrite(input: unknown): PreviewBlock[] {
+  const patched = patch.safeParse(input).data;
+  if (patched) return patched.changes.flatMap(previewPatchedFile);
   const edited = change.safeParse(input).data;
   if (edited) {
     const { old_string, new_string, ...rest } = edited;
@@ -41,6 +49,21 @@ function previewWrite(input: unknown): PreviewBlock[] {
   if (!written) return asJson(input);
   const { content, ...rest } = written;
   return [{ kind: 'added', text: content }, ...otherArguments(rest)];
+}
+
+/** The `diff` of an added file is its whole text. */
+function previewPatchedFile({ path, kind, diff }: z.infer<typeof patchedFile>): PreviewBlock[] {
+  const blocks: PreviewBlock[] = [
+    { kind: 'subject', text: `${kind.type}: ${path}${kind.move_path ? ` → ${kind.move_path}` : ''}` },
+  ];
+  const text = diff.replace(/\n$/, '');
+  if (!text) return blocks;
+  if (kind.type !== 'update') return [...blocks, { kind: kind.type === 'add' ? 'added' : 'removed', text }];
+  const lines = text.split('\n').map((line): PreviewBlock => {
+    if (line.startsWith('+')) return { kind: 'added', text: line.slice(1) };
+    return line.startsWith('-') ? { kind: 'removed', text: line.slice(1) } : { kind: 'text', text: line };
+  });
+  return [...blocks, ...lines];
 }
 
 function otherArguments(fields: Record<string, unknown>): PreviewBlock[] {

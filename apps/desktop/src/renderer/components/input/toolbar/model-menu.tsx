@@ -70,7 +70,7 @@ export function ThinkingChoice(props: FreeFormInputProps & { canThink: boolean }
       <StyledDropdownMenuSubTrigger disabled={!canThink} className="data-disabled:opacity-50">
         <Row title={getThinkingLevelName(thinkingLevel)} subtitle={canThink ? '推論の深さ' : 'このモデルでは未対応'} />
       </StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent className="min-w-[220px]">
+      <StyledDropdownMenuSubContent className="max-w-[320px] min-w-[220px]">
         {THINKING_LEVELS.map(({ id, name, description }) => (
           <StyledDropdownMenuItem key={id} onSelect={() => onThinkingLevelChange?.(id)}>
             <Row title={name} subtitle={description} isChecked={id === thinkingLevel} />
@@ -116,7 +116,7 @@ function ConnectionChoice(props: FreeFormInputProps & { connection: LlmConnectio
   return (
     <DropdownMenuSub>
       <StyledDropdownMenuSubTrigger className={cn(isCurrent && 'bg-foreground/5')}>{row}</StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent className="min-w-[220px]">
+      <StyledDropdownMenuSubContent className="max-w-[320px] min-w-[220px]">
         <Models models={models} current={isCurrent ? currentModel : undefined} onChoose={choose} />
       </StyledDropdownMenuSubContent>
     </DropdownMenuSub>
@@ -148,7 +148,7 @@ function Row({ title, subtitle, isChecked }: { title: string; subtitle?: string;
 }
 
 function Caption({ className, children }: { className?: string; children: ReactNode }) {
-  return <div className={cn('px-2 py-1.5 text-xs text-muted-foreground', className)}>{children}</div>;
+  return <div className={cn('truncate px-2 py-1.5 text-xs text-muted-foreground', className)}>{children}</div>;
 }
 
 function UnavailableNotice() {

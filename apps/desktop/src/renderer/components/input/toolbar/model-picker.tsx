@@ -28,19 +28,23 @@ export function ModelPicker(props: FreeFormInputProps) {
       <Tooltip>
         <TooltipTrigger asChild>
           <DropdownMenuTrigger
-            className={cn(TOOLBAR_BUTTON, 'min-w-0 gap-1', connectionUnavailable && 'text-destructive-text')}
+            className={cn(
+              TOOLBAR_BUTTON,
+              'min-w-7 gap-1 overflow-hidden',
+              connectionUnavailable && 'text-destructive-text',
+            )}
           >
             <span className="sr-only">モデル</span>
             {connectionUnavailable ? (
               <>
-                <CircleAlert className="size-3.5" />
-                Unavailable
+                <CircleAlert className="size-3.5 shrink-0" />
+                <span className="truncate">Unavailable</span>
               </>
             ) : (
               <>
                 {showsIcon && connection && <ConnectionIcon connection={connection} size={14} />}
                 <span className="max-w-[180px] truncate">{name}</span>
-                {!fixedModel && <ChevronDown className="size-3 shrink-0 opacity-50" />}
+                {!fixedModel && <ChevronDown className="size-3 shrink-0 opacity-50 @max-[400px]:hidden" />}
               </>
             )}
           </DropdownMenuTrigger>
@@ -51,7 +55,7 @@ export function ModelPicker(props: FreeFormInputProps) {
           </TooltipContent>
         )}
       </Tooltip>
-      <StyledDropdownMenuContent side="top" align="end" sideOffset={8} className="min-w-[260px]">
+      <StyledDropdownMenuContent side="top" align="end" sideOffset={8} className="max-w-[320px] min-w-[260px]">
         <ModelChoice {...props} />
         <ThinkingChoice {...props} canThink={canThink} />
         <TokenFooter {...props.contextStatus} />

@@ -1,0 +1,118 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TestProvider } from '@zorva-agent/shared/auth/test-provider';
+import { configDir, RunningApplication } from './running-application.ts';
+import { furnishHome, type SampleHome } from './sample-home.ts';
+import { fakeBrowser } from './sign-in-provider.ts';
+import { eventually, routeOf, started } from './window-driver.ts';
+
+// One application whose terminal has gone, and what reaches it from outside: links, failures, a sign-in, a chosen folder.
+
+/** Takes the place of a fault in our own code. */
+const FAILING = `process.on('SIGUSR2', () => {
+  Promise.reject('Nobody waits for this');
+  throw new Error('Invalid key sk-ant-api03-secret');
+});`;
+
+let sample: SampleHome;
+let service: TestProvider;
+let browser: ReturnType<typeof fakeBrowser>;
+let application: RunningApplication;
+let page: Page;
+let other: Page;
+
+beforeAll(async () => {
+  service = await TestProvider.start();
+  sample = await furnishHome(service.url);
+  browser = fakeBrowser(sample.home);
+  const mcp = { url: `${service.url}/mcp`, authType: 'oauth' };
+  const source = { id: 'notes', name: 'Notes', slug: 'notes', enabled: true, provider: 'notes', type: 'mcp', mcp };
+  sample.write('sources/notes/config.json', source);
+
+  const [launcher, failing] = [join(sample.home, 'start'), join(sample.home, 'failing.mjs')];
+  writeFileSync(failing, FAILING);
+  const command = `'${process.execPath}' --import '${pathToFileURL(failing)}' apps/desktop/dist/main.js`;
+  // Nobody reads its output. The link is handed over as soon as the application listens for one.
+  const script = `#!/usr/bin/env bash
+    (until [ -s "$TOLVAN_CONFIG_DIR/logs/main.log" ]; do sleep 0.01; done; ${command} "$1") &
+    exec ${command} > >(:) 2>&1`;
+  writeFileSync(launcher, script, { mode: 0o755 });
+  application = await RunningApplication.start(sample.home, {
+    launcher,
+    args: ['tolvanrudozivori://allSessions/session/notice'],
+    env: { ...browser.env, TOLVAN_CRASH_REPORT_URL: `${service.url.replace('//', '//public@')}/1` },
+  });
+  page = await started(await application.onlyPage());
+  other = await started(
+    await application.newPage(() => page.evaluate(() => window.appBridge.openWorkspace('private'))),
+  );
+}, 180_000);
+
+afterAll(async () => {
+  await application?.stop();
+  service?.close();
+});
+
+const readLog = () => readFileSync(join(configDir(sample.home), 'logs/main.log'), 'utf8');
+
+test('a link that meets the application starting arrives', async () => {
+  await eventually(() => routeOf(page)).toBe('allSessions/session/notice');
+  expect(readLog().match(/\[DeepLink\] Handling/g)).toHaveLength(1);
+});
+
+test('an uncaught error is logged once, is reported without its secret, and ends nothing', async () => {
+  application.process.kill('SIGUSR2');
+  const reports = () => service.requests.filter(({ path }) => path.includes('envelope')).map(({ fields }) => fields);
+  await eventually(reports).toHaveLength(2);
+  expect(await page.evaluate(() => window.appBridge.getWindowWorkspace())).toBe('sample');
+  expect(readLog().match(/Uncaught exception|Unhandled rejection/g)).toHaveLength(2);
+  expect(JSON.stringify(reports())).toContain('Invalid key [REDACTED]');
+  expect(JSON.stringify(reports()) + readLog()).not.toContain('api03-secret');
+});
+
+test("a window hears of its own workspace's sessions only, and of the other window's theme", async () => {
+  const listen = (listener: Page) =>
+    listener.evaluateHandle(() => {
+      const heard: string[] = [];
+      window.appBridge.onSessionEvent(({ type }) => heard.push(type));
+      window.appBridge.onThemePreferencesChange(({ mode }) => heard.push(mode));
+      return heard;
+    });
+  const [heard, heardByOther] = await Promise.all([listen(page), listen(other)]);
+  await page.evaluate(async () => {
+    await window.appBridge.sessionCommand('cart', { type: 'unflag' });
+    await window.appBridge.broadcastThemePreferences({ mode: 'dark', colorTheme: 'default', font: 'system' });
+  });
+  // Events keep their order: the theme is the last.
+  await eventually(() => heardByOther.jsonValue()).toEqual(['dark']);
+  await other.locator('html.dark').waitFor();
+  expect(await heard.jsonValue()).toEqual(['session_unflagged']);
+  expect(await other.evaluate(() => window.appBridge.getSessions())).toEqual([]);
+});
+
+test('a person signs in to an MCP source in their browser, and no page sees the token', async () => {
+  const outcome = page.evaluate(() => window.appBridge.startSourceOAuth('sample', 'notes'));
+  await eventually(browser.opened).toHaveLength(1);
+  await service.browse(browser.opened()[0] ?? '');
+  expect(await outcome).toEqual({ success: true });
+  const sources = await page.evaluate(() => window.appBridge.getSources('sample'));
+  expect(sources.find(({ config }) => config.slug === 'notes')?.config.isAuthenticated).toBe(true);
+  expect(JSON.stringify(sources) + readLog()).not.toMatch(/access-\d/);
+});
+
+test("without a dialog of the desktop's, a folder is chosen in the window", async () => {
+  const folder = join(sample.home, '企画 #1');
+  mkdirSync(folder);
+  const cancelled = page.evaluate(() => window.appBridge.openFolderDialog());
+  await page.getByText('企画 #1').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await cancelled).toBeNull();
+
+  const chosen = page.evaluate(() => window.appBridge.openFolderDialog());
+  await page.getByText('企画 #1').click();
+  await page.getByRole('button', { name: '選択', exact: true }).click();
+  expect(await chosen).toBe(folder);
+});
