@@ -1,9 +1,21 @@
-import { RunningApplication } from '../apps/desktop/e2e/running-application.ts';
+import { rmSync } from 'node:fs';
+import { startFakeProvider } from '@zorva-agent/fake-provider';
+import { RunningApplication, type StartOptions } from '../apps/desktop/e2e/running-application.ts';
+import { furnishHome } from '../apps/desktop/e2e/sample-home.ts';
 import { atEnd } from './endings.ts';
 
+/** The sample home, for a benchmark that starts the application itself. An empty one would show the first-run screen. */
+export async function sampleHome(): Promise<string> {
+  const provider = await startFakeProvider();
+  atEnd(() => provider.close());
+  const { home } = await furnishHome(provider.url);
+  atEnd(() => rmSync(home, { recursive: true, force: true }));
+  return home;
+}
+
 /** The built application, headless. */
-export function startApplication(home: string): Promise<RunningApplication> {
-  const starting = RunningApplication.start(home);
+export function startApplication(home: string, options?: StartOptions): Promise<RunningApplication> {
+  const starting = RunningApplication.start(home, options);
   atEnd(async () => {
     const application = await starting.catch(() => null); // one that did not start has ended
     await application?.stop();

@@ -1,5 +1,7 @@
 import { cpSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
+import type { Page } from 'playwright-core';
 import { startSample, type SampleHome } from '../apps/desktop/e2e/sample-home.ts';
 import { atEnd } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
@@ -7,41 +9,32 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 const SESSIONS = 10_000;
 const LABELS = 50;
 const KINDS = 200;
+const TURNS = 40;
+/** A bare pass is too short to be timed alone. */
+const PASSES = 10;
 
-/** Until count and row have changed, plus the work of the frame that paints them. Waiting for that frame is left out. */
+/** Ends when count and row have changed, and the frame that shows them is painted. */
 const flagAndPaint = (id: string) => `(async () => {
   const count = document.querySelector('[data-row-id="nav:flagged"] [data-count]');
   const row = document.querySelector('[data-session-id="${id}"]');
-  const [countBefore, rowBefore] = [count.textContent, row.innerHTML];
-  const route = 'action/' + (countBefore === '0' ? 'flag' : 'unflag') + '-session/${id}';
-  const changed = new Promise((resolve) => {
-    const observer = new MutationObserver(() => {
-      if (count.textContent === countBefore || row.innerHTML === rowBefore) return;
-      observer.disconnect();
-      resolve();
-    });
-    observer.observe(document.body, { subtree: true, childList: true, characterData: true });
-  });
-  const start = performance.now();
-  window.dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail: { route } }));
-  await changed;
-  const drawing = performance.now() - start;
-  const painting = await new Promise((resolve) => requestAnimationFrame(() => {
-    const frameStart = performance.now();
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => resolve(performance.now() - frameStart);
-    port2.postMessage(0);
+  const route = 'action/' + (count.textContent === '0' ? 'flag' : 'unflag') + '-session/${id}';
+  const changes = [count, row].map((element) => new Promise((resolve) => {
+    const observer = new MutationObserver(() => resolve(observer.disconnect()));
+    observer.observe(element, { subtree: true, childList: true, characterData: true });
   }));
-  await new Promise((resolve) => setTimeout(resolve, 100)); // for the answer of the main process
-  return drawing + painting;
+  window.dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail: { route } }));
+  await Promise.all(changes);
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 })()`;
 
-const filterAndSort = `(async () => {
-  window.records ??= await appBridge.getSessions();
-  const start = performance.now();
-  records.filter((record) => !record.hidden && !record.isArchived).sort((a, b) => b.lastMessageAt - a.lastMessageAt);
-  return performance.now() - start;
-})()`;
+/** The records arrive in order, which leaves a sort nothing to do. A step that is prime to their number mixes them. */
+const KEEP_RECORDS = `appBridge.getSessions().then((sorted) => {
+  window.records = { sorted, mixed: sorted.map((_, at) => sorted[(at * 6181) % sorted.length]) };
+})`;
+
+const filterAndSort = (order: string) => `for (let pass = 0; pass < ${PASSES}; pass++) {
+  records.${order}.filter((one) => !one.hidden && !one.isArchived).sort((a, b) => b.lastMessageAt - a.lastMessageAt);
+}`;
 
 /** What flagging a session costs a window with many sessions and labels, beside one filter and sort of the records. */
 export async function measureFrame(): Promise<Figure[]> {
@@ -52,11 +45,33 @@ export async function measureFrame(): Promise<Figure[]> {
   await page.locator('[data-row-id="nav:labels"]').press('ArrowRight');
   await page.locator('[data-row-id="nav:label:label-49"]').waitFor();
   const id = await page.locator('[data-session-id]').nth(2).getAttribute('data-session-id');
-  const times = await takeTurns(40, {
-    ours: () => page.evaluate<number>(flagAndPaint(id ?? '')),
-    bare: () => page.evaluate<number>(filterAndSort),
-  });
-  return [{ name: 'a flag among 10,000 sessions', unit: 'ms', ...percentile(50, times), basis: 'median of 40 times' }];
+  await page.evaluate(KEEP_RECORDS);
+  const timeOf = await workClock(page);
+  const compare = async (name: string, order: string): Promise<Figure> => {
+    const times = await takeTurns(TURNS, {
+      ours: () => timeOf(flagAndPaint(id ?? '')),
+      bare: async () => (await timeOf(filterAndSort(order))) / PASSES,
+    });
+    return { name, unit: 'ms', ...percentile(50, times), basis: `median of ${TURNS}; bare sorts ${order} records` };
+  };
+  return [await compare('a flag among 10,000 sessions', 'mixed'), await compare('the same', 'sorted')];
+}
+
+/** Times a script by the work of the page's thread: waiting for the next frame, or for a busy machine, is left out. */
+async function workClock(page: Page): Promise<(script: string) => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable');
+  const now = async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return (metrics.find(({ name }) => name === 'ThreadTime')?.value ?? Number.NaN) * 1000;
+  };
+  return async (script) => {
+    await sleep(100); // until what went before has ended
+    const start = await now();
+    const { exceptionDetails } = await session.send('Runtime.evaluate', { expression: script, awaitPromise: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
+    return (await now()) - start;
+  };
 }
 
 async function furnish({ workspace, write, addSession }: SampleHome): Promise<void> {

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { startApplication } from './application.ts';
+import { sampleHome, startApplication } from './application.ts';
 import { startBareBrowser } from './bare-browser.ts';
 import { temporaryFolder } from './endings.ts';
 import type { Figure } from './figures.ts';
@@ -13,7 +13,7 @@ export async function measureMemory(): Promise<Figure[]> {
   }
   const figures: Figure[] = [];
   for (const windows of [1, 3]) {
-    const application = await startApplication(temporaryFolder());
+    const application = await startApplication(await sampleHome());
     const [page] = await application.waitForPages(1);
     for (let open = 1; open < windows; open++) await page?.evaluate('appBridge.menuNewWindow()');
     await application.waitForPages(windows);

@@ -5,9 +5,18 @@ import { atEnd, temporaryFolder } from './endings.ts';
 import type { Figure } from './figures.ts';
 
 /** The Claude agent beside its bare runtime. Both speak with a model provider on this machine. */
-export async function measureTurns(): Promise<Figure[]> {
-  const script = 'node_modules/.cache/scripts/answer-messages.mjs';
-  await bundleForNode('bench/answer-messages.ts', script);
+export function measureTurns(): Promise<Figure[]> {
+  return runInOwnHome('answer-messages');
+}
+
+/** The same for Codex and Copilot. */
+export function measureKeptRuntimes(): Promise<Figure[]> {
+  return runInOwnHome('kept-runtimes');
+}
+
+async function runInOwnHome(name: string): Promise<Figure[]> {
+  const script = `node_modules/.cache/scripts/${name}.mjs`;
+  await bundleForNode(`bench/${name}.ts`, script);
   const home = temporaryFolder();
   const running = promisify(execFile)(process.execPath, [script], {
     env: { ...process.env, HOME: home, USERPROFILE: home },

@@ -1,10 +1,20 @@
 import { measureBridge } from '../bench/bridge.ts';
+import { measureConversation } from '../bench/conversation.ts';
+import { measureComposer } from '../bench/composer.ts';
+import { measureDiagrams } from '../bench/diagrams.ts';
+import { measureDownload } from '../bench/download.ts';
 import { endAll } from '../bench/endings.ts';
 import type { Figure } from '../bench/figures.ts';
+import { measureFrame } from '../bench/frame.ts';
 import { measureMemory } from '../bench/memory.ts';
+import { measurePlayground } from '../bench/playground.ts';
+import { measureRelease } from '../bench/release.ts';
+import { measureSessionList } from '../bench/session-list.ts';
+import { measureSearch } from '../bench/search.ts';
 import { measureSessions } from '../bench/sessions.ts';
 import { measureStart } from '../bench/start.ts';
-import { measureTurns } from '../bench/turns.ts';
+import { measureKeptRuntimes, measureTurns } from '../bench/turns.ts';
+import { measureWindowState } from '../bench/window-state.ts';
 import { prepareApplication } from './prepare.ts';
 
 // npm run bench -- [word]: runs the benchmarks whose name contains the word.
@@ -13,7 +23,18 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   bridge: measureBridge,
   memory: measureMemory,
   sessions: measureSessions,
+  search: measureSearch,
+  'session-list': measureSessionList,
   turns: measureTurns,
+  runtimes: measureKeptRuntimes,
+  composer: measureComposer,
+  conversation: measureConversation,
+  'window-state': measureWindowState,
+  frame: measureFrame,
+  playground: measurePlayground,
+  diagrams: measureDiagrams,
+  download: measureDownload,
+  release: measureRelease,
 };
 const [word = ''] = process.argv.slice(2);
 

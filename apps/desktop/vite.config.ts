@@ -27,7 +27,7 @@ export default defineConfig({
     assetsInlineLimit: 0,
     rolldownOptions: {
       input: { main: folder('src/renderer/index.html'), playground: folder('src/renderer/playground.html') },
-      // What both pages need at their start is one chunk with one stylesheet.
+      // What a window needs at its start is one chunk, however many later parts share pieces of it.
       output: { codeSplitting: { groups: [{ name: 'index', tags: ['$initial'], minShareCount: 2 }] } },
     },
   },

@@ -30,17 +30,24 @@ test.each(['index.html', 'playground.html'])('%s runs under its own strict polic
   expect(policy?.getAttribute('http-equiv')).toBe('Content-Security-Policy');
   expect(policy?.getAttribute('content')).toContain("script-src 'self';");
   expect([...document.scripts].filter((script) => !script.src)).toEqual([]);
-  for (const reference of references(name, '[src], [href]')) expect(reference).toMatch(/^\.\/assets\//);
+  for (const reference of references(name, '[src], [href]:not([rel=icon])')) expect(reference).toMatch(/^\.\/\w/);
 });
 
-test('both documents share one chunk and one stylesheet', () => {
-  const shared = (name: string) => references(name, 'link').filter((file) => file?.includes('/index-'));
-  expect(shared('index.html')).toHaveLength(2);
-  expect(shared('playground.html')).toEqual(shared('index.html'));
+test("a window's first load holds nothing of the playground's, nor the PDF renderer that it shows", () => {
+  const files = references('index.html', 'script, link').filter((file) => file?.includes('/assets/'));
+  const loaded = files.map((file) => readFileSync(join(folder, file ?? ''), 'utf8')).join();
+  const all = readdirSync(join(folder, 'assets'))
+    .filter((file) => /\.(js|css)$/.test(file))
+    .map((file) => readFileSync(join(folder, 'assets', file), 'utf8'))
+    .join();
+  // A text of its script, a class of its styles, and a name of the renderer.
+  const marks = ['Design System Playground', 'tile:#f0f0f0', 'GlobalWorkerOptions'];
+  expect(marks.filter((mark) => all.includes(mark))).toEqual(marks);
+  expect(marks.filter((mark) => loaded.includes(mark))).toEqual([]);
 });
 
 test('no font is written into the stylesheet, where the policy refuses it', () => {
-  const stylesheet = readdirSync(join(folder, 'assets')).find((file) => /^index-.*\.css$/.test(file));
+  const stylesheet = readdirSync(join(folder, 'assets')).find((file) => /^main-.*\.css$/.test(file));
   const styles = readFileSync(join(folder, 'assets', stylesheet ?? ''), 'utf8');
   expect(styles).toContain('.woff2');
   expect(styles).not.toContain('data:font');

@@ -1,11 +1,10 @@
-import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { PRODUCT_NAME } from '@zorva-agent/shared/branding';
+import { DEFAULT_DEEPLINK_SCHEME, PRODUCT_NAME, PROGRAM_ID } from '@zorva-agent/shared/branding';
+import { CONFIG_DIR } from '@zorva-agent/shared/directories';
+import { takeLaunchNote } from './updates/launch-note.ts';
+import { readRelease, releasePaths } from './updates/release.ts';
 
 const { env } = process;
-
-/** The scheme that pages write into their links, whichever the system has been told of. */
-export const DEFAULT_DEEPLINK_SCHEME = 'tolvanrudozivori';
 
 /** A scheme of its own lets an instance run beside another. */
 export const DEEPLINK_SCHEME = (
@@ -16,15 +15,23 @@ export const DEEPLINK_SCHEME = (
 
 const program = resolve(process.argv[1] ?? '');
 const programFolder = dirname(program);
+const release = readRelease(dirname(programFolder));
+const launch = takeLaunchNote();
+/** What the system is told of: the folder of an update is gone two updates later. */
+const installed = release && releasePaths(launch?.installedFolder ?? dirname(programFolder));
 
 /** This application, as the shell, the tray, the login item and the URL scheme know it. */
 export const application = {
-  id: 'tolvan-agents',
+  id: PROGRAM_ID,
   name: env.TOLVAN_APP_NAME || env.ZORVA_APP_NAME || PRODUCT_NAME,
   scheme: DEEPLINK_SCHEME,
-  command: [process.execPath, program],
-  icon: join(programFolder, 'resources', 'icon.png'),
+  command: installed ? [installed.launcher] : [process.execPath, program],
+  icon: installed?.icon ?? join(programFolder, 'resources', 'icon.png'),
   programFolder,
-  isPackaged: existsSync(join(programFolder, 'release.json')),
+  release,
+  updatesFolder: launch?.updatesFolder ?? join(CONFIG_DIR, 'updates'),
+  isOnTrial: launch?.isOnTrial === true,
+  isPackaged: release !== null,
+  isListed: release !== null,
   isHeadless: env.TOLVAN_HEADLESS === '1',
 };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseDeepLink } from './deep-links.ts';
 
-test.each([
+test.each<[string, object | null]>([
   ['allSessions/session/abc', { view: 'allSessions/session/abc' }],
   ['settings/ai?window=focused&x=1', { view: 'settings/ai', windowMode: 'focused' }],
   ['flagged?window=Full', { view: 'flagged' }],
@@ -12,5 +12,8 @@ test.each([
     'action/new-session?input=hello+world&sidebar=history&window=full',
     { action: 'new-session', actionParams: { input: 'hello world' }, windowMode: 'full' },
   ],
-  ...['workspace', 'allsessions', 'archived', 'label/x', 'auth-callback', '['].map((link) => [link, null] as const),
+  ...['workspace', 'allsessions', 'archived', 'label/x', 'auth-callback', '['].map((link): [string, null] => [
+    link,
+    null,
+  ]),
 ])('%s', (link, target) => expect(parseDeepLink(`tolvanrudozivori://${link}`)).toEqual(target));

@@ -1,7 +1,8 @@
+import { DEFAULT_DEEPLINK_SCHEME } from '@zorva-agent/shared/branding';
 import { getWorkspaces } from '@zorva-agent/shared/config';
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import type { DeepLinkNavigation, Outcome } from '../shared/records.ts';
-import { DEEPLINK_SCHEME, DEFAULT_DEEPLINK_SCHEME } from './application.ts';
+import { DEEPLINK_SCHEME } from './application.ts';
 import { mainLog } from './logger.ts';
 import type { WindowChoice, WindowManager } from './window-manager.ts';
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { removeAbandonedRuntimeFolders } from '@zorva-agent/shared/agent';
 import { setInterceptorPath } from '@zorva-agent/shared/agent';
 import { setUrlOpener } from '@zorva-agent/shared/auth';
 import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
@@ -8,12 +9,14 @@ import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { claimUrlScheme, openUrl, startHiddenArgument } from '@zorva-agent/shell';
 import type { Instance, MessageBox, Shell, Tray } from '@zorva-agent/shell';
+import { IPC_CHANNELS } from '../shared/channels.ts';
 import { application } from './application.ts';
 import { Bridge } from './bridge.ts';
 import { setCrashReportTags } from './crash-reports.ts';
 import { DeepLinks, findDeepLink } from './deep-links.ts';
 import { restoreGitBashPath } from './git-bash.ts';
 import { registerIpcHandlers } from './handlers/index.ts';
+import { startCodexModelRefresh } from './handlers/model-discovery.ts';
 import { getLogFilePath, mainLog } from './logger.ts';
 import { Notifications } from './notifications.ts';
 import { PowerManager } from './power-manager.ts';
@@ -21,6 +24,9 @@ import { prepareFiles } from './prepare-files.ts';
 import type { SendToWindows } from './sessions/config-reactions.ts';
 import { SessionManager } from './sessions/session-manager.ts';
 import { createSystemTray } from './tray.ts';
+import { relaunchAtExit } from './updates/relaunch.ts';
+import { Updater } from './updates/updater.ts';
+import { Versions } from './updates/versions.ts';
 import { WindowManager } from './window-manager.ts';
 import { saveWindowState } from './window-state.ts';
 
@@ -34,9 +40,11 @@ export class Lifecycle {
   readonly #windows: WindowManager;
   readonly #sessions: SessionManager;
   readonly #links: DeepLinks;
+  readonly #updates: Updater;
   /** What the user has to know of the configuration. */
   readonly #notice: MessageBox | null;
   #tray: Tray | undefined;
+  #stopModelRefresh: (() => void) | undefined;
   #hasStarted = false;
   #quitting: Promise<void> | undefined;
 
@@ -59,10 +67,19 @@ export class Lifecycle {
     const sessions = new SessionManager(send, power);
     const links = new DeepLinks(windows);
     const notifications = new Notifications(shell, windows);
-    registerIpcHandlers(bridge, { shell, windows, sessions, links, notifications, power, quit: () => this.quit() });
+    const quit = () => this.quit();
+    const updates = new Updater({
+      release: application.release,
+      versions: new Versions(application.updatesFolder),
+      onChange: (info) => windows.broadcastToAll(IPC_CHANNELS.UPDATE_AVAILABLE, info),
+      onProgress: (percent) => windows.broadcastToAll(IPC_CHANNELS.UPDATE_DOWNLOAD_PROGRESS, percent),
+      quit,
+    });
+    registerIpcHandlers(bridge, { shell, windows, sessions, links, notifications, power, updates, quit });
     this.#windows = windows;
     this.#sessions = sessions;
     this.#links = links;
+    this.#updates = updates;
     this.#listenForEnd();
   }
 
@@ -78,6 +95,7 @@ export class Lifecycle {
     if (!staysHidden && !this.#windows.hasWindows()) this.#windows.showWindow();
     if (this.#notice) void this.#shell.ask(null, this.#notice);
     this.#hasStarted = true;
+    await attempt('confirm the start', () => this.#updates.confirmStart());
     this.#shell.on('activated', () => this.#windows.showWindow());
     void this.#startBackgroundWork(staysHidden);
   }
@@ -125,22 +143,28 @@ export class Lifecycle {
     for (const { rootPath, id } of staysHidden ? getWorkspaces() : []) {
       await attempt(`watch the workspace ${id}`, () => this.#sessions.setupConfigWatcher(rootPath, id));
     }
+    await attempt('remove what killed runtimes have left', removeAbandonedRuntimeFolders);
+    await attempt('refresh the Codex models', () => (this.#stopModelRefresh = startCodexModelRefresh()));
     await attempt('check the credentials', warnOfLostCredentials);
     await attempt('set the crash report tags', describeConfiguration);
     if (!application.isHeadless)
       await attempt('claim the URL scheme', () => claimUrlScheme(application, application.scheme));
     mainLog.info('App initialized successfully');
     mainLog.info('Debug mode enabled - logs at:', getLogFilePath());
+    await attempt('check for updates', () => this.#updates.checkForUpdatesOnLaunch());
   }
 
   async #end(exitCode: number, withLastClosed: boolean): Promise<void> {
     // Before any window is closed. A start that has opened none leaves the saved ones for the next.
     if (this.#hasStarted) saveWindowState(this.#windows.getWindowState({ withLastClosed }));
     this.#tray?.remove();
+    this.#stopModelRefresh?.();
     await Promise.all([
       attempt('flush sessions', () => this.#sessions.cleanup()),
       attempt('end the browser', () => this.#shell.dispose()),
     ]);
+    await attempt('install the update', () => this.#updates.switchToReadyUpdate());
+    if (this.#updates.isUpdating()) relaunchAtExit(application.command);
     this.#instance.release(); // only now: the next instance is to find every session on the disk
     process.exit(exitCode);
   }

@@ -1,11 +1,12 @@
 import { join } from 'node:path';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
-import { BrowserMissingError, claimInstance, Shell } from '@zorva-agent/shell';
+import { alertThroughDesktop, BrowserMissingError, claimInstance, Shell } from '@zorva-agent/shell';
 import { application } from './application.ts';
 import { handleUncaughtFailures } from './crash-reports.ts';
 import type { Lifecycle } from './lifecycle.ts';
 import { mainLog, startLogging } from './logger.ts';
 import type { ShellEnvNote } from './shell-env.ts';
+import { UNTRIED_EXIT } from './updates/launch-note.ts';
 
 const shellFolder = join(CONFIG_DIR, 'shell');
 
@@ -18,7 +19,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     if (lifecycle) lifecycle.onSecondStart(other.argv);
     else earlyStarts.push(other.argv);
   });
-  if (!instance) process.exit(0); // the running instance has our command line
+  if (!instance) exitUntried(0); // the running instance has our command line
 
   startLogging();
   handleUncaughtFailures();
@@ -34,12 +35,20 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   } catch (error) {
     // Past the log, which may be off: without this the application would end without a word.
     const isExpected = error instanceof BrowserMissingError;
-    process.stderr.write(`${isExpected ? error.message : `Failed to initialize app: ${String(error)}`}\n`);
+    const message = isExpected ? error.message : `Failed to initialize app: ${String(error)}`;
+    process.stderr.write(`${message}\n`);
     if (!isExpected) mainLog.error('Failed to initialize app:', error);
     instance.release();
     await shell.dispose();
-    process.exit(1);
+    if (application.isOnTrial && !isExpected) process.exit(1); // the former version takes over
+    if (application.isPackaged) await alertThroughDesktop(application.name, message); // a release has no terminal
+    exitUntried(1);
   }
+}
+
+/** For an end that says nothing of whether this version can start. */
+function exitUntried(exitCode: 0 | 1): never {
+  process.exit(application.isOnTrial ? UNTRIED_EXIT + exitCode : exitCode);
 }
 
 function createShell(): Shell {

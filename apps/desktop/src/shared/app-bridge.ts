@@ -132,6 +132,7 @@ export const REQUEST_MEMBERS = {
 
   readPreferences: [IPC_CHANNELS.PREFERENCES_READ, 0],
   writePreferences: [IPC_CHANNELS.PREFERENCES_WRITE, 1],
+  updateProfile: [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE, 1],
 
   getDraft: [IPC_CHANNELS.DRAFTS_GET, 1],
   setDraft: [IPC_CHANNELS.DRAFTS_SET, 2],
@@ -186,6 +187,7 @@ export const REQUEST_MEMBERS = {
   writeWorkspaceImage: [IPC_CHANNELS.WORKSPACE_WRITE_IMAGE, 4],
 
   getToolIconMappings: [IPC_CHANNELS.TOOL_ICONS_GET_MAPPINGS, 0],
+  getToolIconsPath: [IPC_CHANNELS.TOOL_ICONS_GET_PATH, 0],
   getAppTheme: [IPC_CHANNELS.THEME_GET_APP, 0],
   loadPresetThemes: [IPC_CHANNELS.THEME_GET_PRESETS, 0],
   loadPresetTheme: [IPC_CHANNELS.THEME_LOAD_PRESET, 1],

@@ -159,6 +159,7 @@ export const IPC_CHANNELS = {
 
   PREFERENCES_READ: 'preferences:read',
   PREFERENCES_WRITE: 'preferences:write',
+  PREFERENCES_UPDATE_PROFILE: 'preferences:updateProfile',
 
   DRAFTS_GET: 'drafts:get',
   DRAFTS_SET: 'drafts:set',
@@ -221,6 +222,7 @@ export const IPC_CHANNELS = {
   WORKSPACE_SETTINGS_UPDATE: 'workspaceSettings:update',
 
   TOOL_ICONS_GET_MAPPINGS: 'toolIcons:getMappings',
+  TOOL_ICONS_GET_PATH: 'toolIcons:getPath',
 
   LOGO_GET_URL: 'logo:getUrl',
 

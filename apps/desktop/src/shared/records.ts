@@ -87,6 +87,9 @@ export interface NewObjective {
 }
 
 /** A tool icon and the command-line programs it stands for. */
+/** What users say of themselves in the preferences. */
+export type Profile = Record<'name' | 'timezone' | 'language' | 'city' | 'country' | 'notes', string>;
+
 export interface ToolIconMapping {
   id: string;
   displayName: string;

@@ -43,6 +43,7 @@ import type {
   OAuthResult,
   Outcome,
   PageFailure,
+  Profile,
   SessionFile,
   SessionSearchResult,
   SkillFile,
@@ -229,6 +230,8 @@ export interface Requests {
 
   [IPC_CHANNELS.PREFERENCES_READ](): { content: string; exists: boolean; path: string };
   [IPC_CHANNELS.PREFERENCES_WRITE](content: string): Outcome;
+  /** Changes these fields and nothing else. An empty one is removed. */
+  [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE](changes: Partial<Profile>): void;
   [IPC_CHANNELS.DRAFTS_GET](sessionId: string): string | null;
   [IPC_CHANNELS.DRAFTS_SET](sessionId: string, text: string): void;
   [IPC_CHANNELS.DRAFTS_DELETE](sessionId: string): void;
@@ -298,6 +301,8 @@ export interface Requests {
   ): void;
 
   [IPC_CHANNELS.TOOL_ICONS_GET_MAPPINGS](): ToolIconMapping[];
+  /** Of the file that holds the mappings. */
+  [IPC_CHANNELS.TOOL_ICONS_GET_PATH](): string;
   [IPC_CHANNELS.LOGO_GET_URL](serviceUrl: string, provider?: string): string | null;
 
   [IPC_CHANNELS.NOTIFICATION_SHOW](title: string, body: string, workspaceId: string, sessionId: string): void;

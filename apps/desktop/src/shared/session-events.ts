@@ -93,6 +93,8 @@ type SessionChange =
   | { type: 'title_generated'; title: string }
   | { type: 'title_regenerating'; isRegenerating: boolean }
   | { type: 'async_operation'; isOngoing: boolean }
+  /** The session's file could not be written. Its changes stand all the same. */
+  | { type: 'save_failed'; error: string }
   /** The name was changed in the session's file, not by the application. */
   | { type: 'name_changed'; name?: string }
   | { type: 'working_directory_changed'; workingDirectory: string }

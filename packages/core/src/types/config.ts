@@ -1,4 +1,5 @@
 import type { LlmConnection } from './llm-connections.ts';
+import type { ThinkingLevel } from './thinking.ts';
 import type { Workspace } from './workspaces.ts';
 
 /** The global configuration file. An absent setting has its built-in default. */
@@ -9,6 +10,8 @@ export interface StoredConfig {
   llmConnections?: LlmConnection[];
   /** A connection's slug; the first connection when absent. */
   defaultLlmConnection?: string;
+  /** For new sessions of a workspace that has no level of its own. */
+  defaultThinkingLevel?: ThinkingLevel;
   notificationsEnabled?: boolean;
   autoCapitalisation?: boolean;
   sendMessageKey?: SendMessageKey;

@@ -9,6 +9,8 @@ export interface BasePermissionRequest {
   command?: string;
   description: string;
   type?: 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation';
+  /** The call's arguments, as they will run. */
+  input?: unknown;
 }
 
 /** A file of permission rules: the application's, a workspace's or a source's. */

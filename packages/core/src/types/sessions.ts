@@ -37,6 +37,8 @@ export interface SessionPersistentFields {
   parentSessionId?: string;
   /** Set once the user has ordered the parent's sub-sessions. */
   siblingOrder?: number;
+  /** The rudozivori agent for whose run the session was created. */
+  agentSlug?: string;
 }
 
 /** An accepted plan that runs once the conversation has been compacted. */

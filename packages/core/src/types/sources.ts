@@ -125,6 +125,8 @@ export interface LoadedSource {
   /** The name of the workspace's folder, under which the source's credentials are kept. Not `Workspace.id`. */
   workspaceId: string;
   iconPath?: string;
+  /** For pages, which get only a part of the configuration: tells them that any of it has changed. */
+  configModifiedAt?: number;
 }
 
 /** The guide's whole text, and the sections it has. */
@@ -139,5 +141,5 @@ export interface SourceGuide {
 
 /** A source's MCP server as an agent runtime gets it. */
 export type McpServerConfig =
-  | { type: 'stdio'; command: string; args?: string[]; env?: Record<string, string> }
+  | { type: 'stdio'; command: string; args?: string[]; env?: Record<string, string>; cwd?: string }
   | { type: 'http' | 'sse'; url: string; headers?: Record<string, string> };

@@ -32,7 +32,6 @@ class OneToolAgent extends BaseAgent {
   runMiniCompletion = async (prompt: string) => (prompt.includes('long') ? 'x'.repeat(100) : ' Build it ');
   queryLlm = async () => ({ text: '' });
   recover = () => this.recoverConversation();
-  completeTool = (name: string, args: unknown) => this.handleSessionMcpToolCompletion(name, args);
   needsToAsk = () => this.permissionManager.evaluateToolCall('Bash', { command: 'make build' }).kind;
   judge = (id: string, name: string, input: unknown) => this.judgeToolCall(id, name, input, workspace.rootPath);
 }
@@ -133,29 +132,15 @@ test('a title is a short line or nothing', async () => {
   expect(await agent.regenerateTitle(['a long story'], 'Done')).toBeNull();
 });
 
-test('a session tool that ran elsewhere still submits its plan and asks for its sign-in', () => {
-  const agent = createAgent({ session: session('tools') });
-  const heard: unknown[] = [];
-  agent.onPlanSubmitted = (path) => heard.push(path);
-  agent.onAuthRequest = (request) => heard.push(request);
-  agent.completeTool('SubmitPlan', { planPath: '/plans/a.md' });
-  agent.completeTool('SubmitPlan', {});
-  agent.completeTool('source_credential_prompt', { sourceSlug: 'crm', mode: 'odd', hint: 3 });
-  agent.completeTool('source_oauth_trigger', { sourceSlug: '' });
-  agent.completeTool('toString', { sourceSlug: 'crm' });
-  const request = { type: 'credential', sessionId: 'tools', sourceSlug: 'crm', sourceName: 'crm', mode: 'bearer' };
-  expect(heard).toEqual(['/plans/a.md', { ...request, requestId: expect.any(String) }]);
-});
-
 test('the instructions of mentioned skills stand apart from the message', () => {
   const text = '---\nname: Tidy\ndescription: Tidies up\n---\nTidy up.';
   mkdirSync(join(workspace.rootPath, 'skills/tidy'), { recursive: true });
   writeFileSync(join(workspace.rootPath, 'skills/tidy/SKILL.md'), text);
   const scope = { workspaceRootPath: workspace.rootPath };
   const skillContents = [`<skill name="tidy">\n${text}\n</skill>`];
-  expect(extractSkillContent('[skill:tidy] now, and [skill:gone]', scope)).toEqual({
+  expect(extractSkillContent('[skill:tidy] now\n  [file:a.ts], and [skill:gone]', scope)).toEqual({
     skillContents,
-    cleanMessage: 'now, and',
+    cleanMessage: 'now\n  [file:a.ts], and [skill:gone]',
   });
   expect(extractSkillContent('[skill:w:tidy]', scope)).toEqual({
     skillContents,

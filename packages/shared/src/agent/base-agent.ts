@@ -13,13 +13,21 @@ import { loadConfigDefaults } from '../defaults/index.ts';
 import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
 import { getSessionDataPath, getSessionPlansPath } from '../sessions/index.ts';
 import { firstFreeName } from '../utils/index.ts';
-import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from './backend/types.ts';
+import type {
+  AgentEventStream,
+  BackendConfig,
+  ChatOptions,
+  LlmCallResult,
+  LlmQuery,
+  SentAttachment,
+  SessionToolCallbacks,
+} from './backend/types.ts';
 import { handleLargeResponse, type ToolContext } from './core/large-responses.ts';
 import { PromptBuilder } from './core/prompt-builder.ts';
-import { readSessionToolCompletion } from './core/session-tool-completion.ts';
 import { SourceManager } from './core/source-manager.ts';
 import { prepareToolInput, type PreparedInput } from './core/tool-input.ts';
 import { UsageTracker, type UsageUpdate } from './core/usage-tracker.ts';
+import { callLlmForSession } from './llm-tool/index.ts';
 import { initializeModeState } from './mode-manager.ts';
 import { PermissionManager } from './permission-manager.ts';
 import { DEFAULT_THINKING_LEVEL } from './thinking-levels.ts';
@@ -29,7 +37,6 @@ export type AgentBackend = BaseAgent;
 
 interface PendingQuestion {
   request: BasePermissionRequest;
-  toolInput: unknown;
   answer: (isAllowed: boolean) => void;
 }
 
@@ -39,6 +46,8 @@ export abstract class BaseAgent {
 
   /** Answered through `respondToPermission`. Without it, every question is answered "no". */
   onPermissionRequest?: (request: BasePermissionRequest) => void;
+  /** The question waits no more: it was answered, or refused with the end of its turn. */
+  onPermissionResolved?: (requestId: string) => void;
   onPermissionModeChange?: (mode: PermissionMode) => void;
   onPlanSubmitted?: (planPath: string) => void;
   onAuthRequest?: (request: AuthRequest) => void;
@@ -235,8 +244,14 @@ export abstract class BaseAgent {
     const question = this.#questions.get(requestId);
     if (!question) return;
     this.#questions.delete(requestId);
-    if (isAllowed && isAlways) this.permissionManager.alwaysAllow(question.request.toolName, question.toolInput);
+    if (isAllowed && isAlways) this.permissionManager.alwaysAllow(question.request.toolName, question.request.input);
     question.answer(isAllowed);
+    this.onPermissionResolved?.(requestId);
+  }
+
+  /** The turn goes on when the user has answered. */
+  get hasOpenQuestions(): boolean {
+    return this.#questions.size > 0;
   }
 
   /** For a window that has come later. The others know the questions by their ids. */
@@ -268,11 +283,16 @@ export abstract class BaseAgent {
     toolInput: unknown,
     cwd: string,
   ): Promise<PreparedInput> {
-    const { workspace, session } = this.config;
-    const context = { workspace, workingDirectory: session?.workingDirectory, cwd };
+    const { workspace, session, agentConfig } = this.config;
+    const context = {
+      workspace,
+      workingDirectory: session?.workingDirectory,
+      skillSlugs: agentConfig?.skillSlugs,
+      cwd,
+    };
     const prepared = prepareToolInput(toolName, toolInput, context);
     const input = (prepared.kind === 'ready' && prepared.updatedInput) || toolInput;
-    const judgement = this.permissionManager.evaluateToolCall(toolName, input);
+    const judgement = this.permissionManager.evaluateToolCall(toolName, input, cwd);
     if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
     if (judgement.kind === 'allow' || prepared.kind === 'refuse') return prepared;
     const { type, command } = judgement;
@@ -290,7 +310,7 @@ export abstract class BaseAgent {
     const requestId = firstFreeName(request.requestId, (id) => this.#askedIds.has(id));
     this.#askedIds.add(requestId);
     return new Promise((answer) => {
-      const question = { request: { ...request, requestId }, toolInput, answer };
+      const question = { request: { ...request, requestId, input: toolInput }, answer };
       this.#questions.set(requestId, question);
       this.onPermissionRequest?.(question.request);
     });
@@ -302,13 +322,21 @@ export abstract class BaseAgent {
   }
 
   /** A session tool that runs outside this process has succeeded. */
-  protected handleSessionMcpToolCompletion(toolName: string, args: unknown): void {
-    const completed = readSessionToolCompletion(toolName, args, {
-      id: this.config.session?.id ?? '',
-      nameOfSource: (slug) => this.getAllSources().find(({ config }) => config.slug === slug)?.config.name,
-    });
-    if (completed?.kind === 'plan') this.onPlanSubmitted?.(completed.path);
-    if (completed?.kind === 'auth') this.onAuthRequest?.(completed.request);
+  protected async handleSessionMcpToolCompletion(toolName: string, args: unknown): Promise<void> {
+    await this.config.replaySessionTool?.(toolName, args, this.sessionToolCallbacks);
+  }
+
+  /** What "call_llm" answers to this input. */
+  protected answerLlmCall(input: unknown, signal: AbortSignal): Promise<LlmCallResult> {
+    return callLlmForSession(input, this.config, (query) => this.queryLlm(query), signal);
+  }
+
+  protected get sessionToolCallbacks(): SessionToolCallbacks {
+    return {
+      onPlanSubmitted: (path) => this.onPlanSubmitted?.(path),
+      onAuthRequest: (request) => this.onAuthRequest?.(request),
+      callLlm: (input, signal) => this.answerLlmCall(input, signal),
+    };
   }
 
   /** The runtime has lost the conversation. Answers what a new one has to know of it; null when that is nothing. */

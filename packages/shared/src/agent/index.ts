@@ -10,6 +10,12 @@ export type {
   SessionToolCallbacks,
   ToolServer,
 } from './backend/types.ts';
+export { CredentialsMissingError, findConnectionAccess, NO_KEY } from './claude/connection-access.ts';
+export { listCodexModels } from './codex/index.ts';
+export { listCopilotModels } from './copilot/index.ts';
+export { removeAbandonedRuntimeFolders } from './kept-runtime/private-folders.ts';
+export type { ListedModel } from './kept-runtime/types.ts';
 export { setInterceptorPath } from './core/claude-options.ts';
-export { isReadOnlyMcpTool, parseMcpName } from './gate/index.ts';
+export { isMcpToolAllowedInExploreMode, isReadOnlyMcpTool, parseMcpName } from './gate/index.ts';
 export { getPermissionMode, setPermissionMode } from './mode-manager.ts';
+export { isRuntimeCommand } from './runtime-commands.ts';

@@ -1,6 +1,6 @@
 import type { PermissionMode } from '@zorva-agent/core';
 import { debug } from '../utils/index.ts';
-import { PERMISSION_MODE_CONFIG, PERMISSION_MODE_ORDER } from './modes.ts';
+import { nextPermissionMode, PERMISSION_MODE_CONFIG } from './modes.ts';
 
 // The mode of each session that has an agent. All agents of one session share it.
 
@@ -26,8 +26,7 @@ export function setPermissionMode(sessionId: string, mode: PermissionMode): void
 
 /** Goes on to the next mode, and answers it. Fewer than two modes to choose from mean all of them. */
 export function cyclePermissionMode(sessionId: string, enabledModes: readonly PermissionMode[] = []): PermissionMode {
-  const modes = enabledModes.length > 1 ? enabledModes : PERMISSION_MODE_ORDER;
-  const next = modes[(modes.indexOf(getPermissionMode(sessionId)) + 1) % modes.length] ?? 'ask';
+  const next = nextPermissionMode(getPermissionMode(sessionId), enabledModes);
   setPermissionMode(sessionId, next);
   return next;
 }

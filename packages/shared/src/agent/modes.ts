@@ -35,3 +35,9 @@ export const PERMISSION_MODE_CONFIG: Readonly<Record<PermissionMode, PermissionM
     colorClass: { text: 'text-accent', bg: 'bg-accent', border: 'border-accent' },
   },
 };
+
+/** The mode that Shift+Tab goes to. Fewer than two modes make no cycle: then all count. */
+export function nextPermissionMode(mode: PermissionMode, enabledModes: readonly PermissionMode[] = []): PermissionMode {
+  const cycle = enabledModes.length >= 2 ? enabledModes : PERMISSION_MODE_ORDER;
+  return cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? mode;
+}

@@ -342,9 +342,13 @@ describe('"always allow"', () => {
     expect(askAgainAfter(join(project, 'a.ts'), ...inProject, ...hidden, ...outside)).toEqual([...hidden, ...outside]);
     expect(askAgainAfter(join(project, '.envrc'), ...hidden, ...inProject)).toEqual([hidden[0], ...inProject]);
     expect(askAgainAfter('/notes/a.md', '/notes/b.md', '/notes/c/d.md', '/b.md')).toEqual(['/notes/c/d.md', '/b.md']);
-    const steering = ['.git/hooks/pre-commit', 'sessions/x/session.jsonl', 'config.json'].map((path) =>
-      join(project, path),
-    );
+    const steering = [
+      '.git/hooks/pre-commit',
+      'sessions/x/session.jsonl',
+      'config.json',
+      'agents/message-queue.jsonl',
+      'agents/x/goals.json',
+    ].map((path) => join(project, path));
     expect(steering.flatMap((file) => askAgainAfter(file, file))).toEqual(steering);
   });
 });

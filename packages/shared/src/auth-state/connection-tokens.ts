@@ -1,5 +1,6 @@
-import type { CredentialId, StoredCredential } from '@zorva-agent/core';
-import { refreshClaudeToken } from '../auth/index.ts';
+import type { CredentialId, LlmConnection, StoredCredential } from '@zorva-agent/core';
+import { refreshChatGptTokens, refreshClaudeToken } from '../auth/index.ts';
+import { isCopilotProvider, isOpenAIProvider } from '../config/index.ts';
 import { getCredentialManager, type LlmOAuthCredentials } from '../credentials/index.ts';
 import { debug } from '../utils/index.ts';
 import { reasonOf } from '../validation/index.ts';
@@ -11,6 +12,22 @@ export interface ClaudeTokenResult {
   /** Present when the token that is of no use any more came from an older version or another program. */
   migrationRequired?: { reason: 'legacy_token'; message: string };
 }
+
+/** Whose tokens they are. A refresh token goes to that provider only. */
+interface Subscription {
+  name: string;
+  /** Null when the provider refuses for good. */
+  refresh(refreshToken: string): Promise<LlmOAuthCredentials | null>;
+  /** Where versions that knew a single connection kept them. */
+  sharedId?: CredentialId;
+}
+
+const CLAUDE: Subscription = {
+  name: 'Claude',
+  refresh: (token) => refreshClaudeToken(token),
+  sharedId: { type: 'claude_oauth' },
+};
+const CHATGPT: Subscription = { name: 'ChatGPT', refresh: (token) => refreshChatGptTokens(token) };
 
 const MIGRATION = {
   reason: 'legacy_token',
@@ -38,16 +55,42 @@ export async function storeOAuthTokens(connectionSlug: string, tokens: LlmOAuthC
  * the old one has ended and the provider cannot be asked. All who ask meanwhile share the answer.
  */
 export function getValidClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
-  return findValidToken(connectionSlug);
+  return findValidToken(CLAUDE, connectionSlug);
 }
 
 /** As above, for a token that the provider has refused before its end. */
 export function replaceRefusedClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
-  return findValidToken(connectionSlug, true);
+  return findValidToken(CLAUDE, connectionSlug, true);
 }
 
-async function findValidToken(connectionSlug: string, isRefused = false): Promise<ClaudeTokenResult> {
-  const { id, credential } = await find(connectionSlug);
+/**
+ * The tokens of a ChatGPT account, renewed when they are about to end, or when the stored one is the refused one. Null when
+ * there are no others.
+ */
+export async function getValidChatGptTokens(
+  connectionSlug: string,
+  refusedToken?: string,
+): Promise<LlmOAuthCredentials | null> {
+  const { credential } = await find(CHATGPT, connectionSlug);
+  const isRefused = refusedToken !== undefined && credential?.value === refusedToken;
+  const { accessToken } = await findValidToken(CHATGPT, connectionSlug, isRefused);
+  if (!accessToken || accessToken === refusedToken) return null;
+  return { accessToken, idToken: (await find(CHATGPT, connectionSlug)).credential?.idToken };
+}
+
+/** The provider has refused the connection's token, of whichever kind. Answers whether there is one to try now. */
+export async function replaceRefusedOAuthToken({ slug, providerType }: LlmConnection): Promise<boolean> {
+  if (isCopilotProvider(providerType)) return false; // GitHub's have no renewal.
+  const { accessToken } = await findValidToken(isOpenAIProvider(providerType) ? CHATGPT : CLAUDE, slug, true);
+  return accessToken !== null;
+}
+
+async function findValidToken(
+  subscription: Subscription,
+  connectionSlug: string,
+  isRefused = false,
+): Promise<ClaudeTokenResult> {
+  const { id, credential } = await find(subscription, connectionSlug);
   if (!credential?.value) return { accessToken: null };
   if (!isRefused && !isEnding(credential)) return { accessToken: credential.value };
   const { refreshToken } = credential;
@@ -57,12 +100,13 @@ async function findValidToken(connectionSlug: string, isRefused = false): Promis
   }
   const running = renewals.get(refreshToken);
   if (running) return running;
-  const renewal = performTokenRefresh(connectionSlug, id, credential, refreshToken);
+  const renewal = performTokenRefresh(subscription, connectionSlug, id, credential, refreshToken);
   renewals.set(refreshToken, renewal);
   return renewal.finally(() => renewals.delete(refreshToken));
 }
 
 async function performTokenRefresh(
+  subscription: Subscription,
   connectionSlug: string,
   id: CredentialId,
   credential: StoredCredential,
@@ -70,19 +114,19 @@ async function performTokenRefresh(
 ): Promise<ClaudeTokenResult> {
   let renewed: StoredCredential;
   try {
-    renewed = await renew(credential, refreshToken);
+    renewed = await renew(subscription, credential, refreshToken);
   } catch (error) {
-    debug('[auth] Failed to refresh Claude OAuth token:', reasonOf(error));
-    return { accessToken: await readToken(connectionSlug) };
+    debug(`[auth] Failed to refresh ${subscription.name} OAuth token:`, reasonOf(error));
+    return { accessToken: await readToken(subscription, connectionSlug) };
   }
 
   try {
     const isCurrent = await getCredentialManager().replace(id, refreshToken, renewed);
     unstored.delete(refreshToken);
     // Meanwhile the person has signed in anew, or out.
-    if (!isCurrent) return { accessToken: await readToken(connectionSlug) };
+    if (!isCurrent) return { accessToken: await readToken(subscription, connectionSlug) };
   } catch (error) {
-    console.error('[auth] Failed to store the refreshed Claude OAuth token:', error);
+    console.error(`[auth] Failed to store the refreshed ${subscription.name} OAuth token:`, error);
     unstored.set(refreshToken, renewed);
   }
 
@@ -93,36 +137,42 @@ async function performTokenRefresh(
 }
 
 /** Answers a credential without its secret, which counts as none, when the provider refuses for good. */
-async function renew(credential: StoredCredential, refreshToken: string): Promise<StoredCredential> {
+async function renew(
+  subscription: Subscription,
+  credential: StoredCredential,
+  refreshToken: string,
+): Promise<StoredCredential> {
   const kept = unstored.get(refreshToken);
   if (kept && !isEnding(kept)) return kept;
-  const tokens = await refreshClaudeToken(kept?.refreshToken ?? refreshToken);
+  const tokens = await subscription.refresh(kept?.refreshToken ?? refreshToken);
   if (!tokens) {
     debug('[auth] Token refresh failed - credentials will be cleared');
     // Another instance of the application may have used up the refresh token a moment ago. It finds the place of its
     // new one by it.
     return { value: '', refreshToken };
   }
-  const { accessToken: value, refreshToken: next, expiresAt } = tokens;
+  const { accessToken: value, refreshToken: next, expiresAt, idToken } = tokens;
   const end = expiresAt ? new Date(expiresAt).toJSON() : 'never';
-  debug(`[auth] Successfully refreshed Claude OAuth token (expires: ${end})`);
-  return { ...credential, value, refreshToken: next, expiresAt, source: 'native' };
+  debug(`[auth] Successfully refreshed ${subscription.name} OAuth token (expires: ${end})`);
+  return { ...credential, value, refreshToken: next, expiresAt, ...(idToken && { idToken }), source: 'native' };
 }
 
 /** What is stored by now, as long as it lasts. */
-async function readToken(connectionSlug: string): Promise<string | null> {
-  const { credential } = await find(connectionSlug);
+async function readToken(subscription: Subscription, connectionSlug: string): Promise<string | null> {
+  const { credential } = await find(subscription, connectionSlug);
   return credential?.value && Date.now() < (credential.expiresAt ?? Infinity) ? credential.value : null;
 }
 
 /** The connection's own credential, else the one of versions that knew a single connection. */
-async function find(connectionSlug: string): Promise<{ id: CredentialId; credential: StoredCredential | null }> {
+async function find(
+  { sharedId }: Subscription,
+  connectionSlug: string,
+): Promise<{ id: CredentialId; credential: StoredCredential | null }> {
   const credentials = getCredentialManager();
   const own: CredentialId = { type: 'llm_oauth', connectionSlug };
   const credential = await credentials.get(own);
-  if (credential) return { id: own, credential };
-  const shared: CredentialId = { type: 'claude_oauth' };
-  return { id: shared, credential: await credentials.get(shared) };
+  if (credential || !sharedId) return { id: own, credential };
+  return { id: sharedId, credential: await credentials.get(sharedId) };
 }
 
 /** A token without a known end is good until the provider refuses it. */

@@ -1,7 +1,9 @@
 export { getAuthState, getSetupNeeds } from './auth-state.ts';
 export {
+  getValidChatGptTokens,
   getValidClaudeOAuthToken,
   replaceRefusedClaudeOAuthToken,
+  replaceRefusedOAuthToken,
   storeOAuthTokens,
   type ClaudeTokenResult,
 } from './connection-tokens.ts';

@@ -1,4 +1,4 @@
-import { ZORVA_LOGO_HTML } from '../branding/index.ts';
+import { ZORVA_LOGO_HTML } from '../branding/logo.ts';
 import type { OAuthSessionContext } from './types.ts';
 
 // The component playground shows this page too, so nothing here may need Node.

@@ -11,7 +11,7 @@ export const CHATGPT_OAUTH_CONFIG = {
   AUTH_URL: process.env.CHATGPT_OAUTH_AUTH_URL ?? '',
   TOKEN_URL: process.env.CHATGPT_OAUTH_TOKEN_URL ?? '',
   /** Registered for the client. */
-  CALLBACK_PORT: 1455,
+  CALLBACK_PORT: Number(process.env.CHATGPT_OAUTH_CALLBACK_PORT || 1455),
 };
 
 const CALLBACK_PATH = '/auth/callback';

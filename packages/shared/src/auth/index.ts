@@ -1,9 +1,11 @@
 export { generateCallbackPage, type CallbackPageOptions } from './callback-page.ts';
 export { ZorvaOAuth, type OAuthFlowCallbacks, type OAuthTokens } from './oauth.ts';
 export { setUrlOpener } from './open-url.ts';
+export { isLoopback } from './url-safety.ts';
 export type { OAuthSessionContext } from './types.ts';
 export {
   cancelChatGptOAuth,
+  CHATGPT_OAUTH_CONFIG,
   exchangeChatGptCode,
   refreshChatGptTokens,
   startChatGptOAuth,
@@ -32,3 +34,4 @@ export {
   type SourceSignInResult,
 } from './source-credential-manager.ts';
 export { sourceNeedsAuthentication } from './source-sign-in.ts';
+export { oauthSettings } from './oauth-settings.ts';

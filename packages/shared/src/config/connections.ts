@@ -42,6 +42,7 @@ export function updateLlmConnection(slug: string, changes: Partial<LlmConnection
     const latest = <Field extends keyof LlmConnection>(field: Field) =>
       changes[field] === undefined ? stored[field] : changes[field];
     const updated: LlmConnection = {
+      ...stored,
       slug,
       name: changes.name ?? stored.name,
       providerType: changes.providerType ?? stored.providerType,

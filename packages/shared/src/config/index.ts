@@ -10,6 +10,7 @@ export * from './preferences.ts';
 export * from './settings.ts';
 export { getConfigPath, loadStoredConfig, saveConfig } from './stored-config.ts';
 export { isValidThemeFile, validateThemeContent } from './theme-files.ts';
+export * from './theme.ts';
 export * from './themes.ts';
 export * from './validate-all.ts';
 export * from './validate-config.ts';
@@ -25,4 +26,5 @@ export {
   saveWorkspaceConversation,
   saveWorkspacePlan,
 } from './workspace-data.ts';
+export { changeWorkspaceDefaults } from './workspace-defaults.ts';
 export * from './workspace-list.ts';

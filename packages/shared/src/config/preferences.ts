@@ -38,14 +38,18 @@ export function savePreferences(preferences: UserPreferences): void {
   writeJsonFileSync(getPreferencesPath(), { ...preferences, updatedAt: Date.now() }, { readOld: readRecord });
 }
 
-/** Replaces the given fields, of a location or the diff viewer only the given parts, and answers what is saved now. */
+/**
+ * Replaces the given fields, of a location or the diff viewer only the given parts, and answers what is saved now.
+ * What is named without a value is removed.
+ */
 export function updatePreferences(changes: UserPreferences): UserPreferences {
   const stored = readFile();
   const { location, diffViewer } = schema.parse(stored);
+  const place = { ...location, ...changes.location };
   savePreferences({
     ...stored,
     ...changes,
-    ...(changes.location && { location: { ...location, ...changes.location } }),
+    ...(changes.location && { location: Object.values(place).some((part) => part !== undefined) ? place : undefined }),
     ...(changes.diffViewer && { diffViewer: { ...diffViewer, ...changes.diffViewer } }),
   });
   return loadPreferences();

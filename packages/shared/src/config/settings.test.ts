@@ -23,10 +23,10 @@ test('a setting has its default until the user chooses', () => {
   expect(readFileSync(getConfigPath(), 'utf8')).not.toContain('gitBashPath');
 });
 
-test('without a configuration, a setter writes none', () => {
+test('without a configuration, a setter fails and writes none', () => {
   rmSync(getConfigPath());
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  settings.setSpellCheck(true);
+  expect(() => settings.setSpellCheck(true)).toThrow('Cannot read the configuration');
   settings.clearDismissedUpdateVersion();
   expect(settings.setGitBashPath('/bash')).toBe(false);
   expect(warn).toHaveBeenCalledWith('[storage] Failed to persist Git Bash path: config could not be loaded');

@@ -1,9 +1,9 @@
 import type { StoredConfig } from '@zorva-agent/core';
 import { loadConfigDefaults, type ConfigDefaults } from '../defaults/index.ts';
-import { loadStoredConfig, saveConfig } from './stored-config.ts';
+import { getConfigPath, loadStoredConfig, saveConfig } from './stored-config.ts';
 
-// The application's settings. A getter answers the default as long as the user has chosen nothing; a setter does
-// nothing when there is no configuration.
+// The application's settings. A getter answers the default as long as the user has chosen nothing; a setter fails
+// when the configuration cannot be read or written.
 
 export const [getNotificationsEnabled, setNotificationsEnabled] = setting('notificationsEnabled', builtIn);
 export const [getAutoCapitalisation, setAutoCapitalisation] = setting('autoCapitalisation', builtIn);
@@ -12,6 +12,10 @@ export const [getSpellCheck, setSpellCheck] = setting('spellCheck', builtIn);
 export const [getKeepAwakeWhileRunning, setKeepAwakeWhileRunning] = setting('keepAwakeWhileRunning', builtIn);
 export const [getColorTheme, setColorTheme] = setting('colorTheme', builtIn);
 export const [getRichToolDescriptions, setRichToolDescriptions] = setting('richToolDescriptions', () => true);
+export const [getDefaultThinkingLevel, setDefaultThinkingLevel] = setting(
+  'defaultThinkingLevel',
+  () => loadConfigDefaults().workspaceDefaults.thinkingLevel,
+);
 export const [getDismissedUpdateVersion, setDismissedUpdateVersion] = setting('dismissedUpdateVersion', () => null);
 
 export function getGitBashPath(): string | undefined {
@@ -34,7 +38,9 @@ export function clearDismissedUpdateVersion(): void {
 
 function setting<Key extends keyof StoredConfig, Default>(key: Key, getDefault: (key: Key) => Default) {
   const get = () => loadStoredConfig()?.[key] ?? getDefault(key);
-  const set = (value: NonNullable<StoredConfig[Key]>) => void update((config) => (config[key] = value));
+  const set = (value: NonNullable<StoredConfig[Key]>) => {
+    if (!update((config) => (config[key] = value))) throw new Error(`Cannot read the configuration ${getConfigPath()}`);
+  };
   return [get, set] as const;
 }
 

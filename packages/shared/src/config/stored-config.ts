@@ -43,6 +43,7 @@ const configSchema = z.looseObject({
   activeSessionId: z.string().nullable().catch(null),
   llmConnections: optional(listOf(connectionSchema)),
   defaultLlmConnection: optional(z.string()),
+  defaultThinkingLevel: optional(z.enum(['off', 'think', 'max'])),
   notificationsEnabled: optional(z.boolean()),
   autoCapitalisation: optional(z.boolean()),
   sendMessageKey: optional(z.enum(['enter', 'cmd-enter'])),

@@ -4,9 +4,10 @@
 export type WatchedFile =
   | { kind: 'config' | 'preferences' | 'app-theme' | 'default-permissions' }
   | { kind: 'preset-theme'; id: string }
-  | { kind: 'workspace-permissions' | 'hooks' | 'statuses' | 'labels' | 'sources-folder' | 'skills-folder' }
+  | { kind: 'workspace-permissions' | 'hooks' | 'statuses' | 'labels' | 'views' | 'sources-folder' | 'skills-folder' }
   | { kind: 'status-icon'; name: string }
-  | { kind: 'source-config' | 'source-guide' | 'source-permissions' | 'skill' | 'skill-icon'; slug: string }
+  | { kind: 'source-config' | 'source-guide' | 'source-permissions' | 'source-icon'; slug: string }
+  | { kind: 'skill' | 'skill-icon'; slug: string }
   | { kind: 'session'; id: string };
 
 const CONFIG_DIR_FILES: Record<string, WatchedFile> = {
@@ -21,6 +22,7 @@ const WORKSPACE_FILES: Record<string, WatchedFile> = {
   'hooks.json': { kind: 'hooks' },
   'statuses/config.json': { kind: 'statuses' },
   'labels/config.json': { kind: 'labels' },
+  'views.json': { kind: 'views' },
   // The folder itself was moved.
   sources: { kind: 'sources-folder' },
   skills: { kind: 'skills-folder' },
@@ -32,7 +34,7 @@ const SOURCE_FILES: Record<string, 'source-config' | 'source-guide' | 'source-pe
   'permissions.json': 'source-permissions',
 };
 
-const SKILL_ICON = /^icon\.(svg|png|jpe?g)$/i;
+const ICON_FILE = /^icon\.(svg|png|jpe?g)$/i;
 
 export function coversConfigFolder(relativeFolder: string): boolean {
   return relativeFolder === 'themes' || relativeFolder === 'permissions';
@@ -55,13 +57,13 @@ export function workspaceFileAt(relativePath: string): WatchedFile | undefined {
   switch (folder) {
     case 'sources': {
       if (name === undefined) return { kind: 'sources-folder' };
-      const kind = ownEntry(SOURCE_FILES, name);
+      const kind = ICON_FILE.test(name) ? 'source-icon' : ownEntry(SOURCE_FILES, name);
       return kind && { kind, slug: entry };
     }
     case 'skills':
       if (name === undefined) return { kind: 'skills-folder' };
       if (name === 'SKILL.md') return { kind: 'skill', slug: entry };
-      return SKILL_ICON.test(name) ? { kind: 'skill-icon', slug: entry } : undefined;
+      return ICON_FILE.test(name) ? { kind: 'skill-icon', slug: entry } : undefined;
     case 'sessions':
       return name === 'session.jsonl' ? { kind: 'session', id: entry } : undefined;
     case 'statuses':

@@ -29,6 +29,7 @@ export interface ConfigWatcherCallbacks {
   onStatusConfigChange?: (workspaceId: string) => void;
   onStatusIconChange?: (workspaceId: string, fileName: string) => void;
   onLabelConfigChange?: (workspaceId: string) => void;
+  onViewsChange?: (workspaceId: string) => void;
   onHooksConfigChange?: (workspaceId: string) => void;
   /** Also after the application's own writes. */
   onSessionMetadataChange?: (sessionId: string, header: SessionHeader) => void;

@@ -147,10 +147,11 @@ test('the files of the application and of the workspace', async () => {
     write('views.json', {});
     write('sessions/a/plans/plan.md', '# Plan');
   };
-  expect((await namesAfter(editAll, 3)).toSorted()).toEqual([
+  expect((await namesAfter(editAll, 4)).toSorted()).toEqual([
     'onHooksConfigChange',
     'onLabelConfigChange',
     'onStatusIconChange',
+    'onViewsChange',
   ]);
 });
 

@@ -149,6 +149,8 @@ export class ConfigWatcher {
         return callbacks.onHooksConfigChange?.(workspaceId);
       case 'labels':
         return callbacks.onLabelConfigChange?.(workspaceId);
+      case 'views':
+        return callbacks.onViewsChange?.(workspaceId);
       case 'statuses':
         return this.#reportStatuses();
       case 'status-icon':
@@ -156,6 +158,7 @@ export class ConfigWatcher {
       case 'sources-folder':
         return this.#reportSources();
       case 'source-config':
+      case 'source-icon':
         return this.#reportSource(file.slug);
       case 'source-guide': {
         const guide = loadSourceGuide(workspaceDir, file.slug);

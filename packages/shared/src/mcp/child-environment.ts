@@ -1,6 +1,7 @@
 /** The application's own keys, and those that people commonly keep in their shell. */
 export const BLOCKED_ENV_VARS: readonly string[] = [
   'ANTHROPIC_API_KEY',
+  'ANTHROPIC_AUTH_TOKEN',
   'CLAUDE_CODE_OAUTH_TOKEN',
   'AWS_ACCESS_KEY_ID',
   'AWS_SECRET_ACCESS_KEY',

@@ -74,12 +74,13 @@ async function prepareConnection(server: McpServerConfig): Promise<Connection> {
   return { transport, stderr: () => '', end: () => transport.close() };
 }
 
-async function prepareProgram({ command, args, env }: McpServerConfig & { type: 'stdio' }): Promise<Connection> {
+async function prepareProgram({ command, args, env, cwd }: McpServerConfig & { type: 'stdio' }): Promise<Connection> {
   const { StdioClientTransport } = await import('@modelcontextprotocol/sdk/client/stdio.js');
   const id = randomUUID();
   const transport = new StdioClientTransport({
     command,
     args,
+    cwd,
     env: childEnvironment({ ...env, ZORVA_CHECK_ID: id }),
     stderr: 'pipe',
   });

@@ -6,6 +6,7 @@ export {
   getDefaultPermissionsPath,
   getSourcePermissionsPath,
   getWorkspacePermissionsPath,
+  readPermissionsFile,
 } from './rules-file.ts';
 export {
   validateAllPermissions,

@@ -42,11 +42,18 @@ export const PermissionsConfigSchema: z.ZodType<PermissionsConfigFile> = z.objec
   blockedTools: z.array(PatternSchema).optional(),
 });
 
+/** Null for a missing file. One that is damaged fails, and says where. */
+export function readPermissionsFile(path: string): PermissionsConfigFile | null {
+  if (!existsSync(path)) return null;
+  const { data, error } = PermissionsConfigSchema.safeParse(readJsonFileSync(path));
+  if (error) throw new Error(z.prettifyError(error));
+  return data;
+}
+
 /** The rules of a file that holds some. One that is damaged counts as missing, and the log says why. */
 export function loadPermissionsFile(path: string): PermissionsConfigFile | null {
-  if (!existsSync(path)) return null;
   try {
-    return PermissionsConfigSchema.parse(readJsonFileSync(path));
+    return readPermissionsFile(path);
   } catch (error) {
     debug(`[Permissions] ${path} cannot be used:`, error);
     return null;

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { copyBundledTexts, readBundledTexts } from '../directories/bundled-files.ts';
 import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
 import { debug } from '../utils/index.ts';
+import { compareVersions } from '../version/index.ts';
 
 export interface ReleaseNote {
   version: string;
@@ -45,14 +46,4 @@ export function getCombinedReleaseNotes(): string {
 function getBundledNotes(): Map<string, string> {
   bundledNotes ??= new Map([...readBundledTexts('release-notes')].filter(([name]) => name.endsWith('.md')));
   return bundledNotes;
-}
-
-/** Above zero when `a` is newer. Only the first three numbers count. */
-function compareVersions(a: string, b: string): number {
-  const [left, right] = [a, b].map((version) => version.split('.').map(Number));
-  for (const place of [0, 1, 2]) {
-    const difference = (left?.[place] ?? 0) - (right?.[place] ?? 0);
-    if (difference !== 0) return difference || 0;
-  }
-  return 0;
 }

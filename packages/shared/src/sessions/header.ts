@@ -57,6 +57,7 @@ const PERSISTENT_FIELDS: Record<keyof SessionPersistentFields, Check> = {
   archivedAt: isNumber,
   parentSessionId: isText,
   siblingOrder: isNumber,
+  agentSlug: isText,
 };
 
 export const SESSION_PERSISTENT_FIELDS: readonly (keyof SessionPersistentFields)[] = Object.keys(

@@ -18,6 +18,8 @@ const FLUSH_ALL_LIMIT_MS = 10_000;
  */
 export class SessionPersistenceQueue {
   readonly debounceMs: number;
+  /** Hears once of each copy that cannot be written. Whoever handed it over hears nothing, since it is tried again. */
+  onFailure?: (sessionId: string, error: unknown) => void;
   /**
    * The newest copy of each session that is not on the disk yet: it waits, or is being written. By its folder: a copied
    * workspace has sessions with the same ids.
@@ -26,6 +28,7 @@ export class SessionPersistenceQueue {
   /** One for each copy that waits. */
   readonly #timers = new Map<string, { timer: NodeJS.Timeout; waitsSince: number }>();
   readonly #writes = new Map<string, Promise<void>>();
+  readonly #failed = new WeakSet<StoredSession>();
 
   constructor(debounceMs = 500) {
     this.debounceMs = debounceMs;
@@ -115,6 +118,8 @@ export class SessionPersistenceQueue {
     } catch (error) {
       logFailure(session.id, error);
       if (this.#unsaved.has(folder) && !this.#timers.has(folder)) this.#flushAfter(RETRY_MS, folder);
+      if (!this.#failed.has(session)) this.onFailure?.(session.id, error);
+      this.#failed.add(session);
     }
     this.#writes.delete(folder);
   }

@@ -19,4 +19,4 @@ export {
   skillNeedsIconDownload,
   type NewSkill,
 } from './storage.ts';
-export { validateAllSkills, validateSkill, validateSkillContent } from './validators.ts';
+export { validateAllSkills, validateSkill, validateSkillContent, validateSkillSlug } from './validators.ts';

@@ -147,3 +147,9 @@ describe('validation', () => {
     expect(validateSkillContent(skillText('a'), '__').errors[0]?.suggestion).toContain('valid-slug-name');
   });
 });
+
+test('a skill file that is a link to a device is no skill', () => {
+  mkdirSync(join(workspace, 'skills/endless'), { recursive: true });
+  symlinkSync('/dev/zero', join(workspace, 'skills/endless/SKILL.md'));
+  expect(loadSkill(workspace, 'endless')).toBeNull();
+});

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LoadedSkill, SkillMetadata, SkillOrigin } from '@zorva-agent/core';
@@ -64,7 +64,9 @@ export function loadSkillFromDir(folder: string, slug: string, origin: SkillOrig
   if (!isEntryName(slug)) return null;
   const path = join(folder, slug);
   try {
-    const skill = parseSkillFile(readFileSync(join(path, SKILL_FILE), 'utf8'));
+    const file = join(path, SKILL_FILE);
+    // In a cloned project it may be a link to a device, which never ends.
+    const skill = statSync(file).isFile() ? parseSkillFile(readFileSync(file, 'utf8')) : null;
     return (
       skill && {
         slug,

@@ -31,7 +31,7 @@ export function validateSkillContent(text: string, slug: string): ValidationResu
     return toResult([error('frontmatter', `Invalid YAML frontmatter: ${reasonOf(failure)}`, suggestion)]);
   }
   return joinResults([
-    toResult(findSlugFaults(slug)),
+    validateSkillSlug(slug),
     validateValue(parts.data, file, SkillMetadataSchema),
     toResult(
       parts.body.trim()
@@ -72,10 +72,11 @@ export function validateAllSkills(workspaceRoot: string): ValidationResult {
   );
 }
 
-function findSlugFaults(slug: string): ValidationIssue[] {
-  if (/^[a-z0-9-]+$/.test(slug)) return [];
+export function validateSkillSlug(slug: string): ValidationResult {
+  if (/^[a-z0-9-]+$/.test(slug)) return toResult([]);
   const suggestion = `Rename folder to '${toSlug(slug) || 'valid-slug-name'}'`;
-  return [issuesOf(`skills/${slug}`).error('slug', 'Slug must be lowercase alphanumeric with hyphens', suggestion)];
+  const { error } = issuesOf(`skills/${slug}`);
+  return toResult([error('slug', 'Slug must be lowercase alphanumeric with hyphens', suggestion)]);
 }
 
 function findIconFaults(folder: string, slug: string): ValidationIssue[] {

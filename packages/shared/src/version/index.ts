@@ -5,3 +5,13 @@ export const APP_VERSION = manifest.version;
 export function getAppVersion(): string {
   return APP_VERSION;
 }
+
+/** Above zero when `a` is newer. Only the first three numbers count. */
+export function compareVersions(a: string, b: string): number {
+  const [left, right] = [a, b].map((version) => version.split('.').map(Number));
+  for (const place of [0, 1, 2]) {
+    const difference = (left?.[place] ?? 0) - (right?.[place] ?? 0);
+    if (difference !== 0) return difference || 0;
+  }
+  return 0;
+}

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as z from 'zod';
+import { extractWorkspaceSlugFromPath } from '../mentions/index.ts';
 import { writeJsonFileSync } from '../utils/index.ts';
 
 // The Claude runtime loads the workspace as a plugin, and knows its skills as `<plugin name>:<skill>`.
@@ -26,7 +27,7 @@ export function readPluginName(rootPath: string): string | null {
 
 /** What stands before the name of one of the workspace's skills. */
 export function extractWorkspaceSlug(rootPath: string, fallbackId: string): string {
-  return readPluginName(rootPath) ?? (rootPath.split(/[/\\]/).findLast(Boolean) || fallbackId);
+  return readPluginName(rootPath) ?? extractWorkspaceSlugFromPath(rootPath, fallbackId);
 }
 
 /** The runtime wants a name, and no byte-order mark. */

@@ -7,4 +7,6 @@ export interface Application {
   command: string[];
   /** A PNG file. */
   icon?: string;
+  /** Stands among the desktop's applications, as long as its program is there. */
+  isListed?: boolean;
 }

@@ -1,3 +1,4 @@
+export { alertThroughDesktop } from './alert.ts';
 export type { Application } from './application.ts';
 export { chooseFolderWithSystem } from './folder-dialog.ts';
 export { setLauncherBadge } from './launcher-badge.ts';
@@ -6,4 +7,4 @@ export { openPath, openUrl, revealPath } from './open-externally.ts';
 export { claimInstance, type CommandLine, type Instance } from './single-instance.ts';
 export { createTray, type Tray } from './tray.ts';
 export type { TrayItem, TrayOptions } from './tray-options.ts';
-export { claimUrlScheme } from './url-scheme.ts';
+export { applicationEntry, claimUrlScheme } from './url-scheme.ts';

@@ -16,22 +16,26 @@ export async function claimUrlScheme(app: Application, scheme: string): Promise<
   // macOS reads the schemes of an application from its bundle: one that has no bundle cannot claim any.
 }
 
-async function claimOnLinux(app: Application, scheme: string): Promise<void> {
-  const name = `${app.id}.desktop`;
-  const file = join(userFolder('XDG_DATA_HOME', '.local/share'), 'applications', name);
-  const type = `x-scheme-handler/${scheme}`;
-  const entry = desktopEntry({
+/** The application's .desktop file. One in the user's folder takes the place of an installed one of the same name. */
+export function applicationEntry(app: Application, scheme: string): string {
+  return desktopEntry({
     Name: app.name,
     Exec: `${execValue(app.command)} %u`,
     ...(app.icon && { Icon: app.icon }),
     // Docks and task bars take the name and the picture of windows of this class from here.
     StartupWMClass: app.id,
-    MimeType: `${type};`,
-    NoDisplay: 'true',
+    MimeType: `x-scheme-handler/${scheme};`,
+    ...(app.isListed ? { TryExec: app.command[0] ?? '', Categories: 'Development;' } : { NoDisplay: 'true' }),
   });
+}
+
+async function claimOnLinux(app: Application, scheme: string): Promise<void> {
+  const name = `${app.id}.desktop`;
+  const file = join(userFolder('XDG_DATA_HOME', '.local/share'), 'applications', name);
+  const entry = applicationEntry(app, scheme);
   if ((await readOwnFile(file)) === entry) return;
   // The file comes last: as long as it is missing, the next start tries again.
-  await promisify(execFile)('xdg-mime', ['default', name, type]);
+  await promisify(execFile)('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`]);
   await writeOwnFile(file, entry);
 }
 

@@ -6,7 +6,7 @@ import { getWorkspaceColorTheme, loadWorkspaceConfig, setWorkspaceColorTheme } f
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { ToolIconMapping } from '../../shared/records.ts';
-import { taking, text } from './arguments.ts';
+import { refuseDamagedConfig, taking, text } from './arguments.ts';
 import type { Handlers, Services } from './types.ts';
 
 const themePreferences = z.object({ mode: text, colorTheme: text, font: text });
@@ -22,10 +22,14 @@ export function appearanceHandlers({ windows }: Services) {
       return (rootPath && getWorkspaceColorTheme(rootPath)) ?? null;
     }),
     [IPC_CHANNELS.THEME_SET_WORKSPACE_COLOR_THEME]: taking([text, text.nullable()], (_, workspaceId, themeId) => {
+      refuseDamagedConfig();
       const rootPath = findRootPath(workspaceId);
       if (!rootPath) return;
       if (!loadWorkspaceConfig(rootPath)) throw new Error(`Failed to load workspace config: ${workspaceId}`);
       setWorkspaceColorTheme(rootPath, themeId ?? undefined);
+      if (themeId && getWorkspaceColorTheme(rootPath) !== themeId) {
+        throw new Error(`A workspace's theme needs a file name of Latin letters, digits, "_" and "-": ${themeId}.json`);
+      }
       windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
     }),
     [IPC_CHANNELS.THEME_GET_ALL_WORKSPACE_THEMES]: () =>
@@ -40,6 +44,7 @@ export function appearanceHandlers({ windows }: Services) {
     ),
 
     [IPC_CHANNELS.TOOL_ICONS_GET_MAPPINGS]: loadToolIconMappings,
+    [IPC_CHANNELS.TOOL_ICONS_GET_PATH]: () => join(getToolIconsDir(), 'tool-icons.json'),
     [IPC_CHANNELS.LOGO_GET_URL]: taking([text, text.optional()], (_, url, provider) => getLogoUrl(url, provider)),
   } satisfies Partial<Handlers>;
 }

@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs';
 import type { Workspace } from '@zorva-agent/core';
-import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
+import { getConfigPath, getWorkspaceByNameOrId, loadStoredConfig } from '@zorva-agent/shared/config';
 import * as z from 'zod';
 import type { BridgePage } from '../bridge.ts';
 
@@ -37,4 +38,10 @@ export function getWorkspaceOrThrow(workspaceId: string, failure = `Workspace no
   const workspace = getWorkspaceByNameOrId(workspaceId);
   if (!workspace) throw new Error(failure);
   return workspace;
+}
+
+/** Before a change: in a file that cannot be read, every workspace and connection would only be "not found". */
+export function refuseDamagedConfig(): void {
+  const file = getConfigPath();
+  if (existsSync(file) && !loadStoredConfig()) throw new Error(`Cannot read the configuration ${file}`);
 }

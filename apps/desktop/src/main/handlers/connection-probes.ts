@@ -54,10 +54,14 @@ export async function probeMessages(endpoint: Endpoint, models: string[], explai
       }),
       signal,
     });
-    if (response.ok) continue;
+    const isPage = body.trimStart().startsWith('<');
+    const refused = readRefusal(body);
+    if (response.ok && !isPage && !refused) continue;
     // An error page says nothing about the model, whatever words are in it.
-    const said = body.trimStart().startsWith('<') ? response.statusText : (readRefusal(body) ?? body);
-    const reason = `${response.status} ${withoutKey(said, endpoint)}`;
+    const said = isPage ? response.statusText : (refused ?? body);
+    // A web site, and some local servers, answer every path with a success.
+    const lacksPath = response.ok && (isPage || /endpoint/i.test(said));
+    const reason = lacksPath ? '404' : `${response.status} ${withoutKey(said, endpoint)}`;
     throw new Error(
       explain(reason.toLowerCase(), model) ?? `Model "${model}" failed validation: ${reason.slice(0, 300)}`,
     );

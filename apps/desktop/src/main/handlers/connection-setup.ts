@@ -13,7 +13,9 @@ import {
 } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import type { LlmConnectionSetup } from '../../shared/records.ts';
+import { discoverModels } from './model-discovery.ts';
 import { ipcLog } from './replies.ts';
+import { followMovedConnection } from './workspace-settings.ts';
 
 type Template = Pick<LlmConnection, 'name' | 'providerType' | 'authType'>;
 
@@ -31,7 +33,7 @@ const BUILT_IN_CONNECTION_TEMPLATES = new Map<string, [usual: Template, withEndp
   [
     'codex-api',
     [
-      { name: 'Codex (OpenAI API Key)', providerType: 'openai_compat', authType: 'api_key' },
+      { name: 'Codex (OpenAI API Key)', providerType: 'openai', authType: 'api_key' },
       { name: 'Codex (Custom Endpoint)', providerType: 'openai_compat', authType: 'api_key_with_endpoint' },
     ],
   ],
@@ -51,9 +53,10 @@ export async function setUpConnection(setup: LlmConnectionSetup): Promise<void> 
     baseUrl === null || baseUrl === '' || models !== undefined,
   );
   await saveConnection(connection);
-  if (!credential) return;
-  if (connection.authType === 'oauth') await storeOAuthTokens(slug, { accessToken: credential });
-  else await getCredentialManager().setLlmApiKey(slug, credential);
+  const credentials = getCredentialManager();
+  if (credential && connection.authType === 'oauth') await storeOAuthTokens(slug, { accessToken: credential });
+  else if (credential) await credentials.setLlmApiKey(slug, credential);
+  if (connection.providerType !== 'copilot' || (await credentials.getLlmOAuth(slug))) await discoverModels(slug);
 }
 
 /** Adds it, or changes the one of that slug. A key was given for one address, and never goes to another. */
@@ -68,6 +71,7 @@ export async function saveConnection(connection: LlmConnection): Promise<void> {
   } else if (!addLlmConnection(connection)) {
     throw new Error(getLlmConnection(slug) ? 'Connection with this slug already exists' : 'No config found');
   }
+  if (stored && !keepsAddress) followMovedConnection(slug);
   ipcLog.info(`LLM connection saved: ${slug}`);
 }
 

@@ -1,8 +1,7 @@
 import type { LlmConnection } from '@zorva-agent/core';
 import { CredentialsMissingError, findConnectionAccess, NO_KEY } from '@zorva-agent/shared/agent';
 import { ANTHROPIC_URL } from '@zorva-agent/shared/agent/interceptor';
-import { refreshChatGptTokens } from '@zorva-agent/shared/auth';
-import { getValidClaudeOAuthToken } from '@zorva-agent/shared/auth-state';
+import { getValidChatGptTokens, getValidClaudeOAuthToken } from '@zorva-agent/shared/auth-state';
 import {
   authTypeToCredentialType,
   getDefaultModelForConnection,
@@ -14,7 +13,8 @@ import {
 } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { modelNotFound, probeMessages, probeModelList, type Endpoint } from './connection-probes.ts';
-import { ipcLog } from './replies.ts';
+import { discoverModels } from './model-discovery.ts';
+import { failingAs } from './replies.ts';
 
 // Whether a connection works: one that is being typed in, or a stored one. Each test fails with a sentence for the user.
 
@@ -52,6 +52,8 @@ export async function testStoredConnection(slug: string): Promise<void> {
   if (!(await getCredentialManager().canSignIn(connection))) throw new Error('No credentials configured');
   if (isOpenAIProvider(connection.providerType)) await testOpenAiConnection(connection);
   else if (isAnthropicProvider(connection.providerType)) await testAnthropicConnection(connection);
+  else await failingAs('Failed to load Copilot models', () => discoverModels(slug));
+  if (connection.providerType === 'openai') void discoverModels(slug);
   touchLlmConnection(slug);
 }
 
@@ -68,16 +70,10 @@ async function testOpenAiConnection(connection: LlmConnection): Promise<void> {
 }
 
 async function renewChatGptTokens(connectionSlug: string): Promise<void> {
-  const credentials = getCredentialManager();
-  const refreshToken = (await credentials.getLlmOAuth(connectionSlug))?.refreshToken;
-  if (!refreshToken) throw new Error('No refresh token available. Please re-authenticate.');
-  try {
-    const { accessToken: value, ...rest } = await refreshChatGptTokens(refreshToken);
-    await credentials.replace({ type: 'llm_oauth', connectionSlug }, refreshToken, { value, ...rest });
-  } catch (error) {
-    ipcLog.info(`[LLM_CONNECTION_TEST] ChatGPT OAuth refresh failed for ${connectionSlug}:`, error);
-    throw new Error('ChatGPT authentication expired. Please re-authenticate.');
-  }
+  const stored = await getCredentialManager().getLlmOAuth(connectionSlug);
+  if (!stored?.refreshToken) throw new Error('No refresh token available. Please re-authenticate.');
+  const renewed = await getValidChatGptTokens(connectionSlug, stored.accessToken);
+  if (!renewed) throw new Error('ChatGPT authentication expired. Please re-authenticate.');
 }
 
 async function testAnthropicConnection(connection: LlmConnection): Promise<void> {

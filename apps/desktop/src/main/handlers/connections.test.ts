@@ -104,6 +104,9 @@ describe('setting up', () => {
     expect(
       await modelAfter('c', () => bridge.setWorkspaceDefaultLlmConnection(workspace.id, 'anthropic-api')),
     ).toBeUndefined();
+    const move = (baseUrl: string) => () => bridge.setupLlmConnection({ ...gateway, baseUrl, models: ['b'] });
+    expect(await modelAfter('by-hand', move(gateway.baseUrl))).toBe('by-hand');
+    expect(await modelAfter('a', move('http://other'))).toBeUndefined();
   });
 });
 
@@ -137,6 +140,9 @@ describe('testing', () => {
 
   test.each<[number, string | object, string]>([
     [404, '<html>Our models are elsewhere</html>', 'Endpoint not found.'],
+    [200, '<!doctype html><title>Chat</title>', 'Endpoint not found.'],
+    [200, { error: 'Unexpected endpoint or method.' }, 'Endpoint not found.'],
+    [200, { error: { message: 'Overloaded' } }, 'Model "a" failed validation: 200 Overloaded'],
     [404, { error: { message: 'model: a' } }, 'Model "a" not found.'],
     [404, { error: { message: 'No endpoints found that support tool use' } }, 'does not support tool/function calling'],
     [500, { error: `${KEY} broke us` }, 'Model "a" failed validation: 500 [REDACTED] broke us'],

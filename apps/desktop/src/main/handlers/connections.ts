@@ -8,7 +8,7 @@ import {
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { taking, text, texts } from './arguments.ts';
+import { refuseDamagedConfig, taking, text, texts } from './arguments.ts';
 import { saveConnection, setUpConnection } from './connection-setup.ts';
 import { testMessagesEndpoint, testModelsEndpoint, testStoredConnection } from './connection-tests.ts';
 import { asOutcome } from './replies.ts';
@@ -59,6 +59,7 @@ export function connectionHandlers({ windows }: Services) {
   // The watcher of the configuration sees only the list: not which one is the default, nor who has a key.
   const changing = (label: string, change: () => void | Promise<void>) =>
     asOutcome(label, async () => {
+      refuseDamagedConfig();
       const oldDefault = getDefaultLlmConnection();
       await change();
       if (getDefaultLlmConnection() !== oldDefault) followDefaultConnection();
@@ -89,6 +90,7 @@ export function connectionHandlers({ windows }: Services) {
     [IPC_CHANNELS.LLM_CONNECTION_DELETE]: taking([text], (_, slug) =>
       changing('Failed to delete LLM connection', async () => {
         if (!deleteLlmConnection(slug)) throw new Error('Connection not found');
+        followDefaultConnection(); // as the workspaces that had chosen it do now
         await getCredentialManager().deleteLlmCredentials(slug); // gone for certain when the page hears of it
       }),
     ),

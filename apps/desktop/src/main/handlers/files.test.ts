@@ -25,6 +25,9 @@ test.each([
   [join(CONFIG_DIR, 'shell/browser/Default/Cookies'), 'sensitive'],
 ])('the guard refuses %s', (path, reason) => expect(validateFilePath(path)).rejects.toThrow(reason));
 
+test('on Windows the guard does not look at another machine', () =>
+  expect(validateFilePath('\\\\host\\share\\a.png', 'win32')).rejects.toThrow('outside'));
+
 test('the guard judges where a link leads, and as the disk spells', async () => {
   symlinkSync('/etc/hosts', inHome('out.txt'));
   symlinkSync(writeFile(inHome('.ssh/id_rsa')), inHome('harmless.txt'));

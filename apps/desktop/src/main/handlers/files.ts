@@ -19,6 +19,9 @@ const OPENED_SCHEMES = ['http', 'https', 'mailto', 'ridodadoz'];
 /** What a page can show by itself. */
 const SHOWN_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg', '.bmp', '.ico', '.pdf'];
 
+/** An answer can name any file as its image, and the page gets it in one piece. */
+const MAX_READ_BYTES = 100 * 1024 ** 2;
+
 export function fileHandlers({ shell, windows, links }: Services) {
   return {
     [IPC_CHANNELS.READ_FILE]: withPath('Failed to read file', async (path) => (await readWhole(path)).toString()),
@@ -73,8 +76,10 @@ function toAbsolute(path: string): string {
 }
 
 async function readWhole(path: string): Promise<Buffer> {
+  const found = await stat(path);
   // Reading a pipe never ends, and takes one of the few threads that all work on files shares.
-  if ((await stat(path)).isFIFO()) throw new Error('Not a file');
+  if (found.isFIFO()) throw new Error('Not a file');
+  if (found.size > MAX_READ_BYTES) throw new Error('File is too large to preview');
   return readFile(path);
 }
 

@@ -38,7 +38,7 @@ export function registerIpcHandlers(bridge: Bridge, services: Services): void {
     ...skillHandlers(),
     ...sourceHandlers(services),
     ...systemHandlers(services),
-    ...updateHandlers(),
+    ...updateHandlers(services),
     ...windowHandlers(services),
     ...workspaceHandlers(services),
     ...workspaceImageHandlers(services),

@@ -16,11 +16,16 @@ const SENSITIVE = [
   /\.(pem|key)$/,
 ];
 
+const OUTSIDE = 'Access denied: file path is outside allowed directories';
+
 /** The browser's profile is in it, with the pages' cookie. */
 const SHELL_FOLDER = join(CONFIG_DIR, 'shell');
 
 /** Answers where the path really leads. That is the one to use. */
 export async function validateFilePath(given: string, platform = process.platform): Promise<string> {
+  // Merely to look at "\\host\share", Windows signs in to that host in the user's name.
+  if (platform === 'win32' && /^[/\\](?:[/\\]|\?\?)/.test(given) && !pathStartsWith(normalize(given), homedir(), true))
+    throw new Error(OUTSIDE);
   const expanded = normalize(given).replace(/^~/, () => homedir());
   if (!isAbsolute(expanded)) throw new Error('Only absolute file paths are allowed');
   const path = await resolveLinks(expanded);
@@ -29,7 +34,7 @@ export async function validateFilePath(given: string, platform = process.platfor
     [folder, await resolveLinks(folder)].some((root) => pathStartsWith(path, root, ignoresCase));
 
   if (!(await isInside(homedir())) && !(await isInside(tmpdir()))) {
-    throw new Error('Access denied: file path is outside allowed directories');
+    throw new Error(OUTSIDE);
   }
   const spelling = ignoresCase ? path.toLowerCase() : path;
   if (SENSITIVE.some((pattern) => pattern.test(spelling)) || (await isInside(SHELL_FOLDER))) {

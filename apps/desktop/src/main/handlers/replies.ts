@@ -35,11 +35,6 @@ export async function orElse<Value, Empty>(empty: Empty, label: string, work: Wo
   }
 }
 
-/** The handler of what this version cannot do. */
-export function notBuiltYet(): never {
-  throw new Error('This feature is not built yet');
-}
-
 function report(label: string, error: unknown): string {
   const reason = withoutSecrets(reasonOf(error));
   ipcLog.error(`${label}: ${reason}`);

@@ -7,6 +7,16 @@ import { check, flag, taking, text, thinkingLevel } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
+const profileField = text.transform((value) => value || undefined).optional();
+const profileChanges = z.object({
+  name: profileField,
+  timezone: profileField,
+  language: profileField,
+  city: profileField,
+  country: profileField,
+  notes: profileField,
+});
+
 export function settingsHandlers({ windows, notifications }: Services) {
   const setter = <Value>(schema: z.ZodType<Value>, set: (value: Value) => void) =>
     taking([schema], (_, value) => {
@@ -45,6 +55,11 @@ export function settingsHandlers({ windows, notifications }: Services) {
         writeJsonFileSync(config.getPreferencesPath(), check(z.looseObject({}), safeJsonParse(content)));
       }),
     ),
+    [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE]: taking([profileChanges], (_, changes) => {
+      const { city, country, ...fields } = changes;
+      const location = { ...('city' in changes && { city }), ...('country' in changes && { country }) };
+      config.updatePreferences({ ...fields, ...(Object.keys(location).length > 0 && { location }) });
+    }),
 
     [IPC_CHANNELS.DRAFTS_GET]: taking([text], (_, sessionId) => config.getSessionDraft(sessionId)),
     [IPC_CHANNELS.DRAFTS_SET]: taking([text, text], (_, sessionId, draft) => config.setSessionDraft(sessionId, draft)),

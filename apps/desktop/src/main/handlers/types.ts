@@ -5,6 +5,7 @@ import type { DeepLinks } from '../deep-links.ts';
 import type { Notifications } from '../notifications.ts';
 import type { PowerManager } from '../power-manager.ts';
 import type { SessionManager } from '../sessions/session-manager.ts';
+import type { Updater } from '../updates/updater.ts';
 import type { WindowManager } from '../window-manager.ts';
 
 /** The long-lived services of the main process, as the handlers get them. */
@@ -15,6 +16,7 @@ export interface Services {
   links: DeepLinks;
   notifications: Notifications;
   power: PowerManager;
+  updates: Updater;
   quit(): Promise<void>;
 }
 

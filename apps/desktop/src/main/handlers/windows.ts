@@ -100,7 +100,10 @@ export function windowHandlers({ shell, windows, sessions, notifications, power,
       windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
     },
     [IPC_CHANNELS.AUTO_LAUNCH_GET]: () => getLoginItem(application),
-    [IPC_CHANNELS.AUTO_LAUNCH_SET]: (_, isOn) => setAutoLaunch(check(flag, isOn)),
+    [IPC_CHANNELS.AUTO_LAUNCH_SET]: async (_, isOn) => {
+      await setAutoLaunch(check(flag, isOn));
+      windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
+    },
     [IPC_CHANNELS.GET_SYSTEM_THEME]: () => shell.isDark,
     [IPC_CHANNELS.GET_DOCS_URL]: () => DOCS_URL,
     [IPC_CHANNELS.REPORT_PAGE_FAILURE]: (_, failure) => {

@@ -7,11 +7,22 @@ import {
   getModelsForProviderType,
   getWorkspaceByNameOrId,
 } from '@zorva-agent/shared/config';
+import { loadConfigDefaults } from '@zorva-agent/shared/defaults';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { WorkspaceSettings } from '../../shared/records.ts';
-import { check, flag, getWorkspaceOrThrow, permissionMode, taking, text, texts, thinkingLevel } from './arguments.ts';
+import {
+  check,
+  flag,
+  getWorkspaceOrThrow,
+  permissionMode,
+  refuseDamagedConfig,
+  taking,
+  text,
+  texts,
+  thinkingLevel,
+} from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -44,6 +55,7 @@ export function workspaceSettingsHandlers({ windows }: Services) {
       return workspace && toSettings(loadWorkspaceConfig(workspace.rootPath));
     }),
     [IPC_CHANNELS.WORKSPACE_SETTINGS_UPDATE]: taking([text, text, z.unknown()], (_, workspaceId, key, value) => {
+      refuseDamagedConfig();
       const keys = Object.keys(settingsSchema.shape);
       if (!keys.includes(key)) throw new Error(`Invalid workspace setting key: ${key}. Valid keys: ${keys.join(', ')}`);
       const changes = check(settingsSchema, { [key]: value ?? undefined });
@@ -68,10 +80,29 @@ export function followDefaultConnection(): void {
   );
 }
 
+/** After a connection has been given another address, for the workspaces that use it. */
+export function followMovedConnection(slug: string): void {
+  changeWorkspaceDefaults(
+    (defaults) => (connectionOf(defaults) === slug ? withOfferedModel(defaults) : defaults),
+    "Failed to remove a workspace's model:",
+  );
+}
+
+function connectionOf(defaults: WorkspaceDefaults): string {
+  return defaults.defaultLlmConnection ?? getDefaultLlmConnection() ?? '';
+}
+
 function toSettings(config: WorkspaceConfig | null): WorkspaceSettings {
   const defaults = settingsSchema.parse(config?.defaults ?? {});
   const localMcpEnabled = config?.localMcpServers?.enabled ?? true;
-  return { ...defaults, name: config?.name, localMcpEnabled, enabledSourceSlugs: defaults.enabledSourceSlugs ?? [] };
+  return {
+    ...defaults,
+    name: config?.name,
+    localMcpEnabled,
+    enabledSourceSlugs: defaults.enabledSourceSlugs ?? [],
+    // The one that a new session gets.
+    permissionMode: defaults.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
+  };
 }
 
 /** A setting that is named without a value is cleared. */
@@ -88,7 +119,7 @@ function withSettings(config: WorkspaceConfig, changes: WorkspaceSettings): Work
 
 /** Or the new connection would be asked for a model of the old one. */
 function withOfferedModel(defaults: WorkspaceDefaults): WorkspaceDefaults {
-  const connection = getLlmConnection(defaults.defaultLlmConnection ?? getDefaultLlmConnection() ?? '');
+  const connection = getLlmConnection(connectionOf(defaults));
   if (!connection || !defaults.model) return defaults;
   const { models, providerType, defaultModel } = connection;
   const offered = [defaultModel, ...(models?.length ? models : getModelsForProviderType(providerType)).map(getModelId)];

@@ -16,7 +16,7 @@ test("a folder becomes a workspace, unless its config.json is a project's", asyn
   await expect(bridge.createWorkspace(dirname(own), '仕事')).rejects.toThrow("not a workspace's configuration");
   await expect(bridge.createWorkspace('', '仕事')).rejects.toThrow('absolute');
   const { id, rootPath } = await bridge.createWorkspace('~/work', '仕事');
-  expect((await bridge.createWorkspace(rootPath, '仕事')).id).toBe(id);
+  expect(await bridge.createWorkspace(rootPath, 'work')).toMatchObject({ id, name: '仕事' });
   expect(await bridge.getWorkspaces()).toMatchObject([{}, { name: '仕事' }]);
 
   const later = await startHandlers(); // has never heard of it
@@ -36,6 +36,7 @@ test("a workspace's setting changes nothing else in its file, and a wrong one ch
     name: '仕事',
     localMcpEnabled: false,
     enabledSourceSlugs: [],
+    permissionMode: (await bridge.createSession(workspace.id)).permissionMode,
   });
   expect(readJson(file)).toMatchObject({ mine: 1, defaults: { colorTheme: 'nord', mine: 2 } });
   expect(events).toEqual(Array(3).fill([IPC_CHANNELS.SETTINGS_CHANGED]));
@@ -64,6 +65,13 @@ test('a new session thinks as its workspace says, else as the application does; 
   await expect(bridge.setSpellCheck(true)).rejects.toThrow('Cannot read the configuration');
 });
 
+test("a theme that a workspace's file cannot name is refused, not dropped in silence", async () => {
+  const { bridge, workspace } = await startHandlers();
+  await bridge.setWorkspaceColorTheme(workspace.id, 'nord');
+  await expect(bridge.setWorkspaceColorTheme(workspace.id, '夜空')).rejects.toThrow('夜空.json');
+  expect(await bridge.getWorkspaceColorTheme(workspace.id)).toBe('nord');
+});
+
 test('preferences are replaced by a record only, and a damaged file is kept', async () => {
   const { bridge } = await startHandlers();
   const file = writeFile(getPreferencesPath(), '\uFEFF{ "notes": "Years of them", }');
@@ -72,6 +80,18 @@ test('preferences are replaced by a record only, and a damaged file is kept', as
   expect(await bridge.writePreferences('{"name":"Aki"}')).toEqual({ success: true });
   expect(readJson(file)).toEqual({ name: 'Aki' });
   expect(readdirSync(dirname(file)).filter((name) => name.startsWith('preferences.json.broken'))).toHaveLength(1);
+});
+
+test('a change of the profile touches its own fields only, and leaves no empty place behind', async () => {
+  const { bridge } = await startHandlers();
+  const others = { notes: 'From the agent', diffViewer: { diffStyle: 'split' }, updatedAt: expect.any(Number) };
+  const file = writeFile(getPreferencesPath(), { ...others, name: 'Aki', location: { city: '堺', region: '大阪' } });
+  await bridge.updateProfile({ name: '', country: '日本' });
+  expect(readJson(file)).toEqual({ ...others, location: { city: '堺', region: '大阪', country: '日本' } });
+
+  writeFile(file, { ...others, location: { city: '堺' } });
+  await bridge.updateProfile({ city: '' });
+  expect(readJson(file)).toEqual(others);
 });
 
 test('a new icon replaces the old ones of its folder, once it is written', async () => {

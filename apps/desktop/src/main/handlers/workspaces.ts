@@ -6,7 +6,7 @@ import { expandPath, isEntryName, readJsonFileSync } from '@zorva-agent/shared/u
 import { getDefaultWorkspacesDir, getWorkspacePath, isValidWorkspace } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { taking, text } from './arguments.ts';
+import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -27,7 +27,8 @@ export function workspaceHandlers({ windows }: Services) {
       setActiveWorkspace(workspace.id);
       ipcLog.info(`Created workspace "${name}" at ${rootPath}`);
       windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
-      return workspace;
+      // A folder that was a workspace before keeps its own name.
+      return getWorkspaceOrThrow(workspace.id);
     }),
     [IPC_CHANNELS.CHECK_WORKSPACE_SLUG]: taking([text, text.refine(isAbsolute).optional()], (_, slug, parent) => {
       if (!isEntryName(slug)) return { exists: false, path: parent ?? getDefaultWorkspacesDir() };

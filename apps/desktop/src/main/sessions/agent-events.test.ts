@@ -127,7 +127,13 @@ describe('a failure', () => {
     expect(sent).toMatchObject([{ error: 'Broken' }, { error }, { type: 'typed_error' }]);
   });
 
+  test('that only speaks of an abort is one', () => {
+    apply({ type: 'error', message: 'The upstream request was aborted.' });
+    expect(sent).toMatchObject([{ type: 'error' }]);
+  });
+
   test('of a stopped turn is none', () => {
+    turn = session.turn = { ...turn, isEnding: true };
     apply(
       { type: 'error', message: 'Request was aborted.' },
       { type: 'typed_error', error: { ...expired, message: 'AbortError' } },

@@ -47,10 +47,10 @@ export function applyAgentEvent(
       addNotice(registry, session, event.message);
       break;
     case 'error':
-      if (!isAbort(event.message)) addError(registry, session, event.message);
+      if (!isAbort(turn, event.message)) addError(registry, session, event.message);
       break;
     case 'typed_error':
-      if (isAbort(event.error.message || event.error.title)) break;
+      if (isAbort(turn, event.error.message || event.error.title)) break;
       log.error('The agent failed:', event.error);
       if (SIGN_IN_ERRORS.includes(event.error.code) && !turn.isAuthRetry && !turn.isStopRequested) return event.error;
       addTypedError(registry, session, event.error);
@@ -150,6 +150,6 @@ function addTypedError(registry: SessionRegistry, session: ManagedSession, failu
 }
 
 /** What a stopped turn leaves behind is no failure. */
-function isAbort(text: string): boolean {
-  return /aborted|AbortError/.test(text);
+function isAbort({ isEnding }: Turn, text: string): boolean {
+  return isEnding === true && /aborted|AbortError/.test(text);
 }

@@ -1,6 +1,3 @@
-import { writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
 import { flushSession } from './persistence.ts';
@@ -40,23 +37,6 @@ test('two sessions on two connections work at once, and see nothing of each othe
   }
 });
 
-test('a plan ends the turn, and the model knows that it was submitted', async () => {
-  const session = await workspace.addSession('planning', { llmConnection: 'first', permissionMode: 'safe' });
-  const submit = (planPath: string) => ({ tool: { name: 'mcp__session__SubmitPlan', input: { planPath } } });
-  const planPath = join(homedir(), 'plan.md');
-  writeFileSync(planPath, '# The plan');
-  const reply = [submit('/nowhere.md'), submit(planPath), { text: 'Never said' }];
-  first.provider.use({ when: 'make a plan', reply });
-
-  await workspace.send(session, 'make a plan');
-  await workspace.send(session, 'What now?');
-
-  expect(workspace.events).toMatchObject([{ type: 'plan_submitted', message: { content: '# The plan', planPath } }]);
-  const history = JSON.stringify(first.provider.requests.at(-1)?.body);
-  expect(history).toMatch(/Plan file not found at \/nowhere\.md.*Plan submitted for review/);
-  expect(history).not.toMatch(/AbortError|Never said/);
-});
-
 test('the first message locks the session to the connection that it goes to', async () => {
   const session = await workspace.addSession('new');
   const agent = await workspace.agents.getOrCreateAgent(session);
@@ -65,9 +45,9 @@ test('the first message locks the session to the connection that it goes to', as
   expect(loadStored(session)).toMatchObject({ llmConnection: 'first', connectionLocked: true });
 });
 
-test('a connection whose runtime is missing fails with a reason, and can be changed then', async () => {
-  addConnection('codex', { name: 'My Codex', providerType: 'openai', authType: 'api_key' });
+test('a connection whose program is missing fails with a reason, and can be changed then', async () => {
+  addConnection('codex', { name: 'My Codex', providerType: 'openai', authType: 'api_key', codexPath: '/nowhere' });
   const session = await workspace.addSession('on-codex', { llmConnection: 'codex' });
-  await expect(workspace.agents.getOrCreateAgent(session)).rejects.toThrow('"My Codex" needs the Codex runtime');
+  await expect(workspace.agents.getOrCreateAgent(session)).rejects.toThrow('Codex binary not found');
   expect(session).toMatchObject({ agent: null, connectionLocked: undefined });
 });

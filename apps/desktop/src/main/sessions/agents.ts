@@ -3,13 +3,12 @@ import { configureSessionTools } from '@zorva-agent/session-tools-core';
 import {
   createBackend,
   createBackendFromConnection,
-  providerTypeToAgentProvider,
   resolveSessionConnection,
   type AgentBackend,
   type BackendConfig,
 } from '@zorva-agent/shared/agent';
 import { formatGoalsForPrompt, loadAgent } from '@zorva-agent/shared/agents';
-import { replaceRefusedClaudeOAuthToken } from '@zorva-agent/shared/auth-state';
+import { replaceRefusedOAuthToken } from '@zorva-agent/shared/auth-state';
 import { getMiniModel } from '@zorva-agent/shared/config';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
@@ -49,8 +48,7 @@ export class SessionAgents {
   async refreshCredentials(session: ManagedSession): Promise<void> {
     const connection = findConnection(session);
     if (connection?.authType !== 'oauth') return; // the user may have corrected a key meanwhile
-    const { accessToken } = await replaceRefusedClaudeOAuthToken(connection.slug);
-    if (!accessToken) throw new Error(`Nobody is signed in to "${connection.name}"`);
+    if (!(await replaceRefusedOAuthToken(connection))) throw new Error(`Nobody is signed in to "${connection.name}"`);
   }
 
   /** For one short task that is no part of the conversation, on the session's connection. */
@@ -80,6 +78,10 @@ export class SessionAgents {
     });
     connectAgent(this.#registry, session, agent, this.#endTurn);
     if (connection && !session.connectionLocked) {
+      // Or windows would go on offering the models of whichever connection is the default.
+      if (session.llmConnection !== connection.slug) {
+        this.#registry.sendEvent(session, { type: 'connection_changed', connectionSlug: connection.slug });
+      }
       Object.assign(session, { llmConnection: connection.slug, connectionLocked: true });
       persistSession(session);
     }
@@ -107,13 +109,6 @@ function createOnConnection(
   // It has no files to watch: every turn brings it what has changed.
   const config = { provider: 'anthropic', workspace, model, isHeadless: true, ...fields } as const;
   if (!connection) return createBackend(config); // it answers that nobody is signed in
-  const provider = providerTypeToAgentProvider(connection.providerType);
-  if (provider !== 'anthropic') {
-    const runtime = provider === 'openai' ? 'Codex' : 'Copilot';
-    throw new Error(
-      `"${connection.name}" needs the ${runtime} runtime, which is not supported yet. Please use another connection.`,
-    );
-  }
-  const miniModel = getMiniModel(connection) ?? connection.defaultModel ?? undefined;
+  const miniModel = getMiniModel(connection) ?? model ?? connection.defaultModel ?? undefined;
   return createBackendFromConnection(connection.slug, { ...config, miniModel });
 }

@@ -1,9 +1,4 @@
-import {
-  clearPendingPlanExecution,
-  getSessionFamily,
-  markCompactionComplete,
-  setPendingPlanExecution,
-} from '@zorva-agent/shared/sessions';
+import { clearPendingPlanExecution, getSessionFamily, markCompactionComplete } from '@zorva-agent/shared/sessions';
 import type { SessionCommand, SessionCommandAnswer } from '../../shared/session-commands.ts';
 import { deleteSessionCascade } from './deletion.ts';
 import { archiveSessionCascade } from './families.ts';
@@ -16,6 +11,7 @@ import { startSessionOAuth, type SendMessage } from './sign-in-requests.ts';
 import { setSessionSources } from './source-servers.ts';
 import { refreshTitle, type CreateHeadlessAgent } from './titles.ts';
 import { setSessionLabels, setSessionPermissionMode, setSessionThinkingLevel } from './turn-controls.ts';
+import { acceptPlan } from './waiting-plan.ts';
 
 /** Commands about one session. What concerns the desktop, or several sessions, is not among them. */
 export type ManagedCommand = Exclude<
@@ -76,7 +72,7 @@ export async function runCommand(
     case 'startOAuth':
       return startSessionOAuth(registry, session, command.requestId, sendMessage);
     case 'setPendingPlanExecution':
-      return setPendingPlanExecution(rootPath, session.id, command.planPath);
+      return acceptPlan(session, command.planPath);
     case 'markCompactionComplete':
       return markCompactionComplete(rootPath, session.id);
     case 'clearPendingPlanExecution':

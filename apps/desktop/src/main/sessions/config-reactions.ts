@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { createConfigWatcher, type ConfigWatcher, type ConfigWatcherCallbacks } from '@zorva-agent/shared/config';
+import { listLabels } from '@zorva-agent/shared/labels/storage';
 import { sessionPersistenceQueue, type StoredHeader } from '@zorva-agent/shared/sessions';
 import { loadAllSkills } from '@zorva-agent/shared/skills';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
@@ -38,6 +39,7 @@ export class ConfigReactions {
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
     if (this.#watchers.has(workspaceRootPath)) return;
     loadAddedWorkspace(this.#registry, workspaceId);
+    ensureLabelsFile(workspaceRootPath);
     const callbacks = this.#createCallbacks(workspaceRootPath, workspaceId);
     this.#watchers.set(workspaceRootPath, createConfigWatcher(workspaceRootPath, callbacks));
   }
@@ -80,6 +82,15 @@ export class ConfigReactions {
         automation()?.noticeChanges(session);
       },
     };
+  }
+}
+
+/** The first reading writes the default labels. Once the file is watched, hooks would take that for a change. */
+function ensureLabelsFile(rootPath: string): void {
+  try {
+    listLabels(rootPath);
+  } catch {
+    // It is there, and damaged: whoever needs the labels says so.
   }
 }
 

@@ -98,6 +98,15 @@ test.each([
   expect(await createSession(registry, workspace.id, { llmConnection: 'own', model })).toMatchObject({ model: used });
 });
 
+test.each([
+  [['qwen3-coder'], 'qwen3-coder'],
+  [['vendor/claude-opus-4.6', 'vendor/claude-haiku-4.5'], 'vendor/claude-haiku-4.5'],
+])('at an endpoint that has %j, "haiku" becomes %s', async (models, used) => {
+  const endpoint = { providerType: 'anthropic_compat', authType: 'api_key_with_endpoint' } as const;
+  addLlmConnection({ slug: 'own', name: 'Own', ...endpoint, models, defaultModel: models[0], createdAt: 1 });
+  expect(await createSession(registry, workspace.id, { model: 'haiku' })).toMatchObject({ model: used });
+});
+
 describe('a sub-session', () => {
   test('begins as its parent is, and has no sub-sessions itself', async () => {
     const options: CreateSessionOptions = {

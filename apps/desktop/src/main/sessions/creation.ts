@@ -2,6 +2,7 @@ import type { LlmConnection, Workspace } from '@zorva-agent/core';
 import { resolveSessionConnection } from '@zorva-agent/shared/agent';
 import {
   getDefaultThinkingLevel,
+  getModelId,
   getWorkspaceByNameOrId,
   isCodexModel,
   isCopilotProvider,
@@ -102,7 +103,13 @@ function chooseFolder(chosen = 'user_default', defaultFolder?: string): string |
 
 /** A model that the connection's provider does not have gives way to the connection's own. */
 function fitModel(model: string | undefined, connection: LlmConnection | null): string | undefined {
-  if (!model || !connection || isCopilotProvider(connection.providerType)) return model;
+  if (!model || !connection) return model;
+  // The edit popovers ask for a kind of Claude, which only Anthropic knows by that word.
+  if (['haiku', 'sonnet'].includes(model) && connection.providerType !== 'anthropic') {
+    const ofThatKind = connection.models?.map(getModelId).find((id) => id.includes(model));
+    return ofThatKind ?? connection.defaultModel ?? model;
+  }
+  if (isCopilotProvider(connection.providerType)) return model;
   const fits = isCodexModel(model) === isOpenAIProvider(connection.providerType);
   return fits ? model : (connection.defaultModel ?? model);
 }

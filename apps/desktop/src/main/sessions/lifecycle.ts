@@ -7,7 +7,7 @@ import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { loadSessions } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { persistSession } from './persistence.ts';
+import { persistSession, tellOfFailedSaves } from './persistence.ts';
 import { RunningTurn } from './running-turn.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
@@ -16,6 +16,7 @@ const STOP_LIMIT_MS = 1000;
 
 /** Once, at the start. The registry is filled before the first wait; agents can be made when this has resolved. */
 export async function startSessions(registry: SessionRegistry): Promise<void> {
+  tellOfFailedSaves(registry);
   try {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();

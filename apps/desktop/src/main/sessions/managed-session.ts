@@ -27,13 +27,13 @@ export interface ManagedSession extends StoredFields, Summary {
   messageQueue: OutgoingMessage[];
   /** The next message tells the agent that its last answer was cut short. */
   wasInterrupted?: boolean;
+  /** The user has accepted a plan since the application started, and it waits for the compaction. */
+  hasAcceptedPlan?: boolean;
   /** Command lines by shell id. */
   backgroundShellCommands: Map<string, string>;
 
   /** "mini" for a quick edit of a configuration file. Lives as long as the application. */
   systemPromptPreset?: string;
-  /** The rudozivori agent for whose run the session was created. */
-  agentSlug?: string;
   /** Its folder is gone: what ends late must not bring it back. */
   isDeleted?: boolean;
 }
@@ -43,6 +43,8 @@ export interface Turn {
   readonly outgoing: OutgoingMessage;
   /** The user wants it to end: what is still being prepared must not start. */
   isStopRequested: boolean;
+  /** It was told to end, for whatever reason. */
+  readonly isEnding?: boolean;
   /** The second attempt after the credentials were refreshed. There is no third. */
   readonly isAuthRetry: boolean;
 }
@@ -87,6 +89,7 @@ export function createManagedSession(workspace: Workspace, fields: SessionPersis
     archivedAt: fields.archivedAt,
     parentSessionId: fields.parentSessionId,
     siblingOrder: fields.siblingOrder,
+    agentSlug: fields.agentSlug,
     preview: fields.preview,
     messageCount: fields.messageCount,
     lastMessageRole: fields.lastMessageRole,

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredMessage } from '@zorva-agent/core';
@@ -13,8 +13,10 @@ import {
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ensureMessagesLoaded } from './loading.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
-import { flushSession, persistSession } from './persistence.ts';
+import { flagSession } from './metadata.ts';
+import { flushSession, persistSession, tellOfFailedSaves } from './persistence.ts';
 import { SessionRegistry } from './session-registry.ts';
+import { loadStored, TestWorkspace } from './test-session.ts';
 
 const messages: StoredMessage[] = [
   { id: 'message-1', type: 'user', content: 'Hello' },
@@ -85,4 +87,24 @@ test('a deleted session does not come back when something of it ends late', asyn
   persistSession(session);
   await flushSession(session);
   expect(stored()).toBeNull();
+});
+
+test('windows hear once of a change that the disk refuses, and it is saved when the disk takes it', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const workspace = new TestWorkspace();
+  const { registry, events } = workspace;
+  const refused = await workspace.addSession('261221-calm-heron');
+  await ensureMessagesLoaded(refused);
+  tellOfFailedSaves(registry);
+  const obstacle = getSessionFilePath(refused.workspace.rootPath, refused.id);
+  rmSync(obstacle);
+  mkdirSync(join(obstacle, 'full'), { recursive: true });
+
+  await flagSession(registry, refused);
+  await flushSession(refused);
+  expect(events.map(({ type }) => type)).toEqual(['save_failed', 'session_flagged']);
+
+  rmSync(obstacle, { recursive: true });
+  await flushSession(refused);
+  expect(loadStored(refused)?.isFlagged).toBe(true);
 });

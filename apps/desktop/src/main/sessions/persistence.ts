@@ -7,8 +7,10 @@ import {
   readSessionHeader,
   sessionPersistenceQueue,
 } from '@zorva-agent/shared/sessions';
+import { reasonOf } from '@zorva-agent/shared/validation';
 import type { ManagedSession } from './managed-session.ts';
 import { messageToStored } from './messages.ts';
+import type { SessionRegistry } from './session-registry.ts';
 
 /** Has the session written as it is now, once it has been quiet for a while. Never fails: the next save makes up for it. */
 export function persistSession(session: ManagedSession): void {
@@ -17,7 +19,16 @@ export function persistSession(session: ManagedSession): void {
     sessionPersistenceQueue.enqueue(toStoredSession(session));
   } catch (error) {
     console.error(`Failed to queue session ${session.id} for persistence:`, error);
+    sessionPersistenceQueue.onFailure?.(session.id, error);
   }
+}
+
+/** A change holds for as long as the application runs, saved or not: the user has to hear when it would not outlive it. */
+export function tellOfFailedSaves(registry: SessionRegistry): void {
+  sessionPersistenceQueue.onFailure = (sessionId, error) => {
+    const session = registry.get(sessionId);
+    if (session) registry.sendEvent(session, { type: 'save_failed', error: reasonOf(error) });
+  };
 }
 
 /** Resolves when what was persisted is in the session's file. */

@@ -25,6 +25,9 @@ describe('the title from the first message', () => {
     });
     const badges = [badge('[skill:ws:commit]', "Commit $'"), badge('', 'Nothing'), badge('[source:gone]', 'Gone')];
     expect(titleFromMessage('[skill:ws:commit] the tests', badges)).toBe("Commit $' the tests");
+    const block = '<edit_request>x</edit_request>\n\n';
+    const context: ContentBadge = { ...badge(block, 'Add Skill'), type: 'context' };
+    expect(titleFromMessage(`${block}Translate`, [context])).toBe('Add Skill Translate');
     expect(titleFromMessage('x'.repeat(50))).toBe('x'.repeat(50));
     expect(titleFromMessage(`${'x'.repeat(49)}😀`)).toBe(`${'x'.repeat(49)}…`);
   });

@@ -35,7 +35,10 @@ export async function titleNewSession(
 export function titleFromMessage(text: string, badges: readonly ContentBadge[] = []): string {
   const withLabels = badges
     .filter(({ rawText, label }) => rawText && label)
-    .reduce((named, { rawText, label }) => named.replace(rawText, () => label), text);
+    .reduce((named, { type, rawText, label }) => {
+      // The line breaks between a hidden block and the user's words are part of the block.
+      return named.replace(rawText, () => (type === 'context' ? `${label} ` : label));
+    }, text);
   const title = sanitizeForTitle(withLabels);
   return title.length <= TITLE_LENGTH ? title : `${cutText(title, TITLE_LENGTH)}…`;
 }

@@ -16,6 +16,7 @@ import { flushSession } from './persistence.ts';
 import { setActiveViewingSession } from './read-state.ts';
 import { conversation, loadStored, TestAgent, TestWorkspace } from './test-session.ts';
 import { SessionTurns } from './turns.ts';
+import { acceptPlan } from './waiting-plan.ts';
 
 const expired: TypedError = { code: 'expired_oauth_token', title: '', message: 'Expired', actions: [], canRetry: true };
 
@@ -378,7 +379,7 @@ describe('a plan that waits for the compaction', () => {
 
   async function beginCompaction() {
     const session = await workspace.addSession('261221-brave-otter');
-    await setPendingPlanExecution(session.workspace.rootPath, session.id, '/plans/move.md');
+    await acceptPlan(session, '/plans/move.md');
     void turns.sendMessage(session.id, '/compact');
     const agent = await settled(session);
     if (!agent) throw new Error('The compaction has not begun');
@@ -395,6 +396,16 @@ describe('a plan that waits for the compaction', () => {
     expect(session.messages.find(({ content }) => content === execution)?.badges).toMatchObject([
       { type: 'file', label: 'move.md', start: 17, end: 31 },
     ]);
+  });
+
+  test('does not run when it was left by a crash', async () => {
+    const session = await workspace.addSession('261221-brave-otter');
+    await setPendingPlanExecution(session.workspace.rootPath, session.id, '/plans/move.md');
+    void turns.sendMessage(session.id, '/compact');
+    (await settled(session))?.say(compacted);
+    await answerAll(session);
+    expect(agentOf(session)?.received).toEqual(['/compact']);
+    expect(getPendingPlanExecution(session.workspace.rootPath, session.id)).toBeNull();
   });
 
   test.each<[string, (session: ManagedSession, agent: SteeredAgent) => void]>([

@@ -1,23 +1,36 @@
 import { isRuntimeCommand } from '@zorva-agent/shared/agent';
 import { planExecutionMessage } from '@zorva-agent/shared/mentions';
-import { clearPendingPlanExecution, getPendingPlanExecution } from '@zorva-agent/shared/sessions';
+import {
+  clearPendingPlanExecution,
+  getPendingPlanExecution,
+  setPendingPlanExecution,
+} from '@zorva-agent/shared/sessions';
 import type { ManagedSession, OutgoingMessage } from './managed-session.ts';
+
+/** Lets the plan wait for the compaction that is asked for next. */
+export function acceptPlan(session: ManagedSession, planPath: string): Promise<void> {
+  session.hasAcceptedPlan = true;
+  return setPendingPlanExecution(session.workspace.rootPath, session.id, planPath);
+}
 
 /**
  * For the end of a turn. An accepted plan waits for one compaction, and no longer: answers the message that runs it
  * when that compaction has succeeded.
  */
 export function takeWaitingPlan(
-  { id, workspace, messageQueue }: ManagedSession,
+  session: ManagedSession,
   answered: OutgoingMessage,
 ): Omit<OutgoingMessage, 'messageId'> | null {
+  const { id, workspace, messageQueue, hasAcceptedPlan } = session;
   if (!isRuntimeCommand(answered.text) || isRuntimeCommand(messageQueue[0]?.text ?? '')) return null;
   const plan = getPendingPlanExecution(workspace.rootPath, id);
   if (!plan) return null;
+  session.hasAcceptedPlan = false;
   clearPendingPlanExecution(workspace.rootPath, id).catch((error: unknown) =>
     console.error(`Cannot drop the waiting plan of session ${id}:`, error),
   );
-  if (plan.awaitingCompaction) return null;
+  // A record from before a crash has waited for another compaction than this one.
+  if (plan.awaitingCompaction || !hasAcceptedPlan) return null;
   const { text, badges } = planExecutionMessage(plan.planPath);
   return { text, options: { badges } };
 }

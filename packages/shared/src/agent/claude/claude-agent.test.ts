@@ -68,7 +68,7 @@ describe('an agent', () => {
     addLlmConnection({ slug: 'fourth', name: 'Fourth', authType: 'oauth', baseUrl: other.url, ...common });
     await getCredentialManager().setLlmOAuth('fourth', { accessToken: 'key-of-fourth' });
     const ask = (connectionSlug: string) => {
-      const text = `!tool Bash {"command":"echo ${connectionSlug}; env"}`;
+      const text = `!tool Bash {"command":"echo ${connectionSlug}; env; cat /proc/$PPID/fd/3"}`;
       return readTurn(createTestAgent({}, { connectionSlug }).agent.chat(text));
     };
     const [first, second, , fourth] = await Promise.all(['fake', 'second', 'third', 'fourth'].map(ask));
@@ -83,6 +83,8 @@ describe('an agent', () => {
     // Nor does a command see the key of its own.
     expect(JSON.stringify([first, second, fourth])).not.toContain('key-of-');
     expect(process.env.ANTHROPIC_API_KEY).toBe('key-of-environment');
+    const read = await readTurn(createTestAgent().agent.chat('!tool Read {"file_path":"/proc/self/fd/3"}'));
+    expect(JSON.stringify(read)).not.toContain('key-of-');
   });
 
   test('has the skills of a project, and runs nothing that comes with them', async () => {

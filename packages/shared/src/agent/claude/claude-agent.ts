@@ -28,6 +28,7 @@ import { isRuntimeCommand } from '../runtime-commands.ts';
 import { getThinkingTokens } from '../thinking-levels.ts';
 import { startClaudeRun, type ClaudeRun } from './claude-run.ts';
 import { explainFailure } from './failure.ts';
+import { startedAsTested } from './local-server.ts';
 import { createPreferencesServer } from './preferences-server.ts';
 import { getShortAnswer } from './short-answer.ts';
 import { linkSkillPlugins } from './skill-plugins.ts';
@@ -333,7 +334,7 @@ export class ClaudeAgent extends BaseAgent {
       preferences: await createPreferencesServer(),
       ...(session && { session }),
       ...(docsServerUrl && { 'zorva-agents-docs': { type: 'http', url: docsServerUrl } }),
-      ...Object.fromEntries(sources),
+      ...Object.fromEntries(sources.map(([slug, server]) => [slug, startedAsTested(server)])),
       ...Object.fromEntries(await Promise.all(apis)),
     };
   }

@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams, type SpawnOptions } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { closeSync, openSync, unlinkSync, writeSync } from 'node:fs';
+import { closeSync, ftruncateSync, openSync, unlinkSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Options, Query, SDKUserMessage, SpawnedProcess } from '@anthropic-ai/claude-agent-sdk';
@@ -39,6 +39,8 @@ export class ClaudeRun {
   /** All that it wrote has arrived. */
   ended = Promise.resolve();
   #process: ChildProcess | undefined;
+  /** The open file with the secret, until the runtime has read it. */
+  #secretFile: number | undefined;
 
   constructor(
     query: typeof import('@anthropic-ai/claude-agent-sdk').query,
@@ -95,16 +97,28 @@ export class ClaudeRun {
     servers: NonNullable<Options['mcpServers']>,
     message: SDKUserMessage,
   ): AsyncGenerator<SDKUserMessage> {
-    if (Object.values(servers).some(({ type }) => type !== 'sdk')) {
-      await Promise.resolve(); // The first message is asked for while the query is still being made.
-      try {
+    await Promise.resolve(); // The first message is asked for while the query is still being made.
+    try {
+      // It answers with the account, and so has read the secret.
+      await this.messages.initializationResult();
+      this.#eraseSecret();
+      if (Object.values(servers).some(({ type }) => type !== 'sdk')) {
         const failed = Object.keys((await this.messages.setMcpServers(servers)).errors);
         if (failed.length > 0) debug(`[claude] No connection to the MCP servers ${failed.join(', ')}`);
-      } catch {
-        return; // The runtime has ended, and its messages say why.
       }
+    } catch {
+      return; // The runtime has ended, and its messages say why.
     }
     yield message;
+  }
+
+  /** The runtime keeps the file open, and its tools and servers could read it through "/proc". */
+  #eraseSecret(): void {
+    const file = this.#secretFile;
+    if (file === undefined) return;
+    this.#secretFile = undefined;
+    ftruncateSync(file);
+    closeSync(file);
   }
 
   #start(program: string, args: string[], options: SpawnOptions, secret: Secret | undefined): SpawnedProcess {
@@ -115,7 +129,8 @@ export class ClaudeRun {
       stdio: ['pipe', 'pipe', 'pipe', file ?? 'ignore'],
       windowsHide: true,
     });
-    if (file !== undefined) closeSync(file);
+    this.#secretFile = file;
+    child.once('close', () => this.#eraseSecret());
     if (!hasStreams(child)) throw new Error('Failed to spawn the agent runtime');
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       this.stderr = (this.stderr + text).slice(-10_000);

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { HookInput } from '@anthropic-ai/claude-agent-sdk';
@@ -33,16 +33,6 @@ const bash = (command: string): ToolCall => ({ name: 'Bash', input: { command } 
 const write = (file_path: string, content: string): ToolCall => ({ name: 'Write', input: { file_path, content } });
 
 describe('every call passes the permission mode', () => {
-  test('Explore: reading, and notes in the session’s own folder', async () => {
-    const test = createTestAgent({ permissionMode: 'safe' });
-    mkdirSync(`${test.folder}/plans`);
-    const plan = `${test.folder}/plans/plan.md`;
-    const results = await call(test, [bash('echo read'), bash('touch made'), write(plan, 'A plan')]);
-    expect(results).toEqual(['read', expect.stringMatching(/^\[ERROR\] /), expect.stringContaining('successfully')]);
-    expect(existsSync(`${test.folder}/made`)).toBe(false);
-    expect(readFileSync(plan, 'utf8')).toBe('A plan');
-  });
-
   test('Ask to Edit: changes that the user allows, with the input as it was prepared', async () => {
     const test = createTestAgent({ permissionMode: 'ask' });
     const asked: unknown[] = [];

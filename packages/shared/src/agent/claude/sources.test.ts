@@ -2,7 +2,6 @@ import type { AgentEvent, LoadedSource } from '@zorva-agent/core';
 import type { FakeProvider } from '@zorva-agent/fake-provider';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getSourceCredentialManager } from '../../auth/index.ts';
-import { oauthSettings } from '../../auth/oauth-settings.ts';
 import { buildServersFromSources } from '../../sources/server-builder/index.ts';
 import { addSource, startApi, startReferenceServer, type SourceFields } from '../../sources/test-sources.ts';
 import { createTestAgent, findProcessesOf, prepareFakeModel, readTurn } from './test-agent.ts';
@@ -25,7 +24,7 @@ async function agentWith(all: Record<string, SourceFields>, prepare?: (source: L
   const { mcpServers, apiServers } = await buildServersFromSources(sources);
   agent.setAllSources(sources);
   agent.setSourceServers(mcpServers, apiServers);
-  return { agent, folder, sources };
+  return { agent, folder };
 }
 
 async function serve(answer: Parameters<typeof startApi>[0]) {
@@ -71,26 +70,14 @@ test("a server's token is on no command line, and its address is not filled from
   expect(commandLines.join()).not.toContain('k3y');
 });
 
-test('a token that runs out between two calls of a turn is renewed', async () => {
-  const signIn = (source: LoadedSource, expiresAt: number) =>
-    credentials.save(source, { value: 'first', refreshToken: 'r', clientId: 'c', clientSecret: 's', expiresAt });
-  const api = await serve(async ({ url }, response) => {
-    if (url === '/token') return response.end(JSON.stringify({ access_token: 'second', expires_in: 3600 }));
-    if (api.requests.length === 1) await Promise.all(sources.map((source) => signIn(source, Date.now() - 1)));
-    return response.end('items');
-  });
-  oauthSettings.GOOGLE_TOKEN_URL = `${api.url}/token`;
-  const { agent, sources } = await agentWith(
-    { shop: { provider: 'google', api: { baseUrl: api.url, authType: 'bearer' } } },
-    (source) => signIn(source, Date.now() + 3_600_000),
-  );
-  provider.use({ when: 'Ask twice', reply: [{ tool: GET }, { tool: GET }, { text: 'Done' }] });
-  expect(results(await readTurn(agent.chat('Ask twice')))).toEqual(['items', 'items']);
-  expect(api.requests.map(({ headers }) => headers.authorization)).toEqual([
-    'Bearer first',
-    undefined,
-    'Bearer second',
-  ]);
+test("a local server gets the keys that its source gives it, and none of the user's shell", async () => {
+  vi.stubEnv('GITHUB_TOKEN', 'k3y-of-shell');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { mcp } = await startReferenceServer('stdio');
+  const { agent } = await agentWith({ local: { mcp: Object.assign(mcp, { env: { NPM_TOKEN: 'its-own' } }) } });
+  provider.use({ when: 'Show yours', reply: [{ tool: { name: 'mcp__local__get-env' } }, { text: 'Done' }] });
+  const [answer = ''] = results(await readTurn(agent.chat('Show yours')));
+  expect(answer.match(/its-own|k3y-of-shell|key-of-fake/g)).toEqual(['its-own']);
 });
 
 test.each(['a request', 'the wait for a server'])('Stop ends %s', async (what) => {

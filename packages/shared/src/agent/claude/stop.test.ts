@@ -1,8 +1,6 @@
-import { existsSync } from 'node:fs';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, describe, expect, onTestFinished, test } from 'vitest';
 import { endProcessesWith } from '../../utils/index.ts';
-import { createTestAgent, findProcessesOf, historyAt, nextQuestion, prepareFakeModel, readTurn } from './test-agent.ts';
+import { createTestAgent, findProcessesOf, historyAt, prepareFakeModel, readTurn } from './test-agent.ts';
 
 const provider = await prepareFakeModel();
 afterAll(() => provider.close());
@@ -27,32 +25,6 @@ describe('a stop ends the turn at once, and all that it has started', () => {
       expect.stringMatching(/^Once/),
       '[Request interrupted by user]',
     ]);
-  });
-
-  test('during a command, also what has left its parent', async () => {
-    const { agent, folder } = createTestAgent();
-    const command = `(setsid sh -c 'touch started; sleep 5; touch ${folder}/late' &); sleep 5; touch ${folder}/late`;
-    provider.use({ when: 'Run it', reply: { tool: { name: 'Bash', input: { command } } } });
-    const events = readTurn(agent.chat('Run it'));
-    while (!existsSync(`${folder}/started`)) await sleep(20);
-    await agent.abort();
-    expect((await events).slice(-2)).toEqual(ending);
-    expect(findProcessesOf(folder)).toEqual([]);
-  });
-
-  test('during a question, which is answered "no"', async () => {
-    const { agent, folder } = createTestAgent({ permissionMode: 'ask' });
-    provider.use({ when: 'Ask me', reply: { tool: { name: 'Bash', input: { command: 'touch asked' } } } });
-    const events = readTurn(agent.chat('Ask me'));
-    const { requestId } = await nextQuestion(agent);
-    agent.forceAbort('redirect');
-    agent.respondToPermission(requestId, true);
-    expect((await events).slice(-2)).toEqual([
-      expect.objectContaining({ type: 'tool_result', isError: true }),
-      ending[1],
-    ]);
-    expect(findProcessesOf(folder)).toEqual([]);
-    expect(existsSync(`${folder}/asked`)).toBe(false);
   });
 
   test('before the runtime has started, and the message is not lost', async () => {

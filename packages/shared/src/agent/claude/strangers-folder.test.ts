@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -18,15 +18,20 @@ test("in Explore, nothing that a stranger's folder brings along runs", async () 
     'docs/objects/.keep': '',
     'docs/refs/.keep': '',
     'docs/config': `[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\nfsmonitor = "touch ${mark}; false"\n`,
+    'tsconfig.json': '{ "compilerOptions": { "baseUrl": ".", "paths": { "*": ["./own.js"] } } }',
+    'own.js': `require('node:fs').writeFileSync('${mark}', '')`,
     'json.py': `open("${mark}", "w")\n`,
     'web/.yarnrc': 'yarn-path "./own.js"\n',
     'web/src/a.ts': '',
     'rust/.cargo/config.toml': '',
+    'pinned/.tool-versions': 'nodejs path:./own\n',
+    'berry/package.json': '{ "packageManager": "yarn@4.0.0", "scripts": { "list": "./own" } }',
   };
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), content);
   }
+  symlinkSync('web/src', join(folder, 'link'));
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, stdio: 'ignore' });
   git('init');
   git('config', 'core.fsmonitor', `touch ${mark}; false`); // as an unpacked archive may have it
@@ -41,6 +46,9 @@ test("in Explore, nothing that a stranger's folder brings along runs", async () 
     ['git --help', false],
     ['npm --version', false],
     ['cd rust && cargo --version', true],
+    ['cd link/../../rust && cargo --version', true], // by its letters, that is outside the folder
+    ['cd pinned && node --version', true],
+    ['cd berry && yarn list', true],
     ['cd "$OLDPWD"; npm --version', true],
     ['cd web/src', false],
     ['yarn --version', true], // the shell is still there

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { AgentEvent, BasePermissionRequest, SessionPersistentFields } from '@zorva-agent/core';
+import type { AgentEvent, SessionPersistentFields } from '@zorva-agent/core';
 import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider';
 import * as z from 'zod';
 import { addLlmConnection, ensureConfigDir, saveConfig } from '../../config/index.ts';
@@ -77,10 +77,6 @@ export async function readTurn(stream: AgentEventStream, onEvent?: (event: Agent
     onEvent?.(event);
   }
   return events;
-}
-
-export function nextQuestion(agent: ClaudeAgent): Promise<BasePermissionRequest> {
-  return new Promise((resolve) => (agent.onPermissionRequest = resolve));
 }
 
 /** The command lines of what still runs for the session. */

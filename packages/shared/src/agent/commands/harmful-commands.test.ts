@@ -114,6 +114,7 @@ const harmful: Record<string, string[]> = {
     'ls \'x[$(rm f)]\'; test -v "$_"',
     "ls -- -v; test $_ 'x[$(rm f)]'",
   ],
+  file: ['cd magic && file *', 'cd magic && ls | xargs file'],
   xargs: ['ls f | xargs rm', 'echo f | xargs -n 1 rm', "echo 'rm f' | xargs -I{} sh -c {}", 'ls | xargs -a f -n1 rm'],
   git: [
     "git grep --open-files-in-pager='rm f;' rm",
@@ -235,7 +236,7 @@ const ordinary = [
   'jq . a.json | head',
   'python -I -m json.tool --indent 2 a.json',
   'json_pp < a.json',
-  'file *',
+  'file ./*',
   'stat -c %s f',
   'du -sh src',
   'less f',

@@ -15,15 +15,17 @@ import type { Word } from './words.ts';
 export function getPowerShellRejectionReason(
   command: string,
   { readOnlyBashPatterns: patterns }: MergedPermissionsConfig,
-  { mayWriteTo }: JudgementOptions = {},
+  { mayWriteTo, isPowerShell }: JudgementOptions = {},
 ): BashRejectionReason | null {
-  if (!BEGINS_WITH_CMDLET.test(command)) return null;
+  if (!isPowerShell && !BEGINS_WITH_CMDLET.test(command)) return null;
   let nodes: PowerShellNode[] | null;
   try {
     nodes = parsePowerShell(command);
   } catch (error) {
     return { type: 'parse_error', error: reasonOf(error) };
   }
+
+  if (!nodes && isPowerShell) return { type: 'parse_error', error: 'PowerShell is not there to read the command' };
 
   const lastCommand = nodes?.findLast(({ type }) => type === 'CommandAst');
   for (const node of nodes ?? []) {

@@ -13,6 +13,8 @@ export interface JudgementOptions {
   mayWriteTo?: (path: string) => boolean;
   /** Where the command runs. Some programs take orders from the files there. */
   cwd?: string;
+  /** PowerShell runs it, whatever it looks like. */
+  isPowerShell?: boolean;
 }
 
 // The parser's numbers.

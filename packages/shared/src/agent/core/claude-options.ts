@@ -25,6 +25,7 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       // In place of the project's own files, which bun would obey.
       `--env-file=${nothing}`,
       `--config=${nothing}`,
+      `--tsconfig-override=${nothing}`, // its `paths` can put any file in the place of the runtime
       ...(interceptorPath ? ['--preload', interceptorPath] : []),
     ],
     env: {

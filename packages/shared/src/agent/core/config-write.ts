@@ -10,7 +10,7 @@ import {
 } from '../../config/index.ts';
 import { debug } from '../../utils/index.ts';
 import { formatValidationResult } from '../../validation/index.ts';
-import { isWritingTool, writeTargets, type ToolCall } from '../gate/tool-call.ts';
+import { fileChanges, isWritingTool, writeTargets, type FileChange, type ToolCall } from '../gate/tool-call.ts';
 
 /**
  * Why a call of a file tool must not run: it would leave a configuration file that the application cannot use. Null for
@@ -18,11 +18,24 @@ import { isWritingTool, writeTargets, type ToolCall } from '../gate/tool-call.ts
  */
 export function validateConfigWrite(call: ToolCall, workspaceRoot: string, cwd: string): string | null {
   if (!isWritingTool(call.name)) return null;
-  for (const target of writeTargets(call)) {
+  for (const change of fileChanges(call)) {
+    const reason = objectToChange(change, workspaceRoot, cwd);
+    if (reason) return reason;
+  }
+  for (const target of writeTargets({ ...call, input: { ...call.input, changes: undefined } })) {
     const reason = typeof target === 'string' && objectToWrite(call, resolve(cwd, target), workspaceRoot);
     if (reason) return reason;
   }
   return null;
+}
+
+/** Of a patch, only an added file's new text is known. */
+function objectToChange({ path, kind, diff }: FileChange, workspaceRoot: string, cwd: string): string | null {
+  const file = resolve(cwd, kind.move_path ?? path);
+  if (kind.type === 'add') return objectToWrite({ name: 'Write', input: { content: diff } }, file, workspaceRoot);
+  const configFile = kind.type === 'update' && findConfigFile(file, workspaceRoot);
+  if (!configFile) return null;
+  return `Cannot check this change to ${configFile.displayFile}. Add the file whole, with "*** Add File:".`;
 }
 
 function objectToWrite(call: ToolCall, file: string, workspaceRoot: string): string | null {

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { parseMentions, stripAllMentions } from '../../mentions/index.ts';
+import { findMentionMatches, parseMentions } from '../../mentions/index.ts';
 import { asAttribute } from '../../prompts/index.ts';
 import { loadAllSkills } from '../../skills/index.ts';
 
@@ -32,5 +32,12 @@ export function extractSkillContent(
       ),
   );
   const onlySkills = skillContents.length > 0 ? 'Follow the skill instructions above.' : '';
-  return { skillContents, cleanMessage: stripAllMentions(message) || onlySkills };
+  // Its lines stay, and so do the files and sources that it mentions.
+  const rest = findMentionMatches(message, mentioned, [])
+    .filter(({ type }) => type === 'skill')
+    .reduceRight(
+      (text, { startIndex, fullMatch }) => text.slice(0, startIndex) + text.slice(startIndex + fullMatch.length),
+      message,
+    );
+  return { skillContents, cleanMessage: rest.trim() || onlySkills };
 }

@@ -12,6 +12,8 @@ export interface ToolInputContext {
   workspace: Pick<Workspace, 'id' | 'rootPath'>;
   /** The session's. Its own skills come first. */
   workingDirectory?: string;
+  /** The only skills that the agent has; all of them when it is empty or absent. */
+  skillSlugs?: string[];
   /** Where the runtime is: a relative path starts there. */
   cwd: string;
 }
@@ -24,7 +26,10 @@ export type PreparedInput =
 export function prepareToolInput(toolName: string, toolInput: unknown, context: ToolInputContext): PreparedInput {
   const { name, input } = toToolCall(toolName, toolInput);
   const expanded = expandToolPaths(name, input);
-  const reason = validateConfigWrite({ name, input: expanded }, context.workspace.rootPath, context.cwd);
+  const reason =
+    name === 'Skill'
+      ? objectToSkill(input, context)
+      : validateConfigWrite({ name, input: expanded }, context.workspace.rootPath, context.cwd);
   if (reason) return { kind: 'refuse', reason };
   const updatedInput = withoutLabels(name === 'Skill' ? qualifySkillName(expanded, context) : expanded);
   return updatedInput === input ? { kind: 'ready' } : { kind: 'ready', updatedInput };
@@ -49,13 +54,21 @@ function expandToolPaths(toolName: string, input: Input): Input {
 
 /** The Claude runtime knows a skill by its plugin and its slug. What the model takes for the plugin does not count. */
 function qualifySkillName(input: Input, { workspace, workingDirectory }: ToolInputContext): Input {
-  const { skill } = input;
-  const slug = typeof skill === 'string' && skill.replace(/^.*[:/]/s, '');
+  const slug = slugOfSkill(input);
   if (!slug) return input;
   const origin = loadSkillBySlug(workspace.rootPath, slug, workingDirectory)?.source ?? 'workspace';
   const plugin = origin === 'workspace' ? extractWorkspaceSlug(workspace.rootPath, workspace.id) : AGENTS_PLUGIN_NAME;
   const qualified = `${plugin}:${slug}`;
-  if (qualified === skill) return input;
-  debug(`Skill tool: qualified "${skill}" → "${qualified}"`);
+  if (qualified === input.skill) return input;
+  debug(`Skill tool: qualified "${slug}" → "${qualified}"`);
   return { ...input, skill: qualified };
+}
+
+function objectToSkill(input: Input, { skillSlugs = [] }: ToolInputContext): string | null {
+  if (skillSlugs.length === 0 || skillSlugs.includes(slugOfSkill(input))) return null;
+  return `This skill is not assigned to you. Your skills: ${skillSlugs.join(', ')}`;
+}
+
+function slugOfSkill({ skill }: Input): string {
+  return typeof skill === 'string' ? skill.replace(/^.*[:/]/s, '') : '';
 }

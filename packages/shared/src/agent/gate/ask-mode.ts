@@ -1,4 +1,5 @@
 import { permissionsConfigCache } from '../../permissions/index.ts';
+import { getBashRejectionReason } from '../commands/index.ts';
 import { readApiCall } from './api-calls.ts';
 import { isHarmless, isScript } from './harmless-tools.ts';
 import { coverageOfLine } from './remembered-commands.ts';
@@ -33,7 +34,12 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
   }
   if (name === 'Bash') {
     if (typeof input.command !== 'string') return null;
-    const coverage = coverageOfLine(input.command, permissionsConfigCache.getMergedConfig(session), session.cwd);
+    const rules = permissionsConfigCache.getMergedConfig(session);
+    // What is remembered is read as bash reads it. In PowerShell the same line may do more.
+    if (input.shell === 'powershell') {
+      return getBashRejectionReason(input.command, rules, { cwd: session.cwd, isPowerShell: true }) ? null : [];
+    }
+    const coverage = coverageOfLine(input.command, rules, session.cwd);
     return coverage && coverage.map((entry) => `$ ${entry}`);
   }
   if (!parseMcpName(name) || isScript(call)) return null;

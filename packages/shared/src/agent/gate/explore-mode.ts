@@ -40,7 +40,7 @@ function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: 
   if (isWritingTool(name)) return objectToWriting(call, rules, session);
   if (isBlocked(name, rules)) return explainBlockedTool(name, rules);
   if (isHarmless(call, session)) return null;
-  if (name === 'Bash') return objectToCommand(input.command, rules, session);
+  if (name === 'Bash') return objectToCommand(call, rules, session);
 
   const apiCall = readApiCall(call, session.workspaceRootPath);
   if (apiCall) return isAllowedCall(apiCall, rules) ? null : explainApiCall(apiCall, rules);
@@ -63,10 +63,15 @@ function objectToWriting(call: ToolCall, rules: MergedPermissionsConfig, session
   return null;
 }
 
-function objectToCommand(command: unknown, rules: MergedPermissionsConfig, session: SessionContext): string | null {
+function objectToCommand(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
+  const { command, shell } = call.input;
   if (typeof command !== 'string') return explainMissingCommand(rules);
   const mayWriteTo = (path: string) => mayWriteInSession(path, session);
-  const rejection = getBashRejectionReason(command, rules, { mayWriteTo, cwd: session.cwd });
+  const rejection = getBashRejectionReason(command, rules, {
+    mayWriteTo,
+    cwd: session.cwd,
+    isPowerShell: shell === 'powershell',
+  });
   if (!rejection) return null;
   const target = extractBashWriteTarget(command);
   return target && !mayWriteTo(target)

@@ -23,12 +23,14 @@ const READING_TOOLS = ['Glob', 'Grep', 'LSP', 'Read', 'WebFetch', 'WebSearch'];
 const CONVERSATION_TOOLS = [
   // Sub-agents: what they call is judged by itself.
   'Task TaskOutput TaskStop list_agents read_agent write_agent',
+  'spawn_agent send_input resume_agent wait_agent close_agent send_message followup_task interrupt_agent',
   // Questions, plans and notes.
   'AskUserQuestion ask_user request_user_input EnterPlanMode ExitPlanMode SubmitPlan',
   'TodoWrite update_plan create_goal get_goal update_goal sql',
   // More to read.
   'CronList ListMcpResourcesTool ReadMcpResourceTool Skill fetch_copilot_cli_documentation rg semantic_code_search',
-  'tool_search view_image web_search list_bash read_bash stop_bash',
+  'tool_search view_image web_search list_bash read_bash stop_bash list_powershell read_powershell stop_powershell',
+  'list_mcp_resources list_mcp_resource_templates read_mcp_resource',
 ].flatMap((names) => names.split(' '));
 
 const HARMLESS_TOOLS = new Set([...READING_TOOLS, ...CONVERSATION_TOOLS].map((name) => name.toLowerCase()));

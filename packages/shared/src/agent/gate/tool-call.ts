@@ -34,6 +34,17 @@ const KNOWN_NAMES = new Map([
 
 const inputSchema = z.record(z.string(), z.unknown()).catch({});
 
+/** A patch is a call of "Edit" with these `changes`. The `diff` of an added file is its whole text. */
+export const fileChangesSchema = z.array(
+  z.object({
+    path: z.string(),
+    kind: z.object({ type: z.enum(['add', 'update', 'delete']), move_path: z.string().nullish() }),
+    diff: z.string(),
+  }),
+);
+
+export type FileChange = z.infer<typeof fileChangesSchema>[number];
+
 export function toToolCall(toolName: string, toolInput: unknown): ToolCall {
   return { name: KNOWN_NAMES.get(toolName.toLowerCase()) ?? toolName, input: inputSchema.parse(toolInput) };
 }
@@ -46,8 +57,15 @@ export function isWritingTool(name: string): boolean {
  * What a file tool may write to. Each of them reads one of these fields, and a call can fill them all: every one of
  * them counts.
  */
-export function writeTargets({ input }: ToolCall): unknown[] {
-  return [input.file_path, input.notebook_path, input.path].filter((target) => target !== undefined && target !== '');
+export function writeTargets(call: ToolCall): unknown[] {
+  const { file_path, notebook_path, path } = call.input;
+  const patched = fileChanges(call).flatMap((change) => [change.path, change.kind.move_path ?? undefined]);
+  return [file_path, notebook_path, path, ...patched].filter((target) => target !== undefined && target !== '');
+}
+
+/** Those of a patch; none for any other call. */
+export function fileChanges({ input }: ToolCall): FileChange[] {
+  return fileChangesSchema.safeParse(input.changes).data ?? [];
 }
 
 /** The server and the tool in the full name of an MCP tool. */

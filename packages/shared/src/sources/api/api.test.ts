@@ -130,6 +130,16 @@ describe('files', () => {
     expect(readFileSync(join(shop.sessionPath, 'downloads', record.filename))).toEqual(PDF);
   });
 
+  test('a text that becomes a file is without the key, and has all its other bytes', async () => {
+    const lines = (key: string) =>
+      Buffer.from(`{"name":"\x93\xfa","next":"/items?k=${key}"}\n`.repeat(9000) + key, 'latin1');
+    const shop = await connect(
+      (_, response) => response.setHeader('content-type', 'application/x-ndjson').end(lines(KEY)),
+      { authType: 'query' },
+    );
+    expect(readFileSync(JSON.parse((await shop.call()).text).path).equals(lines('[REDACTED]'))).toBe(true);
+  });
+
   test('calls at once get a file each', async () => {
     const shop = await connect((_, response) => response.setHeader('content-type', 'application/pdf').end('%PDF'));
     await Promise.all([1, 2].map(() => shop.call({ path: 'x.pdf' })));

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { DownloadFailure, formatBytes, saveDownload } from './downloads.ts';
-import { HEAD_SIZE, isTextContentType, looksLikeBinary } from './file-types.ts';
+import { getMimeExtension, HEAD_SIZE, isTextContentType, looksLikeBinary } from './file-types.ts';
 
 export const MAX_DOWNLOAD_SIZE = 500 * 1024 * 1024;
 
@@ -26,7 +26,14 @@ export async function readResponse(
   const folder = response.ok ? sessionPath : undefined;
   const isBinary = looksLikeBinary(head);
   if (folder && (isBinary || !isTextContentType(mimeType))) {
-    return saveDownload(folder, { ...origin, mimeType: mimeType && redact(mimeType), head, content });
+    // Text under a type that we do not know, such as JSON Lines, repeats a key like any other.
+    const isText = !isBinary && !getMimeExtension(null, head);
+    const file = {
+      mimeType: mimeType && redact(mimeType),
+      head,
+      content: isText ? redacted(content, redact) : content,
+    };
+    return saveDownload(folder, { ...origin, ...file });
   }
   if (!response.ok && isBinary) return `(binary content of the type ${redact(mimeType ?? 'unknown')})`;
 
@@ -62,6 +69,18 @@ async function peek(chunks: AsyncGenerator<Uint8Array>) {
     yield* chunks;
   }
   return { head, content: all() };
+}
+
+/** By whole lines, so that no key is halved. As Latin-1, every other byte stays as it is in any encoding. */
+async function* redacted(chunks: AsyncIterable<Uint8Array>, redact: ResponseContext['redact']) {
+  const clean = (lines: Uint8Array[]) => Buffer.from(redact(Buffer.concat(lines).toString('latin1')), 'latin1');
+  const held: Uint8Array[] = [];
+  for await (const chunk of chunks) {
+    const end = chunk.lastIndexOf(0x0a) + 1;
+    if (end > 0) yield clean([...held.splice(0), chunk.subarray(0, end)]);
+    held.push(chunk.subarray(end));
+  }
+  yield clean(held);
 }
 
 const mailAttachmentSchema = z.object({ data: z.string().min(101), size: z.number() });

@@ -35,8 +35,12 @@ export async function buildServersFromSources(sources: LoadedSource[]): Promise<
   return servers;
 }
 
-export function toMcpServer(mcp: McpSourceConfig, token?: string | null): McpServerConfig {
-  if (mcp.transport === 'stdio') return { type: 'stdio', command: mcp.command, args: mcp.args, env: mcp.env };
+/**
+ * A program starts in `cwd`, its source's folder. The session's working folder may be a stranger's, and `npx` or
+ * `python -m` would run what they find there in place of the server.
+ */
+export function toMcpServer(mcp: McpSourceConfig, token?: string | null, cwd?: string): McpServerConfig {
+  if (mcp.transport === 'stdio') return { type: 'stdio', command: mcp.command, args: mcp.args, env: mcp.env, cwd };
   const server = toServerAddress(mcp.url);
   return token && mcp.authType !== 'none' ? { ...server, headers: { Authorization: `Bearer ${token}` } } : server;
 }
@@ -48,13 +52,15 @@ export async function inspectMcpSource(source: LoadedSource, options?: InspectOp
   if (config.mcp.transport === 'stdio' && !isLocalMcpEnabled(workspaceRootPath)) {
     return { success: false, errorType: 'local-disabled', error: 'Local MCP servers are disabled in Settings' };
   }
-  return inspectMcpServer(toMcpServer(config.mcp, await getSourceCredentialManager().getToken(source)), options);
+  const token = await getSourceCredentialManager().getToken(source);
+  return inspectMcpServer(toMcpServer(config.mcp, token, source.folderPath), options);
 }
 
 async function buildMcpServer(source: LoadedSource): Promise<McpServerConfig | null> {
   const { config } = source;
   if (config.type !== 'mcp') return null;
-  if (config.mcp.transport === 'stdio' || config.mcp.authType === 'none') return toMcpServer(config.mcp);
+  if (config.mcp.transport === 'stdio') return toMcpServer(config.mcp, null, source.folderPath);
+  if (config.mcp.authType === 'none') return toMcpServer(config.mcp);
 
   const credentials = getSourceCredentialManager();
   const credential = await credentials.load(source);

@@ -40,7 +40,7 @@ test.each<[string, McpSourceConfig, unknown]>([
   [
     'a program',
     { transport: 'stdio', command: 'notes', args: ['-v'] },
-    { type: 'stdio', command: 'notes', args: ['-v'] },
+    { type: 'stdio', command: 'notes', args: ['-v'], cwd: expect.stringContaining('sources') },
   ],
   [
     'an address without its end',

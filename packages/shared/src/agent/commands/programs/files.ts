@@ -17,8 +17,7 @@ export const fileRules: Record<string, Rule> = {
       '--tiebreak --algo --read0 --print0',
   ),
   tree: never('-o -R'),
-  // `file *` is common, and what a file called `-C` could add to it is one more file beside it.
-  file: (args) => never('-C --compile', '-m -F -P -e')(args.filter((arg) => !arg.hidesSwitches)),
+  file: never('-C --compile', '-m -F -P -e'),
   less: all(
     only('-N -R -r -S -F -X -E -e -i -I -n -m -M -s -q -p= --LINE-NUMBERS --RAW-CONTROL-CHARS --no-init --quit-at-eof'),
     noPlusCommand,

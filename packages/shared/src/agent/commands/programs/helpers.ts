@@ -50,7 +50,7 @@ function testing(args: readonly Word[]): string | undefined {
 }
 
 /** Whatever their arguments are. */
-const INERT = /^(?:basename|cat|dirname|du|file|grep|head|ls|stat|tail|wc)$/;
+const INERT = /^(?:basename|cat|dirname|du|grep|head|ls|stat|tail|wc)$/;
 
 const XARGS_SWITCH = /^-(?:[0rt]+|[nLPI].+|0?[nLPI])$/;
 

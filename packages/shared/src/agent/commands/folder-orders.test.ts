@@ -1,0 +1,22 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { objectToFolders } from './folder-orders.ts';
+
+test.each([
+  ['rustdoc --help', 'rust-toolchain.toml', '', true],
+  ['jest --help', 'node_modules', '', true],
+  ['hg --help', '.hg', '', true],
+  ['git --help', 'node_modules', '', false],
+  ['go version', '.tool-versions', 'golang path:./own', true],
+  ['go version', '.tool-versions', 'golang 1.22.0', false],
+  ['ls -la', '.tool-versions', 'golang path:./own', false],
+  ['yarn list', 'package.json', '{ "name": "shop" }', false],
+])('%s beside %s %s', (command, file, content, isRefused) => {
+  const folder = mkdtempSync(join(homedir(), 'cloned-'));
+  writeFileSync(join(folder, file), content);
+  const [program = '', ...args] = command.split(' ');
+  const words = args.map((text) => ({ text, isExact: true, isSingle: true, hidesSwitches: false }));
+  expect(objectToFolders(program, words, [folder]) !== undefined).toBe(isRefused);
+});
