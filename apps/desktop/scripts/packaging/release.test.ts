@@ -8,6 +8,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { parseManifest } from '../../src/main/updates/manifest.ts';
 import { startFeed, type TestFeed, writeTinyRelease } from '../../src/main/updates/test-releases.ts';
 import { afterPack } from './after-pack.ts';
+import { describeLicences, findPageExtras } from './licences.ts';
 import { loadEnvironment, parseOptions } from './options.ts';
 import { fetchPackage } from './registry.ts';
 import { makeRelease } from './release.ts';
@@ -65,6 +66,9 @@ test.each<[string, Environment, string | RegExp]>([
   ['mac --fast', {}, 'Unknown option: --fast\nRun with --help for usage'],
   ['win arm64', {}, 'no arm64 release for win'],
   ['mac', { TOLVAN_UPDATE_URL: 'http://example.invalid' }, 'must be an https address'],
+  ['mac', { TOLVAN_UPDATE_URL: 'https://me:secret@example.invalid' }, 'without a login'],
+  ['mac', { TOLVAN_UPDATE_URL: 'https://example.invalid/feed?key=1' }, 'or a query'],
+  ['mac', { TOLVAN_UPDATE_URL: '', TOLVAN_UPDATE_PUBLIC_KEY: '' }, 'A signed release needs'],
   ['mac', { TOLVAN_UPDATE_PUBLIC_KEY: '' }, 'Set both'],
   ['mac', { TOLVAN_UPDATE_PUBLIC_KEY: 'abcd' }, 'no Ed25519 key'],
   ['mac', { TOLVAN_UPDATE_PRIVATE_KEY_FILE: '/nowhere' }, 'ERROR: Private key not found at /nowhere'],
@@ -78,6 +82,17 @@ test.each<[string, Environment, string | RegExp]>([
 test("the variables of .env are read, and stay out of the tools' reach", () => {
   writeFileSync(join(feed.scratch, '.env'), 'ONLY_HERE="a b"');
   expect([loadEnvironment(join(feed.scratch, '.env')).ONLY_HERE, process.env.ONLY_HERE]).toEqual(['a b', undefined]);
+});
+
+test('the fonts have their licences, and a package tells where its source is, and when it brings no text', async () => {
+  expect(describeLicences(findPageExtras())).toMatch(
+    /## @fontsource-variable\/noto-sans-jp[^]*OPEN FONT LICENSE[^]*## elkjs.*\n\nSource: \S+elkjs/,
+  );
+  await put(
+    join(output, 'package.json'),
+    '{"name": "bare", "version": "1.0.0", "license": "MIT", "repository": "a/b"}',
+  );
+  expect(describeLicences([output])).toContain('## bare 1.0.0 (MIT)\n\nSource: a/b\n\nThis package brings no');
 });
 
 test('a package with a wrong checksum is not unpacked', async () => {

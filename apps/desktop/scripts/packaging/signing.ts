@@ -17,10 +17,19 @@ export interface Signing {
 export function readSigning(env: Environment): Signing {
   const { TOLVAN_UPDATE_URL: url, TOLVAN_UPDATE_PUBLIC_KEY: publicKey, TOLVAN_UPDATE_PRIVATE_KEY_FILE: keyFile } = env;
   const privateKey = keyFile ? readKey('TOLVAN_UPDATE_PRIVATE_KEY_FILE', () => readPrivateKey(keyFile)) : undefined;
-  if (!url && !publicKey) return { privateKey };
+  if (!url && !publicKey) {
+    if (!privateKey) return {};
+    // Installations would take it as an update, and never find another.
+    throw new Refusal('ERROR: A signed release needs TOLVAN_UPDATE_URL and TOLVAN_UPDATE_PUBLIC_KEY');
+  }
   if (!url || !publicKey)
     throw new Refusal('ERROR: Set both TOLVAN_UPDATE_URL and TOLVAN_UPDATE_PUBLIC_KEY, or neither');
   checkAddress('TOLVAN_UPDATE_URL', url);
+  // A request with a login in its address is never sent, and the query would be lost.
+  const { username, password, search, hash } = new URL(url);
+  if (username || password || search || hash) {
+    throw new Refusal('ERROR: TOLVAN_UPDATE_URL must name a folder, without a login or a query');
+  }
   const trusted = readKey('TOLVAN_UPDATE_PUBLIC_KEY', () => parsePublicKey(publicKey));
   if (privateKey && !createPublicKey(privateKey).equals(trusted)) {
     console.log(

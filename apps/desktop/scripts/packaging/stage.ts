@@ -5,7 +5,7 @@ import { type Release, releasePaths } from '../../src/main/updates/release.ts';
 import { appFolder, bundlePageScripts, INTERCEPTOR_ENTRY } from '../build.ts';
 import { copyAssets } from '../copy-assets.ts';
 import { bundleAlone, bundlePrograms } from '../programs.ts';
-import { describeLicences, findBundledPackages } from './licences.ts';
+import { describeLicences, findBundledPackages, findPageExtras } from './licences.ts';
 import { fetchNode } from './node.ts';
 import type { Platform } from './platforms.ts';
 import { shipPackages } from './shipped-packages.ts';
@@ -55,6 +55,7 @@ export async function stageRelease(
   copyAssets(appFolder, app);
 
   await put(join(licences, 'programs.md'), describeLicences([...shipped, ...bundled]));
+  await put(join(licences, 'page-extras.md'), describeLicences(findPageExtras()));
   await put(join(app, 'package.json'), '{ "type": "module" }\n');
   await put(description, `${JSON.stringify(release, null, 2)}\n`);
   await platform.writeLauncher(folder);

@@ -1,8 +1,12 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { gunzipSync, gzipSync } from 'node:zlib';
 import { ensureUsableConfig, getDismissedUpdateVersion, setDismissedUpdateVersion } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { Header, type HeaderData } from 'tar';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { describeArchive } from '../../../scripts/packaging/signing.ts';
+import { put } from '../../../scripts/packaging/steps.ts';
 import type { UpdateInfo } from '../../shared/records.ts';
 import { formatManifest, type Manifest, manifestName } from './manifest.ts';
 import type { Release } from './release.ts';
@@ -102,6 +106,26 @@ test.each<[string, (manifest: Manifest) => unknown, RegExp]>([
   expect(await update()).toMatchObject({ downloadState: 'ready', error: undefined });
 });
 
+test.each<[string, (outside: string) => HeaderData[]]>([
+  ['a path that climbs', () => [{ path: 'r/../../../outside/kept' }]],
+  ['a link to a folder', (linkpath) => [{ path: 'r/a', type: 'SymbolicLink', linkpath }, { path: 'r/a/kept' }]],
+  ['a link that climbs', () => [{ path: 'r/archive.sha256', type: 'SymbolicLink', linkpath: '../../../outside/kept' }]],
+  ['a hard link', () => [{ path: 'r/archive.sha256', type: 'Link', linkpath: 'r/../../../outside/kept' }]],
+])('a signed archive with %s reaches nothing outside its folder', async (_, entriesFor) => {
+  const kept = join(feed.scratch, 'outside', 'kept');
+  await put(kept, 'mine');
+  const archive = archiveOf(await feed.publish('2.0.0'));
+  const blocks = entriesFor(dirname(kept)).map((entry) => {
+    const block = Buffer.alloc(512);
+    new Header({ type: 'File', size: 0, mode: 0o644, ...entry }).encode(block);
+    return block;
+  });
+  writeFileSync(archive, gzipSync(Buffer.concat([...blocks, gunzipSync(readFileSync(archive))])));
+  announceSigned(await describeArchive(archive, releaseOf('2.0.0')));
+  expect(await start().update()).toMatchObject({ downloadState: 'error' });
+  expect([readFileSync(kept, 'utf8'), existsSync(versions.folderOf('2.0.0'))]).toEqual(['mine', false]);
+});
+
 test.each(['1.9.0', '1.8.99'])('%s is no update', async (version) => {
   await feed.publish(version);
   expect(await start().update()).toMatchObject({ available: false, latestVersion: version, downloadState: 'idle' });
@@ -155,6 +179,8 @@ test('an update that has vanished is not installed, and the application goes on'
   rmSync(versions.folderOf('2.0.0'), { recursive: true });
   expect(() => updater.installUpdate()).toThrow('no longer');
   expect([states.slice(-2), updater.isUpdating(), quit.mock.calls]).toEqual([['installing', 'error'], false, []]);
+  rmSync(feed.manifestFile);
+  expect(await update()).toMatchObject({ downloadState: 'error' });
 });
 
 test.each([

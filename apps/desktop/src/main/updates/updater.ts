@@ -98,8 +98,9 @@ export class Updater {
 
   /** From now on the launcher starts the update that is ready, if there is one. */
   switchToReadyUpdate(): void {
-    if (this.#readyVersion) this.#options.versions.switchTo(this.#readyVersion, this.#info.currentVersion);
-    this.#readyVersion = null;
+    const version = this.#readyVersion;
+    this.#readyVersion = null; // also when the switch fails: only a check can tell that it is still there
+    if (version) this.#options.versions.switchTo(version, this.#info.currentVersion);
   }
 
   async #check(): Promise<void> {
