@@ -11,6 +11,8 @@ export default defineConfig({
     // Many tests start programs, which takes long when all cores are busy.
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    // One such test keeps several cores busy.
+    maxWorkers: '75%',
     projects: [
       {
         extends: true,

@@ -75,7 +75,8 @@ test('the view follows a working agent until the user scrolls away, and then sta
   // Sending comes back to the end.
   await say(page, 'Work on');
   const card = page.locator('[data-turn]:has-text("Work on") + [data-turn]');
-  await card.locator('[aria-expanded=false]').first().click();
+  // Not by pointer: the driver scrolls to what is still gliding, and that is a reader's move.
+  await card.locator('[aria-expanded=false]').first().dispatchEvent('click');
   await card.getByRole('img', { name: 'completed' }).nth(3).waitFor();
   await isAtEnd();
 

@@ -5,6 +5,7 @@ import { RunningApplication } from './running-application.ts';
 
 test('a first start makes a workspace, the next one finds it, and a damaged configuration is kept and told of', async () => {
   const first = await RunningApplication.start();
+  await first.onlyPage(); // the browser answers before the files are made
   const { home } = first;
   const folder = join(home, '.tolvan-rudozivori');
   const config = () => JSON.parse(readFileSync(join(folder, 'config.json'), 'utf8'));
@@ -13,6 +14,7 @@ test('a first start makes a workspace, the next one finds it, and a damaged conf
   first.process.kill('SIGKILL');
 
   const second = await RunningApplication.start(home);
+  await second.onlyPage();
   expect(config()).toEqual(made);
   second.process.kill('SIGKILL');
 
