@@ -19,7 +19,7 @@ const workspaceSchema = z.object({
   iconUrl: z.string().optional(),
 });
 
-const llmConnectionSchema = z.object({
+export const llmConnectionSchema = z.object({
   slug: z.string().min(1),
   name: z.string().min(1),
   providerType: z.enum(['anthropic', 'anthropic_compat', 'openai', 'openai_compat', 'bedrock', 'vertex', 'copilot']),

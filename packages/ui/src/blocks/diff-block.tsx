@@ -1,7 +1,7 @@
 import { use, useMemo } from 'react';
 import { DiffView, prepareDiffViews } from '../code/diff-viewer.tsx';
 import { parseWholePatch, toUnifiedPatch } from '../code/patches.ts';
-import type { RichBlockProps } from './fenced-block.tsx';
+import type { RichBlockProps } from './rich-block-props.ts';
 
 /** An answer is drawn unasked, so a long diff in it must not cost much. */
 const MAX_LINES = 1500;

@@ -1,15 +1,9 @@
-import { type ComponentType, lazy, memo, type ReactNode, Suspense } from 'react';
+import { type ComponentType, lazy, memo, Suspense } from 'react';
 import { CodeBlock } from '../code/code-block.tsx';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { MarkdownHtmlBlock, MarkdownPdfBlock } from './preview-blocks.tsx';
+import type { RichBlockProps } from './rich-block-props.ts';
 import { MarkdownDatatableBlock, MarkdownSpreadsheetBlock } from './table-blocks.tsx';
-
-export interface RichBlockProps {
-  /** The fence's body. */
-  code: string;
-  /** That body as a code block, for one that cannot be shown. */
-  fallback: ReactNode;
-}
 
 interface RichBlock {
   name: string;

@@ -4,7 +4,7 @@ import { JsonTree } from '../code/json-tree.tsx';
 import { parseJsonStructure } from '../lib/json.ts';
 import { BlockFrame } from '../ui/block-frame.tsx';
 import { CopyButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
-import type { RichBlockProps } from './fenced-block.tsx';
+import type { RichBlockProps } from './rich-block-props.ts';
 
 export function MarkdownJsonBlock({ code, fallback }: RichBlockProps) {
   const data = useMemo(() => parseJsonStructure(code), [code]);

@@ -6,7 +6,7 @@ import { MarkdownContext } from '../markdown/markdown-context.ts';
 import { MermaidPreviewOverlay } from '../overlay/mermaid-overlay.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
 import { fitDiagram, parseSvgSize } from './diagram-size.ts';
-import type { RichBlockProps } from './fenced-block.tsx';
+import type { RichBlockProps } from './rich-block-props.ts';
 
 /** The page resolves these, so a change of theme draws nothing anew. */
 const THEME_COLORS = {

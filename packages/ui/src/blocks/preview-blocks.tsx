@@ -10,7 +10,7 @@ import { ItemNavigator, type PreviewItem } from '../preview/item-navigator.tsx';
 import { LazyPdf } from '../preview/lazy-pdf.tsx';
 import { BlockFrame, Note } from '../ui/block-frame.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
-import type { RichBlockProps } from './fenced-block.tsx';
+import type { RichBlockProps } from './rich-block-props.ts';
 
 const HEIGHT = 400;
 

@@ -9,7 +9,7 @@ import { TableControlsMenu, TableExportMenu } from '../table/table-menus.tsx';
 import { useTableView } from '../table/use-table-view.ts';
 import { BlockFrame, Note } from '../ui/block-frame.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
-import type { RichBlockProps } from './fenced-block.tsx';
+import type { RichBlockProps } from './rich-block-props.ts';
 
 /** Rows come as the reader does, but each with all its cells. */
 const MAX_COLUMNS = 300;

@@ -4,6 +4,7 @@ import {
   getLlmConnection,
   getLlmConnections,
   setDefaultLlmConnection,
+  llmConnectionSchema,
 } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import * as z from 'zod';
@@ -28,17 +29,8 @@ const setupSchema = z.object({
 const connectionSchema = z.object({
   slug: text.min(1),
   name: text,
-  providerType: z.enum(['anthropic', 'anthropic_compat', 'openai', 'openai_compat', 'bedrock', 'vertex', 'copilot']),
-  authType: z.enum([
-    'api_key',
-    'api_key_with_endpoint',
-    'oauth',
-    'iam_credentials',
-    'bearer_token',
-    'service_account_file',
-    'environment',
-    'none',
-  ]),
+  providerType: llmConnectionSchema.shape.providerType,
+  authType: llmConnectionSchema.shape.authType,
   baseUrl: text.nullish(),
   models: z.array(z.union([text, z.looseObject({ id: text })])).nullish(),
   defaultModel: text.nullish(),
