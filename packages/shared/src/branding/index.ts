@@ -12,3 +12,6 @@ export const VIEWER_URL = process.env.TOLVAN_VIEWER_URL ?? '';
 
 /** The base address of the documentation site. Without one, the help entries say so. */
 export const DOCS_URL = process.env.TOLVAN_DOCS_URL ?? '';
+
+/** An MCP server in which every agent can search the documentation. */
+export const DOCS_SERVER_URL = process.env.TOLVAN_DOCS_MCP_URL;

@@ -9,6 +9,7 @@ import {
 } from '@zorva-agent/shared/agent';
 import { formatGoalsForPrompt, loadAgent } from '@zorva-agent/shared/agents';
 import { replaceRefusedOAuthToken } from '@zorva-agent/shared/auth-state';
+import { DOCS_SERVER_URL } from '@zorva-agent/shared/branding';
 import { getMiniModel } from '@zorva-agent/shared/config';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
@@ -66,6 +67,7 @@ export class SessionAgents {
       thinkingLevel: session.thinkingLevel,
       systemPromptPreset: session.systemPromptPreset,
       debugMode: { enabled: isDebugMode, logFilePath: getLogFilePath() },
+      docsServerUrl: DOCS_SERVER_URL,
       ...configureSessionTools({
         sessionId: id,
         workspacePath: workspaceRootPath,
