@@ -89,7 +89,9 @@ test('a crashed page comes back, and the window whose closing ends the applicati
   const crashed = page.waitForEvent('crash');
   void page.goto('chrome://crash').catch(() => {}); // fails, as it should
   await crashed;
-  await application.lookAgain();
+  // A driver that joins while the page is still down never sees it.
+  const countPages = () => application.lookAgain().then(() => application.pages().length);
+  await expect.poll(countPages, { ...patiently, interval: 1000 }).toBe(1);
   const again = await application.onlyPage();
   await again.getByText('プライベート').first().waitFor();
 
