@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
+import { PATIENCE_MS } from './scripts/patience.ts';
 
 const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
@@ -8,10 +9,10 @@ const applicationTests = ['apps/desktop/e2e/**/*.test.ts'];
 
 export default defineConfig({
   test: {
-    // Many tests start programs, which takes long when all cores are busy.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    // One such test keeps several cores busy.
+    expect: { poll: { timeout: PATIENCE_MS, interval: 20 } },
+    testTimeout: 4 * PATIENCE_MS,
+    hookTimeout: 4 * PATIENCE_MS,
+    // A test that starts programs keeps several cores busy.
     maxWorkers: '75%',
     projects: [
       {
@@ -23,10 +24,13 @@ export default defineConfig({
           exclude: ['**/node_modules/**', ...pageTests, ...applicationTests],
         },
       },
-      { extends: true, test: { name: 'pages', include: pageTests, environment: 'happy-dom' } },
       {
         extends: true,
-        test: { name: 'application', include: applicationTests },
+        test: { name: 'pages', include: pageTests, environment: 'happy-dom', setupFiles: ['scripts/patient-pages.ts'] },
+      },
+      {
+        extends: true,
+        test: { name: 'application', include: applicationTests, setupFiles: ['apps/desktop/e2e/no-page-errors.ts'] },
       },
     ],
   },

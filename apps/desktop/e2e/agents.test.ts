@@ -1,11 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { eventually, go, routeOf, started } from './window-driver.ts';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 240_000 });
+import { go, routeOf, started } from './window-driver.ts';
 
 let sample: RunningSample;
 let page: Page;
@@ -27,7 +25,7 @@ afterAll(() => sample.stop());
 
 const button = (name: string | RegExp) => page.locator('main').getByRole('button', { name, exact: true });
 const field = (name: string) => page.locator('main').getByRole('textbox', { name, exact: true });
-const sees = (text: string) => eventually(() => page.locator('main').innerText()).toContain(text);
+const sees = (text: string) => expect.poll(() => page.locator('main').innerText()).toContain(text);
 const stored = (slug: string) => page.evaluate((slug) => window.appBridge.getAgent(slug), slug);
 
 async function answer(question: string, choice = 'OK'): Promise<void> {
@@ -47,9 +45,9 @@ test('a label runs a command, and starts a session that the window lists', async
   await page.evaluate(() => window.appBridge.sessionCommand('old', { type: 'setLabels', labels: ['urgent'] }));
   await page.locator('[data-session-id]', { hasText: 'Hook: !say Seen urgent' }).waitFor();
   const file = join(sample.home, 'labels');
-  await eventually(() => existsSync(file) && readFileSync(file, 'utf8')).toBe('urgent\n');
+  await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toBe('urgent\n');
   const log = () => readFileSync(join(sample.workspace.rootPath, 'events.jsonl'), 'utf8');
-  await eventually(() => log().match(/(?<="type":")(?!Sched)\w+/g)).toEqual(['LabelAdd']);
+  await expect.poll(() => log().match(/(?<="type":")(?!Sched)\w+/g)).toEqual(['LabelAdd']);
 });
 
 test('agents are made and edited; a bad or taken slug keeps the form', async () => {
@@ -71,15 +69,17 @@ test('agents are made and edited; a bad or taken slug keeps the form', async () 
   await field('cron').fill('0 0 31 2 *');
   await field('実行するプロンプト').fill('週報を書く');
   await button('Save').click();
-  await eventually(() => stored('sales-bot')).toMatchObject({
-    icon: '🦊',
-    skillSlugs: ['review'],
-    schedules: [{ cron: '0 0 31 2 *', prompt: '週報を書く', enabled: true }],
-  });
+  await expect
+    .poll(() => stored('sales-bot'))
+    .toMatchObject({
+      icon: '🦊',
+      skillSlugs: ['review'],
+      schedules: [{ cron: '0 0 31 2 *', prompt: '週報を書く', enabled: true }],
+    });
   await button(/^Sav/).waitFor({ state: 'detached' });
   await field('アイコン（絵文字）').fill('');
   await button('Save').click();
-  await eventually(() => stored('sales-bot')).not.toHaveProperty('icon');
+  await expect.poll(() => stored('sales-bot')).not.toHaveProperty('icon');
 });
 
 test('a team is made, changed in bulk, outlives a member and is deleted', async () => {
@@ -99,7 +99,7 @@ test('a team is made, changed in bulk, outlives a member and is deleted', async 
 
   // As another window would, while this page is open.
   await page.evaluate(() => window.appBridge.updateAgent('sales-bot', { systemPrompt: '敬語で書く' }));
-  await eventually(() => page.locator('main').innerText()).not.toContain('受け側の指示文が未設定');
+  await expect.poll(() => page.locator('main').innerText()).not.toContain('受け側の指示文が未設定');
   await field('チーム方針プロンプト').fill('根拠を示す');
   await field('モデル（チーム一括）').fill('claude-haiku-4-5');
   await button('チームに一括適用').click();
@@ -111,7 +111,7 @@ test('a team is made, changed in bulk, outlives a member and is deleted', async 
   await go(page, 'agents/agent/writer');
   await button('削除').click();
   await answer('Delete agent "writer"? This cannot be undone.');
-  await eventually(() => routeOf(page)).toBe('agents');
+  await expect.poll(() => routeOf(page)).toBe('agents');
   await showTeams();
   await button(/フロー 1本/).click();
   await sees('writer は現在のワークスペースに存在しません');

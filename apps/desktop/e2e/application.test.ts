@@ -11,8 +11,6 @@ import { startSample, type SampleOptions } from './sample-home.ts';
 
 // The life of the application: its windows, the links that reach it, and its ends.
 
-const patiently = { timeout: 30_000 };
-
 async function start(options?: SampleOptions) {
   const sample = await startSample(options);
   onTestFinished(() => sample.stop());
@@ -20,7 +18,7 @@ async function start(options?: SampleOptions) {
 }
 
 const queryOf = (page: Page) => Object.fromEntries(new URL(page.url()).searchParams);
-const expectRoute = (page: Page, route: string) => expect.poll(() => queryOf(page).route, patiently).toBe(route);
+const expectRoute = (page: Page, route: string) => expect.poll(() => queryOf(page).route).toBe(route);
 const link = (rest: string) => `tolvanrudozivori://${rest}`;
 
 test('a link arrives whether it starts the application or finds it running, and a broken one changes nothing', async () => {
@@ -70,7 +68,7 @@ describe('a quit in the middle of an answer', () => {
     else application.process.kill(way);
     expect(await ended).toEqual([0, null]);
     expect(JSON.stringify(loadSession(workspace.rootPath, 'cart')?.messages.slice(-2))).toContain('Once upon');
-    await expect.poll(() => findProcessesWith(`HOME=${sample.home}`), patiently).toEqual([]);
+    await expect.poll(() => findProcessesWith(`HOME=${sample.home}`)).toEqual([]);
 
     await sample.restart();
     const pages = await sample.application.waitForPages(2);
@@ -91,7 +89,7 @@ test('a crashed page comes back, and the window whose closing ends the applicati
   await crashed;
   // A driver that joins while the page is still down never sees it.
   const countPages = () => application.lookAgain().then(() => application.pages().length);
-  await expect.poll(countPages, { ...patiently, interval: 1000 }).toBe(1);
+  await expect.poll(countPages, { interval: 1000 }).toBe(1);
   const again = await application.onlyPage();
   await again.getByText('プライベート').first().waitFor();
 

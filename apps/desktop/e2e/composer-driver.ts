@@ -1,6 +1,7 @@
 import type { CDPSession, Locator, Page } from 'playwright-core';
+import { expect } from 'vitest';
 import type { RunningSample } from './sample-home.ts';
-import { eventually, row, started } from './window-driver.ts';
+import { row, started } from './window-driver.ts';
 
 /** Uses the composer as a person does, with an input method and a clipboard. */
 export class ComposerDriver {
@@ -109,7 +110,7 @@ export class ComposerDriver {
           .replace(/\n$/, '')
           .replaceAll('\u200B', ''),
       );
-    await eventually(shown).toBe(text);
+    await expect.poll(shown).toBe(text);
   }
 
   /** The texts that the model has been asked about, as often as it was. */
@@ -120,7 +121,7 @@ export class ComposerDriver {
   }
 
   async expectAsked(part: string): Promise<void> {
-    await eventually(() => this.asked(part)).toHaveLength(1);
+    await expect.poll(() => this.asked(part)).toHaveLength(1);
   }
 
   async untilIdle(): Promise<void> {

@@ -1,11 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ComposerDriver } from './composer-driver.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { eventually, storedSession } from './window-driver.ts';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
+import { storedSession } from './window-driver.ts';
 
 let sample: RunningSample;
 let composer: ComposerDriver;
@@ -141,11 +139,11 @@ test('"/" and "#" act on the session and leave the text, and a source comes and 
   await composer.press('Tab');
   await composer.expectShown('Fix #123');
   const session = () => storedSession(page, 'cart');
-  await eventually(session).toMatchObject({ permissionMode: 'safe', sessionStatus: 'done' });
+  await expect.poll(session).toMatchObject({ permissionMode: 'safe', sessionStatus: 'done' });
 
   await composer.type(' @weath');
   await composer.press('Enter');
-  await eventually(session).toMatchObject({ enabledSourceSlugs: ['weather'] });
+  await expect.poll(session).toMatchObject({ enabledSourceSlugs: ['weather'] });
   await composer.press('Backspace', 'Backspace');
-  await eventually(session).toMatchObject({ enabledSourceSlugs: [] });
+  await expect.poll(session).toMatchObject({ enabledSourceSlugs: [] });
 });

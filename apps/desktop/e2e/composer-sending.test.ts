@@ -1,11 +1,9 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ComposerDriver } from './composer-driver.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { eventually, storedSession } from './window-driver.ts';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
+import { storedSession } from './window-driver.ts';
 
 let sample: RunningSample;
 let composer: ComposerDriver;
@@ -53,7 +51,7 @@ test('picked, dropped and pasted files and a long paste reach the model, and a r
   await composer.give('paste', { 'pasted.json': '{}' });
   await composer.give('paste', 'line\n'.repeat(100));
   await refusals;
-  await eventually(() => tiles().count()).toBe(4);
+  await expect.poll(() => tiles().count()).toBe(4);
 
   await composer.field.click();
   await composer.type('Four files');
@@ -91,7 +89,7 @@ test('a yes goes to the question that was seen, and the draft waits behind the f
   const preview = form().getByRole('region', { name: '実行される内容' });
   await form().getByText('続きがあります').waitFor();
   expect(await preview.textContent()).toMatch(/U\+202Esafe\s+touch /);
-  await eventually(async () => (await button('拒否').boundingBox())?.y).toBeLessThan(570);
+  await expect.poll(async () => (await button('拒否').boundingBox())?.y).toBeLessThan(570);
   await button('許可').and(page.locator('[aria-disabled=false]')).waitFor();
   // The second click of an impatient user falls on the next form as soon as that is there.
   await page.evaluate(() => {
@@ -173,11 +171,15 @@ test('an accepted plan runs once, at once or after the compaction', async () => 
     sessionId: 'plain-plan',
     planPath,
   });
-  await eventually(() =>
-    page.evaluate(async () =>
-      (await window.appBridge.getSessionMessages('plain-plan'))?.messages.some(({ content }) => content === '/compact'),
-    ),
-  ).toBe(true);
+  await expect
+    .poll(() =>
+      page.evaluate(async () =>
+        (await window.appBridge.getSessionMessages('plain-plan'))?.messages.some(
+          ({ content }) => content === '/compact',
+        ),
+      ),
+    )
+    .toBe(true);
   await page.reload();
   await composer.expectAsked(`Read the plan at ${planPath} and execute it.`);
   await composer.untilIdle();
@@ -206,7 +208,7 @@ test('the edit popover adds a label, and the sidebar shows it', async () => {
   const popover = page.getByRole('dialog', { name: 'Add Label' });
   await popover.waitFor();
   await composer.expectShown('Add new label zebra');
-  await eventually(async () => (await popover.boundingBox())?.y).toBeGreaterThanOrEqual(0);
+  await expect.poll(async () => (await popover.boundingBox())?.y).toBeGreaterThanOrEqual(0);
   await composer.give('paste', { 'colors.md': 'Black and white' });
   await popover.getByText('colors.md').waitFor();
   await composer.press('Enter');

@@ -3,19 +3,16 @@ import { join } from 'node:path';
 import type { StoredMessage } from '@zorva-agent/core';
 import { loadSession } from '@zorva-agent/shared/sessions';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { composerOf, openSession, say, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { eventually } from './window-driver.ts';
 
 // What stands in and around a conversation: sign-in cards, the badges above the composer, the session's panel.
 
 // The agent's runtime starts anew for each message, which is slow on a busy machine.
-vi.setConfig({ testTimeout: 240_000 });
 
 let sample: RunningSample;
 let page: Page;
-const pageErrors: Error[] = [];
 
 const request = (name: string, fields: Partial<StoredMessage>): Omit<StoredMessage, 'id'> => ({
   type: 'auth-request',
@@ -49,11 +46,8 @@ beforeAll(async () => {
     },
   });
   page = await sample.application.onlyPage();
-  page.setDefaultTimeout(90_000);
-  page.on('pageerror', (error) => pageErrors.push(error));
   await page.setViewportSize({ width: 1500, height: 800 });
 });
-afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
 afterAll(() => sample.stop());
 
 const stored = (id: string) => loadSession(sample.workspace.rootPath, id);
@@ -77,14 +71,14 @@ test('a sign-in card leaves the keys to a user who is typing, and saves what is 
   await field.fill(' secret-token ');
   await field.press('Enter');
   await page.getByText('Shop Connected').waitFor();
-  await sample.provider.waitFor(({ turn }) => turn?.userText.includes('Authentication completed for shop'), 90_000);
+  await sample.provider.waitFor(({ turn }) => turn?.userText.includes('Authentication completed for shop'));
   expect(await page.locator('body').textContent()).not.toContain('secret-token');
 
   // With nothing typed, the next card takes the focus, and Escape cancels it.
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
   await say(page, 'Connect');
   await field.waitFor();
-  await eventually(() => hasFocus('input[type=password]')).toBe(true);
+  await expect.poll(() => hasFocus('input[type=password]')).toBe(true);
   await page.keyboard.press('Escape');
   await page.getByText('Shop Cancelled').waitFor();
 });
@@ -108,12 +102,12 @@ test('the badges change the mode and the labels, and give the keys back to the c
   await chat.locator('[data-tutorial=permission-mode-dropdown]').click();
   await page.getByPlaceholder('Search commands...').fill('allow');
   await page.keyboard.press('Enter');
-  await eventually(() => stored('filed')?.permissionMode).toBe('allow-all');
-  await eventually(() => hasFocus('[contenteditable]')).toBe(true);
+  await expect.poll(() => stored('filed')?.permissionMode).toBe('allow-all');
+  await expect.poll(() => hasFocus('[contenteditable]')).toBe(true);
 
   await chat.getByRole('button', { name: /^Code/ }).click();
   await page.getByRole('button', { name: 'Remove' }).click();
-  await eventually(() => stored('filed')?.labels).toEqual(['lost', 'priority::3']);
+  await expect.poll(() => stored('filed')?.labels).toEqual(['lost', 'priority::3']);
 });
 
 test('name and notes survive closing the panel at once, and a failed save says so', async () => {
@@ -133,13 +127,13 @@ test('name and notes survive closing the panel at once, and a failed save says s
   await name.pressSequentially('words');
   await page.getByLabel('メモ', { exact: true }).fill('忘れないこと');
   await togglePanel();
-  await eventually(() => stored('filed')?.name).toBe('Two words');
-  await eventually(() => existsSync(notesFile) && readFileSync(notesFile, 'utf8')).toBe('忘れないこと');
+  await expect.poll(() => stored('filed')?.name).toBe('Two words');
+  await expect.poll(() => existsSync(notesFile) && readFileSync(notesFile, 'utf8')).toBe('忘れないこと');
 
   await name.waitFor({ state: 'detached' });
   await togglePanel();
   const notes = page.getByLabel('メモ', { exact: true });
-  await eventually(() => notes.inputValue()).toBe('忘れないこと');
+  await expect.poll(() => notes.inputValue()).toBe('忘れないこと');
   rmSync(notesFile);
   mkdirSync(notesFile);
   await notes.fill('More');

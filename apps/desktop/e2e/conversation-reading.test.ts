@@ -1,15 +1,13 @@
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { composerOf, longConversation, openSession, say, storedMessages, VIEWPORT } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { eventually, row } from './window-driver.ts';
+import { row } from './window-driver.ts';
 
 // The agent's runtime starts anew for each message, which is slow on a busy machine.
-vi.setConfig({ testTimeout: 240_000 });
 
 let sample: RunningSample;
 let page: Page;
-const pageErrors: Error[] = [];
 
 beforeAll(async () => {
   sample = await startSample({
@@ -27,17 +25,14 @@ beforeAll(async () => {
     },
   });
   page = await sample.application.onlyPage();
-  page.setDefaultTimeout(90_000);
-  page.on('pageerror', (error) => pageErrors.push(error));
   await page.setViewportSize({ width: 1300, height: 800 });
 });
-afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
 afterAll(() => sample.stop());
 
 const turns = () => page.locator('[data-turn]');
 const distanceToEnd = () =>
   page.locator(VIEWPORT).evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);
-const isAtEnd = () => eventually(distanceToEnd).toBeLessThan(2);
+const isAtEnd = () => expect.poll(distanceToEnd).toBeLessThan(2);
 
 test('a long session opens at its end, and older turns come without a jump', async () => {
   await openSession(page, 'long');
@@ -70,7 +65,7 @@ test('the view follows a working agent until the user scrolls away, and then sta
   await openSession(page, 'long');
   await page.mouse.move(900, 300);
   await page.mouse.wheel(0, -400);
-  await eventually(distanceToEnd).toBeGreaterThan(300);
+  await expect.poll(distanceToEnd).toBeGreaterThan(300);
 
   // Sending comes back to the end.
   await say(page, 'Work on');
@@ -82,7 +77,7 @@ test('the view follows a working agent until the user scrolls away, and then sta
 
   await page.mouse.move(900, 200);
   await page.mouse.wheel(0, -300);
-  await eventually(distanceToEnd).toBeGreaterThan(280);
+  await expect.poll(distanceToEnd).toBeGreaterThan(280);
   const read = page.getByText('Question 498');
   const placeOfRead = () =>
     read.evaluate(async (element) => {
@@ -127,20 +122,20 @@ test('the search marks what is drawn, goes from match to match, and leaves the p
   await row(page, 'hay').click();
 
   // The oldest match is forty turns above what a session opens with.
-  await eventually(() => marked('search-match-current')).toEqual(['NEEDLE']);
-  await eventually(currentIsInSight).toBe(true);
+  await expect.poll(() => marked('search-match-current')).toEqual(['NEEDLE']);
+  await expect.poll(currentIsInSight).toBe(true);
   expect(await marked('search-match')).toEqual(['NEEDLE', 'needle', 'needle']);
 
   // The last one lies at the bottom of an answer that scrolls by itself. There is none after it.
   for (let press = 0; press < 3; press++) await page.keyboard.press('ControlOrMeta+g');
   const currentLine = () =>
     page.evaluate(() => [...(CSS.highlights.get('search-match-current') ?? [])][0]?.startContainer.textContent);
-  await eventually(currentLine).toBe('The last needle.');
-  await eventually(currentIsInSight).toBe(true);
+  await expect.poll(currentLine).toBe('The last needle.');
+  await expect.poll(currentIsInSight).toBe(true);
 
   await say(page, '!say another needle');
   await page.locator('article', { hasText: 'another needle' }).waitFor();
-  await eventually(() => marked('search-match')).toHaveLength(5);
+  await expect.poll(() => marked('search-match')).toHaveLength(5);
   await searchBox.fill('');
-  await eventually(() => marked('search-match')).toEqual([]);
+  await expect.poll(() => marked('search-match')).toEqual([]);
 });

@@ -4,19 +4,16 @@ import { join } from 'node:path';
 import { once } from 'node:events';
 import { strFromU8, unzipSync } from 'fflate';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openSession, say, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { eventually } from './window-driver.ts';
 
 // What the agent does and says, from the real runtime to the window.
 
 // The agent's runtime starts anew for each message, which is slow on a busy machine.
-vi.setConfig({ testTimeout: 240_000 });
 
 let sample: RunningSample;
 let page: Page;
-const pageErrors: Error[] = [];
 
 beforeAll(async () => {
   sample = await startSample({
@@ -36,11 +33,8 @@ beforeAll(async () => {
     },
   });
   page = await sample.application.onlyPage();
-  page.setDefaultTimeout(90_000);
-  page.on('pageerror', (error) => pageErrors.push(error));
   await page.setViewportSize({ width: 1300, height: 900 });
 });
-afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
 afterAll(() => sample.stop());
 
 const overlay = () => page.getByRole('dialog');
@@ -155,7 +149,7 @@ test('each rich block is drawn, and one that is broken or lacks its file costs o
   for (const index of languages.keys()) await broken.getByText(`broken${index}`).waitFor();
 
   const missing = await answerWith(...withFile.map((language) => fence(language, { src: inProject('missing') })));
-  await eventually(() => missing.getByText(/Failed to read file/).count()).toBe(withFile.length);
+  await expect.poll(() => missing.getByText(/Failed to read file/).count()).toBe(withFile.length);
 });
 
 test('an exported workbook arrives in the download folder', async () => {
@@ -169,7 +163,7 @@ test('an exported workbook arrives in the download folder', async () => {
   await page.getByRole('menuitem', { name: /xlsx/i }).click();
 
   const file = join(sample.home, 'Downloads', 'prices.xlsx');
-  await eventually(() => existsSync(file)).toBe(true);
+  await expect.poll(() => existsSync(file)).toBe(true);
   await page.keyboard.press('Escape');
   const parts = Object.values(unzipSync(readFileSync(file))).map((bytes) => strFromU8(bytes));
   expect(parts.join()).toContain('りんご');
@@ -214,7 +208,7 @@ test('a hostile answer runs nothing, reaches nobody before a click, and cannot r
       .getByRole('button', { name: /127\.0\.0\.1/ })
       .first()
       .click();
-    await eventually(() => connections).toBeGreaterThan(0);
+    await expect.poll(() => connections).toBeGreaterThan(0);
   } finally {
     stranger.close();
   }

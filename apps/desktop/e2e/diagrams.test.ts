@@ -1,14 +1,11 @@
 import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { SAMPLES } from '../../../packages/mermaid/src/samples.ts';
 import { openSession, say, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { eventually } from './window-driver.ts';
 
 // Diagrams in answers, with the browser's real fonts, colours and keys.
-
-vi.setConfig({ testTimeout: 240_000 });
 
 const fence = (body: string) => `\`\`\`mermaid\n${body}\n\`\`\``;
 const guide = readFileSync(new URL('../resources/docs/mermaid.md', import.meta.url), 'utf8');
@@ -19,7 +16,6 @@ const HOSTILE = `graph LR
 
 let sample: RunningSample;
 let page: Page;
-const pageErrors: Error[] = [];
 
 beforeAll(async () => {
   sample = await startSample({
@@ -33,11 +29,8 @@ beforeAll(async () => {
     },
   });
   page = await sample.application.onlyPage();
-  page.setDefaultTimeout(90_000);
-  page.on('pageerror', (error) => pageErrors.push(error));
   await page.setViewportSize({ width: 1300, height: 900 });
 });
-afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
 afterAll(() => sample.stop());
 
 const pictures = () => page.locator('[data-diagram] svg[viewBox]:has(> g[transform])');
@@ -92,16 +85,18 @@ test('the viewer zooms about the pointer, pans, fits and copies, and leaves the 
   const zoom = page.getByTitle('Zoom presets');
   const node = viewer.locator('[data-id="開始"] rect');
   const expectMiddle = (x: number, y: number) =>
-    eventually(async () => {
-      const box = await boxOf(node);
-      return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
-    }).toBeLessThan(2);
+    expect
+      .poll(async () => {
+        const box = await boxOf(node);
+        return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
+      })
+      .toBeLessThan(2);
   const start = await boxOf(node);
   const [x, y] = [Math.round(start.x + start.width / 2), Math.round(start.y + start.height / 2)];
 
   await page.mouse.move(x, y);
   await page.mouse.wheel(0, -200);
-  await eventually(() => zoom.textContent()).toBe('152%');
+  await expect.poll(() => zoom.textContent()).toBe('152%');
   await expectMiddle(x, y);
   await page.mouse.down();
   await page.mouse.move(x + 100, y + 50, { steps: 3 });
@@ -116,19 +111,19 @@ test('the viewer zooms about the pointer, pans, fits and copies, and leaves the 
     document.addEventListener('keydown', (event) => (document.body.dataset.taken = `${event.defaultPrevented}`), true),
   );
   await page.keyboard.press('Control+=');
-  await eventually(() => zoom.textContent()).toBe('125%');
+  await expect.poll(() => zoom.textContent()).toBe('125%');
   expect(await page.locator('body').getAttribute('data-taken')).toBe('false');
 
   await zoom.press('Enter');
   await page.getByRole('menuitem', { name: 'Zoom to Fit' }).press('Enter');
   const picture = viewer.locator('[data-own-zoom] svg');
-  await eventually(async () => Math.round((await boxOf(picture)).height)).toBe(Math.round(0.9 * (900 - 48)));
+  await expect.poll(async () => Math.round((await boxOf(picture)).height)).toBe(Math.round(0.9 * (900 - 48)));
 
   await page.evaluate(() => {
     navigator.clipboard.writeText = async (text) => void (document.body.dataset.copied = text);
   });
   await viewer.getByRole('button', { name: 'Copy code' }).press('Enter');
-  await eventually(() => page.locator('body').getAttribute('data-copied')).toBe(SAMPLES.flowchart);
+  await expect.poll(() => page.locator('body').getAttribute('data-copied')).toBe(SAMPLES.flowchart);
   await page.keyboard.press('Escape');
   await viewer.waitFor({ state: 'detached' });
 });
@@ -145,7 +140,7 @@ test('an answer is drawn: a hostile diagram does nothing, and what cannot be dra
   await page.getByText('The end.').waitFor();
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
 
-  await eventually(() => pictures().count()).toBe(2);
+  await expect.poll(() => pictures().count()).toBe(2);
   for (const code of ['"Cats" : 3', 'a --x b', 'b & b']) await page.locator('pre', { hasText: code }).waitFor();
   await pictures().getByText('<img src=').waitFor();
   expect(await pictures().locator('img, style, [onload]').count()).toBe(0);

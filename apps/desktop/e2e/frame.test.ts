@@ -1,11 +1,9 @@
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { composer, eventually, go, routeOf, send, started } from './window-driver.ts';
+import { composer, go, routeOf, send, started } from './window-driver.ts';
 
 // The window's regions, the filter menu, and what each workspace keeps for itself.
-
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
 
 let sample: RunningSample;
 let page: Page;
@@ -27,7 +25,7 @@ const focusedText = () => page.evaluate(() => document.activeElement?.textConten
 
 async function show(route: string, on = page): Promise<void> {
   await go(on, route);
-  await eventually(() => routeOf(on)).toContain(route);
+  await expect.poll(() => routeOf(on)).toContain(route);
 }
 
 /** Hotkeys are not for text fields. */
@@ -53,7 +51,7 @@ test('a text delta, a key in the composer and a move of an edge draw no row of t
   await page.getByRole('heading', { name: '年末年始の配送のお知らせ' }).waitFor();
   await send(page, 'Count');
   const words = async () => (await page.locator('main').innerText()).split('word').length;
-  await expect.poll(words, { timeout: 90_000 }).toBeGreaterThan(3);
+  await expect.poll(words).toBeGreaterThan(3);
 
   // React hands an element a new record of properties whenever it draws it.
   const rows = await page.evaluateHandle(() => {
@@ -69,7 +67,7 @@ test('a text delta, a key in the composer and a move of an edge draw no row of t
   await composer(page).pressSequentially('more');
   await dragEdge('リストの幅', 20);
   await dragEdge('リストの幅', -20);
-  await eventually(words).toBeGreaterThan(wordsBefore);
+  await expect.poll(words).toBeGreaterThan(wordsBefore);
 
   expect(await rows.evaluate(({ watched }) => watched)).toBeGreaterThan(30);
   expect(await rows.evaluate(({ redrawn }) => redrawn())).toEqual([]);
@@ -87,7 +85,7 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
   expect(await page.locator('[data-filtered]').count()).toBe(0);
   expect(await page.getByRole('menuitem').first().getAttribute('aria-current')).toBe('true');
   await page.keyboard.press('Enter'); // Content, with Writing and Research below it
-  await eventually(async () => (await listed()).toSorted()).toEqual(['notice', 'sales']);
+  await expect.poll(async () => (await listed()).toSorted()).toEqual(['notice', 'sales']);
 
   await field.fill('');
   for (const [key, reached] of [
@@ -97,9 +95,9 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
     ['Enter', '除外'],
   ] as const) {
     await page.keyboard.press(key);
-    await eventually(focusedText).toBe(reached);
+    await expect.poll(focusedText).toBe(reached);
   }
-  await eventually(listed).toEqual(['cart', 'images']);
+  await expect.poll(listed).toEqual(['cart', 'images']);
   await page.keyboard.press('Escape');
 
   const second = await sample.application.newPage(() => page.evaluate(() => window.appBridge.menuNewWindow()));
@@ -107,7 +105,7 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
   await button('チャットをフィルター', second).click();
   await second.getByRole('menuitem', { name: 'ラベル' }).click();
   await second.getByRole('menuitem', { name: 'Priority' }).click();
-  await eventually(() => listed(second)).toEqual([]);
+  await expect.poll(() => listed(second)).toEqual([]);
   await second.keyboard.press('Escape');
 
   // The first window has not seen that, and must not write over it.
@@ -115,28 +113,28 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
   await button('チャットをフィルター').click();
   await field.fill('完了');
   await page.keyboard.press('Enter');
-  await eventually(listed).toEqual([]);
+  await expect.poll(listed).toEqual([]);
   await page.reload();
   await started(page);
   await show('state/done');
   await page.locator('[data-filtered]').waitFor();
   await show('allSessions');
-  await eventually(listed).toEqual(['cart', 'images']);
+  await expect.poll(listed).toEqual(['cart', 'images']);
 
   await show('allSessions', second);
   await button('Select workspace', second).click();
   await second.getByRole('menuitem', { name: 'プライベート' }).click();
-  await eventually(() => button('Select workspace', second).textContent()).toContain('プライベート');
+  await expect.poll(() => button('Select workspace', second).textContent()).toContain('プライベート');
   expect(await second.locator('[data-filtered]').count()).toBe(0);
   await second.evaluate(() => void window.appBridge.confirmCloseWindow());
   await sample.application.onlyPage();
 
   await button('チャットをフィルター').click();
   await button('Clear').click();
-  await eventually(listed).toHaveLength(4);
+  await expect.poll(listed).toHaveLength(4);
   await page.getByRole('menuitem', { name: '検索' }).click();
   const search = page.locator('[data-focus-zone="session-list"] input');
-  await eventually(() => search.and(page.locator(':focus')).count()).toBe(1);
+  await expect.poll(() => search.and(page.locator(':focus')).count()).toBe(1);
   await page.locator('[data-row-id="nav:archived"]').click();
   await search.waitFor({ state: 'detached' });
 });
@@ -145,9 +143,9 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await show('allSessions/session/cart');
   await button('サイドバーを開く').click();
   await page.setViewportSize({ width: 1119, height: 800 });
-  await eventually(widths).toEqual([220, 300, 316]);
+  await expect.poll(widths).toEqual([220, 300, 316]);
   await page.setViewportSize({ width: 1120, height: 800 });
-  await eventually(widths).toEqual([220, 240, 280]);
+  await expect.poll(widths).toEqual([220, 240, 280]);
   await page.setViewportSize({ width: 1000, height: 800 });
   await region('drawer').waitFor();
   await page.mouse.click(100, 400);
@@ -160,7 +158,7 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
 
   // The smallest window leaves the chat its room, and a drag that gets nowhere forgets no width.
   await page.setViewportSize({ width: 800, height: 600 });
-  await eventually(widths).toEqual([180, 240]);
+  await expect.poll(widths).toEqual([180, 240]);
   await dragEdge('リストの幅', 30);
 
   await page.setViewportSize({ width: 1400, height: 900 });
@@ -168,7 +166,7 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await page.locator('[data-row-id="nav:skills"]').click();
   await page.locator('[data-row-id="nav:allSessions"]').click();
   await button('サイドバーを開く').waitFor();
-  await eventually(widths).toEqual([220, 300, 0]);
+  await expect.poll(widths).toEqual([220, 300, 0]);
 });
 
 test("a table's column follows a drag of its edge, from where it was", async () => {
@@ -177,22 +175,22 @@ test("a table's column follows a drag of its edge, from where it was", async () 
   const width = () => header.evaluate((cell: HTMLElement) => cell.offsetWidth);
   const before = await width();
   await drag(header.locator('.cursor-col-resize'), 40);
-  await eventually(async () => Math.abs((await width()) - before - 40)).toBeLessThan(3);
+  await expect.poll(async () => Math.abs((await width()) - before - 40)).toBeLessThan(3);
 });
 
 test('regions that are dragged or hidden are so after a restart, and hidden ones take no keys', async () => {
   await show('allSessions/session/cart');
   await button('サイドバーを開く').click();
-  await eventually(widths).toEqual([220, 300, 300]);
+  await expect.poll(widths).toEqual([220, 300, 300]);
   await dragEdge('サイドバーの幅', -150);
   await dragEdge('リストの幅', 50);
   await dragEdge('右サイドバーの幅', -400);
-  await eventually(widths).toEqual([180, 350, 480]);
+  await expect.poll(widths).toEqual([180, 350, 480]);
 
   await hotkey('ControlOrMeta+b');
-  await eventually(widths).toEqual([0, 350, 480]);
+  await expect.poll(widths).toEqual([0, 350, 480]);
   await hotkey('ControlOrMeta+.');
-  await eventually(widths).toEqual([0, 0, 480]);
+  await expect.poll(widths).toEqual([0, 0, 480]);
   for (const keys of ['ControlOrMeta+1', 'Tab', 'ControlOrMeta+2']) {
     await hotkey(keys);
     expect(await region('sidebar').or(region('navigator')).locator(':focus').count()).toBe(0);
@@ -202,8 +200,8 @@ test('regions that are dragged or hidden are so after a restart, and hidden ones
   page = await started(await sample.application.onlyPage());
   await page.setViewportSize({ width: 1400, height: 900 });
   await page.getByRole('heading', { name: 'カートの合計金額がずれる' }).waitFor();
-  await eventually(widths).toEqual([0, 0, 480]);
+  await expect.poll(widths).toEqual([0, 0, 480]);
   await hotkey('ControlOrMeta+.');
   await hotkey('ControlOrMeta+b');
-  await eventually(widths).toEqual([180, 350, 480]);
+  await expect.poll(widths).toEqual([180, 350, 480]);
 });

@@ -2,13 +2,11 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path';
 import { sourceConfig, startReferenceServer } from '@zorva-agent/shared/sources/test-sources';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { routes } from '../src/shared/routes.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { flashes } from './settings-driver.ts';
-import { eventually, go, routeOf, started } from './window-driver.ts';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 240_000 });
+import { go, routeOf, started } from './window-driver.ts';
 
 const LONG_PATH = '^/v2/orders/[0-9]+/shipments/[0-9]+/tracking-events/search$';
 
@@ -63,10 +61,12 @@ const openMenu = (title: string) => page.locator('header').getByRole('button', {
 
 /** A layer is drawn a moment before it listens for the key. */
 async function escapeFrom(role: 'dialog' | 'menu'): Promise<void> {
-  await eventually(async () => {
-    await page.keyboard.press('Escape');
-    return page.getByRole(role).count();
-  }).toBe(0);
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Escape');
+      return page.getByRole(role).count();
+    })
+    .toBe(0);
 }
 
 test('a local server shows its tools, and is started again only by what concerns it', async () => {
@@ -78,11 +78,11 @@ test('a local server shows its tools, and is started again only by what concerns
   sample.write('sources/all/guide.md', '# 使い方');
   await section('ドキュメント').getByRole('heading', { name: '使い方' }).waitFor();
   sample.write('sources/all/permissions.json', { allowedMcpPatterns: ['toggle'] });
-  await eventually(() => verdict('toggle-simulated-logging')).toBe('Allowed');
+  await expect.poll(() => verdict('toggle-simulated-logging')).toBe('Allowed');
   expect(starts()).toBe(2);
 
   sample.write('permissions.json', { blockedTools: ['mcp__all__get-sum'] });
-  await eventually(() => verdict('get-sum')).toBe('Ask');
+  await expect.poll(() => verdict('get-sum')).toBe('Ask');
 
   // The page never gets the arguments, and still follows them.
   sample.write('sources/all/config.json', countedServer(sample.home, ['-e', 'process.exit(3)']));
@@ -103,7 +103,7 @@ test('an API shows no secret, and its rules sort, copy and fill the window by ke
   expect(await page.content()).not.toContain('s3cret');
 
   await section('権限').getByRole('button', { name: 'アクセス' }).press('Enter');
-  await eventually(() => section('権限').locator('td:first-child').allTextContents()).toEqual(['Allowed', 'Blocked']);
+  await expect.poll(() => section('権限').locator('td:first-child').allTextContents()).toEqual(['Allowed', 'Blocked']);
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await flashes(page, 'パターンをコピーしました', () =>
     section('権限').getByRole('button', { name: 'POST' }).press('Enter'),
@@ -137,14 +137,14 @@ test('a source that is gone leaves no page behind, and deleting keeps the kind o
   await go(page, routes.view.sources({ type: 'api', sourceSlug: 'shop' }));
   await openMenu('SHOP');
   await flashes(page, 'Deleted source: SHOP', () => page.getByRole('menuitem', { name: 'ソースを削除' }).click());
-  await eventually(() => routeOf(page)).toMatch(/^sources\/api(?!.*shop)/);
+  await expect.poll(() => routeOf(page)).toMatch(/^sources\/api(?!.*shop)/);
 });
 
 test("a skill follows its file, and only the workspace's own can be deleted", async () => {
   await go(page, routes.view.skills('everywhere'));
   await section('メタデータ').getByText('Of all workspaces').waitFor();
   await openMenu('Tidy');
-  await eventually(() => page.getByRole('menuitem').count()).toBe(2);
+  await expect.poll(() => page.getByRole('menuitem').count()).toBe(2);
   await escapeFrom('menu');
 
   await go(page, routes.view.skills('tidy'));
@@ -156,5 +156,5 @@ test("a skill follows its file, and only the workspace's own can be deleted", as
   await openMenu('Tidy');
   await flashes(page, 'Deleted skill: Tidy', () => page.getByRole('menuitem', { name: 'スキルを削除' }).click());
   expect(existsSync(join(sample.workspace.rootPath, 'skills/tidy'))).toBe(false);
-  await eventually(() => routeOf(page)).not.toContain('tidy');
+  await expect.poll(() => routeOf(page)).not.toContain('tidy');
 });

@@ -1,9 +1,7 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { eventually, go, row, send, started, storedSession } from './window-driver.ts';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 240_000 });
+import { go, row, send, started, storedSession } from './window-driver.ts';
 
 let sample: RunningSample;
 let first: Page;
@@ -36,7 +34,7 @@ afterAll(() => sample.stop());
 
 const shown = (page: Page) => page.locator('main').innerText();
 const conversation = (page: Page) => page.locator('[data-conversation]').innerText();
-const sees = (page: Page, text: string | RegExp) => eventually(() => shown(page)).toMatch(text);
+const sees = (page: Page, text: string | RegExp) => expect.poll(() => shown(page)).toMatch(text);
 /** The answer's first words, behind the question that has them too. */
 const seesAnswerBegin = (page: Page) => sees(page, /fourteen[\s\d]+One/);
 
@@ -52,7 +50,7 @@ test.each<[string, string, (page: Page) => Promise<unknown>, RegExp]>([
     'stop',
     ENDLESS,
     // Again and again: on a busy machine, two presses can lie too far apart.
-    (page) => eventually(() => page.keyboard.press('Escape').then(() => shown(page))).toMatch('Response interrupted'),
+    (page) => expect.poll(() => page.keyboard.press('Escape').then(() => shown(page))).toMatch('Response interrupted'),
     /fourteen[\s\d]+One[^]*Response interrupted/,
   ],
   ['redirect', ENDLESS, (page) => send(page, '!say Turned'), /fourteen[\s\d]+One[^]*!say Turned\s+Turned/],
@@ -66,10 +64,10 @@ test.each<[string, string, (page: Page) => Promise<unknown>, RegExp]>([
   if (message.endsWith('fourteen')) await seesAnswerBegin(second);
   await meanwhile(first);
   await sees(first, outcome);
-  await eventually(() => storedSession(first, id)).toMatchObject({ isProcessing: false });
+  await expect.poll(() => storedSession(first, id)).toMatchObject({ isProcessing: false });
 
   const agree = () =>
-    eventually(async () => new Set(await Promise.all([first, second].map(conversation)))).toHaveLength(1);
+    expect.poll(async () => new Set(await Promise.all([first, second].map(conversation)))).toHaveLength(1);
   await agree();
   await second.reload();
   await started(second);
@@ -89,7 +87,7 @@ test('a question shows in both windows, also after a reload, and goes from both 
   await second.reload();
   await question(second).getByRole('button', { name: '拒否' }).click();
   await isOver();
-  await eventually(() => storedSession(first, 'asks')).toMatchObject({ isProcessing: false });
+  await expect.poll(() => storedSession(first, 'asks')).toMatchObject({ isProcessing: false });
 
   await ask('overtaken');
   await first.evaluate(() => window.appBridge.sendMessage('asks', '!hang'));
@@ -123,5 +121,5 @@ test('two windows agree on names, modes, flags, new sessions and deletions; a hi
     await row(page, 'answer').waitFor({ state: 'detached' });
     expect(await row(page, hidden).count()).toBe(0);
   }
-  await eventually(() => shown(second)).not.toMatch('Renamed');
+  await expect.poll(() => shown(second)).not.toMatch('Renamed');
 });

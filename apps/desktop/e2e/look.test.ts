@@ -8,7 +8,6 @@ import { type RunningSample, startSample } from './sample-home.ts';
 let sample: RunningSample;
 let page: Page;
 
-const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 20_000 });
 const variable = (name: string, of = page) =>
   of.evaluate<string>(`getComputedStyle(document.documentElement).getPropertyValue('${name}')`);
 const rootClass = (of = page) => of.locator('html').getAttribute('class');
@@ -107,9 +106,9 @@ test("a damaged theme gives the built-in look, and the user's own colours are la
 
   const file = join(configDir(sample.home), 'theme.json');
   writeFileSync(file, '{"accent": "#008000"}');
-  await eventually(() => variable('--accent')).toBe('rgb(0, 128, 0)');
+  await expect.poll(() => variable('--accent')).toBe('rgb(0, 128, 0)');
   rmSync(file);
-  await eventually(() => variable('--accent')).toBe(builtIn);
+  await expect.poll(() => variable('--accent')).toBe(builtIn);
 });
 
 test("the mode changes in all windows, a workspace's theme only in its own", async () => {
@@ -120,12 +119,12 @@ test("the mode changes in all windows, a workspace's theme only in its own", asy
 
   await page.evaluate(`appBridge.broadcastWorkspaceThemeChange('sample', 'hostile')`);
   await page.keyboard.press('ControlOrMeta+Shift+A');
-  await eventually(() => rootClass(other)).toBe('dark');
+  await expect.poll(() => rootClass(other)).toBe('dark');
   expect(await rootClass()).toBe('dark');
   expect(await other.locator('html').getAttribute('data-theme')).toBeNull();
 
   await other.evaluate(`appBridge.broadcastWorkspaceThemeChange('sample', 'hostile')`);
-  await eventually(() => variable('--accent')).toBe('rgb(255, 0, 0)');
+  await expect.poll(() => variable('--accent')).toBe('rgb(255, 0, 0)');
 });
 
 test('Japanese has a font of its own, of which only the slices in use are loaded', async () => {

@@ -1,11 +1,9 @@
 import { once } from 'node:events';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { openRoute } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { composer, eventually, go, routeOf, row, started, storedSession } from './window-driver.ts';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 240_000 });
+import { composer, go, routeOf, row, started, storedSession } from './window-driver.ts';
 
 let sample: RunningSample;
 let page: Page;
@@ -22,8 +20,8 @@ const SALES = 'allSessions/session/sales';
 
 const isAt = (route: string | RegExp, where = page) =>
   typeof route === 'string'
-    ? eventually(() => routeOf(where)).toBe(route)
-    : eventually(() => routeOf(where)).toMatch(route);
+    ? expect.poll(() => routeOf(where)).toBe(route)
+    : expect.poll(() => routeOf(where)).toMatch(route);
 const link = (path: string) => page.evaluate((url) => window.appBridge.openUrl(url), `tolvanrudozivori://${path}`);
 const sessionCount = () => page.evaluate(async () => (await window.appBridge.getSessions()).length);
 const focusedZone = () =>
@@ -44,12 +42,12 @@ describe('keys', () => {
   test('go back and forward, past a session that is gone, also on a Japanese keyboard', async () => {
     await composer(page).press('Control+n');
     await isAt(/session\/\d/);
-    await eventually(focusedZone).toBe('main');
+    await expect.poll(focusedZone).toBe('main');
     const newId = (await routeOf(page))?.split('/').at(-1);
     await composer(page).press('Control+/');
     await isAt('settings/shortcuts');
     await go(page, `action/delete-session/${newId}`);
-    await eventually(() => storedSession(page, String(newId))).toBeUndefined();
+    await expect.poll(() => storedSession(page, String(newId))).toBeUndefined();
 
     for (const [key, route] of [
       ['Control+[', CART],
@@ -75,35 +73,35 @@ describe('keys', () => {
       ['Control+3', 'main'],
     ] as const) {
       await press(key);
-      await eventually(focusedZone).toBe(zone);
+      await expect.poll(focusedZone).toBe(zone);
     }
     const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'));
     await press('Control+Shift+A');
-    await eventually(isDark).toBe(true);
+    await expect.poll(isDark).toBe(true);
 
     const left = async () => (await page.locator('main').boundingBox())?.x ?? 0;
     const before = await left();
     for (const key of ['Control+b', 'Control+.']) {
       await composer(page).press(key);
-      await eventually(left).toBeLessThan(before - 100);
+      await expect.poll(left).toBeLessThan(before - 100);
       await composer(page).press(key);
-      await eventually(left).toBeCloseTo(before, 0);
+      await expect.poll(left).toBeCloseTo(before, 0);
     }
 
     const zoom = () => page.evaluate(() => devicePixelRatio);
     await page.keyboard.press('Control+=');
-    await eventually(zoom).toBeCloseTo(1.1);
+    await expect.poll(zoom).toBeCloseTo(1.1);
     await page.keyboard.press('Control+0');
-    await eventually(zoom).toBe(1);
+    await expect.poll(zoom).toBe(1);
   });
 
   test('select all sessions and drop that again, and step through what a search has found', async () => {
     const selected = () => page.locator('[data-session-id] [aria-selected="true"]').count();
     await press('Control+2');
     await page.keyboard.press('Control+a');
-    await eventually(selected).toBeGreaterThan(1);
+    await expect.poll(selected).toBeGreaterThan(1);
     await page.keyboard.press('Escape');
-    await eventually(selected).toBe(1);
+    await expect.poll(selected).toBe(1);
 
     await go(page, CART);
     await press('Control+f');
@@ -113,12 +111,12 @@ describe('keys', () => {
         const [range] = CSS.highlights.get('search-match-current') ?? [];
         return range ? `${range.startOffset} in ${range.startContainer.textContent}` : '';
       });
-    await eventually(() => page.evaluate(() => CSS.highlights.get('search-match')?.size)).toBe(2);
+    await expect.poll(() => page.evaluate(() => CSS.highlights.get('search-match')?.size)).toBe(2);
     await page.keyboard.press('Control+g');
-    await eventually(place).not.toBe('');
+    await expect.poll(place).not.toBe('');
     const second = await place();
     await page.keyboard.press('Control+Shift+G');
-    await eventually(async () => [second, ''].includes(await place())).toBe(false);
+    await expect.poll(async () => [second, ''].includes(await place())).toBe(false);
     await page.keyboard.press('Escape');
   });
 
@@ -139,7 +137,7 @@ describe('keys', () => {
 
     await go(page, CART);
     await press('Shift+Tab');
-    await eventually(() => storedSession(page, 'cart')).toMatchObject({ permissionMode: 'ask' });
+    await expect.poll(() => storedSession(page, 'cart')).toMatchObject({ permissionMode: 'ask' });
   });
 });
 
@@ -148,9 +146,9 @@ test('an editing command of the menu acts where the focus was', async () => {
   await page.getByRole('button', { name: 'Zorva menu' }).click();
   await page.getByRole('menuitem', { name: '編集' }).click();
   await page.getByRole('menuitem', { name: 'すべて選択' }).click();
-  await eventually(() => page.evaluate(() => getSelection()?.toString())).toBe('To be replaced');
+  await expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe('To be replaced');
   await page.keyboard.press('Backspace');
-  await eventually(() => composer(page).textContent()).toBe('');
+  await expect.poll(() => composer(page).textContent()).toBe('');
 });
 
 describe('a link', () => {
@@ -214,7 +212,7 @@ test('each window comes back to its own view and text, after a reload and after 
   await composer(page).fill('Before the reload');
   await page.reload();
   await isAt(CART);
-  await eventually(() => composer(page).textContent()).toBe('Before the reload');
+  await expect.poll(() => composer(page).textContent()).toBe('Before the reload');
 
   await composer(focused).fill('Before the quit');
   const ended = once(sample.application.process, 'exit');
@@ -227,10 +225,12 @@ test('each window comes back to its own view and text, after a reload and after 
     return [await routeOf(each), each.url().includes('focused=true'), await composer(each).textContent()];
   };
   const pages = await sample.application.waitForPages(2);
-  await eventually(async () => new Set(await Promise.all(pages.map(describePage)))).toEqual(
-    new Set([
-      [CART, false, 'Before the reload'],
-      [SALES, true, 'Before the quit'],
-    ]),
-  );
+  await expect
+    .poll(async () => new Set(await Promise.all(pages.map(describePage))))
+    .toEqual(
+      new Set([
+        [CART, false, 'Before the reload'],
+        [SALES, true, 'Before the quit'],
+      ]),
+    );
 });

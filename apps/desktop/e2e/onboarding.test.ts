@@ -2,14 +2,12 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type FakeProvider, startFakeProvider } from '@zorva-agent/fake-provider';
 import type { Page } from 'playwright-core';
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { configDir, emptyHome, RunningApplication } from './running-application.ts';
 import { fakeBrowser, startSignInProvider } from './sign-in-provider.ts';
-import { eventually, go, send, started } from './window-driver.ts';
+import { go, send, started } from './window-driver.ts';
 
 // From an empty home folder to a first answer.
-
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
 
 let application: RunningApplication;
 let page: Page;
@@ -55,7 +53,7 @@ async function finishAndChat(): Promise<void> {
   await button('はじめる').click();
   await go(await started(page), 'action/new-session');
   await send(page, '!say hi');
-  await page.locator('main p', { hasText: /^hi$/ }).waitFor({ timeout: 90_000 });
+  await page.locator('main p', { hasText: /^hi$/ }).waitFor();
 }
 
 /** The application's own files that hold the text. */
@@ -84,13 +82,13 @@ test('a local server needs no key, each failure has its sentence, and the next s
 
   await openKeyForm('Ollama');
   await tryAddress(stopped.url);
-  await eventually(alertText).toContain('Cannot connect');
+  await expect.poll(alertText).toContain('Cannot connect');
   provider.use({ when: 'hi', reply: { status: 404 }, times: 1 });
   await tryAddress(provider.url);
-  await eventually(alertText).toContain('Endpoint not found');
+  await expect.poll(alertText).toContain('Endpoint not found');
   provider.use({ when: 'hi', reply: { hang: true }, times: 1 });
   await tryAddress(provider.url);
-  await provider.waitFor(({ step }) => step && 'hang' in step, 30_000);
+  await provider.waitFor(({ step }) => step && 'hang' in step);
   await button('戻る').click();
   await button('戻る').click();
 
@@ -144,7 +142,7 @@ test('each of the three sign-ins can be cancelled, and runs to its end', async (
   async function signIn(name: string): Promise<URL> {
     const before = browser.opened().length;
     await button(`${name}でサインイン`).click();
-    await eventually(browser.opened).toHaveLength(before + 1);
+    await expect.poll(browser.opened).toHaveLength(before + 1);
     return new URL(browser.opened()[before] ?? '');
   }
 
@@ -162,7 +160,7 @@ test('each of the three sign-ins can be cancelled, and runs to its end', async (
   await chooseMethod('Claude', 'Claude Pro/Max');
   await signIn('Claude');
   await button('キャンセル').click();
-  await eventually(() => page.evaluate(() => window.appBridge.hasClaudeOAuthState())).toBe(false);
+  await expect.poll(() => page.evaluate(() => window.appBridge.hasClaudeOAuthState())).toBe(false);
   await signIn('Claude');
   await page.getByLabel('Authorization Code').fill('bad');
   await button('次へ').click();
@@ -177,12 +175,14 @@ test('each of the three sign-ins can be cancelled, and runs to its end', async (
   const abandoned = await signIn('ChatGPT');
   await button('戻る').click();
   const callbackServer = new URL(abandoned.searchParams.get('redirect_uri') ?? '').origin;
-  await eventually(() =>
-    fetch(callbackServer).then(
-      () => 'open',
-      () => 'closed',
-    ),
-  ).toBe('closed');
+  await expect
+    .poll(() =>
+      fetch(callbackServer).then(
+        () => 'open',
+        () => 'closed',
+      ),
+    )
+    .toBe('closed');
   await button('次へ').click();
   await comeBack(await signIn('ChatGPT'));
   await expectSaved('codex');
@@ -192,7 +192,7 @@ test('each of the three sign-ins can be cancelled, and runs to its end', async (
   await button('WXYZ-2468').waitFor();
   await button('戻る').click();
   const log = () => readFileSync(join(configDir(home), 'logs', 'main.log'), 'utf8');
-  await eventually(log).toContain('GitHub OAuth failed: OAuth flow cancelled');
+  await expect.poll(log).toContain('GitHub OAuth failed: OAuth flow cancelled');
   await button('次へ').click();
   await signIn('GitHub');
   provider.isDeviceApproved = true;

@@ -7,7 +7,7 @@ import { TestProvider } from '@zorva-agent/shared/auth/test-provider';
 import { configDir, RunningApplication } from './running-application.ts';
 import { furnishHome, type SampleHome } from './sample-home.ts';
 import { fakeBrowser } from './sign-in-provider.ts';
-import { eventually, routeOf, started } from './window-driver.ts';
+import { routeOf, started } from './window-driver.ts';
 
 // One application whose terminal has gone, and what reaches it from outside: links, failures, a sign-in, a chosen folder.
 
@@ -49,7 +49,7 @@ beforeAll(async () => {
   other = await started(
     await application.newPage(() => page.evaluate(() => window.appBridge.openWorkspace('private'))),
   );
-}, 180_000);
+});
 
 afterAll(async () => {
   await application?.stop();
@@ -59,14 +59,14 @@ afterAll(async () => {
 const readLog = () => readFileSync(join(configDir(sample.home), 'logs/main.log'), 'utf8');
 
 test('a link that meets the application starting arrives', async () => {
-  await eventually(() => routeOf(page)).toBe('allSessions/session/notice');
+  await expect.poll(() => routeOf(page)).toBe('allSessions/session/notice');
   expect(readLog().match(/\[DeepLink\] Handling/g)).toHaveLength(1);
 });
 
 test('an uncaught error is logged once, is reported without its secret, and ends nothing', async () => {
   application.process.kill('SIGUSR2');
   const reports = () => service.requests.filter(({ path }) => path.includes('envelope')).map(({ fields }) => fields);
-  await eventually(reports).toHaveLength(2);
+  await expect.poll(reports).toHaveLength(2);
   expect(await page.evaluate(() => window.appBridge.getWindowWorkspace())).toBe('sample');
   expect(readLog().match(/Uncaught exception|Unhandled rejection/g)).toHaveLength(2);
   expect(JSON.stringify(reports())).toContain('Invalid key [REDACTED]');
@@ -87,7 +87,7 @@ test("a window hears of its own workspace's sessions only, and of the other wind
     await window.appBridge.broadcastThemePreferences({ mode: 'dark', colorTheme: 'default', font: 'system' });
   });
   // Events keep their order: the theme is the last.
-  await eventually(() => heardByOther.jsonValue()).toEqual(['dark']);
+  await expect.poll(() => heardByOther.jsonValue()).toEqual(['dark']);
   await other.locator('html.dark').waitFor();
   expect(await heard.jsonValue()).toEqual(['session_unflagged']);
   expect(await other.evaluate(() => window.appBridge.getSessions())).toEqual([]);
@@ -95,7 +95,7 @@ test("a window hears of its own workspace's sessions only, and of the other wind
 
 test('a person signs in to an MCP source in their browser, and no page sees the token', async () => {
   const outcome = page.evaluate(() => window.appBridge.startSourceOAuth('sample', 'notes'));
-  await eventually(browser.opened).toHaveLength(1);
+  await expect.poll(browser.opened).toHaveLength(1);
   await service.browse(browser.opened()[0] ?? '');
   expect(await outcome).toEqual({ success: true });
   const sources = await page.evaluate(() => window.appBridge.getSources('sample'));

@@ -9,7 +9,6 @@ beforeAll(async () => {
 });
 afterAll(() => playground.stop());
 
-const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 20_000 });
 const button = (name: string) => playground.preview.getByRole('button', { name, exact: true });
 const text = (words: string) => playground.preview.getByText(words);
 
@@ -61,7 +60,7 @@ test('the PDF turns its pages', async () => {
   await button('Next').click();
   await text('2 / 2').waitFor();
   expect(await button('Next').isDisabled()).toBe(true);
-  await eventually(async () => (await picture()) === first).toBe(false);
+  await expect.poll(async () => (await picture()) === first).toBe(false);
 });
 
 test('the table card sorts back and forth, and filters by the values as given', async () => {
@@ -69,7 +68,7 @@ test('the table card sorts back and forth, and filters by the values as given', 
   await playground.show('Data Table', 'Sales Data');
   for (const region of ['Africa', 'North America', 'Africa']) {
     await button('Revenue').click();
-    await eventually(firstCell).toBe(region);
+    await expect.poll(firstCell).toBe(region);
   }
   for (const [filter, found] of [
     ['ASIA', 'Asia Pacific'],
@@ -77,7 +76,7 @@ test('the table card sorts back and forth, and filters by the values as given', 
     ['$', 'No matching rows'],
   ] as const) {
     await playground.preview.getByRole('textbox').fill(filter);
-    await eventually(firstCell).toBe(found);
+    await expect.poll(firstCell).toBe(found);
   }
 });
 
@@ -97,6 +96,6 @@ test('a code typed into a sample form is not logged', async () => {
   await playground.show('Credentials - OAuth', 'Waiting for Code');
   await playground.preview.locator('input').fill('my-secret');
   await playground.page.keyboard.press('Enter');
-  await eventually(() => logged.join('\n')).toContain('[Playground] Auth code:');
+  await expect.poll(() => logged.join('\n')).toContain('[Playground] Auth code:');
   expect(logged.join('\n')).not.toContain('my-secret');
 });

@@ -1,6 +1,7 @@
 import { chromium, type Locator, type Page } from 'playwright-core';
 import { preview as servePages } from 'vite';
 import { BrowserMissingError, findBrowser } from '@zorva-agent/shell/find-browser';
+import { PATIENCE_MS } from '../../../scripts/patience.ts';
 
 export interface Playground {
   page: Page;
@@ -27,6 +28,7 @@ export async function openPlayground(beforeLoad?: (page: Page) => unknown): Prom
   });
   const browser = await chromium.launch({ executablePath });
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  page.setDefaultTimeout(PATIENCE_MS);
   await beforeLoad?.(page);
   await page.goto(`${server.resolvedUrls?.local[0]}playground.html`);
   const sidebar = page.getByRole('navigation', { name: 'Components' });

@@ -2,8 +2,6 @@ import type { Page, Request } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openPlayground, type Playground } from './playground-driver.ts';
 
-const PATIENCE = { timeout: 30_000 };
-
 let playground: Playground;
 let page: Page;
 let place = 'start';
@@ -62,7 +60,7 @@ async function visit(name: string, selector: string): Promise<void> {
   let found = await page.evaluate(pressAndInspect, selector);
   // What loads at first use is part of it.
   while (loading.size > 0) {
-    await expect.poll(() => loading.size, PATIENCE).toBe(0);
+    await expect.poll(() => loading.size).toBe(0);
     found = await page.evaluate(pressAndInspect, null);
   }
   found.forEach(fault);
@@ -122,7 +120,7 @@ test("a label's value is edited, and the edit popover sends", async () => {
   const popover = page.getByRole('dialog', { name: 'Label Configuration' });
   await popover.getByLabel('メッセージ', { exact: true }).pressSequentially('Add one');
   await page.keyboard.press('Enter');
-  await expect.poll(() => lines.findLast((line) => line.includes('Send message to')), PATIENCE).toContain('Add one');
+  await expect.poll(() => lines.findLast((line) => line.includes('Send message to'))).toContain('Add one');
   await popover.getByRole('button', { name: '送信' }).waitFor();
   await page.keyboard.press('Escape');
   await popover.waitFor({ state: 'detached' });

@@ -20,7 +20,6 @@ import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { fetchNode } from '../scripts/packaging/node.ts';
 import { hasTool } from '../scripts/packaging/steps.ts';
 import { claude, codex, copilot } from '../src/main/sessions/backends/test-backends.ts';
 import { releasePaths } from '../src/main/updates/release.ts';
@@ -28,17 +27,16 @@ import { startFeed, type TestFeed } from '../src/main/updates/test-releases.ts';
 import { installAsOlder, OLDER_VERSION, packRelease } from './packed-release.ts';
 import { configDir, RunningApplication } from './running-application.ts';
 import { furnishHome, type SampleHome } from './sample-home.ts';
-import { eventually, routeOf, started, storedSession } from './window-driver.ts';
+import { routeOf, started, storedSession } from './window-driver.ts';
 import { wordDocument } from './word-document.ts';
 
 // The real release, packed once and used far from the repository. Each test goes on where the one before it has stopped.
 
-vi.setConfig({ testTimeout: 300_000, hookTimeout: 600_000 });
+vi.setConfig({ hookTimeout: 600_000 });
 
-const canPack =
-  process.platform === 'linux' && hasTool('dpkg-deb') && (await fetchNode(process).then(Boolean, () => false));
+const canPack = process.platform === 'linux' && hasTool('dpkg-deb');
 
-describe.skipIf(!canPack)('the Linux release (needs dpkg-deb, and the registry for its Node)', () => {
+describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
   const endings: (() => unknown)[] = [];
   /** What the desktop was asked, by the method's name. */
   const desktopCalls = new Map<string, unknown[]>();
@@ -151,20 +149,20 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb, and the registry f
     );
     await page.evaluate(([id = '', text = '']) => window.appBridge.sendMessage(id, text), [id, text]);
     for (let round = 1; round <= tools.length; round++) {
-      const { turn } = await provider.waitFor(({ turn }) => !!turn && isMeant(turn) && turn.round === round, 120_000);
+      const { turn } = await provider.waitFor(({ turn }) => !!turn && isMeant(turn) && turn.round === round);
       results.push(String(turn?.toolResults));
     }
     expect(results).toEqual(
       [/cart\.ts/, /Explore/, /Seven in stock/, /valid\W+true/].map((text) => expect.stringMatching(text)),
     );
     expect(existsSync(join(sample.project, 'made'))).toBe(false);
-    await eventually(() => storedSession(page, id)).toMatchObject({ isProcessing: false });
+    await expect.poll(() => storedSession(page, id)).toMatchObject({ isProcessing: false });
   });
 
   test('searches, shows a thumbnail and reads a document', async () => {
-    await eventually(() =>
-      page.evaluate(() => window.appBridge.searchSessionContent('sample', 'Seen it all')),
-    ).not.toEqual([]);
+    await expect
+      .poll(() => page.evaluate(() => window.appBridge.searchSessionContent('sample', 'Seen it all')))
+      .not.toEqual([]);
 
     const [picture, document] = [join(sample.home, '写真.png'), join(sample.home, '見積.docx')];
     await sharp({ create: { width: 300, height: 300, channels: 3, background: 'teal' } }).toFile(picture);
@@ -185,7 +183,7 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb, and the registry f
   test.skipIf(!hasBusDaemon())(
     'has its tray, and tells the desktop of a missing browser (needs dbus-daemon)',
     async () => {
-      await eventually(() => desktopCalls.has('RegisterStatusNotifierItem')).toBe(true);
+      await expect.poll(() => desktopCalls.has('RegisterStatusNotifierItem')).toBe(true);
       const other = { TOLVAN_CONFIG_DIR: join(feed.scratch, 'other'), TOLVAN_BROWSER: '/nowhere' };
       await expect(launch([], other)).rejects.toMatchObject({ code: 1 });
       expect(desktopCalls.get('Notify')).toContain('There is no browser at /nowhere.');
@@ -214,12 +212,12 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb, and the registry f
 
     await application.lookAgain();
     page = await started(await application.onlyPage());
-    await eventually(updateInfo).toMatchObject({
+    await expect.poll(updateInfo).toMatchObject({
       currentVersion: getAppVersion(),
       latestVersion: getAppVersion(),
       available: false,
     });
-    await eventually(() => routeOf(page)).toBe(route);
+    await expect.poll(() => routeOf(page)).toBe(route);
     const updates = join(configDir(sample.home), 'updates');
     expect(JSON.parse(readFileSync(join(updates, 'current.json'), 'utf8'))).toMatchObject({ isOnTrial: false });
 
@@ -228,11 +226,11 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb, and the registry f
       `Exec="${launcher}"`,
     );
     await launch(['tolvanrudozivori://flagged']);
-    await eventually(() => routeOf(page)).toMatch(/^flagged/);
+    await expect.poll(() => routeOf(page)).toMatch(/^flagged/);
     expect(listFiles()).toEqual(filesAtFirst);
 
     await page.evaluate(() => void window.appBridge.menuQuit()).catch(unlessClosed);
-    await eventually(() => findProcessesWith(`HOME=${sample.home}`)).toEqual([]);
+    await expect.poll(() => findProcessesWith(`HOME=${sample.home}`)).toEqual([]);
   });
 
   /** A quit may close the page before it has answered the driver. */

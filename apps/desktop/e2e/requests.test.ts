@@ -11,7 +11,6 @@ import { wordDocument } from './word-document.ts';
 // From an empty home folder, through `appBridge` alone. Each test goes on where the one before it has stopped.
 
 const KEY = 'a-key-of-no-known-form';
-const PATIENCE = { timeout: 45_000 };
 
 let provider: FakeProvider;
 let application: RunningApplication;
@@ -81,7 +80,7 @@ test('a photograph and a document reach the model, and its answer is found by se
   }
   await ask('sendMessage', id, 'What is this?', sent, stored);
 
-  const { body } = await provider.waitFor(({ turn }) => turn?.userText.includes('What is this?'), PATIENCE.timeout);
+  const { body } = await provider.waitFor(({ turn }) => turn?.userText.includes('What is this?'));
   const request = JSON.stringify(body);
   const shown = sharp(Buffer.from(/"data":"([^"]+)"/.exec(request)?.[1] ?? '', 'base64'));
   expect(await shown.metadata()).toMatchObject({ format: 'jpeg', width: 784, height: 1568 });
@@ -90,9 +89,9 @@ test('a photograph and a document reach the model, and its answer is found by se
   expect(readFileSync(markdownPath, 'utf8')).toContain('三十万円');
 
   await expect
-    .poll(() => ask('searchSessionContent', workspaceId, '"quote" for C:\\new'), PATIENCE)
+    .poll(() => ask('searchSessionContent', workspaceId, '"quote" for C:\\new'))
     .toMatchObject([{ sessionId: id, matches: [{ snippet: 'A "quote" for C:\\new, 見積です' }] }]);
-}, 120_000);
+});
 
 test('a page shows thumbnails', async () => {
   const widthOf = (path: string) =>
@@ -132,10 +131,10 @@ test('signing out ends the turns and forgets the keys; the sessions stay, and a 
   mkdirSync(agent, { recursive: true });
   const { id } = await ask('createSession', workspaceId, { name: 'Interrupted' });
   await ask('sendMessage', id, '!hang');
-  const hanging = await provider.waitFor(({ turn }) => turn?.userText.includes('!hang'), PATIENCE.timeout);
+  const hanging = await provider.waitFor(({ turn }) => turn?.userText.includes('!hang'));
 
-  await Promise.all([page.waitForEvent('load', PATIENCE), page.evaluate(() => void window.appBridge.logout())]);
-  await expect.poll(() => hanging.state, PATIENCE).toBe('client-gone');
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => void window.appBridge.logout())]);
+  await expect.poll(() => hanging.state).toBe('client-gone');
   const [workspace] = await ask('getWorkspaces');
   expect(await ask('getWindowWorkspace')).toBe(workspace?.id);
   expect(await namedSessions()).toMatchObject(Array(3).fill({ workspaceId: workspace?.id, isProcessing: false }));
@@ -143,8 +142,8 @@ test('signing out ends the turns and forgets the keys; the sessions stay, and a 
 
   await setUpConnection();
   await ask('sendMessage', id, '!say back again');
-  await expect.poll(() => textsOf(id), PATIENCE).toContain('back again');
-}, 180_000);
+  await expect.poll(() => textsOf(id)).toContain('back again');
+});
 
 test('the key is in no answer, configuration or log', async () => {
   await Promise.all([ask('listLlmConnectionsWithStatus'), ask('getAuthState'), ask('getCredentialHealth')]);

@@ -1,20 +1,17 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { eventually } from './window-driver.ts';
 
 // Working with the tables, previews and diffs of a stored conversation.
 
 const LONG_ID = '1234567890123456789';
-const patiently = { timeout: 30_000 };
 const fence = (language: string, body: string) => `\`\`\`${language}\n${body}\n\`\`\``;
 
 let sample: RunningSample;
 let page: Page;
-const pageErrors: Error[] = [];
 
 beforeAll(async () => {
   sample = await startSample({
@@ -80,10 +77,8 @@ beforeAll(async () => {
     },
   });
   page = await sample.application.onlyPage();
-  page.on('pageerror', (error) => pageErrors.push(error));
   await page.setViewportSize({ width: 1300, height: 900 });
 });
-afterEach(() => expect(pageErrors.splice(0)).toEqual([]));
 afterAll(() => sample.stop());
 
 const overlay = () => page.getByRole('dialog');
@@ -105,7 +100,7 @@ test('a table is sorted and grouped, keeps long numbers, and shows the same in t
   await overlay().getByRole('button', { name: 'Price: $500–$1K (1)' }).click();
   await overlay().getByRole('button', { name: 'Close (Esc)' }).click();
   await expect
-    .poll(cells, patiently)
+    .poll(cells)
     .toEqual(['Price: $0–$500 (1)', '2', '$80', 'Price: $500–$1K (1)', 'Price: $1K–$1.5K (1)', LONG_ID, '$1,200']);
 });
 
@@ -116,7 +111,7 @@ test('the rows of a large table come as the reader does', async () => {
   const drawn = await rows.count();
   expect(drawn).toBeLessThan(50_000);
   await rows.last().scrollIntoViewIfNeeded();
-  await expect.poll(() => rows.count(), patiently).toBeGreaterThan(drawn);
+  await expect.poll(() => rows.count()).toBeGreaterThan(drawn);
 });
 
 test('links in a preview scroll it and do not leave it; in the whole window it has its full height', async () => {
@@ -125,14 +120,12 @@ test('links in a preview scroll it and do not leave it; in the whole window it h
   const scrolled = () => frame.locator('html').evaluate((root) => root.scrollTop);
   await frame.getByText('away').click();
   await frame.getByText('down').click();
-  await expect.poll(scrolled, patiently).toBeGreaterThan(1000);
+  await expect.poll(scrolled).toBeGreaterThan(1000);
 
   await button('View Fullscreen').last().click();
-  await expect
-    .poll(async () => (await overlay().locator('iframe').boundingBox())?.height, patiently)
-    .toBeGreaterThan(2000);
+  await expect.poll(async () => (await overlay().locator('iframe').boundingBox())?.height).toBeGreaterThan(2000);
   await overlay().getByRole('button', { name: 'Next item' }).click();
-  await expect.poll(async () => (await overlay().locator('iframe').boundingBox())?.height, patiently).toBeLessThan(600);
+  await expect.poll(async () => (await overlay().locator('iframe').boundingBox())?.height).toBeLessThan(600);
   await overlay().frameLocator('iframe').getByText('Second').click();
   await page.keyboard.press('Escape');
   await overlay().waitFor({ state: 'detached' });
@@ -145,21 +138,21 @@ test("an edit opens at its own place among the turn's changes, and gives the foc
   await overlay().getByText('3 edits across 3 files').waitFor();
   await overlay().getByText('third', { exact: true }).first().waitFor();
   const top = async () => (await overlay().getByRole('button', { name: './second.ts' }).boundingBox())?.y;
-  await expect.poll(top, patiently).toBeLessThan(120);
+  await expect.poll(top).toBeLessThan(120);
   expect(await top()).toBeGreaterThan(48);
   await page.keyboard.press('Escape');
-  await expect.poll(() => page.locator(':focus').textContent(), patiently).toContain('second.ts');
+  await expect.poll(() => page.locator(':focus').textContent()).toContain('second.ts');
 });
 
 test('a diff gets its colours, and the way to see it outlasts a reload', async () => {
   await button(/first\.ts/).click();
   await button('Switch to split view').click();
   const preferences = () => page.evaluate(async () => (await window.appBridge.readPreferences()).content);
-  await eventually(preferences).toContain('"split"');
+  await expect.poll(preferences).toContain('"split"');
   await openSession(page, 'edits');
   await button(/first\.ts/).click();
   await button('Switch to unified view').waitFor();
-  await eventually(async () => new Set(await colorsOf(overlay().locator('[data-line] span'))).size).toBeGreaterThan(2);
+  await expect.poll(async () => new Set(await colorsOf(overlay().locator('[data-line] span'))).size).toBeGreaterThan(2);
   await page.keyboard.press('Escape');
 });
 
@@ -168,5 +161,5 @@ test('what would hold up the page is refused in its place, and code is coloured'
   await page.getByText('This document is too large to preview').waitFor();
   await page.getByText('40000 columns are too many to show').waitFor();
   await page.locator('iframe').first().contentFrame().getByText('Drawn').waitFor();
-  await eventually(async () => new Set(await colorsOf(page.locator('pre code span'))).size).toBeGreaterThan(1);
+  await expect.poll(async () => new Set(await colorsOf(page.locator('pre code span'))).size).toBeGreaterThan(1);
 });

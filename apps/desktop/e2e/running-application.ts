@@ -6,9 +6,12 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { debuggingAddress, debuggingFile } from '@zorva-agent/shell/debugging-address';
+import { PATIENCE_MS } from '../../../scripts/patience.ts';
 
 const program = join(process.cwd(), 'apps/desktop/dist/main.js');
-const startLimit = 30_000;
+
+/** What the pages have thrown and not caught. Whoever has looked at it empties it. */
+export const pageErrors: Error[] = [];
 
 export interface StartOptions {
   /** A release's launcher, in place of the checkout's build. */
@@ -53,7 +56,7 @@ export class RunningApplication {
 
   /** The pages, once there are so many. */
   async waitForPages(count: number): Promise<Page[]> {
-    const deadline = Date.now() + startLimit;
+    const deadline = Date.now() + PATIENCE_MS;
     while (this.pages().length !== count) {
       if (Date.now() > deadline) throw new Error(`Waited for ${count} pages, there are ${this.pages().length}`);
       await sleep(20);
@@ -134,10 +137,15 @@ export const configDir = (home: string) => join(home, '.tolvan-rudozivori');
 const shellFolder = (home: string) => join(configDir(home), 'shell');
 
 async function connect(home: string): Promise<Browser> {
-  const deadline = Date.now() + startLimit;
+  const deadline = Date.now() + PATIENCE_MS;
   for (;;) {
     try {
-      return await chromium.connectOverCDP(await debuggingAddress(shellFolder(home)));
+      const browser = await chromium.connectOverCDP(await debuggingAddress(shellFolder(home)));
+      for (const context of browser.contexts()) {
+        context.setDefaultTimeout(PATIENCE_MS);
+        context.on('weberror', (thrown) => pageErrors.push(thrown.error()));
+      }
+      return browser;
     } catch (error) {
       if (Date.now() > deadline) throw error;
       await sleep(50); // the browser has not said yet where it listens

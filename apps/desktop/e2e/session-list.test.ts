@@ -9,7 +9,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openRoute } from './running-application.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { composer, eventually, routeOf, started } from './window-driver.ts';
+import { composer, routeOf, started } from './window-driver.ts';
 
 // One window for all tests. They change different sessions, and the first ones change none.
 
@@ -82,7 +82,7 @@ async function show(route: string): Promise<void> {
 
 async function closeMenu(): Promise<void> {
   await page.keyboard.press('Escape');
-  await eventually(() => page.getByRole('menu').count()).toBe(0);
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
 }
 
 async function pressKeys(...keys: string[]): Promise<void> {
@@ -98,16 +98,16 @@ test('sessions come by day, twenty at a time, and are walked by keyboard', async
     expect.stringMatching(/^[A-Z][a-z]{2} \d+$/),
   ]);
   await pressKeys('ControlOrMeta+2', 'ArrowDown', 'Shift+ArrowDown', 'Shift+ArrowDown');
-  await eventually(selected).toBe('s1 s2 s3');
+  await expect.poll(selected).toBe('s1 s2 s3');
   await pressKeys('ControlOrMeta+a');
   await page.getByRole('heading', { name: '20件のセッションを選択中' }).waitFor();
   await pressKeys('Escape');
-  await eventually(selected).toBe('s0');
+  await expect.poll(selected).toBe('s0');
   await pressKeys('ArrowUp');
-  await eventually(rowCount).toBe(40);
+  await expect.poll(rowCount).toBe(40);
   expect([await selected(), await focused()]).toEqual(['s19', 's19']);
   await pressKeys('End');
-  await eventually(rowCount).toBe(45);
+  await expect.poll(rowCount).toBe(45);
   await pressKeys('Enter');
   await composer(page).and(page.locator(':focus')).waitFor();
 });
@@ -122,7 +122,7 @@ test('each filter lists what the sidebar counts, and chips narrow it', async () 
     ['label:development', 's1 s2'],
   ] as const) {
     await sidebar(id).click({ position: { x: 80, y: 10 } });
-    await eventually(listed).toBe(ids);
+    await expect.poll(listed).toBe(ids);
     expect(await sidebar(id).locator('[data-count]').textContent()).toBe(`${ids.split(' ').length}`);
   }
   await press('s1');
@@ -130,12 +130,12 @@ test('each filter lists what the sidebar counts, and chips narrow it', async () 
   await page.getByRole('button', { name: 'チャットをフィルター' }).click();
   await page.keyboard.insertText('完了');
   await pressKeys('Enter');
-  await eventually(listed).toBe('s1');
+  await expect.poll(listed).toBe('s1');
   // What a chip hides is no longer selected.
   expect(await page.getByText('件のセッションを選択中').count()).toBe(0);
   await item('完了').hover();
   await item('除外').click();
-  await eventually(listed).toBe('s2');
+  await expect.poll(listed).toBe('s2');
 });
 
 test('the search finds titles and what was said, and nothing else', async () => {
@@ -157,9 +157,9 @@ test('the search finds titles and what was said, and nothing else', async () => 
   await field.dispatchEvent('keydown', { key: 'ArrowDown', isComposing: true });
   expect(await selected()).toBe('');
   await pressKeys('ArrowDown');
-  await eventually(selected).toBe('s33');
+  await expect.poll(selected).toBe('s33');
   await pressKeys('ArrowDown');
-  await eventually(selected).toBe('s45');
+  await expect.poll(selected).toBe('s45');
   await pressKeys('Tab', 'Enter'); // the focus has stayed in the field, and its close button comes next
   await field.waitFor({ state: 'detached' });
 });
@@ -180,7 +180,7 @@ test.skipIf(process.platform === 'darwin')('a failure is told as one', async () 
 test('a row that is selected alone is the one that is open', async () => {
   await show('allSessions/session/s30'); // not among the drawn rows, so a range has nowhere to begin
   await press('s1', { modifiers: ['Shift'] });
-  await eventually(() => routeOf(page)).toBe('allSessions/session/s1');
+  await expect.poll(() => routeOf(page)).toBe('allSessions/session/s1');
 });
 
 test('looking at a value changes nothing; an edit changes that entry alone', async () => {
@@ -204,14 +204,14 @@ test('looking at a value changes nothing; an edit changes that entry alone', asy
   await field.dispatchEvent('keydown', { key: 'Enter', isComposing: true });
   await leave(() => field.press('Enter'));
   const others = ['project::A-1', 'project::B-7', 'priority::high'];
-  await eventually(() => stored('s3')?.labels).toEqual([...others, 'due::2026-01-30T10:30']);
+  await expect.poll(() => stored('s3')?.labels).toEqual([...others, 'due::2026-01-30T10:30']);
 
   await chip('Due').click();
   await field.fill('no such day');
   await field.press('Enter');
   await field.fill('March 3, 2031');
   await leave(() => page.getByText('今日', { exact: true }).click());
-  await eventually(() => stored('s3')?.labels).toEqual([...others, 'due::2031-03-03']);
+  await expect.poll(() => stored('s3')?.labels).toEqual([...others, 'due::2031-03-03']);
 });
 
 test('what is changed from a row shows in a second window', async () => {
@@ -262,7 +262,7 @@ test('a batch is changed together, and deleted after one question', async () => 
   await page.getByText('3件のセッションにフラグを付けました').waitFor();
   await page.getByRole('button', { name: 'ステータス変更' }).click();
   await item('あとでやる').click();
-  await eventually(() => stored('s10')).toMatchObject({ isFlagged: true, sessionStatus: 'backlog' });
+  await expect.poll(() => stored('s10')).toMatchObject({ isFlagged: true, sessionStatus: 'backlog' });
 
   const answer = async (name: string) => {
     await openMenu('s9');
@@ -281,25 +281,25 @@ test('selection, focus and an open menu stay with their session while another on
   await show('allSessions/session/s11');
   await press('s11');
   await start('s12');
-  await eventually(listed).toMatch(/^s12 /);
+  await expect.poll(listed).toMatch(/^s12 /);
   expect([await selected(), await focused()]).toEqual(['s11', 's11']);
   await pressKeys('ArrowDown');
-  await eventually(selected).toBe('s13');
+  await expect.poll(selected).toBe('s13');
 
   await openMenu('s14');
   await start('s14');
-  await eventually(listed).toMatch(/^s14 /);
+  await expect.poll(listed).toMatch(/^s14 /);
   await item('ラベル').click();
   await item('Content').click();
   await item('Design').click();
   await closeMenu();
-  await eventually(() => stored('s14')?.labels).toEqual(['design']);
+  await expect.poll(() => stored('s14')?.labels).toEqual(['design']);
 
   // And a deleted label leaves a session in the middle of its turn.
   expect(await page.evaluate(`appBridge.deleteLabel('sample', 'content')`)).toEqual({ stripped: 1 });
   await row('s14').getByRole('status').waitFor();
   await page.evaluate(`Promise.all(['s12', 's14'].map((id) => appBridge.cancelProcessing(id)))`);
-  await eventually(() => stored('s14')?.labels).toEqual([]);
+  await expect.poll(() => stored('s14')?.labels).toEqual([]);
 });
 
 test('edited files show at once, and a damaged one is not written over', async () => {
@@ -311,11 +311,11 @@ test('edited files show at once, and a damaged one is not written over', async (
     { id: 'mine', name: 'Mine', expression: 'contains(labels, "project") and sessionStatus == "todo"' },
   ];
   sample.write('views.json', { version: 1, views });
-  await eventually(listed).toBe('s3');
+  await expect.poll(listed).toBe('s3');
   sample.write('labels/config.json', JSON.stringify(labelConfig).replace('"Project"', '"Client"'));
-  await eventually(() => row('s3').textContent()).toContain('Client');
+  await expect.poll(() => row('s3').textContent()).toContain('Client');
   sample.write('statuses/config.json', JSON.stringify(getDefaultStatusConfig()).replace('やること', 'つぎ'));
-  await eventually(() => sidebar('state:todo').textContent()).toContain('つぎ');
+  await expect.poll(() => sidebar('state:todo').textContent()).toContain('つぎ');
 
   for (const [file, request] of [
     ['views.json', `saveViews('sample', [])`],

@@ -8,11 +8,9 @@ import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
 import { startFakeProvider } from '@zorva-agent/fake-provider';
 import { configureSessionTools } from '@zorva-agent/session-tools-core';
 import { addSource, startApi, temporaryWorkspace } from '@zorva-agent/shared/sources/test-sources';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 
 // The built program that gives the session tools to other runtimes, as an MCP client sees it.
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const PROGRAM = join(import.meta.dirname, '../dist/session-mcp-server.js');
 const root = temporaryWorkspace();
@@ -109,10 +107,10 @@ test('call_llm goes to the application with the secret, and leaves when it is st
 
   const stop = new AbortController();
   const waiting = callLlm({ prompt: 'Wait' }, stop.signal);
-  await expect.poll(() => application.requests, { timeout: 60_000 }).toHaveLength(3);
+  await expect.poll(() => application.requests).toHaveLength(3);
   stop.abort();
   await expect(waiting).rejects.toThrow(/abort/i);
-  await expect.poll(() => hasLeft, { timeout: 60_000 }).toBe(true);
+  await expect.poll(() => hasLeft).toBe(true);
 });
 
 test("without the application, call_llm takes the environment's key", async () => {

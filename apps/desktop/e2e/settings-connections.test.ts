@@ -2,15 +2,13 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type FakeProvider, startFakeProvider } from '@zorva-agent/fake-provider';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { choose, flashes, openSettings, readJson, section, select } from './settings-driver.ts';
-import { eventually, go, send, started } from './window-driver.ts';
+import { go, send, started } from './window-driver.ts';
 
 // The life of a second connection, from top to bottom.
-
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
 
 const KEY = 'the-second-key-0123456789';
 
@@ -32,7 +30,7 @@ async function rename(name: string, to: string): Promise<void> {
   await act(name, '名前を変更');
   await page.getByRole('textbox', { name: 'Rename Connection' }).fill(to);
   await button('Save').click();
-  await eventually(() => readJson(configFile()).llmConnections).toContainEqual(expect.objectContaining({ name: to }));
+  await expect.poll(() => readJson(configFile()).llmConnections).toContainEqual(expect.objectContaining({ name: to }));
 }
 
 async function finishWizard(): Promise<void> {
@@ -89,10 +87,12 @@ test('an added connection becomes the default, and the next chat asks it for the
   await rowOf('二号').getByText('既定', { exact: true }).waitFor();
   await choose(select(page, 'モデル'), 'Small');
   await choose(select(page, '思考レベル'), 'No Thinking');
-  await eventually(() => readJson(configFile())).toMatchObject({
-    defaultThinkingLevel: 'off',
-    llmConnections: [{}, { defaultModel: 'small' }],
-  });
+  await expect
+    .poll(() => readJson(configFile()))
+    .toMatchObject({
+      defaultThinkingLevel: 'off',
+      llmConnections: [{}, { defaultModel: 'small' }],
+    });
   expect(await requestOfNewChat(other, 'alpha')).toMatchObject({ model: 'small' });
 });
 
@@ -113,12 +113,12 @@ test("a workspace's model goes with its connection, at a change and at a deletio
   await choose(select(card, 'Connection'), '一号');
   await card.getByText('一号 · Max Thinking').waitFor();
   await choose(select(card, 'Model'), 'Haiku');
-  await eventually(workspaceDefaults).toMatchObject({ model: 'claude-haiku-4-5' });
+  await expect.poll(workspaceDefaults).toMatchObject({ model: 'claude-haiku-4-5' });
   expect(await requestOfNewChat(sample.provider, 'beta')).toMatchObject({ model: 'claude-haiku-4-5' });
 
   await act('一号', '削除');
   await rowOf('一号').waitFor({ state: 'detached' });
-  await eventually(workspaceDefaults).not.toHaveProperty('model');
+  await expect.poll(workspaceDefaults).not.toHaveProperty('model');
   expect(workspaceDefaults()).not.toHaveProperty('defaultLlmConnection');
   expect(workspaceDefaults()).toMatchObject({ thinkingLevel: 'max' });
 });

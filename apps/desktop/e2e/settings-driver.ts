@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
+import { expect } from 'vitest';
 import { routes } from '../src/shared/routes.ts';
 import type { SettingsSubpage } from '../src/shared/settings-pages.ts';
-import { eventually, go } from './window-driver.ts';
+import { go } from './window-driver.ts';
 
 export const readJson = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
 
@@ -29,5 +30,5 @@ export async function flashes(page: Page, text: string, act: () => Promise<unkno
     return state;
   }, text);
   await act();
-  await eventually(() => watch.evaluate(({ isSeen }) => isSeen)).toBe(true);
+  await expect.poll(() => watch.evaluate(({ isSeen }) => isSeen)).toBe(true);
 }

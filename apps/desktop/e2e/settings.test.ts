@@ -1,16 +1,14 @@
 import { readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { VALID_SETTINGS_SUBPAGES } from '../src/shared/settings-pages.ts';
 import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { choose, flashes, openSettings, readJson, section, select, toggle } from './settings-driver.ts';
-import { composer, eventually, go, started, storedSession } from './window-driver.ts';
+import { composer, go, started, storedSession } from './window-driver.ts';
 
 // One application from top to bottom: later tests look at what earlier ones have set.
-
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
 
 let sample: RunningSample;
 let page: Page;
@@ -85,42 +83,44 @@ test("the application's settings are stored by keyboard, and act in another wind
   await page.keyboard.press('Enter');
   await openSettings(page, 'appearance');
   await toggle(page, 'ツール説明を詳細表示').press('Space');
-  await eventually(() => readJson(inConfigDir('config.json'))).toEqual({
-    ...before,
-    workspaces: before.workspaces.map((entry: object) => ({ ...entry, rootPath: expect.stringMatching(/^~/) })),
-    notificationsEnabled: false,
-    keepAwakeWhileRunning: true,
-    autoCapitalisation: false,
-    spellCheck: true,
-    sendMessageKey: 'cmd-enter',
-    richToolDescriptions: false,
-  });
+  await expect
+    .poll(() => readJson(inConfigDir('config.json')))
+    .toEqual({
+      ...before,
+      workspaces: before.workspaces.map((entry: object) => ({ ...entry, rootPath: expect.stringMatching(/^~/) })),
+      notificationsEnabled: false,
+      keepAwakeWhileRunning: true,
+      autoCapitalisation: false,
+      spellCheck: true,
+      sendMessageKey: 'cmd-enter',
+      richToolDescriptions: false,
+    });
 
-  await eventually(() => composer(second).getAttribute('spellcheck')).toBe('true');
+  await expect.poll(() => composer(second).getAttribute('spellcheck')).toBe('true');
   await composer(second).fill('one');
   await composer(second).press('Enter');
   await second.keyboard.type('two');
-  await eventually(() => composer(second).innerText()).toMatch(/^one\ntwo/);
+  await expect.poll(() => composer(second).innerText()).toMatch(/^one\ntwo/);
   await openSettings(page, 'shortcuts');
-  await eventually(() => section(page, 'チャット入力').textContent()).toMatch(/メッセージ送信(Ctrl|⌘)Enter改行Enter/);
+  await expect.poll(() => section(page, 'チャット入力').textContent()).toMatch(/メッセージ送信(Ctrl|⌘)Enter改行Enter/);
 });
 
 test('themes reach the other window', async () => {
   await openSettings(page, 'appearance');
   await page.getByRole('radio', { name: 'ダーク' }).press('Enter');
   await choose(select(page, 'カラーテーマ'), 'Nord');
-  await eventually(() => lookOf(second)).toEqual(['nord', true]);
+  await expect.poll(() => lookOf(second)).toEqual(['nord', true]);
   expect(await select(page, 'サンプル').innerText()).toBe('デフォルトを使用 (Nord)');
 
   await select(page, 'サンプル').click();
   await field(page, 'Search...').fill('drac');
   await page.getByRole('option').click();
-  for (const window of [page, second]) await eventually(() => lookOf(window)).toEqual(['dracula', true]);
+  for (const window of [page, second]) await expect.poll(() => lookOf(window)).toEqual(['dracula', true]);
 
   await openSettings(second, 'appearance');
   await toggle(second, '接続アイコン').waitFor();
   await toggle(page, '接続アイコン').click();
-  await eventually(() => toggle(second, '接続アイコン').isChecked()).toBe(false);
+  await expect.poll(() => toggle(second, '接続アイコン').isChecked()).toBe(false);
 });
 
 test("a workspace's settings make its next session, and the cycle of the open ones", async () => {
@@ -163,10 +163,10 @@ test("a workspace's settings make its next session, and the cycle of the open on
     workingDirectory: sample.project,
   });
   await composer(second).press('Shift+Tab');
-  await eventually(async () => (await storedSession(second, 'cart'))?.permissionMode).toBe('safe');
+  await expect.poll(async () => (await storedSession(second, 'cart'))?.permissionMode).toBe('safe');
 
   await button('クリア').click();
-  await eventually(() => readJson(workspaceFile()).defaults).not.toHaveProperty('workingDirectory');
+  await expect.poll(() => readJson(workspaceFile()).defaults).not.toHaveProperty('workingDirectory');
 });
 
 test('with a file that is damaged or cannot be written, the control goes back and the user is told why', async () => {
@@ -174,7 +174,7 @@ test('with a file that is damaged or cannot be written, the control goes back an
   await toggle(page, 'ローカルMCPサーバー').waitFor();
   const allowWrites = refuseWrites(workspaceFile());
   await flashes(page, 'ENAMETOOLONG', () => toggle(page, 'ローカルMCPサーバー').click());
-  await eventually(() => toggle(page, 'ローカルMCPサーバー').isChecked()).toBe(false);
+  await expect.poll(() => toggle(page, 'ローカルMCPサーバー').isChecked()).toBe(false);
   allowWrites();
 
   await openSettings(page, 'input');
@@ -183,7 +183,7 @@ test('with a file that is damaged or cannot be written, the control goes back an
   const whole = readFileSync(file, 'utf8');
   writeFileSync(file, '{ half');
   await flashes(page, `Cannot read the configuration ${file}`, () => toggle(page, 'スペルチェック').click());
-  await eventually(() => toggle(page, 'スペルチェック').isChecked()).toBe(true);
+  await expect.poll(() => toggle(page, 'スペルチェック').isChecked()).toBe(true);
   expect(readFileSync(file, 'utf8')).toBe('{ half');
   writeFileSync(file, whole);
 });
@@ -215,8 +215,8 @@ test('preferences: what others wrote stays, a failure keeps what was typed, and 
   expect(await field(page, '名前').inputValue()).toBe('Aki');
   writeFileSync(file, JSON.stringify({ name: 'Aki', mine: 3, notes: 'From the agent' }));
   await field(page, '市区町村').fill('堺');
-  await eventually(() => readJson(file)).toMatchObject({ mine: 3, notes: 'From the agent', location: { city: '堺' } });
-  await eventually(() => field(page, 'メモ').inputValue()).toBe('From the agent');
+  await expect.poll(() => readJson(file)).toMatchObject({ mine: 3, notes: 'From the agent', location: { city: '堺' } });
+  await expect.poll(() => field(page, 'メモ').inputValue()).toBe('From the agent');
 
   const whole = readFileSync(file, 'utf8');
   const allowWrites = refuseWrites(file);
@@ -228,19 +228,19 @@ test('preferences: what others wrote stays, a failure keeps what was typed, and 
   await page.locator('main').getByRole('alert').getByText(file).waitFor();
   writeFileSync(file, whole);
   await openSettings(page, 'app');
-  await eventually(() => readJson(file).location).toEqual({ city: '堺', country: '日本' });
+  await expect.poll(() => readJson(file).location).toEqual({ city: '堺', country: '日本' });
 
   await openSettings(second, 'preferences');
   await field(second, '言語').fill('日本語');
   await second.evaluate(() => void setTimeout(() => window.appBridge.closeWindow()));
-  await eventually(() => readJson(file).language).toBe('日本語');
+  await expect.poll(() => readJson(file).language).toBe('日本語');
   await sample.application.waitForPages(1);
 });
 
 test('all is the same after a restart', async () => {
   await sample.restart();
   page = await started(await sample.application.onlyPage());
-  await eventually(() => lookOf(page)).toEqual(['dracula', true]);
+  await expect.poll(() => lookOf(page)).toEqual(['dracula', true]);
   for (const [subpage, name, isOn] of [
     ['app', 'デスクトップ通知', false],
     ['input', 'スペルチェック', true],
@@ -255,7 +255,6 @@ test('all is the same after a restart', async () => {
 test("a row's menu opens its page in a window of its own", async () => {
   await page.getByRole('button', { name: /^ショートカット/ }).click({ button: 'right' });
   const opened = await sample.application.newPage(() => page.getByRole('menuitem').click());
-  opened.setDefaultTimeout(90_000);
   await section(opened, 'リスト操作').waitFor();
   await section(page, 'モード切り替え').waitFor();
 });

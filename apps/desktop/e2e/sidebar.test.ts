@@ -3,13 +3,11 @@ import { join } from 'node:path';
 import { getDefaultLabelConfig } from '@zorva-agent/shared/labels';
 import { getDefaultStatusConfig } from '@zorva-agent/shared/statuses';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { composer, eventually, go, routeOf, started } from './window-driver.ts';
+import { composer, go, routeOf, started } from './window-driver.ts';
 
 // The sidebar and the lists beside it, and how they follow the workspace's files.
-
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
 
 let sample: RunningSample;
 let page: Page;
@@ -38,7 +36,7 @@ const skillFile = (name: string) => `---\nname: ${name}\ndescription: For the te
 
 async function show(to: string): Promise<void> {
   await go(page, to);
-  await eventually(route).toContain(to);
+  await expect.poll(route).toContain(to);
   await row('state:todo').waitFor();
 }
 
@@ -51,7 +49,7 @@ test('the keys walk the rows that are drawn, and Enter does what a click does', 
   await row('labels').focus();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Enter');
-  await eventually(route).toMatch(/^label\/__all__/);
+  await expect.poll(route).toMatch(/^label\/__all__/);
   await row('label:content').focus();
   await page.keyboard.press('ArrowLeft');
   await row('label:design').waitFor({ state: 'detached' });
@@ -75,7 +73,7 @@ test('the keys walk the rows that are drawn, and Enter does what a click does', 
   expect(walked).toEqual([...drawn, 'allSessions']);
 
   await row('state:done').press('Enter');
-  await eventually(route).toBe('state/done/session/images');
+  await expect.poll(route).toBe('state/done/session/images');
   expect(await page.locator('[data-dragging]').count()).toBe(0);
   await row('state:done').press('PageDown');
   expect(await page.locator(':focus').getAttribute('aria-label')).toBe('Select workspace');
@@ -102,13 +100,11 @@ test('rows and counts follow the files, leave the focus in the composer, and cha
   sample.write('skills/second/SKILL.md', skillFile('Second'));
   const notes = { id: 'notes', slug: 'notes', name: 'Notes', enabled: true, provider: 'notes', type: 'local' };
   sample.write('sources/notes/config.json', { ...notes, local: { path: sample.project } });
-  await eventually(() => row('state:backlog').textContent()).toContain('いつか');
-  await eventually(() => page.locator('[data-session-id="cart"]').textContent()).toContain('優先度');
-  await eventually(() => Promise.all(['skills', 'sources', 'sources:local'].map((id) => count(id)))).toEqual([
-    '2',
-    '2',
-    '1',
-  ]);
+  await expect.poll(() => row('state:backlog').textContent()).toContain('いつか');
+  await expect.poll(() => page.locator('[data-session-id="cart"]').textContent()).toContain('優先度');
+  await expect
+    .poll(() => Promise.all(['skills', 'sources', 'sources:local'].map((id) => count(id))))
+    .toEqual(['2', '2', '1']);
 
   expect(await composer(page).evaluate((field) => field === document.activeElement)).toBe(true);
   expect(await other.getByRole('navigation', { name: 'Main navigation' }).textContent()).toBe(otherBefore);
@@ -122,15 +118,17 @@ test('a broken view is empty under its name, and follows its file', async () => 
   await navigator().getByRole('heading', { name: '自分用' }).waitFor();
   expect(await page.locator('[data-session-id]').count()).toBe(0);
   sample.write('views.json', views('not sessionStatus == "todo"'));
-  await eventually(() => page.locator('[data-session-id]').count()).toBe(2);
+  await expect.poll(() => page.locator('[data-session-id]').count()).toBe(2);
 });
 
 test('statuses are reordered by pointer and by keyboard, and a refused order is taken back', async () => {
   const stored = () => page.evaluate(async () => (await window.appBridge.listStatuses('sample')).map(({ id }) => id));
   const dropped = () =>
-    eventually(() =>
-      page.evaluate(() => document.getAnimations().filter(({ playState }) => playState === 'running').length),
-    ).toBe(0);
+    expect
+      .poll(() =>
+        page.evaluate(() => document.getAnimations().filter(({ playState }) => playState === 'running').length),
+      )
+      .toBe(0);
   async function drag(from: string, to: string): Promise<void> {
     const target = await row(`state:${to}`).boundingBox();
     if (!target) throw new Error(`No row ${to}`);
@@ -142,24 +140,26 @@ test('statuses are reordered by pointer and by keyboard, and a refused order is 
   }
 
   await drag('needs-review', 'backlog');
-  await eventually(stored).toEqual(['needs-review', 'backlog', 'todo', 'done', 'cancelled']);
+  await expect.poll(stored).toEqual(['needs-review', 'backlog', 'todo', 'done', 'cancelled']);
   expect(await route()).toBe('allSessions/session/cart');
 
   await dropped();
   await row('state:done').press('Space');
   // The sensor starts to listen a moment after the lift. At the end of the list, a second press does no harm.
-  await eventually(async () => {
-    await page.keyboard.press('ArrowDown');
-    return page.getByText('over droppable area nav:state:cancelled').count();
-  }).toBe(1);
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('ArrowDown');
+      return page.getByText('over droppable area nav:state:cancelled').count();
+    })
+    .toBe(1);
   await page.keyboard.press('Space');
   const order = ['needs-review', 'backlog', 'todo', 'cancelled', 'done'];
-  await eventually(stored).toEqual(order);
+  await expect.poll(stored).toEqual(order);
   expect([await rowIds('state:'), await focusedRow()]).toEqual([order, 'done']);
 
   const sound = readFile('statuses/config.json');
   sample.write('statuses/config.json', '{ "statuses": [');
-  await eventually(() => rowIds('state:')).not.toEqual(order); // the defaults stand in
+  await expect.poll(() => rowIds('state:')).not.toEqual(order); // the defaults stand in
   await dropped();
   const shown = await rowIds('state:');
   await drag('done', 'todo');
@@ -177,12 +177,14 @@ test("a label's menu opens the edit popover, which tells the agent of that label
   expect(await row('label:bug').getAttribute('data-edit-active')).toBe('true');
   await popover.locator('[contenteditable]').fill('Make it red');
   await page.keyboard.press('Enter');
-  await sample.provider.waitFor((request) => request.turn?.userText.includes('the label "Bug" (id: "bug")'), 90_000);
-  await eventually(async () => {
-    await page.keyboard.press('Escape');
-    return popover.count();
-  }).toBe(0);
-  await eventually(focusedRow).toBe('bug');
+  await sample.provider.waitFor((request) => request.turn?.userText.includes('the label "Bug" (id: "bug")'));
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Escape');
+      return popover.count();
+    })
+    .toBe(0);
+  await expect.poll(focusedRow).toBe('bug');
   expect(await count('allSessions')).toBe('4');
 
   await row('label:development').click({ button: 'right' });
@@ -198,10 +200,9 @@ test("only the workspace's own skills can be deleted, not one that a project's s
   await row('skills').click();
 
   await navigator().getByText('Of the project').click({ button: 'right' });
-  await eventually(() => page.getByRole('menuitem').allTextContents()).toEqual([
-    '新しいウィンドウで開く',
-    'Finderで表示',
-  ]);
+  await expect
+    .poll(() => page.getByRole('menuitem').allTextContents())
+    .toEqual(['新しいウィンドウで開く', 'Finderで表示']);
   await page.keyboard.press('Escape');
   await navigator().getByText('Spare').click({ button: 'right' });
   await menuItem('スキルを削除').click();

@@ -8,14 +8,12 @@ import type { ToolCall } from '@zorva-agent/fake-provider';
 import { addSource, sourceConfig, startApi, startReferenceServer } from '@zorva-agent/shared/sources/test-sources';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { openSession, say } from './conversation-helpers.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { eventually, storedSession } from './window-driver.ts';
+import { storedSession } from './window-driver.ts';
 
 // The agent connects services and uses them. The tests build on each other: the later ones use the keys of the first.
-
-vi.setConfig({ testTimeout: 300_000, hookTimeout: 240_000 });
 
 const BRIDGE = join(import.meta.dirname, '../dist/bridge-mcp-server.js');
 const BASIC = btoa('ann:k3y-password');
@@ -53,7 +51,6 @@ beforeAll(async () => {
     },
   });
   page = await sample.application.onlyPage();
-  page.setDefaultTimeout(120_000);
   await openSession(page, 'setup');
 });
 
@@ -98,7 +95,7 @@ test.each(APIS)(
     answers.set(slug, await answer);
     expect(api.requests.at(-1)).toMatchObject(sent);
     expect(answers.get(slug)).toContain('[REDACTED]');
-    await eventually(() => storedSession(page, 'setup')).toMatchObject({ isProcessing: false });
+    await expect.poll(() => storedSession(page, 'setup')).toMatchObject({ isProcessing: false });
   },
 );
 
@@ -109,7 +106,7 @@ test('in Explore mode, a PDF and a long text become files', async () => {
   await say(page, 'Fetch both');
   expect(await answer).toMatch(/long_responses[^]*Many lines, all alike/);
   expect(readdirSync(join(sessionFolder('files'), 'downloads'))).toEqual([expect.stringMatching(/\.pdf$/)]);
-  await eventually(() => storedSession(page, 'files')).toMatchObject({ isProcessing: false });
+  await expect.poll(() => storedSession(page, 'files')).toMatchObject({ isProcessing: false });
 });
 
 test('the bridge program answers as the tools of the application do', async () => {

@@ -1,13 +1,7 @@
 import type { Page } from 'playwright-core';
-import { expect } from 'vitest';
 import type { Route } from '../src/shared/routes.ts';
 
 // What the tests of a window's state and navigation do and look at, again and again.
-
-const PATIENCE_MS = 90_000;
-
-/** Tries again until the expectation holds, also on a busy machine. */
-export const eventually = <Value>(look: () => Value) => expect.poll(look, { timeout: PATIENCE_MS });
 
 export const composer = (page: Page) => page.locator('main [role="textbox"][contenteditable]');
 export const row = (page: Page, sessionId: string) => page.locator(`[data-session-id="${sessionId}"]`);

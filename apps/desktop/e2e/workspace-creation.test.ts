@@ -1,11 +1,9 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { eventually, started } from './window-driver.ts';
-
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
+import { started } from './window-driver.ts';
 
 let sample: RunningSample;
 let page: Page;
@@ -39,8 +37,8 @@ async function expectShown(name: string, rootPath: string): Promise<void> {
       const id = await window.appBridge.getWindowWorkspace();
       return (await window.appBridge.getWorkspaces()).find((workspace) => workspace.id === id);
     });
-  await eventually(shown).toMatchObject({ name, rootPath });
-  await eventually(() => button('Select workspace').innerText()).toContain(name);
+  await expect.poll(shown).toMatchObject({ name, rootPath });
+  await expect.poll(() => button('Select workspace').innerText()).toContain(name);
 }
 
 function makeFolder(...path: string[]): string {
@@ -62,14 +60,14 @@ test('the place that is checked is the chosen one, and a failure is shown', asyn
   const taken = makeFolder('places', 'taken');
   await add('新規作成');
   await nameField().fill('Private');
-  await eventually(alertText).toBe('A workspace named "private" already exists');
+  await expect.poll(alertText).toBe('A workspace named "private" already exists');
   expect(await button('作成').isDisabled()).toBe(true);
 
   await page.getByText('場所を選択', { exact: true }).click();
   await browseTo(join(sample.home, 'places'));
   await nameField().fill('Taken');
   await nameField().press('Enter'); // before the check has had its turn
-  await eventually(alertText).toBe('A workspace named "taken" already exists');
+  await expect.poll(alertText).toBe('A workspace named "taken" already exists');
   expect(existsSync(join(taken, 'config.json'))).toBe(false);
 
   // Permissions would not stop root.
@@ -79,7 +77,7 @@ test('the place that is checked is the chosen one, and a failure is shown', asyn
   writeFileSync(blocked, '');
   await nameField().fill('Private');
   await button('作成').click();
-  await eventually(alertText).toContain(blocked);
+  await expect.poll(alertText).toContain(blocked);
 
   await browseTo(join(sample.home, 'places'));
   await button('作成').click();
@@ -92,7 +90,7 @@ test('an existing folder is opened, unless it has a config.json of its own', asy
   await add('フォルダを開く');
   await browseTo(join(sample.home, 'site'));
   await button('開く').click();
-  await eventually(alertText).toContain("is not a workspace's configuration");
+  await expect.poll(alertText).toContain("is not a workspace's configuration");
   expect(readFileSync(config, 'utf8')).toBe('{"name":"site"}');
 
   await browseTo(sample.project);

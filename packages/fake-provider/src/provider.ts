@@ -123,7 +123,7 @@ export async function startFakeProvider(options: FakeProviderOptions = {}): Prom
       ruleBook.reset();
       requests.length = 0;
     },
-    async waitFor(test, timeoutMs = 10_000) {
+    async waitFor(test, timeoutMs = 90_000) {
       const end = Date.now() + timeoutMs;
       for (;;) {
         const found = requests.find(test);

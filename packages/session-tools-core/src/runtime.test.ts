@@ -10,12 +10,9 @@ import { createTestSession } from './test-session.ts';
 
 // The tools as the real Claude runtime calls them.
 
-vi.setConfig({ testTimeout: 180_000 });
-
 const provider = await prepareFakeModel();
 afterAll(() => provider.close());
 
-const eventually = <Value>(look: () => Value) => expect.poll(look, { timeout: 120_000 });
 const tool = (name: string, input: ToolCall['input']): ToolCall => ({ name: `mcp__session__${name}`, input });
 const requestsAbout = (text: string) => provider.requests.filter(({ turn }) => turn?.userText.includes(text));
 
@@ -67,10 +64,10 @@ test('several call_llm run at once, and Stop ends them all', async () => {
   const calls = [1, 2, 3].map((number) => tool('call_llm', { prompt: `Take your time, ${number}` }));
   const turn = run('Ask three', calls);
   const states = () => requestsAbout('Take your time').map(({ state }) => state);
-  await eventually(states).toEqual(['open', 'open', 'open']);
+  await expect.poll(states).toEqual(['open', 'open', 'open']);
   agent.forceAbort();
   await turn;
-  await eventually(states).toEqual(['client-gone', 'client-gone', 'client-gone']);
+  await expect.poll(states).toEqual(['client-gone', 'client-gone', 'client-gone']);
 });
 
 test('Stop ends a script', async () => {
@@ -81,7 +78,7 @@ test('Stop ends a script', async () => {
     findProcessesWith(`TEST_MARK=${root}`).filter(({ commandLine }) => /out\.txt/.test(commandLine));
   const input = { language: 'python3', script: 'import time\ntime.sleep(600)', inputFiles: [], outputFile: 'out.txt' };
   const turn = run('Sleep', [tool('transform_data', input)]);
-  await eventually(scripts).not.toEqual([]);
+  await expect.poll(scripts).not.toEqual([]);
   agent.forceAbort();
   // Its own time limit must not be what ends it.
   await expect.poll(scripts, { timeout: 20_000 }).toEqual([]);

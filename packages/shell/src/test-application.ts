@@ -94,5 +94,5 @@ export async function pageOf(browser: Browser, window: ShellWindow): Promise<Pag
 
 /** Tries until it works. A busy machine can need long for a browser. */
 export function eventually<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
-  return vi.waitFor(attempt, { timeout: 25_000 });
+  return vi.waitFor(attempt, { timeout: 90_000 });
 }

@@ -11,10 +11,8 @@ import {
   temporaryWorkspace,
   type SourceFields,
 } from '@zorva-agent/shared/sources/test-sources';
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { sourceTools } from './index.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 function sessionWith(fields: SourceFields) {
   const root = temporaryWorkspace();

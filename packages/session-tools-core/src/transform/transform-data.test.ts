@@ -4,7 +4,6 @@ import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { createTestSession } from '../test-session.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
@@ -192,7 +191,7 @@ open('next', 'w').write(os.environ.get('GITHUB_TOKEN', 'none'))
 os.rename('next', sys.argv[-1])
 time.sleep(600)`;
   const answer = transform(script, { language: 'python3' }, stop.signal);
-  await expect.poll(() => existsSync(output), { timeout: 25_000 }).toBe(true);
+  await expect.poll(() => existsSync(output)).toBe(true);
   if (cause === 'Stop') stop.abort();
   else vi.advanceTimersByTime(30_000);
   expect((await answer).text).toBe(`Script failed (exit code null):\n${reason}`);

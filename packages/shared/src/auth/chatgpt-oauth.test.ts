@@ -38,7 +38,7 @@ const signIn = async () => exchangeChatGptCode(await startChatGptOAuth());
 async function startUntil(line: string): Promise<{ start: Promise<string> }> {
   const onStatus = vi.fn();
   const start = startChatGptOAuth(onStatus);
-  await vi.waitFor(() => expect(onStatus).toHaveBeenLastCalledWith(line), { interval: 1 });
+  await expect.poll(() => onStatus, { interval: 1 }).toHaveBeenLastCalledWith(line);
   return { start };
 }
 

@@ -99,7 +99,7 @@ describe('a sign-in ends with an error', () => {
   });
 
   test('when it is cancelled or another one starts, and asks no more', async () => {
-    const waiting = () => vi.waitFor(() => expect(setTimeout).toHaveBeenCalled());
+    const waiting = () => vi.waitFor(() => expect(setTimeout).toHaveBeenCalled(), 90_000);
     const first = startGithubOAuth();
     await waiting();
     const second = startGithubOAuth();

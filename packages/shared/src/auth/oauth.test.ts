@@ -60,7 +60,7 @@ describe('a sign-in ends with an error', () => {
     const oauth = client();
     const cancelAt = async (line: string) => {
       const flow = oauth.authenticate();
-      await vi.waitFor(() => expect(status.at(-1)).toContain(line), { interval: 1 });
+      await expect.poll(() => status.at(-1), { interval: 1 }).toContain(line);
       oauth.cancel();
       await expect(flow).rejects.toThrow('OAuth flow cancelled');
     };

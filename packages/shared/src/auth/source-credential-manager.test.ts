@@ -230,7 +230,7 @@ test('an abandoned sign-in ends, and a callback that belongs to no sign-in chang
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   provider.consent = 'left open';
   const flow = manager.authenticate(sources.google());
-  await vi.waitFor(() => expect(provider.pages).toHaveLength(1));
+  await expect.poll(() => provider.pages).toHaveLength(1);
   await provider.browse(`${asked('redirect_uri')[0]}?code=stolen&state=wrong`);
   expect(provider.pages[1]).toMatchObject({ status: 400, text: expect.stringContaining('State mismatch') });
   vi.advanceTimersByTime(10 * 60_000);

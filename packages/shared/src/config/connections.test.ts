@@ -2,7 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LlmConnection } from '@zorva-agent/core';
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
 import { setBundledAssetsRoot } from '../directories/index.ts';
 import { createWorkspaceAtPath, loadWorkspaceConfig } from '../workspaces/index.ts';
@@ -89,7 +89,7 @@ test('a deleted connection leaves neither secrets nor workspaces that name it', 
 
   deleteLlmConnection('a');
   expect(folders.map((folder) => loadWorkspaceConfig(folder)?.defaults.defaultLlmConnection)).toEqual([undefined, 'b']);
-  await vi.waitFor(async () => expect(await credentials.getLlmApiKey('a')).toBeNull());
+  await expect.poll(() => credentials.getLlmApiKey('a')).toBeNull();
   expect(await credentials.getLlmApiKey('b')).toBe('secret');
 });
 

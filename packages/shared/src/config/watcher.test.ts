@@ -49,7 +49,7 @@ afterEach(() => watcher.stop());
 const namesAfter = async (act: () => void, count: number): Promise<string[]> => {
   calls = [];
   act();
-  await vi.waitFor(() => expect(calls.length).toBeGreaterThanOrEqual(count), 3000);
+  await expect.poll(() => calls.length).toBeGreaterThanOrEqual(count);
   await sleep(150); // so long a further report would take
   return calls.map(([name]) => name);
 };
@@ -174,10 +174,7 @@ test('an icon is fetched and told of, and a callback that fails harms nobody', a
     `---\nname: Tidy\ndescription: Tidies\nicon: http://127.0.0.1:${port}/a\n---\nTidy up.`,
   );
   const iconPath = join(workspace, 'skills/tidy/icon.svg');
-  await vi.waitFor(
-    () => expect(onSkillChange).toHaveBeenCalledWith('tidy', expect.objectContaining({ iconPath })),
-    3000,
-  );
+  await expect.poll(() => onSkillChange).toHaveBeenCalledWith('tidy', expect.objectContaining({ iconPath }));
   await sleep(150);
   expect(logged.mock.calls.length).toBe(onSkillChange.mock.results.filter(({ type }) => type === 'throw').length);
 });
@@ -189,7 +186,7 @@ test('after its end a watcher reports nothing, while another one of the same fol
   manager.updateCallbacks({ onSourcesListChange });
   watcher.stop();
   mkdirSync(join(workspace, 'sources/new'));
-  await vi.waitFor(() => expect(onSourcesListChange).toHaveBeenCalled());
+  await expect.poll(() => onSourcesListChange).toHaveBeenCalled();
   expect(calls).toEqual([]);
   manager.stop();
   expect(manager.isRunning()).toBe(false);

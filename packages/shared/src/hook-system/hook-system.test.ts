@@ -32,7 +32,6 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const soon = <Value>(look: () => Value) => expect.poll(look, { timeout: 20_000 });
 const read = (name: string) => readFileSync(join(root, name), 'utf8');
 const logged = () =>
   read('events.jsonl')
@@ -125,9 +124,9 @@ test('at the end no process is left, and the log has also the events that waited
     FlagChange: [running('touch "$HOOK_TEST/late"')],
   });
   void system.updateSessionMetadata('s', { permissionMode: 'ask', labels: ['bug'], isFlagged: true });
-  await soon(() => existsSync(join(root, 'begun'))).toBe(true);
+  await expect.poll(() => existsSync(join(root, 'begun'))).toBe(true);
   await system.dispose();
-  await soon(processes).toEqual([]);
+  await expect.poll(processes).toEqual([]);
   expect(existsSync(join(root, 'late'))).toBe(false);
   expect(logged()).toMatchObject([
     { type: 'PermissionModeChange', source: 'zorva-agent/hooks', sessionId: 's', workspaceId: 'w', results: [] },
@@ -156,7 +155,7 @@ test.each([
 ])('a command %s', async (_, command, timeout, success) => {
   const result = await new CommandExecutor(root).executeCommand(command, { permissionMode: 'allow-all', timeout });
   expect(result.success).toBe(success);
-  await soon(processes).toEqual([]);
+  await expect.poll(processes).toEqual([]);
 });
 
 test('a command starts whatever the size of its event', async () => {

@@ -5,8 +5,6 @@ import { startApi } from '../sources/test-sources.ts';
 import { findProcessesWith } from '../utils/index.ts';
 import { inspectMcpServer } from './index.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 /** A program whose processes can be found. */
 function program(command: string, ...args: string[]) {
   const mark = randomUUID();
@@ -67,7 +65,7 @@ test('Stop ends a check, with its processes', async () => {
   const { server, processes } = program('sh', '-c', 'sleep 600; true');
   const stop = new AbortController();
   const check = inspectMcpServer(server, { signal: stop.signal, timeout: 600_000 });
-  await vi.waitFor(() => expect(processes()).toHaveLength(2), 30_000);
+  await expect.poll(() => processes()).toHaveLength(2);
   stop.abort();
   await expect(check).rejects.toThrow('abort');
   expect(processes()).toEqual([]);

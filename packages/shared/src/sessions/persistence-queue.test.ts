@@ -239,5 +239,5 @@ test('a session that never comes to rest is written all the same', async () => {
   }
   queue.cancel(id, workspace); // as a kill does
   vi.useRealTimers();
-  await expect.poll(() => loadSession(workspace, id)?.name, { timeout: 10_000 }).toBe('at 3900');
+  await expect.poll(() => loadSession(workspace, id)?.name).toBe('at 3900');
 });

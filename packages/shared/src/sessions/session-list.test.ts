@@ -65,7 +65,7 @@ test('Removes what an interrupted write left behind, and nothing of a write that
     await setImmediate();
   }
   await saved;
-  await vi.waitFor(() => expect(existsSync(leftover)).toBe(false));
+  await expect.poll(() => existsSync(leftover)).toBe(false);
   expect(listedIds()).toEqual(['running']);
 });
 

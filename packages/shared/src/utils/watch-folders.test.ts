@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { watchFolders } from './watch-folders.ts';
 
 test('tells of files that come, change, are replaced and go, also in folders made later', async () => {
@@ -21,7 +21,7 @@ test('tells of files that come, change, are replaced and go, also in folders mad
   const tells = async (act: () => void, ...paths: string[]) => {
     seen.clear();
     act();
-    await vi.waitFor(() => expect([...seen]).toEqual(expect.arrayContaining(paths)), 5000);
+    await expect.poll(() => [...seen]).toEqual(expect.arrayContaining(paths));
   };
 
   await tells(() => write('sources/old/config.json'), 'sources/old/config.json');
@@ -44,7 +44,7 @@ test('tells of files that come, change, are replaced and go, also in folders mad
   seen.clear();
   write('sources/old/deep/file');
   write('last');
-  await vi.waitFor(() => expect(seen).toContain('last'));
+  await expect.poll(() => seen).toContain('last');
   expect(seen).not.toContain('sources/old/deep/file');
 
   await tells(() => rmSync(root, { recursive: true }), 'sources', 'skills');

@@ -2,7 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { desktopEntry, execValue } from './desktop-entry.ts';
 
 const dir = mkdtempSync(join(tmpdir(), 'desktop-entry-'));
@@ -38,8 +38,7 @@ test.skipIf(!hasGio)(
     const Exec = `${execValue([process.execPath, script, output, ...args])} %u`;
     writeFileSync(file, desktopEntry({ Name: 'App', Exec }));
     execFileSync('gio', ['launch', file, 'app://link?a&b']);
-    const written = await vi.waitFor(() => readFileSync(output, 'utf8'), { timeout: 20_000 });
-    expect(JSON.parse(written)).toEqual([...args, 'app://link?a&b']);
+    await expect.poll(() => JSON.parse(readFileSync(output, 'utf8'))).toEqual([...args, 'app://link?a&b']);
   },
   30_000,
 );

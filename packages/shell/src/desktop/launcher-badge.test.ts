@@ -20,7 +20,7 @@ test.skipIf(!hasBusDaemon())(
       'application://app.desktop',
       { count: new Variant('x', count), 'count-visible': new Variant('b', isVisible) },
     ];
-    await expect.poll(() => heard, { timeout: 20_000 }).toEqual([update(3n, true), update(0n, false)]);
+    await expect.poll(() => heard).toEqual([update(3n, true), update(0n, false)]);
     dock.disconnect();
     privateBus.stop();
   },

@@ -25,8 +25,6 @@ const root = mkdtempSync(join(tmpdir(), 'single-instance-'));
 const children: ChildProcess[] = [];
 const reports: { name: string; dir: string; event: unknown }[] = [];
 
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
-
 beforeAll(() => {
   buildSync({
     stdin: { contents: program, resolveDir: import.meta.dirname },
@@ -63,17 +61,17 @@ test.each([
   async (_, dir) => {
     const [first, second, third] = [start('first'), start('second'), start('third')];
     first.claim(dir);
-    await eventually(() => reports).toEqual([{ name: 'first', dir, event: 'runs' }]);
+    await expect.poll(() => reports).toEqual([{ name: 'first', dir, event: 'runs' }]);
     second.claim(dir);
-    await eventually(() => reports).toHaveLength(3);
+    await expect.poll(() => reports).toHaveLength(3);
     expect(reports).toContainEqual({ name: 'second', dir, event: 'handed over' });
     expect(reports).toContainEqual({ name: 'first', dir, event: { argv: ['second', '漢字 "\n'], cwd: '/' } });
 
     await kill(first.child);
     second.claim(dir);
-    await eventually(() => reports).toContainEqual({ name: 'second', dir, event: 'runs' });
+    await expect.poll(() => reports).toContainEqual({ name: 'second', dir, event: 'runs' });
     third.claim(dir);
-    await eventually(() => reports).toContainEqual({ name: 'third', dir, event: 'handed over' });
+    await expect.poll(() => reports).toContainEqual({ name: 'third', dir, event: 'handed over' });
   },
   60_000,
 );
@@ -83,22 +81,22 @@ test('of starts at the same moment one wins and gets the other command lines, al
   const stale = dirs.slice(10);
   const killed = start('killed');
   killed.claim(...stale);
-  await eventually(() => reports).toHaveLength(stale.length);
+  await expect.poll(() => reports).toHaveLength(stale.length);
   await kill(killed.child);
   reports.length = 0;
 
   for (const { claim } of ['a', 'b', 'c', 'd'].map(start)) claim(...dirs);
   const outcomes = () => reports.filter(({ event }) => typeof event === 'string');
-  await eventually(outcomes).toHaveLength(4 * dirs.length);
+  await expect.poll(outcomes).toHaveLength(4 * dirs.length);
   const winners = outcomes().filter(({ event }) => event === 'runs');
   expect(winners.map(({ dir }) => dir).toSorted()).toEqual(dirs.toSorted());
-  await eventually(() => reports).toHaveLength(7 * dirs.length);
+  await expect.poll(() => reports).toHaveLength(7 * dirs.length);
 });
 
 test('what is no command line reaches nobody', async () => {
   const dir = join(root, 'checked');
   start('first').claim(dir);
-  await eventually(() => reports).toHaveLength(1);
+  await expect.poll(() => reports).toHaveLength(1);
   const [socket = ''] = readdirSync(join(dir, 'instance'));
   for (const text of ['', '{"argv":["x"]', 'null', '{"argv":["x",1],"cwd":"/"}', '{"argv":"x","cwd":"/"}']) {
     const connection = connect(join(dir, 'instance', socket), () => connection.end(text));

@@ -26,17 +26,16 @@ test.runIf(process.platform === 'linux')(
       onActivate: () => events.push('activate'),
     };
     const create = () => new ScriptTray(options, (index) => events.push(index));
-    const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 });
 
     expect(create().isShown).toBe(false); // and nothing breaks when there is no such program
 
     writeFileSync(program, host, { mode: 0o755 });
     const tray = create();
-    await eventually(() => events).toEqual(['activate', 1]);
+    await expect.poll(() => events).toEqual(['activate', 1]);
     expect(tray.isShown).toBe(true);
     tray.remove();
-    await eventually(() => existsSync(`${program}.ended`)).toBe(true);
-    await eventually(() => tray.isShown).toBe(false);
+    await expect.poll(() => existsSync(`${program}.ended`)).toBe(true);
+    await expect.poll(() => tray.isShown).toBe(false);
     rmSync(dir, { recursive: true });
   },
   30_000,

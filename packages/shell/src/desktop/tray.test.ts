@@ -9,8 +9,6 @@ import type { TrayOptions } from './tray-options.ts';
 const dir = mkdtempSync(join(tmpdir(), 'tray-'));
 const cleanUps: (() => void)[] = [];
 
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 });
-
 afterEach(() => {
   for (const cleanUp of cleanUps.splice(0)) cleanUp();
 });
@@ -33,16 +31,16 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
   test('is shown exactly while a panel draws it, whichever of them starts first', async () => {
     const tray = create();
     const first = await startWatcher({ hasPanel: false });
-    await eventually(() => first.answers).toBeGreaterThan(0);
+    await expect.poll(() => first.answers).toBeGreaterThan(0);
     await first.ask('/MenuBar', 'com.canonical.dbusmenu', 'AboutToShow', 'i', 0); // behind it the tray knows the answer
     expect(tray.isShown).toBe(false);
     first.addPanel();
-    await eventually(() => tray.isShown).toBe(true);
+    await expect.poll(() => tray.isShown).toBe(true);
     first.stop();
-    await eventually(() => tray.isShown).toBe(false);
+    await expect.poll(() => tray.isShown).toBe(false);
 
     const second = await startWatcher({ hasPanel: true });
-    await eventually(() => tray.isShown).toBe(true);
+    await expect.poll(() => tray.isShown).toBe(true);
     expect(second.items).not.toHaveLength(0);
     tray.remove();
     expect(tray.isShown).toBe(false);
@@ -65,7 +63,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
       onActivate: () => clicks.push('activate'),
     });
     const { items, ask, library } = await startWatcher({ hasPanel: true });
-    await eventually(() => items).not.toHaveLength(0);
+    await expect.poll(() => items).not.toHaveLength(0);
 
     const itemName = 'org.kde.StatusNotifierItem';
     expect(await ask('/StatusNotifierItem', 'org.freedesktop.DBus.Properties', 'GetAll', 's', itemName)).toMatchObject([
@@ -89,7 +87,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
     await ask('/StatusNotifierItem', itemName, 'Activate', 'ii', 0, 0);
     const clickData = new library.Variant('s', '');
     for (const id of [1, 3, 3, 3]) await ask('/MenuBar', menuName, 'Event', 'isvu', id, 'clicked', clickData, 0);
-    await eventually(() => clicks).toEqual(['activate', 'show', true, false, true]);
+    await expect.poll(() => clicks).toEqual(['activate', 'show', true, false, true]);
     expect(await ask('/MenuBar', menuName, 'GetGroupProperties', 'aias', [3], [])).toEqual([
       [[3, { ...loginItem, 'toggle-state': 1 }]],
     ]);

@@ -52,9 +52,7 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
       await claimUrlScheme({ id: 'app', name: 'App', command: [app, '--open'] }, 'applink');
       vi.stubEnv('DISPLAY', ':none'); // without any, xdg-open looks only for text browsers
       await promisify(execFile)('xdg-open', ['applink://sessions?a=1&b=$HOME']);
-      await vi.waitFor(() => expect(readFileSync(output, 'utf8')).toBe('--open applink://sessions?a=1&b=$HOME\n'), {
-        timeout: 20_000,
-      });
+      await expect.poll(() => readFileSync(output, 'utf8')).toBe('--open applink://sessions?a=1&b=$HOME\n');
     },
     30_000,
   );

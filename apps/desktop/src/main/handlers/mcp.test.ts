@@ -4,7 +4,7 @@ import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { mcpHandlers } from './mcp.ts';
 import { startHandlers } from './test-handlers.ts';
 
-test('an address is checked with the token that is given', { timeout: 60_000 }, async () => {
+test('an address is checked with the token that is given', async () => {
   const guarded = await startApi((_, response) => response.writeHead(401).end());
   onTestFinished(guarded.close);
   const { mcp, close } = await startReferenceServer('http');

@@ -17,14 +17,13 @@ Object.assign(process.env, {
   COPILOT_API_URL: provider.url,
   COPILOT_DEBUG_GITHUB_API_URL: provider.url,
 });
-const patiently = { timeout: 40_000 };
 
 afterAll(() => provider.close());
 afterEach(async () => {
   vi.useRealTimers();
   // No process and no file stays, and the user's own Codex is left alone.
   const leftovers = () => [...findProcessesWith(`TMPDIR=${temporary}`), ...readdirSync(temporary)];
-  await vi.waitFor(() => expect(leftovers()).toEqual([]), patiently);
+  await expect.poll(() => leftovers()).toEqual([]);
   expect(existsSync(join(homedir(), '.codex'))).toBe(false);
 });
 
@@ -72,7 +71,7 @@ test('Codex lists for OpenAI’s own connections only, also by itself', async ()
 
   updateLlmConnection('codex-api', { models: [], defaultModel: 'gone' });
   onTestFinished(startCodexModelRefresh());
-  await vi.waitFor(() => expect(idsOf('codex-api')).toContain(getLlmConnection('codex-api')?.defaultModel), patiently);
+  await expect.poll(() => idsOf('codex-api')?.includes(getLlmConnection('codex-api')?.defaultModel ?? '')).toBe(true);
   expect([await refresh(own.slug), idsOf(own.slug)]).toEqual([{ success: true }, ['own']]);
 });
 

@@ -1,7 +1,7 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { saveSession } from '@zorva-agent/shared/sessions';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { startHandlers, writeFile } from './test-handlers.ts';
 
@@ -23,7 +23,7 @@ test('a message for a session that is gone ends in an error and the end of the t
   const { bridge, events } = await startHandlers();
   expect(await bridge.sendMessage('gone', 'Hello')).toEqual({ started: true });
   await expect
-    .poll(() => events.map(([, event]) => event), { timeout: 30_000 })
+    .poll(() => events.map(([, event]) => event))
     .toEqual([
       { type: 'error', sessionId: 'gone', error: 'Session gone not found' },
       { type: 'complete', sessionId: 'gone' },
@@ -42,7 +42,7 @@ test("a session's files are listed without what is hidden, empty or unreadable, 
   for (const path of ['data/B.md', 'data/a.md', 'plans/.hidden', '.codex-home/auth.json'])
     writeFile(join(folder, path), 'x');
   symlinkSync('nowhere', join(folder, 'data/broken'));
-  await vi.waitFor(() => expect(events).toContainEqual([IPC_CHANNELS.SESSION_FILES_CHANGED, id]), 30_000);
+  await expect.poll(() => events).toContainEqual([IPC_CHANNELS.SESSION_FILES_CHANGED, id]);
 
   await bridge.setSessionNotes(id, 'メモ');
   expect(await bridge.getSessionNotes(id)).toBe('メモ');

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { getConfigPath, getPreferencesPath } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import sharp from 'sharp';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { startHandlers, writeFile } from './test-handlers.ts';
 
@@ -145,7 +145,7 @@ test("a source's secrets reach no page, by request or by event", async () => {
     { mcp: { url: 'https://example.com/v1?key=&page=' } },
     { connectionError: expect.stringContaining('No answer from https://example.com/v1') },
   ]);
-  await vi.waitFor(() => expect(JSON.stringify(events)).toContain('No answer from'), 30_000);
+  await expect.poll(() => JSON.stringify(events)).toContain('No answer from');
   expect(JSON.stringify([sources, events])).not.toContain('SECRET');
 
   await bridge.updateWorkspaceSetting(workspace.id, 'localMcpEnabled', false);

@@ -24,6 +24,9 @@ test('a new conversation hears the last six messages before the one that it answ
 
 test('the id of the conversation is in the file at once', async () => {
   const session = await new TestWorkspace().addSession('s');
+  // A write that waited for the session to be quiet would never come.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
   createConversationCallbacks(session).onSdkSessionIdUpdate?.('id-1');
-  await vi.waitFor(() => expect(loadStored(session)?.sdkSessionId).toBe('id-1'), { timeout: 400 });
+  vi.useRealTimers();
+  await expect.poll(() => loadStored(session)?.sdkSessionId).toBe('id-1');
 });

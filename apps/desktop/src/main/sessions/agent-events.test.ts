@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { AgentEvent, TypedError } from '@zorva-agent/core';
 import { getPendingPlanExecution, setPendingPlanExecution } from '@zorva-agent/shared/sessions';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import type { SessionEvent } from '../../shared/session-events.ts';
 import { applyAgentEvent } from './agent-events.ts';
 import type { ManagedSession, Turn } from './managed-session.ts';
@@ -185,7 +185,7 @@ test('a plan that waited for the compaction can run after it', async () => {
     { type: 'info', statusType: 'compaction_complete' },
   ]);
   expect(session.messages).toMatchObject([{ role: 'info', content: 'Compacted Conversation' }]);
-  await vi.waitFor(() => expect(getPendingPlanExecution(rootPath, session.id)?.awaitingCompaction).toBe(false));
+  await expect.poll(() => getPendingPlanExecution(rootPath, session.id)?.awaitingCompaction).toBe(false);
 });
 
 test('what runs in the background is told as it is', () => {

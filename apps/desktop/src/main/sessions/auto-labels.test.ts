@@ -36,8 +36,8 @@ test('a message adds labels that the session has not, and an endless search hold
 test('a thousand rules hold nothing up either', async () => {
   const rules = Array.from({ length: 1000 }, (_, number) => ({ pattern: `(number ${number}) ` }));
   const session = await addSessionWithRules('two', [{ id: 'counted', name: 'Counted', autoRules: rules }]);
-  const start = performance.now();
+  const start = process.cpuUsage();
   applyAutoLabels(workspace.registry, session, 'This is number 999 of them');
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
   expect(session.labels).toEqual(['issue::AB-1', 'counted::number 999']);
 });

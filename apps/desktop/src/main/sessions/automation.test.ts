@@ -14,7 +14,6 @@ import { prepareConfig, startModel } from './test-agents.ts';
 
 // What starts by itself, with the real agent runtime and no window. Only the model is a stand-in.
 
-vi.setConfig({ testTimeout: 360_000 });
 prepareConfig();
 ensureDefaultPermissions();
 const provider = await startModel('model');
@@ -35,7 +34,6 @@ afterEach(async () => {
 });
 afterAll(() => provider.close());
 
-const soon = <Value>(look: () => Value) => expect.poll(look, { timeout: 120_000 });
 const pathOf = (name: string) => join(workspace.rootPath, name);
 const read = (name: string) => (existsSync(pathOf(name)) ? readFileSync(pathOf(name), 'utf8') : '');
 const listed = () => sessions.getSessions(workspace.id);
@@ -81,9 +79,9 @@ async function runOneTick(slug: string): Promise<void> {
   const before = finishedTurns();
   agents.updateAgent(workspace.id, slug, { isActive: true });
   await start(1000);
-  await soon(() => listed().length).toBe(before + 1);
+  await expect.poll(() => listed().length).toBe(before + 1);
   agents.updateAgent(workspace.id, slug, { isActive: false });
-  await soon(finishedTurns).toBe(before + 1);
+  await expect.poll(finishedTurns).toBe(before + 1);
 }
 
 test('a label starts one session, which does not feed its hook; a restart and a rename raise nothing', async () => {
@@ -95,25 +93,23 @@ test('a label starts one session, which does not feed its hook; a restart and a 
   await start();
   const reload = vi.spyOn(HookSystem.prototype, 'reloadConfig');
   writeHooks({ LabelAdd: [prompting('!say Look at $ZORVA_LABEL', { labels: ['seen'] })] });
-  await soon(() => reload.mock.calls).not.toEqual([]);
+  await expect.poll(() => reload.mock.calls).not.toEqual([]);
   const { id } = await sessions.createSession(workspace.id, { labels: ['old'] });
   await sessions.runCommand(id, { type: 'setLabels', labels: ['old', 'ticket::7'] });
-  await soon(finishedTurns).toBe(1);
+  await expect.poll(finishedTurns).toBe(1);
   expect(eventTypes).toContain('session_created');
   const run = listed().find((session) => session.id !== id);
   expect(run).toMatchObject({ name: 'Hook: !say Look at ticket::7', labels: ['seen', 'ticket::7'] });
 
   // Whatever else was raised would stand before the flags.
   await sessions.runCommand(run?.id ?? '', { type: 'flag' });
-  await soon(() => read('events.jsonl')).toContain('FlagChange');
+  await expect.poll(() => read('events.jsonl')).toContain('FlagChange');
   await start();
   await sessions.runCommand(id, { type: 'rename', name: 'Another name' });
   await sessions.runCommand(id, { type: 'flag' });
-  await soon(() => read('events.jsonl').match(/(?<="type":")(?!Sched)\w+/g)).toEqual([
-    'LabelAdd',
-    'FlagChange',
-    'FlagChange',
-  ]);
+  await expect
+    .poll(() => read('events.jsonl').match(/(?<="type":")(?!Sched)\w+/g))
+    .toEqual(['LabelAdd', 'FlagChange', 'FlagChange']);
   expect(listed()).toHaveLength(2);
 });
 
@@ -123,8 +119,8 @@ test('a change of the labels starts no second session while the first one works'
   await start();
   for (const count of [1, 2]) {
     write('labels/config.json', { version: 1, labels: [{ id: `l${count}`, name: 'L' }] });
-    await soon(() => read('events.jsonl').match(/LabelConfigChange/g)?.length).toBeGreaterThanOrEqual(count);
-    await soon(() => said('!hang').length).toBe(1);
+    await expect.poll(() => read('events.jsonl').match(/LabelConfigChange/g)?.length).toBeGreaterThanOrEqual(count);
+    await expect.poll(() => said('!hang').length).toBe(1);
   }
   expect(listed()).toHaveLength(1);
 });
@@ -183,14 +179,14 @@ test('an agent knows its instructions and goals, and reports; its message is rea
   const statuses = () => agents.loadMessages(w).map(({ status, chainDepth }) => `${status} ${chainDepth}`);
   provider.use({ when: 'Read your mail', reply: { status: 400 } });
   await runOneTick('bob');
-  await soon(statuses).toEqual(['pending 0']);
+  await expect.poll(statuses).toEqual(['pending 0']);
 
   provider.use({
     when: /<message id="([^"]+)" from="ann"/,
     reply: (_, match) => [{ tool: message({ toAgentSlug: 'ann', replyToId: match?.[1] }) }, { text: 'Answered.' }],
   });
   await runOneTick('bob');
-  await soon(statuses).toEqual(['processed 0', 'pending 1']);
+  await expect.poll(statuses).toEqual(['processed 0', 'pending 1']);
   await runOneTick('bob');
   expect(said('Read your mail').at(-1)?.turn?.userText).not.toContain('Send them');
   expect(listed().map(({ name }) => name)).toEqual([...Array(3).fill('[bob] Read your mail'), '[ann] Report']);
@@ -204,7 +200,7 @@ test('a run gives its runtime back, and after a restart has still its instructio
   addAgent('ann', { systemPrompt: 'Be terse.', skillSlugs: ['mine'], schedules: everyMinute('!say Done') });
   const dispose = vi.spyOn(BaseAgent.prototype, 'dispose');
   await runOneTick('ann');
-  await soon(() => dispose.mock.calls.length).toBe(1);
+  await expect.poll(() => dispose.mock.calls.length).toBe(1);
 
   await start();
   const use = (skill: string) => ({ tool: { name: 'Skill', input: { skill } } });
@@ -234,11 +230,11 @@ test('no run follows one that waits for permission', async () => {
   };
   const runs = () => listed().filter(({ agentSlug }) => agentSlug);
   await beatOnce();
-  await soon(() => eventTypes).toContain('permission_request');
+  await expect.poll(() => eventTypes).toContain('permission_request');
   await beatOnce();
   expect(runs()).toHaveLength(1);
   sessions.cancelProcessing(runs()[0]?.id ?? '');
-  await soon(finishedTurns).toBe(1);
+  await expect.poll(finishedTurns).toBe(1);
   await beatOnce();
   expect(runs()).toHaveLength(2);
 });

@@ -1,6 +1,6 @@
 import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { applyAgentEvent } from './agent-events.ts';
 import { SessionAgents } from './agents.ts';
 import { endShells, killShell } from './background-shells.ts';
@@ -43,17 +43,17 @@ test('a shell ends with all that it has started, and nothing else does', async (
   const other = await workspace.addSession('loud-brook', fields);
   const commands = ['sleep 601', `echo "it's up" && sleep 602`, 'for word in 起動 done\ndo\n\tsleep 603\ndone'];
   await Promise.all([runInBackground(session, [...commands, 'sleep 601 && ls']), runInBackground(other, commands)]);
-  await vi.waitFor(() => expect(sleeping(session)).toEqual(['601', '601', '602', '603']), 5000);
+  await expect.poll(() => sleeping(session)).toEqual(['601', '601', '602', '603']);
 
   for (const [shellId, command] of session.backgroundShellCommands) {
     if (!commands.includes(command)) continue;
     killShell(registry, session, shellId);
     expect(events.at(-1)).toEqual({ type: 'shell_killed', shellId, sessionId: session.id });
   }
-  await vi.waitFor(() => expect(sleeping(session)).toEqual(['601']), 5000);
+  await expect.poll(() => sleeping(session)).toEqual(['601']);
   expect(sleeping(other)).toEqual(['601', '602', '603']);
 
   await endShells(session);
-  await vi.waitFor(() => expect(sleeping(session)).toEqual([]), 5000);
+  await expect.poll(() => sleeping(session)).toEqual([]);
   expect(sleeping(other)).toHaveLength(3);
 });

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionFilePath } from '@zorva-agent/shared/sessions';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ConfigReactions } from './config-reactions.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flagSession, unflagSession } from './metadata.ts';
@@ -42,7 +42,7 @@ test('an edit of an idle session is taken over and told', async () => {
     Object.assign(header, { name: 'Mine', isFlagged: true, labels: ['ui', 'bug'] });
     delete header.sessionStatus;
   });
-  await vi.waitFor(() => expect(workspace.events).not.toEqual([]), 5000);
+  await expect.poll(() => workspace.events).not.toEqual([]);
   expect(session).toMatchObject({ name: 'Mine', isFlagged: true, labels: ['ui', 'bug'], sessionStatus: 'todo' });
   expect(workspace.events).toEqual([
     { type: 'labels_changed', labels: ['ui', 'bug'], sessionId: session.id },
@@ -67,10 +67,10 @@ test("the application's own writes never undo what it has changed since", async 
     setSessionLabels(registry, session, [`round-${round}`]); // written half a second later
     await sleep(20 * round);
   }
-  await sleep(1000); // until the last change is written, and noticed
   const final = { isFlagged: false, labels: ['round-6'] };
+  await expect.poll(() => loadStored(session)).toMatchObject(final);
+  await sleep(400); // until that is noticed too
   expect(session).toMatchObject(final);
-  expect(loadStored(session)).toMatchObject(final);
   expect(events).toHaveLength(12);
 });
 
@@ -92,5 +92,5 @@ test.each([
   const file = join(rootPath, path);
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
-  await vi.waitFor(() => expect(sent).toContainEqual(event), 5000);
+  await expect.poll(() => sent).toContainEqual(event);
 });

@@ -43,7 +43,7 @@ async function waitFor<Type extends SessionEvent['type']>(sessionId: string, typ
       if (index < 0) throw new Error(`No event "${type}"`);
       return events.splice(0, index + 1).at(-1) as Extract<SessionEvent, { type: Type }>;
     },
-    { timeout: 50_000, interval: 20 },
+    { timeout: 90_000, interval: 20 },
   );
 }
 

@@ -65,7 +65,7 @@ describe('the title from the agent', () => {
     setTimeout(() => (session.agent = agent), 150);
     await titleNewSession(workspace.registry, session, message, noAgent);
     expect(loadStored(session)?.name).toBe('Fix the build');
-    await vi.waitFor(() => expect(workspace.events).toHaveLength(2));
+    await expect.poll(() => workspace.events).toHaveLength(2);
     expect(workspace.events).toMatchObject([{ title: 'Fix the build' }, { type: 'title_generated', title: 'Repair' }]);
     expect(loadStored(session)).toMatchObject({ name: 'Repair', messages: conversation });
     expect(agent.isDisposed).toBe(false);

@@ -110,8 +110,7 @@ const contentOf = ({ messages }: ManagedSession) => messages.map(({ content }) =
 /** Resolves when the session is idle, or else with the agent, when it works on a message. */
 async function settled(session: ManagedSession): Promise<SteeredAgent | undefined> {
   await eventLoop(); // a message that was just sent begins its turn
-  const isSettled = () => expect(!session.turn || agentOf(session)?.isWorking).toBe(true);
-  await vi.waitFor(isSettled, { interval: 1, timeout: 20_000 });
+  await expect.poll(() => !session.turn || agentOf(session)?.isWorking, { interval: 1 }).toBe(true);
   return session.turn ? agentOf(session) : undefined;
 }
 
@@ -179,7 +178,7 @@ test('a message during a turn cuts the answer short, and the agent is told so on
   (await settled(session))?.say({ type: 'text_delta', text: 'I wi' });
   await turns.sendMessage(session.id, 'Test', undefined, undefined, { optimisticMessageId: 'page-2' });
   const agent = await settled(session);
-  await vi.waitFor(() => expect(session.name).toBe('Build'));
+  await expect.poll(() => session.name).toBe('Build');
   agent?.answer();
   await settled(session);
   expect(workspace.events).toMatchObject([
@@ -202,7 +201,7 @@ test('who opens a session in mid-text gets what was sent of it, and a text that 
   void turns.sendMessage(session.id, 'Build');
   const agent = await settled(session);
   agent?.say({ type: 'text_delta', text: 'I wi' });
-  await vi.waitFor(() => expect(workspace.events).toContainEqual(expect.objectContaining({ delta: 'I wi' })));
+  await expect.poll(() => workspace.events).toContainEqual(expect.objectContaining({ delta: 'I wi' }));
   const opened = await getSession(workspace.registry, session.id);
   expect(opened?.messages).toMatchObject([{ content: 'Build' }, { content: 'I wi', isStreaming: true }]);
   agent?.say({ type: 'error', message: 'Cut off' }, { type: 'complete' });
@@ -295,7 +294,7 @@ describe('when the provider refuses the credentials', () => {
       });
     void turns.sendMessage(session.id, 'Build');
     (await settled(session))?.refuse();
-    await vi.waitFor(() => expect(agents[0]?.isDisposed).toBe(true));
+    await expect.poll(() => agents[0]?.isDisposed).toBe(true);
   });
 
   test('the message is sent once more, by a new agent', async () => {

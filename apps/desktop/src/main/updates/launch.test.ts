@@ -12,12 +12,10 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { bundleAlone } from '../../../scripts/programs.ts';
 import { releasePaths } from './release.ts';
 import { releaseOf, startFeed, type TestFeed, writeTinyRelease } from './test-releases.ts';
-
-vi.setConfig({ testTimeout: 180_000 });
 
 describe.skipIf(process.platform === 'win32')('tiny releases behind the real launcher (needs sh)', () => {
   const programs: Record<string, string> = {};

@@ -39,7 +39,7 @@ function start(release: Release | null = releaseOf('1.9.0', feed.address)) {
   /** A check and its download. */
   const update = async () => {
     await updater.checkForUpdates();
-    await expect.poll(() => updater.getUpdateInfo().downloadState, { timeout: 30_000 }).not.toBe('downloading');
+    await expect.poll(() => updater.getUpdateInfo().downloadState).not.toBe('downloading');
     return updater.getUpdateInfo();
   };
   return { updater, states, progress, quit, update };
@@ -59,7 +59,7 @@ test('finds a newer version, downloads it once for checks that overlap, and inst
 
   const [onLaunch] = await Promise.all([updater.checkForUpdatesOnLaunch(), updater.checkForUpdates()]);
   expect(onLaunch).toEqual({ action: 'skipped', reason: 'dismissed', version: '1.10.0' });
-  await expect.poll(() => states, { timeout: 30_000 }).toEqual(['downloading', 'ready']);
+  await expect.poll(() => states).toEqual(['downloading', 'ready']);
   expect(feed.requests).toEqual([manifestName(process), '1.10.0.tar.gz']);
   expect([progress.at(-1), startsNext()]).toEqual([100, undefined]);
 
@@ -141,7 +141,7 @@ test('what is ready outlasts a failed check and a failed newer download; a runni
   );
   const { updater, update } = start();
   await updater.checkForUpdates();
-  await expect.poll(() => feed.requests, { timeout: 30_000 }).toContain(manifest.file);
+  await expect.poll(() => feed.requests).toContain(manifest.file);
   rmSync(feed.manifestFile);
   expect(await updater.checkForUpdates()).toMatchObject({ downloadState: 'downloading' });
   finish();

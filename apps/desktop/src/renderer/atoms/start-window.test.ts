@@ -105,7 +105,7 @@ test.each([
   bridge.getSessionMessages.mockResolvedValue(answer);
   routeSessionEvent({ type: 'text_delta', sessionId: 'x', delta: 'piece' });
   expect(getSessionMeta('x')).toBeUndefined();
-  await vi.waitFor(() => expect(bridge.getSessionMessages).toHaveResolved());
+  await expect.poll(() => bridge.getSessionMessages).toHaveResolved();
   await ensureSessionMessagesLoaded('x');
   expect(getSessionMeta('x')?.hidden ?? false).toBe(isTaken);
   expect(store.get(sessionOptionsAtomFamily('x')).permissionMode).toBe(isTaken ? 'allow-all' : 'ask');

@@ -37,7 +37,7 @@ test('an update that is ready is told of once, and a dismissed one not at all', 
   });
   onTestFinished(store.sub(updateInfoAtom, () => {}));
   for (const version of ['3', '3', '4']) tell(ready(version));
-  await vi.waitFor(() => expect(toasts).toEqual(['Update v3 ready', 'Update v4 ready']));
+  await expect.poll(() => toasts).toEqual(['Update v3 ready', 'Update v4 ready']);
 });
 
 test.each<[UpdateInfo, string]>([

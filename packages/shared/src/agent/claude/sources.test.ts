@@ -6,8 +6,6 @@ import { buildServersFromSources } from '../../sources/server-builder/index.ts';
 import { addSource, startApi, startReferenceServer, type SourceFields } from '../../sources/test-sources.ts';
 import { createTestAgent, findProcessesOf, prepareFakeModel, readTurn } from './test-agent.ts';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const credentials = getSourceCredentialManager();
 let provider: FakeProvider;
 
@@ -94,5 +92,5 @@ test.each(['a request', 'the wait for a server'])('Stop ends %s', async (what) =
   const events = await readTurn(agent.chat('Wait for it'));
   expect(events.slice(-2)).toEqual([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }]);
   // Before the request's own time limit would.
-  await vi.waitFor(() => expect(isClosed).toBe(true), 15_000);
+  await expect.poll(() => isClosed).toBe(true);
 });

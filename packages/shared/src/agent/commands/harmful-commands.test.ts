@@ -315,7 +315,7 @@ beforeAll(() => {
   setBundledAssetsRoot(fileURLToPath(new URL('../../../../../apps/desktop', import.meta.url)));
   ensureDefaultPermissions();
   changes = runCommands([...Object.values(harmful).flat(), ...ordinary]);
-}, 300_000);
+});
 
 const judge = (command: string) =>
   getBashRejectionReason(command, permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/none' }));

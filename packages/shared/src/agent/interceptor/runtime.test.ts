@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { createSdkMcpServer, query, tool } from '@anthropic-ai/claude-agent-sdk';
 import { startFakeProvider } from '@zorva-agent/fake-provider';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import * as z from 'zod';
 import { LEGACY_CONFIG_DIR } from '../../directories/index.ts';
 import { findProcessesWith } from '../../utils/index.ts';
@@ -92,9 +92,9 @@ test('neither the runtime nor its commands outlive the application', async () =>
   const variable = `ZORVA_RUN_ID=${sessionDir}`;
   const runtime = `${variable} ${executable} --preload ${fileHere('preload.ts')} -e 'Bun.spawn(["sleep", "4321"])'`;
   const application = spawn('sh', ['-c', `${runtime} & wait`], { stdio: 'ignore' });
-  await vi.waitUntil(() => findProcessesWith(variable).some(({ commandLine }) => commandLine === 'sleep 4321'), 10_000);
+  await expect.poll(() => findProcessesWith(variable).map(({ commandLine }) => commandLine)).toContain('sleep 4321');
   application.kill();
-  await vi.waitUntil(() => findProcessesWith(variable).length === 0, 10_000);
+  await expect.poll(() => findProcessesWith(variable)).toEqual([]);
 });
 
 test('processes that write at the same time lose nothing', async () => {

@@ -10,8 +10,6 @@ import type { BackendConfig, LlmQuery } from '../backend/types.ts';
 import { createTestAgent, prepareFakeModel } from '../claude/test-agent.ts';
 import { callLlmForSession } from './index.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const defaultProvider = await prepareFakeModel();
 const provider = await startFakeProvider({ apiKey: 'key-of-gateway' });
 afterAll(() => Promise.all([defaultProvider.close(), provider.close()]));
@@ -133,7 +131,7 @@ test("the Claude runtime's short answer ends when it is stopped", async () => {
   const stop = new AbortController();
   defaultProvider.use({ when: 'Wait', reply: { hang: true } });
   const answer = agent.queryLlm({ prompt: 'Wait', signal: stop.signal }).catch(() => 'ended');
-  await expect.poll(() => defaultProvider.requests.at(-1)?.turn?.userText, { timeout: 50_000 }).toContain('Wait');
+  await expect.poll(() => defaultProvider.requests.at(-1)?.turn?.userText).toContain('Wait');
   stop.abort();
   expect(await answer).toBe('ended');
   agent.destroy();

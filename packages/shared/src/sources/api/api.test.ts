@@ -8,7 +8,6 @@ import { callTool } from '../../mcp/index.ts';
 import { addSource, startApi, temporaryWorkspace } from '../test-sources.ts';
 import { createApiTool } from './index.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(() => void vi.useRealTimers());
 
 const KEY = "k3y/with+odd'signs =";
@@ -182,7 +181,7 @@ describe('files', () => {
     const stop = new AbortController();
     const answer = shop.call({}, stop.signal);
     const files = () => readdirSync(join(shop.sessionPath, 'downloads'));
-    await vi.waitFor(() => expect(files()).toHaveLength(1), 30_000);
+    await expect.poll(() => files()).toHaveLength(1);
     stop.abort();
     expect(await answer).toMatchObject({ isError: true });
     expect(files()).toEqual([]);

@@ -41,7 +41,7 @@ export function testPermissions(stage: Stage): void {
     const args = ['-e', `require('fs').writeFileSync('started', '')`];
     await chat.addSource('my-src', { type: 'mcp', mcp: { transport: 'stdio', command: process.execPath, args } });
     await chat.call(command('ls'));
-    await expect.poll(() => existsSync(join(chat.root, 'sources/my-src/started')), { timeout: 30_000 }).toBe(true);
+    await expect.poll(() => existsSync(join(chat.root, 'sources/my-src/started'))).toBe(true);
     expect(chat.has('started')).toBe(false);
   });
 

@@ -26,7 +26,7 @@ export const inRepository = (path: string) => fileURLToPath(new URL(`../../../..
 
 /** Generous: the runtimes start slowly on a busy machine. */
 export const eventually = <Value>(check: () => Value | Promise<Value>) =>
-  vi.waitFor(check, { timeout: 60_000, interval: 20 });
+  vi.waitFor(check, { timeout: 90_000, interval: 20 });
 
 export interface Stage {
   backend: TestBackend;
@@ -35,7 +35,6 @@ export interface Stage {
 
 /** Once for a file. */
 export async function prepareStage(backend: TestBackend): Promise<Stage> {
-  vi.setConfig({ testTimeout: 180_000 });
   prepareConfig();
   ensureDefaultPermissions();
   // The runtimes' temporary folders are searched for secrets with the rest.

@@ -10,7 +10,6 @@ import { useOnboarding, type UseOnboardingOptions } from './use-onboarding.ts';
 // What the running application cannot be made to do: be on Windows, fail to save, answer at a chosen moment.
 
 configure({ asyncUtilTimeout: 20_000 });
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(cleanup);
 
 const GATEWAY: LlmConnection = {
