@@ -21,7 +21,7 @@ async function fetchIntoFile(): Promise<void> {
 
 async function prepareTool(): Promise<() => unknown> {
   const { loadSource } = await import('@zorva-agent/shared/sources');
-  const { createApiTool } = await import('@zorva-agent/shared/sources/api');
+  const { createApiTool } = await import('@zorva-agent/shared/source-servers/api');
   const source = loadSource(root, 'files');
   if (!source) throw new Error('The source is missing');
   const tool = createApiTool(source);

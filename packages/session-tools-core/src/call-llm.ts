@@ -1,6 +1,6 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { callLlmInput, checkOptions, EMPTY_ANSWER } from '@zorva-agent/shared/agent/llm-tool';
 import { defineTool, successResponse } from '@zorva-agent/shared/mcp';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import { failure, type SessionToolContext } from './context.ts';
 
 export const callLlmTool = defineTool({

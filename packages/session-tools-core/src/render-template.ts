@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { defineTool, successResponse } from '@zorva-agent/shared/mcp';
 import { getSessionDataPath } from '@zorva-agent/shared/sessions';
 import { loadTemplate, renderMustache, validateTemplateData } from '@zorva-agent/shared/templates';
 import { atomicWriteFileSync, debug, ensureFolder, firstFreeName, isEntryName } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import { getWorkspaceSourcesPath } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { failure, type SessionToolContext } from './context.ts';

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { defineTool, errorResponse, successResponse } from '@zorva-agent/shared/mcp';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import type { SessionToolContext } from './context.ts';
 

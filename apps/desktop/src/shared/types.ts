@@ -35,7 +35,7 @@ export type {
   Workspace,
 } from '@zorva-agent/core';
 export { generateMessageId } from '@zorva-agent/core';
-export { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/agent/modes';
+export { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 export { DEFAULT_THINKING_LEVEL, THINKING_LEVELS } from '@zorva-agent/shared/agent/thinking-levels';
 
 export type { AppBridge } from './app-bridge.ts';

@@ -1,1 +1,2 @@
+export { reasonOf } from './errors.ts';
 export { normalizePathForComparison, pathStartsWith } from './paths.ts';

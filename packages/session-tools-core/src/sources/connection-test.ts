@@ -8,8 +8,8 @@ import {
   sendApiRequest,
   type ApiAccess,
   type ApiRequest,
-} from '@zorva-agent/shared/sources/api';
-import { inspectMcpSource } from '@zorva-agent/shared/sources/server-builder';
+} from '@zorva-agent/shared/source-servers/api';
+import { inspectMcpSource } from '@zorva-agent/shared/source-servers';
 import { withoutSecrets } from '@zorva-agent/shared/utils';
 
 export interface ConnectionTest {

@@ -1,9 +1,9 @@
 import { existsSync, lstatSync, mkdirSync } from 'node:fs';
 import { dirname, resolve, sep } from 'node:path';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { defineTool, successResponse, type ToolAnswer } from '@zorva-agent/shared/mcp';
 import { getSessionDataPath, getSessionPath } from '@zorva-agent/shared/sessions';
 import { cutText, debug, ensureFolder } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import { failure, type SessionToolContext } from '../context.ts';
 import { SCRIPT_MODULES } from './confined-node.ts';

@@ -1,6 +1,6 @@
 import type { PermissionMode } from '@zorva-agent/core';
 import { debug } from '../utils/index.ts';
-import { nextPermissionMode, PERMISSION_MODE_CONFIG } from './modes.ts';
+import { nextPermissionMode, PERMISSION_MODE_CONFIG } from '../permissions/modes.ts';
 
 // The mode of each session that has an agent. All agents of one session share it.
 

@@ -1,6 +1,6 @@
 import type { PermissionMode } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
 import {
   findCoverage,
   judgeInAskMode,

@@ -1,6 +1,7 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { safeJsonParse } from '../utils/index.ts';
-import { optional, reasonOf } from '../validation/index.ts';
+import { optional } from '../validation/index.ts';
 import { send, type HttpAnswer } from './http.ts';
 import { isLoopback, isUrlSafeToFetch, leadsInside } from './url-safety.ts';
 

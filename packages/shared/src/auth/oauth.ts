@@ -1,5 +1,5 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { reasonOf } from '../validation/index.ts';
 import { buildOAuthDeeplinkUrl } from './callback-page.ts';
 import { createCallbackServer } from './callback-server.ts';
 import { discoverOAuthMetadata, publicPart, type OAuthMetadata } from './discovery.ts';

@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
 import type { CredentialType, FolderSourceConfig, LoadedSource, StoredCredential } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { getCredentialManager } from '../credentials/index.ts';
 import { loadSourceConfig, markSourceAuthenticated, saveSourceConfig } from '../sources/index.ts';
 import { debug } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
 import { toApiCredential, type ApiCredential } from './api-credential.ts';
 import type { OAuthFlowCallbacks } from './oauth.ts';
 import { ProviderError, type TokenAnswer } from './provider-request.ts';

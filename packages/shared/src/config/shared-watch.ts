@@ -7,7 +7,7 @@ interface SharedWatch {
 
 const watches = new Map<string, SharedWatch>();
 
-/** One watch of a folder serves everyone who wants it: the windows' and each agent's. Answers what ends it. */
+/** One watch of a folder serves everyone who wants it: all workspaces' watchers look at the configuration's. Answers what ends it. */
 export function watchShared(
   folder: string,
   covers: (relativeFolder: string) => boolean,

@@ -1,10 +1,10 @@
 import { chmodSync, copyFileSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
 import { atomicWriteFileSync, debug, whileLocked } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
 import { accountToCredentialId, credentialIdToAccount } from './identifiers.ts';
 import { deriveKey, getStableMachineId, passwordsOf, type Passwords } from './machine-keys.ts';
 import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';

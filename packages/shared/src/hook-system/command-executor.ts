@@ -5,12 +5,12 @@ import { existsSync } from 'node:fs';
 import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PermissionMode } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { formatBashRejectionMessage, getBashRejectionReason } from '../agent/commands/index.ts';
 import { safeGitEnvironment } from '../agent/core/git-environment.ts';
 import { permissionsConfigCache } from '../permissions/index.ts';
 import { waitInSteps } from '../scheduler/index.ts';
 import { createLogger, endProcessesWith } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
 import type { Variables } from './environment.ts';
 
 export interface ExecuteCommandOptions {

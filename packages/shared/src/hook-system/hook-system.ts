@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { HookCallback } from '@anthropic-ai/claude-agent-sdk';
 import type { PendingPrompt } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import type { RuntimeHooks } from '../agent/backend/types.ts';
 import {
   AGENT_EVENTS,
@@ -12,7 +13,6 @@ import {
 } from '../hooks/index.ts';
 import { SchedulerService, type Tick } from '../scheduler/index.ts';
 import { createLogger } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
 import { CommandExecutor } from './command-executor.ts';
 import { variablesFromPayload, variablesFromSdkInput, type Variables } from './environment.ts';
 import { WorkspaceEventBus } from './event-bus.ts';

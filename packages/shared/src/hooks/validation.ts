@@ -1,11 +1,11 @@
 import { join } from 'node:path';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { Cron } from 'croner';
 import { extractLabelId } from '../labels/index.ts';
 import { isValidLabelId } from '../labels/storage.ts';
 import {
   issuesOf,
   joinResults,
-  reasonOf,
   toResult,
   validateFile,
   validateValue,

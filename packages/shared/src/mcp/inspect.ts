@@ -3,9 +3,9 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpServerConfig } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { networkReasonOf } from '../auth/index.ts';
 import { createRedactor, cutText, debug, endProcessesWith, withoutSecrets } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
 import { childEnvironment } from './child-environment.ts';
 import { describeInvalidProperties, findInvalidToolProperties, type InvalidProperty } from './property-names.ts';
 

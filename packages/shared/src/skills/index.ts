@@ -1,5 +1,5 @@
 export { splitFrontMatter, type FrontMatterText } from './front-matter.ts';
-export { AGENTS_PLUGIN_NAME, isValidSkillSlug, SKILL_SLUG_PATTERN } from './names.ts';
+export { isValidSkillSlug, SKILL_SLUG_PATTERN } from './names.ts';
 export { normalizeRequiredSources, parseSkillFile, SkillMetadataSchema } from './skill-file.ts';
 export {
   createSkill,

@@ -1,8 +1,3 @@
-// Used by pages too: no Node here.
-
-/** What stands before a global or a project skill's name, where a workspace's skill has the workspace's plugin name. */
-export const AGENTS_PLUGIN_NAME = '.agents';
-
 export const SKILL_SLUG_PATTERN = /^[a-z0-9][a-z0-9-]{0,62}[a-z0-9]$/;
 
 /** Of a new skill. One that a person has made may be in any folder. */

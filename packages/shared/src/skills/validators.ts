@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { DOC_REFS } from '../docs/index.ts';
 import { isEntryName, toSlug } from '../utils/index.ts';
 import {
   issuesOf,
   joinResults,
-  reasonOf,
   toResult,
   validateFile,
   validateFolders,

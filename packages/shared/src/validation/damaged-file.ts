@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { reasonOf } from './steps.ts';
+import { reasonOf } from '@zorva-agent/core/utils';
 
 /** Before a file is written whose readers get built-in content when it is damaged: that must not take its place. */
 export function refuseDamagedFile(folder: string, name: string, read: (file: string) => unknown): void {

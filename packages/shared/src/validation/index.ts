@@ -7,5 +7,5 @@ export {
   type ValidationIssue,
   type ValidationResult,
 } from './results.ts';
-export { reasonOf, schemaErrorToIssues, validateFile, validateFolders, validateJson, validateValue } from './steps.ts';
+export { schemaErrorToIssues, validateFile, validateFolders, validateJson, validateValue } from './steps.ts';
 export { isRecord, optional } from './values.ts';

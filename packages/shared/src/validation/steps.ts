@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { reasonOf } from '@zorva-agent/core/utils';
 import type * as z from 'zod';
 import { listFolders, safeJsonParse } from '../utils/index.ts';
 import { issuesOf, joinResults, toResult, type ValidationIssue, type ValidationResult } from './results.ts';
@@ -63,8 +64,4 @@ export function validateFolders(
   if (!existsSync(folder)) return toResult([whenMissing]);
   const names = listFolders(folder);
   return names.length > 0 ? joinResults(names.map(validate)) : toResult([whenEmpty]);
-}
-
-export function reasonOf(error: unknown): string {
-  return (error instanceof Error && error.message) || 'Unknown error';
 }

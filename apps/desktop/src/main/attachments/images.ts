@@ -1,6 +1,6 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { IMAGE_LIMITS, validateImageForClaudeAPI } from '@zorva-agent/shared/attachments';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import type { Size } from '@zorva-agent/shell';
 import { measurePicture, resizePicture, shrinkPicture } from '../pictures.ts';
 

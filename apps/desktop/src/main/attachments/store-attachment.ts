@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FileAttachment, StoredAttachment } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { ensureSessionDir, getSessionAttachmentsPath, validateSessionId } from '@zorva-agent/shared/sessions';
 import { atomicWriteFile } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import { storedFilename } from './file-names.ts';
 import { prepareImage } from './images.ts';
 

@@ -1,5 +1,5 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { readBody, withoutSecrets } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 
 // The two requests that show whether an address and a key work. Each fails with a sentence for the user.

@@ -1,11 +1,11 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { listCodexModels, listCopilotModels, type ListedModel } from '@zorva-agent/shared/agent';
 import { getLlmConnection, getLlmConnections, isOpenAIProvider, updateLlmConnection } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { LEGACY_CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { createRedactor, withoutSecrets } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { taking, text } from './arguments.ts';
 import { asOutcome, ipcLog } from './replies.ts';

@@ -1,5 +1,5 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger, withoutSecrets } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 
 // The three ways in which a handler answers a failure, besides passing it on as it is. Each logs it.
 

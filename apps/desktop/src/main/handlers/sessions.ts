@@ -1,6 +1,6 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { perf } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import { getWorkspaceSessionsPath } from '@zorva-agent/shared/workspaces';
 import { revealPath } from '@zorva-agent/shell';
 import * as z from 'zod';

@@ -1,4 +1,5 @@
 import type { StoredSession } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import {
   getSessionFilePath,
   loadNewestSession,
@@ -7,7 +8,6 @@ import {
   readSessionHeader,
   sessionPersistenceQueue,
 } from '@zorva-agent/shared/sessions';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import type { ManagedSession } from './managed-session.ts';
 import { messageToStored } from './messages.ts';
 import type { SessionRegistry } from './session-registry.ts';

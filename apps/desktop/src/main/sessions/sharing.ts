@@ -1,6 +1,6 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { VIEWER_URL } from '@zorva-agent/shared/branding';
 import { loadSession } from '@zorva-agent/shared/sessions';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import type { ShareResult } from '../../shared/session-commands.ts';
 import type { ManagedSession } from './managed-session.ts';

@@ -1,8 +1,8 @@
 import type { AuthRequest, LoadedSource, Message } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { getSourceCredentialManager, type SourceSignInResult } from '@zorva-agent/shared/auth';
 import { loadSource, markSourceAuthenticated } from '@zorva-agent/shared/sources';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import type { CredentialResponse } from '../../shared/records.ts';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { DEEPLINK_SCHEME } from '../application.ts';

@@ -1,7 +1,7 @@
 import type { AgentBackend } from '@zorva-agent/shared/agent';
+import { refreshExpiringTokens } from '@zorva-agent/shared/auth';
+import { buildServersFromSources } from '@zorva-agent/shared/source-servers';
 import { getSourcesBySlugs, isSourceUsable, loadAllSources } from '@zorva-agent/shared/sources';
-import { buildServersFromSources } from '@zorva-agent/shared/sources/server-builder';
-import { refreshExpiringTokens } from '@zorva-agent/shared/sources/token-refresh-manager';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from './managed-session.ts';
 import { changeSession } from './session-changes.ts';

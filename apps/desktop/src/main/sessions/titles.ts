@@ -1,9 +1,9 @@
 import type { ContentBadge, Message } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import type { AgentBackend } from '@zorva-agent/shared/agent';
 import { stripAllMentions } from '@zorva-agent/shared/mentions';
 import { withoutTags } from '@zorva-agent/shared/sessions';
 import { cutText } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RefreshTitleResult } from '../../shared/session-commands.ts';
 import { ensureMessagesLoaded } from './loading.ts';

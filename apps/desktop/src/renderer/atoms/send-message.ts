@@ -1,6 +1,6 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { planExecutionMessage } from '@zorva-agent/shared/mentions';
 import { createMessage } from '@/event-processor/messages.ts';
-import { reasonOf } from '@/lib/failure.ts';
 import { extractBadges } from '@/lib/mentions.ts';
 import type { ContentBadge, FileAttachment, Message, StoredAttachment } from '../../shared/types.ts';
 import { type Draft, restoreDraft } from './drafts.ts';

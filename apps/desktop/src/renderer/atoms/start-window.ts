@@ -1,5 +1,6 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { atom } from 'jotai';
-import { reasonOf, reportFailure } from '@/lib/failure.ts';
+import { reportFailure } from '@/lib/failure.ts';
 import { initRendererPerf } from '@/lib/perf.ts';
 import { dropBackgroundTasks } from './background-tasks.ts';
 import { refreshLlmConnections } from './connections.ts';

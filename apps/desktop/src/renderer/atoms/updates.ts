@@ -1,6 +1,6 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { atom } from 'jotai';
 import { toast } from 'sonner';
-import { reasonOf } from '@/lib/failure.ts';
 import type { UpdateInfo } from '../../shared/types.ts';
 import { store } from './store.ts';
 

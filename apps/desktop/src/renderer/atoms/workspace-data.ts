@@ -1,5 +1,5 @@
 import type { AgentSummary, LabelConfig, LoadedSkill, LoadedSource, StatusConfig, ViewConfig } from '@zorva-agent/core';
-import { PERMISSION_MODE_ORDER } from '@zorva-agent/shared/agent/modes';
+import { PERMISSION_MODE_ORDER } from '@zorva-agent/shared/permissions/modes';
 import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } from '@zorva-agent/shared/views';
 import { atom } from 'jotai';
 import type { WorkspaceSettings } from '../../shared/records.ts';

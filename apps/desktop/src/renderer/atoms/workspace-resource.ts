@@ -1,5 +1,5 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { atom, type Atom } from 'jotai';
-import { reasonOf } from '@/lib/failure.ts';
 import { windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 

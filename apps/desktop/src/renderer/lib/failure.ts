@@ -1,8 +1,5 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { toast } from 'sonner';
-
-export function reasonOf(error: unknown): string {
-  return (error instanceof Error && error.message) || 'Unknown error';
-}
 
 /** Tells the user what did not work, and why. Many failures of one kind make one toast. */
 export function reportFailure(title: string, error: unknown): void {

@@ -1,5 +1,5 @@
 import type { TypedError } from '@zorva-agent/core';
-import { reasonOf } from '../../validation/index.ts';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { buildWindowsSkillsDirError } from '../backend/events/index.ts';
 import { ERROR_DEFINITIONS, runErrorDiagnostics } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';

@@ -1,7 +1,7 @@
 import type { UserPreferences } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { updatePreferences } from '../../config/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import type { ToolServer } from '../backend/types.ts';
 
 const fields = {

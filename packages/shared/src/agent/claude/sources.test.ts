@@ -2,7 +2,7 @@ import type { AgentEvent, LoadedSource } from '@zorva-agent/core';
 import type { FakeProvider } from '@zorva-agent/fake-provider';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getSourceCredentialManager } from '../../auth/index.ts';
-import { buildServersFromSources } from '../../sources/server-builder/index.ts';
+import { buildServersFromSources } from '../../source-servers/index.ts';
 import { addSource, startApi, startReferenceServer, type SourceFields } from '../../sources/test-sources.ts';
 import { createTestAgent, findProcessesOf, prepareFakeModel, readTurn } from './test-agent.ts';
 

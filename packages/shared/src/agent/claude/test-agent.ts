@@ -64,7 +64,6 @@ export function createTestAgent(
     session,
     connectionSlug: 'fake',
     miniModel: 'claude-haiku-4-5',
-    isHeadless: true,
     ...config,
   });
   return { agent, folder, session };

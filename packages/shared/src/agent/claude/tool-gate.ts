@@ -1,5 +1,5 @@
 import type { HookCallback, Options } from '@anthropic-ai/claude-agent-sdk';
-import { reasonOf } from '../../validation/index.ts';
+import { reasonOf } from '@zorva-agent/core/utils';
 import type { RuntimeHooks } from '../backend/types.ts';
 import type { PreparedInput } from '../core/tool-input.ts';
 

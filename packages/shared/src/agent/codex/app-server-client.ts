@@ -1,8 +1,8 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { createInterface } from 'node:readline';
+import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { debug } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { deferred, type Deferred } from '../kept-runtime/waiting.ts';
 import { FAILED_TO_START, NOT_FOUND } from './errors.ts';

@@ -1,8 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { pathStartsWith } from '@zorva-agent/core/utils';
+import { pathStartsWith, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { reasonOf } from '../../validation/index.ts';
 import { toToolCall, writeTargets, type ToolCall } from '../gate/tool-call.ts';
 import { toPatchCall } from '../kept-runtime/patch.ts';
 import type { Conversation, Verdict } from '../kept-runtime/types.ts';

@@ -1,10 +1,10 @@
 import { spawnSync, type SpawnSyncReturns } from 'node:child_process';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { getBundledAssetsDir } from '../../directories/index.ts';
 import { debug, safeJsonParse } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 
 // The fields are described in powershell-parser.ps1, which answers them.
 

@@ -1,5 +1,5 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import { noSafePattern } from './hints.ts';
 import { parsePowerShell, type PowerShellElement, type PowerShellNode } from './powershell-syntax.ts';
 import { writeTargetOf } from './powershell-writes.ts';

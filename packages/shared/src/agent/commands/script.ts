@@ -1,6 +1,6 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { debug } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import { findHiddenCommand } from './expansions.ts';
 import { foldersAfter, type Folders } from './folder-orders.ts';
 import { noSafePattern } from './hints.ts';

@@ -1,5 +1,6 @@
 import type { Workspace } from '@zorva-agent/core';
-import { AGENTS_PLUGIN_NAME, loadSkillBySlug } from '../../skills/index.ts';
+import { AGENTS_PLUGIN_NAME } from '../../mentions/index.ts';
+import { loadSkillBySlug } from '../../skills/index.ts';
 import { debug, expandPath } from '../../utils/index.ts';
 import { extractWorkspaceSlug } from '../../workspaces/index.ts';
 import { toToolCall } from '../gate/index.ts';

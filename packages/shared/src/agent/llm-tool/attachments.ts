@@ -2,7 +2,7 @@ import { existsSync, statSync, type Stats } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { ImageBlockParam, TextBlockParam } from '@anthropic-ai/sdk/resources';
-import { reasonOf } from '../../validation/index.ts';
+import { reasonOf } from '@zorva-agent/core/utils';
 import type { Attachment } from './input.ts';
 import { outlineOf } from './outline.ts';
 

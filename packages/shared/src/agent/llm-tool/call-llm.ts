@@ -1,6 +1,6 @@
 import type { ConnectionModel } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { getModelDisplayName, getModelShortName, MODEL_REGISTRY } from '../../config/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import type { LlmQuery } from '../backend/types.ts';
 import { imageTypeOf, loadAttachments } from './attachments.ts';
 import { checkOptions, OUTPUT_FORMATS, type CallLlmInput } from './input.ts';

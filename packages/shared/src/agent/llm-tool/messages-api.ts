@@ -1,6 +1,6 @@
 import type { Message, MessageCreateParamsNonStreaming } from '@anthropic-ai/sdk/resources/messages';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { withoutSecrets } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import type { ContentBlock } from './attachments.ts';
 import type { CallLlmInput } from './input.ts';
 

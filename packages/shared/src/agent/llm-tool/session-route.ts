@@ -1,3 +1,4 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import {
   getDefaultLlmConnection,
@@ -6,7 +7,6 @@ import {
   getMiniModel,
   getModelsByProvider,
 } from '../../config/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import type { BackendConfig, LlmCallResult, LlmQuery } from '../backend/types.ts';
 import { CredentialsMissingError, findConnectionAccess } from '../claude/connection-access.ts';
 import { callLlm, type LlmRoute } from './call-llm.ts';

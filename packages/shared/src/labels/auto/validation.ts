@@ -1,5 +1,5 @@
 import type { AutoLabelRule } from '@zorva-agent/core';
-import { reasonOf } from '../../validation/index.ts';
+import { reasonOf } from '@zorva-agent/core/utils';
 
 export interface AutoLabelRuleCheck {
   valid: boolean;

@@ -1,5 +1,5 @@
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { isModPressed } from '@/actions/hotkeys.ts';
 import { useAction, useActionRegistry } from '@/actions/index.ts';
 import { shownSessionIdAtom } from '@/atoms/navigation.ts';
@@ -9,7 +9,7 @@ import { getSessionMeta } from '@/atoms/sessions.ts';
 import { quitApplication } from '@/atoms/start-window.ts';
 import { store } from '@/atoms/store.ts';
 import { enabledModesAtom } from '@/atoms/workspace-data.ts';
-import { nextPermissionMode } from '@zorva-agent/shared/agent/modes';
+import { nextPermissionMode } from '@zorva-agent/shared/permissions/modes';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
 import { useFocusContext } from '@/context/focus.tsx';
 import { goBack, goForward, navigate } from '@/context/navigation.tsx';
@@ -25,10 +25,16 @@ export function useWindowActions(): void {
   const { handleEscapePress } = useEscapeInterrupt();
   const isTabFree = () => !hasOpenOverlay() && !isOnControl();
 
+  // An effect, for the chat becomes a zone only when it has been drawn.
+  const [newChats, setNewChats] = useState(0);
+  useEffect(() => {
+    if (newChats > 0) focusZone('chat');
+  }, [newChats, focusZone]);
+
   useAction('app.newChat', async () => {
     closeSearch();
     await navigate(routes.action.newSession());
-    requestAnimationFrame(() => focusZone('chat')); // once it is drawn
+    setNewChats((count) => count + 1);
   });
   useAction('app.settings', () => navigate(routes.view.settings()));
   useAction('app.keyboardShortcuts', () => navigate(routes.view.settings('shortcuts')));

@@ -1,4 +1,4 @@
-import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/agent/modes';
+import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
 import type { Overlay } from '@zorva-agent/ui/overlay/overlay.ts';
 import { useAtomValue } from 'jotai';
@@ -40,6 +40,7 @@ export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadge
   return (
     <div className="mb-2 flex flex-wrap items-center gap-[8px]">
       <BadgeMenu
+        name="権限モード"
         align="start"
         menu={(close) => (
           <SlashCommandMenu
@@ -64,6 +65,7 @@ export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadge
 
       {status && (
         <BadgeMenu
+          name="ステータス"
           align="end"
           menu={(close) => (
             <SessionStatusMenu
@@ -84,7 +86,7 @@ export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadge
             }}
           >
             <StatusGlyph statusId={status.id} />
-            {status.label}
+            <span className="max-w-[120px] truncate">{status.label}</span>
           </OptionBadge>
         </BadgeMenu>
       )}
@@ -112,12 +114,18 @@ export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadge
 }
 
 /** When it closes, typing goes on in the composer. */
-function BadgeMenu(props: { align: 'start' | 'end'; menu(close: () => void): ReactNode; children: ReactElement }) {
+function BadgeMenu(props: {
+  name: string;
+  align: 'start' | 'end';
+  menu(close: () => void): ReactNode;
+  children: ReactElement;
+}) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
       <PopoverTrigger asChild>{props.children}</PopoverTrigger>
       <PopoverContent
+        aria-label={props.name}
         side="top"
         align={props.align}
         sideOffset={4}

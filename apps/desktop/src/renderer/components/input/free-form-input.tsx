@@ -1,6 +1,6 @@
 import { useAtomValue } from 'jotai';
 import { useImperativeHandle, useMemo, useRef, type KeyboardEvent, type SyntheticEvent } from 'react';
-import { nextPermissionMode } from '@zorva-agent/shared/agent/modes';
+import { nextPermissionMode } from '@zorva-agent/shared/permissions/modes';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { draftAtomFamily, setDraftText } from '@/atoms/drafts.ts';
 import { hasOpenOverlay } from '@/lib/overlay-detection.ts';

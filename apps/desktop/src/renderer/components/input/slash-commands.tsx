@@ -1,6 +1,6 @@
 import { Brain } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { PERMISSION_MODE_CONFIG, PERMISSION_MODE_ORDER } from '@zorva-agent/shared/agent/modes';
+import { PERMISSION_MODE_CONFIG, PERMISSION_MODE_ORDER } from '@zorva-agent/shared/permissions/modes';
 import type { PermissionMode } from '../../../shared/types.ts';
 import { CheckMark } from './check-mark.tsx';
 

@@ -1,6 +1,6 @@
 import type { LlmConnection, SetupNeeds } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
-import { reasonOf } from '@/lib/failure.ts';
 import type { ApiKeySubmitData } from './api-key-form.ts';
 import { type Attempt, findFreeSlug, succeeded, tryCode, tryKey, trySignIn } from './attempts.ts';
 import { INITIAL_STATE, type OnboardingEvent, type OnboardingStep, reduceOnboarding } from './onboarding-state.ts';
@@ -10,7 +10,6 @@ export interface UseOnboardingOptions {
   onComplete: () => void;
   /** Called for going back from the first step. */
   onDismiss?: () => void;
-  onConfigSaved?: () => void;
   initialStep?: OnboardingStep;
   initialSetupNeeds?: SetupNeeds;
   /** Gets a new credential, by its own method; a sign-in starts at once. Without it, a connection is added. */
@@ -23,7 +22,7 @@ export type UseOnboardingReturn = ReturnType<typeof useOnboarding>;
 
 /** One run through the wizard. What still waits when its component goes is cancelled. */
 export function useOnboarding(options: UseOnboardingOptions) {
-  const { onComplete, onDismiss, onConfigSaved, makesDefault } = options;
+  const { onComplete, onDismiss, makesDefault } = options;
   const [{ editing, initialState }] = useState(() => startOf(options));
   const [state, dispatch] = useReducer(reduceOnboarding, initialState);
   const method = state.apiSetupMethod;
@@ -55,7 +54,6 @@ export function useOnboarding(options: UseOnboardingOptions) {
       await succeeded(window.appBridge.setupLlmConnection({ slug, ...setup }), failure);
       if (makesDefault) await succeeded(window.appBridge.setDefaultLlmConnection(slug), failure);
       if (!signal.aborted) attempts.current = null; // nothing is left to cancel
-      onConfigSaved?.();
       report({ type: 'saved' });
     } catch (error) {
       report({ type: 'attempt-failed', message: reasonOf(error) });

@@ -1,5 +1,5 @@
 import type { PermissionMode } from '@zorva-agent/core';
-import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/agent/modes';
+import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
 import { atom, useAtomValue } from 'jotai';
 import { CloudUpload, Flag } from 'lucide-react';

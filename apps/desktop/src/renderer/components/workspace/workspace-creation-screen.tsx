@@ -1,9 +1,9 @@
 import type { Workspace } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { FolderOpen, FolderPlus } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { OptionCard } from '@/components/onboarding/option-card.tsx';
 import { StepOverlay } from '@/components/onboarding/step-overlay.tsx';
-import { reasonOf } from '@/lib/failure.ts';
 import { CreateWorkspaceStep } from './create-workspace-step.tsx';
 import { OpenFolderStep } from './open-folder-step.tsx';
 import { AddWorkspaceCard } from './workspace-form.tsx';

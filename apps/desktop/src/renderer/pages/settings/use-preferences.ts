@@ -1,7 +1,8 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { z } from 'zod';
 import { useDelayedSave } from '@/components/chat/delayed-save.ts';
-import { reasonOf, reportFailure } from '@/lib/failure.ts';
+import { reportFailure } from '@/lib/failure.ts';
 import type { Profile } from '../../../shared/records.ts';
 import { onWindowFocus, useLoaded } from './use-setting.ts';
 

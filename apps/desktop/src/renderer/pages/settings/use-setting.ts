@@ -1,5 +1,6 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { reasonOf, reportFailure } from '@/lib/failure.ts';
+import { reportFailure } from '@/lib/failure.ts';
 
 export interface Loaded<Value> {
   /** Absent until the first answer. After a failure the last good one stays. */

@@ -1,5 +1,5 @@
 import type { PermissionMode, Workspace } from '@zorva-agent/core';
-import { PERMISSION_MODE_CONFIG, PERMISSION_MODE_ORDER } from '@zorva-agent/shared/agent/modes';
+import { PERMISSION_MODE_CONFIG, PERMISSION_MODE_ORDER } from '@zorva-agent/shared/permissions/modes';
 import { useAtomValue } from 'jotai';
 import { useRef, useState } from 'react';
 import { sourcesAtom, workspaceData } from '@/atoms/workspace-data.ts';

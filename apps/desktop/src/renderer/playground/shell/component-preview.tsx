@@ -1,8 +1,8 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { ErrorBoundary } from '@zorva-agent/ui/ui/error-boundary.tsx';
 import { Fragment, useMemo, useState } from 'react';
 import { Button } from '@/components/ui/button.tsx';
-import { reasonOf } from '@/lib/failure.ts';
 import type { ComponentEntry, PropValues } from '../registry/types.ts';
 import { resizeOnPress, type Size } from '../resize.ts';
 import { PreviewProviders } from '../wrappers.tsx';

@@ -1,8 +1,8 @@
 import { mkdir, open, rm, type FileHandle } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { cutText } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import { getMimeExtension } from './file-types.ts';
 
 /** Its message is the whole answer. */

@@ -1,6 +1,7 @@
 import type { LoadedSource } from '@zorva-agent/core';
-import { API_OAUTH_PROVIDERS, getSourceCredentialManager } from '../../auth/index.ts';
-import { isSourceUsable } from '../index.ts';
+import { isSourceUsable } from '../sources/index.ts';
+import { API_OAUTH_PROVIDERS } from './provider-services.ts';
+import { getSourceCredentialManager } from './source-credential-manager.ts';
 
 /** A provider that hangs delays one turn, not all. */
 const COOLDOWN_MS = 60_000;

@@ -3,10 +3,9 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LoadedSource, McpSourceConfig } from '@zorva-agent/core';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { getSourceCredentialManager, setUrlOpener } from '../../auth/index.ts';
-import { TestProvider } from '../../auth/test-provider.ts';
-import { ensureSourcesDir, loadSource, saveSourceConfig } from '../index.ts';
-import { refreshExpiringTokens } from '../token-refresh-manager/index.ts';
+import { getSourceCredentialManager, refreshExpiringTokens, setUrlOpener } from '../auth/index.ts';
+import { TestProvider } from '../auth/test-provider.ts';
+import { ensureSourcesDir, loadSource, saveSourceConfig } from '../sources/index.ts';
 import { buildServersFromSources } from './index.ts';
 
 const credentials = getSourceCredentialManager();

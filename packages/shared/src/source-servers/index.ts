@@ -1,14 +1,14 @@
 import type { LoadedSource, McpServerConfig, McpSourceConfig } from '@zorva-agent/core';
-import { getSourceCredentialManager } from '../../auth/index.ts';
+import { getSourceCredentialManager } from '../auth/index.ts';
 import {
   createInProcessServer,
   inspectMcpServer,
   type InspectOptions,
   type McpValidationResult,
-} from '../../mcp/index.ts';
-import { createLogger } from '../../utils/index.ts';
-import { isLocalMcpEnabled } from '../../workspaces/index.ts';
-import { createApiTool, type ApiToolContext } from '../api/index.ts';
+} from '../mcp/index.ts';
+import { createLogger, perf } from '../utils/index.ts';
+import { isLocalMcpEnabled } from '../workspaces/index.ts';
+import { createApiTool, type ApiToolContext } from './api/index.ts';
 
 /** How an agent reaches the tools of its session's sources, by slug. */
 export interface SourceServers {
@@ -21,6 +21,7 @@ const log = createLogger('sources');
 
 /** For sources that can be used. One whose token is gone has no server, and is marked, so that the user signs in again. */
 export async function buildServersFromSources(sources: LoadedSource[]): Promise<SourceServers> {
+  const span = perf.span('sources.buildServers', { count: sources.length });
   const servers: SourceServers = { mcpServers: {}, apiServers: {} };
   // One after the other: with the order of the tools, the provider's cache of the conversation would be lost.
   for (const source of sources) {
@@ -32,6 +33,9 @@ export async function buildServersFromSources(sources: LoadedSource[]): Promise<
         createInProcessServer({ name: `api_${slug}`, tools: [createApiTool(source)], context });
     }
   }
+  span.setMetadata('mcpCount', Object.keys(servers.mcpServers).length);
+  span.setMetadata('apiCount', Object.keys(servers.apiServers).length);
+  span.end();
   return servers;
 }
 

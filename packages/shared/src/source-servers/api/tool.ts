@@ -1,12 +1,10 @@
 import { join } from 'node:path';
 import type { LoadedSource } from '@zorva-agent/core';
 import * as z from 'zod';
-import { handleLargeResponse, type ToolResponse } from '../../agent/core/large-responses.ts';
-import { getSourceCredentialManager, networkReasonOf } from '../../auth/index.ts';
-import { defineTool, type Tool, type ToolAnswer } from '../../mcp/index.ts';
+import { getSourceCredentialManager, networkReasonOf, refreshExpiringTokens } from '../../auth/index.ts';
+import { defineTool, handleLargeResponse, type Tool, type ToolAnswer, type ToolResponse } from '../../mcp/index.ts';
+import { isSourceUsable, loadSource } from '../../sources/index.ts';
 import { cutText, debug, withoutSecrets } from '../../utils/index.ts';
-import { isSourceUsable, loadSource } from '../index.ts';
-import { refreshExpiringTokens } from '../token-refresh-manager/index.ts';
 import { DownloadFailure } from './downloads.ts';
 import { buildUrl, redactorOf, RequestTimeout, sendApiRequest, type ApiAccess } from './request.ts';
 import { readResponse } from './response.ts';

@@ -5,7 +5,7 @@ import type { ApiSourceConfig } from '@zorva-agent/core';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getSourceCredentialManager } from '../../auth/index.ts';
 import { callTool } from '../../mcp/index.ts';
-import { addSource, startApi, temporaryWorkspace } from '../test-sources.ts';
+import { addSource, startApi, temporaryWorkspace } from '../../sources/test-sources.ts';
 import { createApiTool } from './index.ts';
 
 afterEach(() => void vi.useRealTimers());

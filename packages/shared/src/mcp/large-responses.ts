@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicWriteFileSync, cutText, debug, ensureFolder, firstFreeName } from '../../utils/index.ts';
+import { atomicWriteFileSync, cutText, debug, ensureFolder, firstFreeName } from '../utils/index.ts';
 
 /** In tokens, of which a text has about one for four characters. */
 const TOKEN_LIMIT = 15_000;
