@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { CopilotClient } from '@github/copilot-sdk';
 import { startFakeProvider } from '@zorva-agent/fake-provider';
+import { configureSessionTools } from '@zorva-agent/session-tools-core';
 import { createBackendFromConnection } from '@zorva-agent/shared/agent';
 import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
@@ -80,7 +81,13 @@ async function timeTalk(start: () => Promise<Talk>, withCommand: boolean): Promi
 async function startAgent(slug: string): Promise<Talk> {
   const workspace = { id: 'w', name: 'W', rootPath: homedir(), createdAt: 1 };
   const session = { ...(await createSession(homedir())), permissionMode: 'allow-all' } as const;
-  const agent = createBackendFromConnection(slug, { provider: 'openai', workspace, session, isHeadless: true });
+  const tools = configureSessionTools({
+    sessionId: session.id,
+    workspacePath: homedir(),
+    workspaceId: 'w',
+    agentSlug: null,
+  });
+  const agent = createBackendFromConnection(slug, { provider: 'openai', workspace, session, ...tools });
   return {
     async say(text, onText) {
       for await (const { type } of agent.chat(text)) if (type === 'text_delta') onText();

@@ -37,7 +37,7 @@ class OneToolAgent extends BaseAgent {
 }
 
 function createAgent(config: Partial<BackendConfig> = {}): OneToolAgent {
-  const agent = new OneToolAgent({ provider: 'anthropic', workspace, isHeadless: true, ...config }, 'some-model');
+  const agent = new OneToolAgent({ provider: 'anthropic', workspace, ...config }, 'some-model');
   onTestFinished(() => agent.destroy());
   return agent;
 }

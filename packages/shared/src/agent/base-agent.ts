@@ -8,8 +8,8 @@ import type {
   ThinkingLevel,
   Workspace,
 } from '@zorva-agent/core';
-import { ConfigWatcherManager } from '../config/index.ts';
 import { loadConfigDefaults } from '../defaults/index.ts';
+import { handleLargeResponse, type ToolContext } from '../mcp/index.ts';
 import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
 import { getSessionDataPath, getSessionPlansPath } from '../sessions/index.ts';
 import { firstFreeName } from '../utils/index.ts';
@@ -22,11 +22,9 @@ import type {
   SentAttachment,
   SessionToolCallbacks,
 } from './backend/types.ts';
-import { handleLargeResponse, type ToolContext } from './core/large-responses.ts';
 import { PromptBuilder } from './core/prompt-builder.ts';
 import { SourceManager } from './core/source-manager.ts';
 import { prepareToolInput, type PreparedInput } from './core/tool-input.ts';
-import { UsageTracker, type UsageUpdate } from './core/usage-tracker.ts';
 import { callLlmForSession } from './llm-tool/index.ts';
 import { initializeModeState } from './mode-manager.ts';
 import { PermissionManager } from './permission-manager.ts';
@@ -40,7 +38,10 @@ interface PendingQuestion {
   answer: (isAllowed: boolean) => void;
 }
 
-/** What all agents share. One agent serves one session; a runtime's own class adds how it speaks with its model. */
+/**
+ * What all agents share. One agent serves one session; a runtime's own class adds how it speaks with its model. It watches
+ * no files and counts no tokens: each turn brings it the sources as they are, and its events tell the session what it used.
+ */
 export abstract class BaseAgent {
   // Who made the agent sets these. What is not set is not told.
 
@@ -53,11 +54,6 @@ export abstract class BaseAgent {
   onAuthRequest?: (request: AuthRequest) => void;
   /** The model wants a source that the session has not enabled. Answers whether its tools are there now. */
   onSourceActivationRequest?: (slug: string) => Promise<boolean>;
-  onSourceChange?: (slug: string, source: LoadedSource | null) => void;
-  onSourcesListChange?: (sources: LoadedSource[]) => void;
-  onConfigValidationError?: (file: string, messages: string[]) => void;
-  onUsageUpdate?: (update: UsageUpdate) => void;
-  onDebug?: (message: string) => void;
 
   protected readonly config: BackendConfig;
   /** The application's, not the runtime's. */
@@ -65,30 +61,25 @@ export abstract class BaseAgent {
   /** The runtime's own id of the conversation, by which it goes on with it. */
   protected conversationId: string | null;
   protected readonly permissionManager: PermissionManager;
-  protected readonly sourceManager: SourceManager;
+  protected readonly sourceManager = new SourceManager();
   protected readonly promptBuilder: PromptBuilder;
-  protected readonly usageTracker: UsageTracker;
   /** The next turn thinks as hard as it can. */
   protected ultrathink = false;
   #model: string;
   #thinkingLevel: ThinkingLevel;
-  readonly #watcher: ConfigWatcherManager;
   readonly #endMode: () => void;
   readonly #questions = new Map<string, PendingQuestion>();
   readonly #askedIds = new Set<string>();
 
-  constructor(config: BackendConfig, defaultModel: string, contextWindow?: number) {
+  constructor(config: BackendConfig, defaultModel: string) {
     // The session's record changes here, and its maker's must not.
     this.config = { ...config, session: config.session && { ...config.session } };
-    const { workspace, session, isHeadless } = this.config;
+    const { workspace, session } = this.config;
     this.agentSessionId = session?.id ?? `agent-${Date.now()}`;
     this.conversationId = session?.sdkSessionId ?? null;
     this.#model = config.model || defaultModel;
     this.#thinkingLevel = config.thinkingLevel ?? DEFAULT_THINKING_LEVEL;
-    const onDebug = (message: string) => this.debug(message);
-    this.sourceManager = new SourceManager({ onDebug });
     this.promptBuilder = new PromptBuilder(this.config);
-    this.usageTracker = new UsageTracker({ contextWindow, onUsageUpdate: (update) => this.onUsageUpdate?.(update) });
     this.permissionManager = new PermissionManager({
       sessionId: this.agentSessionId,
       workspaceRootPath: workspace.rootPath,
@@ -102,15 +93,6 @@ export abstract class BaseAgent {
       session?.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
       (mode) => this.onPermissionModeChange?.(mode),
     );
-    this.#watcher = new ConfigWatcherManager(
-      { workspaceRootPath: workspace.rootPath, isHeadless, onDebug },
-      {
-        onSourceChange: (slug, source) => this.onSourceChange?.(slug, source),
-        onSourcesListChange: (sources) => this.onSourcesListChange?.(sources),
-        onValidationError: (file, messages) => this.onConfigValidationError?.(file, messages),
-      },
-    );
-    this.#watcher.start();
   }
 
   /** Runs one turn. There is one at a time. */
@@ -172,7 +154,6 @@ export abstract class BaseAgent {
   /** The next turn begins a new conversation. */
   clearHistory(): void {
     this.conversationId = null;
-    this.usageTracker.reset();
     this.sourceManager.resetSeenSources();
     this.promptBuilder.clearPinnedPreferences();
   }
@@ -261,16 +242,11 @@ export abstract class BaseAgent {
 
   destroy(): void {
     this.refuseQuestions();
-    this.#watcher.stop();
     this.#endMode();
   }
 
   dispose(): void {
     this.destroy();
-  }
-
-  protected debug(message: string): void {
-    this.onDebug?.(message);
   }
 
   /**

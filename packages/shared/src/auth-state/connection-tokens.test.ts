@@ -6,7 +6,7 @@ import { CLAUDE_OAUTH_CONFIG } from '../auth/claude-oauth.ts';
 import { exchangeClaudeCode, setUrlOpener, startClaudeOAuth } from '../auth/index.ts';
 import { TestProvider, type ProviderAnswer } from '../auth/test-provider.ts';
 import { CredentialManager, getCredentialManager } from '../credentials/index.ts';
-import { getValidClaudeOAuthToken, replaceRefusedClaudeOAuthToken, storeOAuthTokens } from './index.ts';
+import { getValidClaudeOAuthToken, replaceRefusedOAuthToken, storeOAuthTokens } from './index.ts';
 
 const CODE_PAGE = '/oauth/code/callback';
 const TOKEN_PATH = '/v1/oauth/token';
@@ -56,11 +56,20 @@ test('a token is renewed shortly before its end', async () => {
   expect(refreshes()).toHaveLength(1);
 });
 
+const CLAUDE_MAX = {
+  slug: 'claude-max',
+  name: 'Max',
+  providerType: 'anthropic',
+  authType: 'oauth',
+  createdAt: 1,
+} as const;
+
 test('a token that the provider refuses is renewed whatever time it has left', async () => {
   const token = await signIn('claude-max', 60 * MINUTE);
-  const { accessToken } = await replaceRefusedClaudeOAuthToken('claude-max');
-  expect(accessToken).not.toBe(token);
-  expect(await tokenOf('claude-max')).toBe(accessToken);
+  expect(await replaceRefusedOAuthToken(CLAUDE_MAX)).toBe(true);
+  const renewed = await tokenOf('claude-max');
+  expect(renewed).toMatch(/^access-/);
+  expect(renewed).not.toBe(token);
 });
 
 test('each subscription has its own token, renewed once for all who ask', async () => {
@@ -77,10 +86,8 @@ test('each subscription has its own token, renewed once for all who ask', async 
 
 test('a refresh token is sent once, whoever needs it', async () => {
   await signIn('claude-max', -1);
-  const ended = await Promise.all(
-    [getValidClaudeOAuthToken, replaceRefusedClaudeOAuthToken].map((ask) => ask('claude-max')),
-  );
-  expect(ended[1]).toEqual(ended[0]);
+  const ended = await Promise.all([tokenOf('claude-max'), replaceRefusedOAuthToken(CLAUDE_MAX)]);
+  expect(ended).toEqual([expect.stringMatching(/^access-/), true]);
   expect(refreshes()).toHaveLength(1);
 
   provider.answers.set(TOKEN_PATH, () => ({ body: { access_token: 'new' } }));

@@ -1,9 +1,9 @@
 import type { CredentialId, LlmConnection, StoredCredential } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshChatGptTokens, refreshClaudeToken } from '../auth/index.ts';
 import { isCopilotProvider, isOpenAIProvider } from '../config/index.ts';
 import { getCredentialManager, type LlmOAuthCredentials } from '../credentials/index.ts';
 import { debug } from '../utils/index.ts';
-import { reasonOf } from '../validation/index.ts';
 
 // The tokens of the connections that a person signs in to.
 
@@ -56,11 +56,6 @@ export async function storeOAuthTokens(connectionSlug: string, tokens: LlmOAuthC
  */
 export function getValidClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
   return findValidToken(CLAUDE, connectionSlug);
-}
-
-/** As above, for a token that the provider has refused before its end. */
-export function replaceRefusedClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
-  return findValidToken(CLAUDE, connectionSlug, true);
 }
 
 /**

@@ -2,7 +2,6 @@ export { getAuthState, getSetupNeeds } from './auth-state.ts';
 export {
   getValidChatGptTokens,
   getValidClaudeOAuthToken,
-  replaceRefusedClaudeOAuthToken,
   replaceRefusedOAuthToken,
   storeOAuthTokens,
   type ClaudeTokenResult,

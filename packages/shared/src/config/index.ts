@@ -15,7 +15,6 @@ export * from './themes.ts';
 export * from './validate-all.ts';
 export * from './validate-config.ts';
 export type * from './watcher-callbacks.ts';
-export * from './watcher-manager.ts';
 export * from './watcher.ts';
 export {
   clearWorkspaceConversation,

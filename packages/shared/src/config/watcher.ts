@@ -145,6 +145,8 @@ export class ConfigWatcher {
       case 'source-permissions':
         permissionsConfigCache.invalidateSource(workspaceDir, file.slug);
         return callbacks.onSourcePermissionsChange?.(file.slug);
+      case 'workspace-config':
+        return callbacks.onWorkspaceConfigChange?.(workspaceId);
       case 'hooks':
         return callbacks.onHooksConfigChange?.(workspaceId);
       case 'labels':
@@ -156,6 +158,8 @@ export class ConfigWatcher {
       case 'status-icon':
         return callbacks.onStatusIconChange?.(workspaceId, file.name);
       case 'sources-folder':
+        // A folder that comes or goes brings or takes its rules, without a word of the file.
+        permissionsConfigCache.invalidateWorkspace(workspaceDir);
         return this.#reportSources();
       case 'source-config':
       case 'source-icon':
@@ -284,13 +288,19 @@ export class ConfigWatcher {
       }
       tellList(existsSync(folder));
     } catch (error) {
+      debug(`[ConfigWatcher] Config file error: ${name}/ -`, error);
       this.#callbacks.onError?.(`${name}/`, error instanceof Error ? error : new Error(String(error)));
     }
   }
 
   #isValid(file: string, result: ValidationResult): boolean {
-    if (!result.valid) this.#callbacks.onValidationError?.(file, result);
-    return result.valid;
+    if (result.valid) return true;
+    // Only the places: a parser's message quotes the file, which may hold keys.
+    debug(
+      `[ConfigWatcher] Config validation error: ${file} - ${result.errors.map(({ path }) => path || 'file').join(', ')}`,
+    );
+    this.#callbacks.onValidationError?.(file, result);
+    return false;
   }
 
   /** What was reported at once is reported again when its icon has come. */

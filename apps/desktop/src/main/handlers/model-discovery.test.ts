@@ -67,7 +67,7 @@ test('Codex lists for OpenAI’s own connections only, also by itself', async ()
   expect(await bridge.setupLlmConnection({ slug: 'codex-api', credential: 'key' })).toEqual({ success: true });
   const listed = expect.objectContaining({ provider: 'openai', supportsThinking: true });
   expect(getLlmConnection('codex-api')?.models).toContainEqual(listed);
-  createBackendFromConnection('codex-api', { provider: 'openai', workspace, isHeadless: true }).dispose();
+  createBackendFromConnection('codex-api', { provider: 'openai', workspace }).dispose();
 
   updateLlmConnection('codex-api', { models: [], defaultModel: 'gone' });
   onTestFinished(startCodexModelRefresh());

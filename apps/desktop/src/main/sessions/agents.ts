@@ -11,7 +11,7 @@ import { formatGoalsForPrompt, loadAgent } from '@zorva-agent/shared/agents';
 import { replaceRefusedOAuthToken } from '@zorva-agent/shared/auth-state';
 import { DOCS_SERVER_URL } from '@zorva-agent/shared/branding';
 import { getMiniModel } from '@zorva-agent/shared/config';
-import { createLogger } from '@zorva-agent/shared/utils';
+import { createLogger, perf } from '@zorva-agent/shared/utils';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { getLogFilePath, isDebugMode } from '../logger.ts';
 import { connectAgent, createConversationCallbacks, type EndTurn } from './agent-callbacks.ts';
@@ -40,7 +40,8 @@ export class SessionAgents {
    * need nothing here: they are read, and refreshed, whenever it starts its runtime.
    */
   async getOrCreateAgent(session: ManagedSession): Promise<AgentBackend> {
-    const agent = (session.agent ??= this.#createAgent(session));
+    const create = () => this.#createAgent(session);
+    const agent = (session.agent ??= perf.measureSync('agent.create', create, { sessionId: session.id }));
     await connectSources(agent, session.workspace.rootPath, session.enabledSourceSlugs);
     return agent;
   }
@@ -108,8 +109,7 @@ function createOnConnection(
   connection: LlmConnection | null,
   fields: Partial<BackendConfig> = {},
 ): AgentBackend {
-  // It has no files to watch: every turn brings it what has changed.
-  const config = { provider: 'anthropic', workspace, model, isHeadless: true, ...fields } as const;
+  const config = { provider: 'anthropic', workspace, model, ...fields } as const;
   if (!connection) return createBackend(config); // it answers that nobody is signed in
   const miniModel = getMiniModel(connection) ?? model ?? connection.defaultModel ?? undefined;
   return createBackendFromConnection(connection.slug, { ...config, miniModel });

@@ -41,7 +41,7 @@ export class TestAgent extends BaseAgent {
 
   constructor({ id, workspace }: ManagedSession) {
     const session = { id, workspaceRootPath: workspace.rootPath, createdAt: 1, permissionMode: 'ask' as const };
-    super({ provider: 'anthropic', workspace, session, isHeadless: true }, 'some-model');
+    super({ provider: 'anthropic', workspace, session }, 'some-model');
   }
 
   async *chat(): AgentEventStream {

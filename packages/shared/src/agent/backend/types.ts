@@ -29,8 +29,6 @@ export interface BackendConfig extends PromptBuilderConfig {
   /** For titles, summaries and other short work. */
   miniModel?: string;
   thinkingLevel?: ThinkingLevel;
-  /** For one short task: it watches no files. */
-  isHeadless?: boolean;
   /** For the agent's own child processes only. */
   envOverrides?: Record<string, string>;
   /** The runtime has begun a conversation: its id must be stored at once, or a crash would lose the way back. */
@@ -43,6 +41,8 @@ export interface BackendConfig extends PromptBuilderConfig {
   createSessionTools?: (callbacks: SessionToolCallbacks) => Promise<ToolServer>;
   /** Other runtimes run those tools in a program of their own. What a call asks of the user, it asks when run here. */
   replaySessionTool?: (name: string, input: unknown, callbacks: SessionToolCallbacks) => Promise<void>;
+  /** What that program offers. Without this it finds that out itself, and the first message waits. */
+  listSessionTools?: () => object[];
   /** An MCP server with guides to the services that a source can be for. */
   docsServerUrl?: string;
   /** The user's commands for events of the runtime. */

@@ -1,11 +1,8 @@
 import type { LoadedSource } from '@zorva-agent/core';
-import { API_OAUTH_PROVIDERS, sourceNeedsAuthentication } from '../../auth/index.ts';
+import { getAuthToolName, sourceNeedsAuthentication } from '../../auth/index.ts';
 import { asAttribute, asFact } from '../../prompts/index.ts';
+import { debug } from '../../utils/index.ts';
 import { parseMcpName } from '../gate/index.ts';
-
-export interface SourceManagerConfig {
-  onDebug?: (message: string) => void;
-}
 
 export interface InactiveSourceToolError {
   sourceSlug: string;
@@ -14,7 +11,6 @@ export interface InactiveSourceToolError {
 
 /** What an agent knows of its workspace's sources, and tells the model about them. */
 export class SourceManager {
-  readonly #onDebug: SourceManagerConfig['onDebug'];
   #allSources: LoadedSource[] = [];
   /** With a server that was built: their tools work. */
   #activeSlugs = new Set<string>();
@@ -23,17 +19,13 @@ export class SourceManager {
   /** Introduced to the model. */
   readonly #knownSlugs = new Set<string>();
 
-  constructor({ onDebug }: SourceManagerConfig = {}) {
-    this.#onDebug = onDebug;
-  }
-
   /** The names are slugs. Without intended ones, the active sources count as intended. */
   updateActiveState(mcpServerNames: string[], apiServerNames: string[], intendedSlugs?: string[]): void {
     this.#activeSlugs = new Set([...mcpServerNames, ...apiServerNames]);
     this.#intendedSlugs = new Set(intendedSlugs ?? this.#activeSlugs);
-    this.#onDebug?.(`Active sources: ${[...this.#activeSlugs].join(', ') || 'none'}`);
+    debug(`[SourceManager] Active sources: ${[...this.#activeSlugs].join(', ') || 'none'}`);
     const failed = [...this.#intendedSlugs].filter((slug) => !this.#activeSlugs.has(slug));
-    if (failed.length > 0) this.#onDebug?.(`Sources with failed builds: ${failed.join(', ')}`);
+    if (failed.length > 0) debug(`[SourceManager] Sources with failed builds: ${failed.join(', ')}`);
   }
 
   setAllSources(sources: LoadedSource[]): void {
@@ -100,17 +92,6 @@ export class SourceManager {
     const exists = this.#allSources.some(({ config }) => config.slug === sourceSlug);
     return exists && !this.#activeSlugs.has(sourceSlug) ? { sourceSlug, toolName } : null;
   }
-}
-
-/** The session tool that signs in to the source; null when there is nothing to sign in to. */
-export function getAuthToolName({ config }: LoadedSource): string | null {
-  if (config.type === 'mcp') {
-    if (config.mcp.authType === 'oauth') return 'source_oauth_trigger';
-    return config.mcp.authType === 'bearer' ? 'source_credential_prompt' : null;
-  }
-  if (config.type !== 'api' || config.api.authType === 'none') return null;
-  const hasOwnSignIn = API_OAUTH_PROVIDERS.includes(config.provider);
-  return hasOwnSignIn ? `source_${config.provider}_oauth_trigger` : 'source_credential_prompt';
 }
 
 function whyInactive(source: LoadedSource): string {
