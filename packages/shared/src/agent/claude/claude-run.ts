@@ -4,7 +4,7 @@ import { closeSync, ftruncateSync, openSync, unlinkSync, writeSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Options, Query, SDKUserMessage, SpawnedProcess } from '@anthropic-ai/claude-agent-sdk';
-import { debug, endProcessesWith } from '../../utils/index.ts';
+import { debug, endProcessesWith, withoutSecrets } from '../../utils/index.ts';
 import { getDefaultOptions } from '../core/claude-options.ts';
 import { interceptorEnv } from '../interceptor/index.ts';
 import { findConnectionAccess, type ConnectionAccess, type Secret } from './connection-access.ts';
@@ -132,7 +132,10 @@ export class ClaudeRun {
     this.#secretFile = file;
     child.once('close', () => this.#eraseSecret());
     if (!hasStreams(child)) throw new Error('Failed to spawn the agent runtime');
+    // The SDK writes on until it has heard of the runtime's end, and does not expect that to fail. The exit tells.
+    child.stdin.on('error', () => {});
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      debug('[SDK stderr]', withoutSecrets(text));
       this.stderr = (this.stderr + text).slice(-10_000);
     });
     this.#process = child;

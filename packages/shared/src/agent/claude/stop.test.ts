@@ -27,6 +27,19 @@ describe('a stop ends the turn at once, and all that it has started', () => {
     ]);
   });
 
+  test('when the runtime has died a moment before, as at the end of the whole application', async () => {
+    provider.use({ when: 'Count slowly', reply: { text: 'one two three'.repeat(20), pieces: 50, delayMs: 100 } });
+    const { agent, folder } = createTestAgent();
+    const events = await readTurn(agent.chat('Count slowly'), ({ type }) => {
+      if (type !== 'text_delta') return;
+      endProcessesWith(`ZORVA_SESSION_DIR=${folder}`);
+      // Without a wait: this process must not hear of the death before it writes to the runtime.
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
+      agent.forceAbort();
+    });
+    expect(events.slice(-2)).toEqual(ending);
+  });
+
   test('before the runtime has started, and the message is not lost', async () => {
     const { agent, folder } = createTestAgent();
     const events = readTurn(agent.chat('Use tabs'));
