@@ -15,7 +15,6 @@ import { addLlmConnection } from './connections.ts';
 import { setSpellCheck } from './settings.ts';
 import { saveConfig } from './stored-config.ts';
 import { ensurePresetThemes } from './themes.ts';
-import { ConfigWatcherManager } from './watcher-manager.ts';
 import type { ConfigWatcherCallbacks } from './watcher-callbacks.ts';
 import { createConfigWatcher, type ConfigWatcher } from './watcher.ts';
 
@@ -155,6 +154,18 @@ test('the files of the application and of the workspace', async () => {
   ]);
 });
 
+test('the rules of a source do not outlive its folder', async () => {
+  const context = { workspaceRootPath: workspace, activeSourceSlugs: ['crm'] };
+  const allowed = () => permissionsConfigCache.getMergedConfig(context).allowedWritePaths;
+  write('sources/crm/permissions.json', { allowedWritePaths: ['~/notes/**'] });
+  await expect.poll(() => calls).toContainEqual(['onSourcePermissionsChange', 'crm']);
+  expect(allowed()).toEqual(['~/notes/**']);
+  // As into the trash: none of its files is told of.
+  renameSync(join(workspace, 'sources/crm'), join(workspace, 'old-crm'));
+  mkdirSync(join(workspace, 'sources/crm'));
+  await expect.poll(allowed).toEqual([]);
+});
+
 test('an icon is fetched and told of, and a callback that fails harms nobody', async () => {
   const icons = createServer((_, response) => response.setHeader('content-type', 'image/svg+xml').end('<svg/>'));
   await once(icons.listen(0, '127.0.0.1'), 'listening');
@@ -181,15 +192,12 @@ test('an icon is fetched and told of, and a callback that fails harms nobody', a
 
 test('after its end a watcher reports nothing, while another one of the same folder goes on', async () => {
   const onSourcesListChange = vi.fn<() => void>();
-  const manager = new ConfigWatcherManager({ workspaceRootPath: workspace });
-  manager.start();
-  manager.updateCallbacks({ onSourcesListChange });
+  const other = createConfigWatcher(workspace, { onSourcesListChange });
   watcher.stop();
   mkdirSync(join(workspace, 'sources/new'));
   await expect.poll(() => onSourcesListChange).toHaveBeenCalled();
   expect(calls).toEqual([]);
-  manager.stop();
-  expect(manager.isRunning()).toBe(false);
+  other.stop();
 });
 
 test('a workspace on a drive that is not there stays away, and one that cannot be completed is watched', async () => {
