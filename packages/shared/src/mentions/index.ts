@@ -1,7 +1,6 @@
 // Mentions travel in a message's text: [source:slug], [skill:slug] or [skill:plugin:slug], [file:path] and
 // [folder:path]. Used by pages too: no Node here.
 
-export { AGENTS_PLUGIN_NAME } from '../skills/names.ts';
 export { PLAN_APPROVAL, planExecutionMessage } from './plan-message.ts';
 export { parseSkillMentions, stripSkillMentions } from './skill-mentions.ts';
 
@@ -21,6 +20,9 @@ export interface ParsedMentions {
   files: string[];
   folders: string[];
 }
+
+/** What stands before a global or a project skill's name, where a workspace's skill has the workspace's plugin name. */
+export const AGENTS_PLUGIN_NAME = '.agents';
 
 /** A character of the name that may stand before a skill's slug. Part of a regular expression. */
 export const WS_ID_CHARS = '[\\w .-]';
@@ -71,9 +73,14 @@ export function hasMentions(...scan: Parameters<typeof findMentionMatches>): boo
   return findMentionMatches(...scan).length > 0;
 }
 
-/** The text without its mentions, available or not, on one line. */
+/** The text without its mentions, available or not. */
+export function dropMentions(text: string): string {
+  return TYPES.reduce((rest, type) => rest.replace(patterns[type], ''), text);
+}
+
+/** The text without its mentions, on one line. */
 export function stripAllMentions(text: string): string {
-  return toOneLine(TYPES.reduce((rest, type) => rest.replace(patterns[type], ''), text));
+  return toOneLine(dropMentions(text));
 }
 
 /** For a text from outside that becomes part of a message: what looks like a mention can be read, but is none. */

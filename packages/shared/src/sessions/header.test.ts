@@ -10,6 +10,7 @@ test.each([
     '<edit_request>\n<a>old</a>\n</edit_request>Please\u3000fix [file:src/a b.ts] <b>and</b> [skill:team:lint] [source:x] [folder:/y]',
     'Please fix and',
   ],
+  ['skills of a project, and of a folder with a blank', '[skill:.agents:lint] it [skill:My Work:tidy]', 'it'],
   ['mentions only', '[skill:lint]', undefined],
   ['what only looks like one', 'if a < b then [file:] [skill:a b]', 'if a < b then [file:] [skill:a b]'],
   ['a long text', 'x'.repeat(200), 'x'.repeat(150)],

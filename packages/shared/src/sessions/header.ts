@@ -1,4 +1,5 @@
 import type { SessionHeader, SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
+import { dropMentions } from '../mentions/index.ts';
 import { cutText, toPortablePath } from '../utils/index.ts';
 import { isRecord } from '../validation/index.ts';
 
@@ -138,11 +139,7 @@ const PREVIEW_LENGTH = 150;
 /** What the user wrote first, without tags and mentions. */
 export function extractPreview(messages: readonly StoredMessage[]): string | undefined {
   const content = messages.find(({ type }) => type === 'user')?.content ?? '';
-  const words = withoutTags(content)
-    .replace(/\[skill:[\w-]+(:[\w-]+)?\]/g, '')
-    .replace(/\[source:[\w-]+\]/g, '')
-    .replace(/\[file:[^\]]+\]/g, '')
-    .replace(/\[folder:[^\]]+\]/g, '')
+  const words = dropMentions(withoutTags(content))
     .trim()
     // No more words than can be seen: the text may be a pasted log.
     .split(/\s+/, PREVIEW_LENGTH)
