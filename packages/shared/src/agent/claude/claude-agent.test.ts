@@ -112,6 +112,19 @@ describe('an agent', () => {
     expect(readdirSync(project)).toEqual(['.agents']);
   });
 
+  test('has the skills of a workspace whose folder came without a manifest, whatever it is called', async () => {
+    const workspaceRootPath = mkdtempSync(join(homedir(), '仕事 メモ '));
+    mkdirSync(join(workspaceRootPath, 'skills/tidy'), { recursive: true });
+    writeFileSync(
+      join(workspaceRootPath, 'skills/tidy/SKILL.md'),
+      '---\nname: tidy\ndescription: Tidies\n---\nSort by date.',
+    );
+    const { agent } = createTestAgent({ workspaceRootPath });
+    provider.use({ when: 'Tidy up', reply: [{ tool: { name: 'Skill', input: { skill: 'tidy' } } }, { text: 'Done' }] });
+    await readTurn(agent.chat('Tidy up'));
+    expect(JSON.stringify(provider.requests.map(({ body }) => body)).includes('Sort by date.')).toBe(true);
+  });
+
   test('takes tools from the application, and saves what it learns about the user', async () => {
     const createSessionTools = async ({ onPlanSubmitted }: SessionToolCallbacks) =>
       createSdkMcpServer({

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Options, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 import type { AbortReason, AgentEvent, McpServerConfig, TypedError } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import {
   DEFAULT_MODEL,
   formatPreferencesForPrompt,
@@ -8,9 +9,8 @@ import {
   isClaudeModel,
 } from '../../config/index.ts';
 import { getSessionPath } from '../../sessions/index.ts';
-import type { SourceServers } from '../../sources/server-builder/index.ts';
+import type { SourceServers } from '../../source-servers/index.ts';
 import { debug } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
 import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from '../backend/types.ts';
@@ -31,14 +31,13 @@ import { explainFailure } from './failure.ts';
 import { startedAsTested } from './local-server.ts';
 import { createPreferencesServer } from './preferences-server.ts';
 import { getShortAnswer } from './short-answer.ts';
-import { linkSkillPlugins } from './skill-plugins.ts';
+import { linkSkillPlugins, nameWorkspacePlugin } from './skill-plugins.ts';
 import { createToolGate } from './tool-gate.ts';
 import { joinMessages, type Turn, type UserMessage } from './turn.ts';
 import { buildCommand, buildUserMessage } from './user-message.ts';
 import { withoutMessage } from './without-message.ts';
 
 const NO_ANSWER = 'The agent ended without an answer';
-const CONTEXT_WINDOW = 200_000;
 const PREFERENCES_CHANGED =
   'Note: Your preferences changed since this session started. Start a new session to apply changes.';
 
@@ -55,7 +54,7 @@ export class ClaudeAgent extends BaseAgent {
   #hasToldOfPreferences = false;
 
   constructor(config: BackendConfig) {
-    super({ ...config, model: config.session?.model || config.model }, DEFAULT_MODEL, CONTEXT_WINDOW);
+    super({ ...config, model: config.session?.model || config.model }, DEFAULT_MODEL);
     this.#sessionDir = getSessionPath(config.workspace.rootPath, this.agentSessionId);
   }
 
@@ -298,6 +297,7 @@ export class ClaudeAgent extends BaseAgent {
     const { workspace, session, hookSystem } = this.config;
     const model = this.getModel();
     const isMini = this.isMiniAgent();
+    nameWorkspacePlugin(workspace); // the prompt tells that name
     const systemPrompt = await this.promptBuilder.buildSystemPrompt();
     const mcpServers = await this.#buildServers();
     const mayThink = isClaudeModel(model) && !isMini;

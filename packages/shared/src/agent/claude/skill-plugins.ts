@@ -1,10 +1,27 @@
 import { readlinkSync, symlinkSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SdkPluginConfig } from '@anthropic-ai/claude-agent-sdk';
-import { AGENTS_PLUGIN_NAME, GLOBAL_AGENT_SKILLS_DIR, PROJECT_AGENT_SKILLS_DIR } from '../../skills/index.ts';
-import { ensureFolder, isFolder, writeJsonFileSync } from '../../utils/index.ts';
-import { extractWorkspaceSlug, getWorkspaceSkillsPath, readPluginName } from '../../workspaces/index.ts';
+import type { Workspace } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
+import { AGENTS_PLUGIN_NAME } from '../../mentions/index.ts';
+import { GLOBAL_AGENT_SKILLS_DIR, PROJECT_AGENT_SKILLS_DIR } from '../../skills/index.ts';
+import { debug, ensureFolder, isFolder, writeJsonFileSync } from '../../utils/index.ts';
+import {
+  ensurePluginManifest,
+  extractWorkspaceSlug,
+  getWorkspaceSkillsPath,
+  readPluginName,
+} from '../../workspaces/index.ts';
 import type { ToolInputContext } from '../core/tool-input.ts';
+
+/** Without a manifest the plugin is named after the workspace's folder, and the runtime refuses a name with a blank. */
+export function nameWorkspacePlugin({ rootPath, name }: Workspace): void {
+  try {
+    if (isFolder(getWorkspaceSkillsPath(rootPath))) ensurePluginManifest(rootPath, name);
+  } catch (error) {
+    debug(`[claude] The workspace's skills go by the name of its folder: ${reasonOf(error)}`);
+  }
+}
 
 /**
  * The skills of the project, the workspace and the user, as the runtime takes them. It loads a folder as a plugin with
