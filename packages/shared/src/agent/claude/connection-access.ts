@@ -61,12 +61,12 @@ export async function findConnectionAccess(slug = getDefaultLlmConnection()): Pr
 }
 
 async function findSecret({ slug, providerType, authType, baseUrl }: LlmConnection): Promise<Secret | null> {
+  // The key or token of another provider must not go to this one.
+  if (!['anthropic', 'anthropic_compat'].includes(providerType)) return null;
   if (authType === 'oauth') {
     const { accessToken } = await getValidClaudeOAuthToken(slug);
     return accessToken ? { ...OAUTH_TOKEN, value: accessToken } : null;
   }
-  // The key of another provider must not go to this one.
-  if (!['anthropic', 'anthropic_compat'].includes(providerType)) return null;
   const key = await getCredentialManager().getLlmApiKey(slug);
   // A server of the user's own may want none.
   return key || baseUrl ? { ...API_KEY, value: key ?? NO_KEY } : null;
