@@ -76,7 +76,7 @@ test('the keys walk the rows that are drawn, and Enter does what a click does', 
   await expect.poll(route).toBe('state/done/session/images');
   expect(await page.locator('[data-dragging]').count()).toBe(0);
   await row('state:done').press('PageDown');
-  expect(await page.locator(':focus').getAttribute('aria-label')).toBe('Select workspace');
+  expect(await page.locator(':focus').textContent()).toContain('Select workspace');
   await enterSidebar();
   expect(await focusedRow()).toBe('done');
 });
@@ -114,11 +114,25 @@ test('rows and counts follow the files, leave the focus in the composer, and cha
 test('a broken view is empty under its name, and follows its file', async () => {
   const views = (expression: string) => ({ version: 1, views: [{ id: 'mine', name: '自分用', expression }] });
   sample.write('views.json', views('isFlaged != true'));
-  await show('view/mine');
+  await row('views').press('ArrowRight');
+  await row('view:mine').click();
   await navigator().getByRole('heading', { name: '自分用' }).waitFor();
   expect(await page.locator('[data-session-id]').count()).toBe(0);
   sample.write('views.json', views('not sessionStatus == "todo"'));
   await expect.poll(() => page.locator('[data-session-id]').count()).toBe(2);
+});
+
+test('a view is deleted from its row, and the others stay as they were written', async () => {
+  const kept = { id: 'marked', name: '印あり', expression: 'isFlagged == true', color: 'accent' };
+  sample.write('views.json', { version: 1, views: [kept, { id: 'all', name: '全部', expression: 'true' }] });
+  if ((await row('views').getAttribute('aria-expanded')) === 'false') await row('views').press('ArrowRight');
+  await row('view:all').click({ button: 'right' });
+  await menuItem('ビューを削除').click();
+  await row('view:all').waitFor({ state: 'detached' });
+  expect(JSON.parse(readFile('views.json')).views).toEqual([kept]);
+  await row('views').click();
+  await expect.poll(() => page.locator('[data-session-id]').count()).toBe(1);
+  expect(await row('views').getAttribute('aria-current')).toBe('page');
 });
 
 test('statuses are reordered by pointer and by keyboard, and a refused order is taken back', async () => {

@@ -5,6 +5,7 @@ import type { NavigationState } from '../../../../shared/navigation.ts';
 
 export const statusRowId = (statusId: string) => `nav:state:${statusId}`;
 export const labelRowId = (labelId: string) => `nav:label:${labelId}`;
+export const viewRowId = (viewId: string) => `nav:view:${viewId}`;
 export const sourceRowId = (sourceType: string) => `nav:sources:${sourceType}`;
 
 /** The row that stands for what the window shows. */
@@ -14,5 +15,6 @@ export function currentRowId(state: NavigationState): string {
   const { filter } = state;
   if (filter.kind === 'state') return statusRowId(filter.stateId);
   if (filter.kind === 'label') return filter.labelId === ANY_ID ? 'nav:labels' : labelRowId(filter.labelId);
+  if (filter.kind === 'view') return filter.viewId === ANY_ID ? 'nav:views' : viewRowId(filter.viewId);
   return `nav:${filter.kind}`;
 }

@@ -2,6 +2,7 @@ import { AppWindow, ExternalLink, Plus, Settings2, Trash2, type LucideIcon } fro
 import { useRef, type ReactElement } from 'react';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
+import { viewsAtom } from '@/atoms/workspace-data.ts';
 import type { EditContextKey } from '@/components/chat/edit-popover/edit-contexts.ts';
 import { ContextMenuProvider, useMenuComponents } from '@/components/ui/menu-context.tsx';
 import { ContextMenu, ContextMenuTrigger, StyledContextMenuContent } from '@/components/ui/styled-context-menu.tsx';
@@ -15,6 +16,7 @@ import { openSidebarEdit } from './sidebar-edit-popover.tsx';
 export type SidebarContextMenuConfig =
   | { type: 'newSession' | 'status' | 'skills' }
   | { type: 'labels'; labelId?: string }
+  | { type: 'views'; viewId?: string }
   | { type: 'sources'; sourceType?: SourceType };
 
 /** Gives its child, a button of the sidebar, a right-click menu. */
@@ -68,6 +70,16 @@ function SidebarMenu({ config, onEdit }: SidebarMenuProps) {
         </>
       );
     }
+    case 'views': {
+      const { viewId } = config;
+      return (
+        <>
+          {entry(Settings2, 'ビューを編集', () => onEdit('edit-views'))}
+          {viewId && <Separator />}
+          {viewId && entry(Trash2, 'ビューを削除', () => deleteView(viewId))}
+        </>
+      );
+    }
     case 'sources': {
       const { sourceType } = config;
       const subject = sourceType ? SOURCE_TYPE_NAMES[sourceType] : 'ソース';
@@ -90,4 +102,11 @@ function deleteLabel(labelId: string): void {
   window.appBridge
     .deleteLabel(workspaceId, labelId)
     .catch((error) => reportFailure('ラベルの削除に失敗しました', error));
+}
+
+function deleteView(viewId: string): void {
+  const workspaceId = store.get(windowWorkspaceIdAtom);
+  if (!workspaceId) return;
+  const kept = store.get(viewsAtom).filter(({ id }) => id !== viewId);
+  window.appBridge.saveViews(workspaceId, kept).catch((error) => reportFailure('ビューの削除に失敗しました', error));
 }

@@ -1,4 +1,4 @@
-import type { LabelConfig, StatusConfig } from '@zorva-agent/core';
+import type { LabelConfig, StatusConfig, ViewConfig } from '@zorva-agent/core';
 import { getLabelDisplayName } from '@zorva-agent/shared/labels';
 import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
 import {
@@ -10,6 +10,7 @@ import {
   FolderOpen,
   Globe,
   Inbox,
+  Layers,
   Settings,
   Tag,
   Zap,
@@ -22,7 +23,7 @@ import { McpIcon } from '@/components/icons/mcp-icon.tsx';
 import { navigate, routes, type Route } from '@/lib/navigate.ts';
 import { SOURCE_TYPE_NAMES, type SourceType } from '../source-types.ts';
 import { showWhatsNew, WhatsNewIcon } from '../whats-new.tsx';
-import { labelRowId, sourceRowId, statusRowId } from './sidebar-ids.ts';
+import { labelRowId, sourceRowId, statusRowId, viewRowId } from './sidebar-ids.ts';
 import type { SidebarContextMenuConfig } from './sidebar-menu.tsx';
 
 export type SidebarItem = LinkItem | SeparatorItem;
@@ -53,7 +54,7 @@ export interface LinkItem {
 
 export const isSeparatorItem = (item: SidebarItem): item is SeparatorItem => 'type' in item;
 
-export function buildSidebarItems(statuses: StatusConfig[], labels: LabelConfig[]): SidebarItem[] {
+export function buildSidebarItems(statuses: StatusConfig[], labels: LabelConfig[], views: ViewConfig[]): SidebarItem[] {
   const { view } = routes;
   return [
     {
@@ -79,6 +80,14 @@ export function buildSidebarItems(statuses: StatusConfig[], labels: LabelConfig[
       onClick: open(view.label(ANY_ID)),
       contextMenu: { type: 'labels' },
       items: labelItems(labels),
+    },
+    {
+      id: 'nav:views',
+      title: 'ビュー',
+      icon: <Layers />,
+      onClick: open(view.view(ANY_ID)),
+      contextMenu: { type: 'views' },
+      items: views.map(viewItem),
     },
     {
       id: 'nav:archived',
@@ -166,6 +175,22 @@ function labelItem(label: LabelConfig): LinkItem {
     onClick: open(routes.view.label(id)),
     contextMenu: { type: 'labels', labelId: id },
     items: children.length > 0 ? labelItems(children) : undefined,
+  };
+}
+
+/** Without a count: that would take every expression over every session, at each change of one. */
+function viewItem(view: ViewConfig): LinkItem {
+  return {
+    id: viewRowId(view.id),
+    title: view.name,
+    icon: (
+      <span className="flex">
+        <LabelIcon label={view} size="md" />
+      </span>
+    ),
+    compact: true,
+    onClick: open(routes.view.view(view.id)),
+    contextMenu: { type: 'views', viewId: view.id },
   };
 }
 

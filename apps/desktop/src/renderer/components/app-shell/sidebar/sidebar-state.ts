@@ -4,19 +4,21 @@ import { navigationStateAtom } from '@/atoms/navigation.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
 import { storedAtom } from '@/atoms/stored.ts';
-import { labelsAtom, statusConfigsAtom } from '@/atoms/workspace-data.ts';
+import { labelsAtom, statusConfigsAtom, viewsAtom } from '@/atoms/workspace-data.ts';
 import { KEYS } from '@/lib/local-storage.ts';
 import { currentRowId } from './sidebar-ids.ts';
 import { buildSidebarItems, visibleRows } from './sidebar-model.tsx';
 
-export const sidebarItemsAtom = atom((get) => buildSidebarItems(get(statusConfigsAtom), get(labelsAtom)));
+export const sidebarItemsAtom = atom((get) =>
+  buildSidebarItems(get(statusConfigsAtom), get(labelsAtom), get(viewsAtom)),
+);
 
 export const currentRowIdAtom = atom((get) => currentRowId(get(navigationStateAtom)));
 
 export const collapsedItemsAtom = storedAtom(
   KEYS.collapsedSidebarItems,
   z.array(z.string()),
-  ['nav:labels'],
+  ['nav:labels', 'nav:views'],
   windowWorkspaceIdAtom,
 );
 
