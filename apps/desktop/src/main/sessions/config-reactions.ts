@@ -10,6 +10,7 @@ import { loadPageSources } from '../page-sources.ts';
 import type { AutomationOf } from './automation.ts';
 import { loadAddedWorkspace } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { migrateSessionsFromDeletedStatus } from './orphans.ts';
 import type { EventOfSession, SessionRegistry } from './session-registry.ts';
 
 /** Brings an event to the windows that show the workspace; to all windows when that is null. */
@@ -56,13 +57,21 @@ export class ConfigReactions {
     const sendSkills = () => send(workspaceId, IPC_CHANNELS.SKILLS_CHANGED, loadAllSkills(rootPath));
     const tellOfStatuses = () => send(null, IPC_CHANNELS.STATUSES_CHANGED, workspaceId);
     const tellOfLabels = () => send(null, IPC_CHANNELS.LABELS_CHANGED, workspaceId);
+    const tellOfSettings = () => send(null, IPC_CHANNELS.SETTINGS_CHANGED);
     return {
+      onConfigChange: tellOfSettings,
+      onWorkspaceConfigChange: tellOfSettings,
       onSourceChange: sendSources,
       onSourcesListChange: sendSources,
       onSourcePermissionsChange: sendSources,
       onSkillChange: sendSkills,
       onSkillsListChange: sendSkills,
-      onStatusConfigChange: tellOfStatuses,
+      onStatusConfigChange: () => {
+        tellOfStatuses();
+        migrateSessionsFromDeletedStatus(this.#registry, rootPath).catch((error: unknown) =>
+          console.error('Failed to move the sessions of a deleted status:', error),
+        );
+      },
       onStatusIconChange: tellOfStatuses,
       onLabelConfigChange: () => {
         tellOfLabels();
