@@ -46,19 +46,23 @@ export function ContextMenuContent({ className, onKeyDown, ...props }: Component
   );
 }
 
-/** `shortcut` is one key, which chooses the item while its menu has the focus. */
-export function ContextMenuItem({
-  shortcut,
-  children,
-  ...props
-}: ComponentProps<typeof parts.Item> & { shortcut?: string }) {
-  if (!shortcut) return <parts.Item {...props}>{children}</parts.Item>;
-  return (
-    <parts.Item data-shortcut={shortcut.toLowerCase()} {...props}>
-      {children}
-      <ContextMenuShortcut>{shortcut}</ContextMenuShortcut>
-    </parts.Item>
-  );
+export const ContextMenuItem = withShortcut(parts.Item);
+
+/** Gives an item a `shortcut`: one key, which chooses it while its menu has the focus. */
+export function withShortcut(Item: typeof parts.Item) {
+  return function ItemWithShortcut({
+    shortcut,
+    children,
+    ...props
+  }: ComponentProps<typeof Item> & { shortcut?: string }) {
+    if (!shortcut) return <Item {...props}>{children}</Item>;
+    return (
+      <Item data-shortcut={shortcut.toLowerCase()} {...props}>
+        {children}
+        <ContextMenuShortcut>{shortcut}</ContextMenuShortcut>
+      </Item>
+    );
+  };
 }
 
 function runShortcut(event: KeyboardEvent<HTMLElement>) {
