@@ -12,12 +12,12 @@ import { SessionStatusMenu } from '@/components/entities/session-status-menu.tsx
 import { StatusGlyph } from '@/components/entities/session-statuses.tsx';
 import { ListBadge, ListRow, ListRowTitle } from '@/components/ui/list-row.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
+import { itemElementId } from '@/hooks/keyboard/use-roving-tab-index.ts';
 import { highlightMatch } from '@/lib/highlight-match.tsx';
 import { getSessionTitle } from '@/lib/session-title.ts';
 import { BatchSessionMenu } from './batch-session-menu.tsx';
 import { RelativeTime } from './relative-time.tsx';
 import { SessionBadges } from './session-badges.tsx';
-import { rowElementId } from './use-list-selection.ts';
 
 /** One object for all rows and for the list's whole life, so that a row is drawn again only for its own sake. */
 export interface RowHandlers {
@@ -52,6 +52,7 @@ export const SessionItem = memo(function SessionItem({
   const menu = <SessionMenu sessionId={item.id} onRename={() => handlers.onRename(item)} />;
   return (
     <ListRow
+      role="row"
       data-session-id={item.id}
       isFirst={isFirstInGroup}
       isSelected={isSelected}
@@ -61,8 +62,7 @@ export const SessionItem = memo(function SessionItem({
       contextMenu={isInMultiSelect ? <BatchSessionMenu /> : menu}
       accessory={chatMatchCount ? <MatchBadge count={chatMatchCount} isSelected={isSelected} /> : undefined}
       buttonProps={{
-        id: rowElementId(item.id),
-        role: 'option',
+        id: itemElementId(item.id),
         tabIndex: isActive ? 0 : -1,
         'aria-selected': isSelected || isInMultiSelect,
         className: 'scroll-my-10',
@@ -109,7 +109,13 @@ function StatusButton({ session }: { session: SessionMeta }) {
       >
         <StatusGlyph statusId={statusId} />
       </PopoverTrigger>
-      <PopoverContent align="start" sideOffset={4} className="w-auto p-0" onContextMenu={openNoMenu}>
+      <PopoverContent
+        aria-label="ステータス"
+        align="start"
+        sideOffset={4}
+        className="w-auto p-0"
+        onContextMenu={openNoMenu}
+      >
         <SessionStatusMenu
           activeState={statusId}
           isArchived={session.isArchived}

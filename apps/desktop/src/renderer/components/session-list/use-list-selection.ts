@@ -1,6 +1,6 @@
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { useAtomValue } from 'jotai';
-import { useEffect, useState, type KeyboardEvent, type MouseEvent } from 'react';
+import { useEffect, type KeyboardEvent, type MouseEvent } from 'react';
 import { useAction } from '@/actions/index.ts';
 import { navigationStateAtom, shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { isSearchActiveAtom } from '@/atoms/search.ts';
@@ -11,13 +11,12 @@ import { store } from '@/atoms/store.ts';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
 import { useFocusContext } from '@/context/focus.tsx';
 import { useFocusZone } from '@/hooks/keyboard/use-focus-zone.ts';
+import { useRovingTabIndex } from '@/hooks/keyboard/use-roving-tab-index.ts';
 import { navigate } from '@/lib/navigate.ts';
 import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
 import { rendererPerf } from '@/lib/perf.ts';
 import type { SessionFilter } from '../../../shared/navigation.ts';
 import { buildSessionsRoute } from '../../../shared/route-parser.ts';
-
-export const rowElementId = (sessionId: string) => `item-${sessionId}`;
 
 const RIGHT_BUTTON = 2;
 
@@ -26,7 +25,11 @@ export function useListSelection(filter: SessionFilter, rowIds: string[], isList
   const { selected, selectedIds } = useAtomValue(sessionSelectionAtom);
   const isMulti = selectedIds.size > 1;
   const isSearchActive = useAtomValue(isSearchActiveAtom);
-  const [activeId, setActiveId] = useActiveRow(rowIds, selected);
+  const { activeId, setActiveId, moveWithFocus, moveFromField } = useRovingTabIndex({
+    ids: rowIds,
+    selectedId: selected,
+    onNavigate,
+  });
   const { focusZone } = useFocusContext();
   const { showEscapeOverlay } = useEscapeInterrupt();
   const zone = useFocusZone({ zoneId: 'session-list', focusFirst: focusList });
@@ -75,26 +78,19 @@ export function useListSelection(filter: SessionFilter, rowIds: string[], isList
     }
   }
 
-  function moveTo(index: number, isExtending: boolean, movesFocus: boolean): void {
-    const id = rowIds.at(index % rowIds.length);
-    if (!id || (id === activeId && id === selected)) return;
+  function onNavigate(id: string, isExtending: boolean): void {
     focusZone('session-list', { intent: 'keyboard', moveFocus: false }); // or the chat that opens would take the keys
-    setActiveId(id);
     if (isExtending) selection.selectRange(rowIds.indexOf(id), rowIds);
     else open(id);
-    const row = document.getElementById(rowElementId(id));
-    if (movesFocus) row?.focus({ preventScroll: true });
-    row?.scrollIntoView({ block: 'nearest' });
   }
 
-  const activeIndex = rowIds.indexOf(activeId ?? '');
   const toChat = () => focusZone('chat', { intent: 'keyboard' });
 
   const onRowKeyDown = keyHandler({
-    ArrowDown: ({ shiftKey }) => moveTo(activeIndex + 1, shiftKey, true),
-    ArrowUp: ({ shiftKey }) => moveTo(activeIndex - 1, shiftKey, true),
-    Home: ({ shiftKey }) => moveTo(0, shiftKey, true),
-    End: ({ shiftKey }) => moveTo(-1, shiftKey, true),
+    ArrowDown: moveWithFocus,
+    ArrowUp: moveWithFocus,
+    Home: moveWithFocus,
+    End: moveWithFocus,
     ArrowLeft: () => focusZone('sidebar', { intent: 'keyboard' }),
     ArrowRight: toChat,
     Enter: activate,
@@ -106,11 +102,9 @@ export function useListSelection(filter: SessionFilter, rowIds: string[], isList
     toChat();
   }
 
-  // While the open session is not among the results, the first arrow leads to the first or the last of them.
-  const fromField = rowIds.includes(selected ?? '') ? activeIndex : undefined;
   const onFieldKeyDown = keyHandler({
-    ArrowDown: ({ shiftKey }) => moveTo((fromField ?? -1) + 1, shiftKey, false),
-    ArrowUp: ({ shiftKey }) => moveTo((fromField ?? 0) - 1, shiftKey, false),
+    ArrowDown: moveFromField,
+    ArrowUp: moveFromField,
     Enter: toChat,
     Escape: ({ currentTarget }) => currentTarget.blur(),
   });
@@ -123,21 +117,11 @@ export function useListSelection(filter: SessionFilter, rowIds: string[], isList
   return { zoneRef: zone.zoneRef, activeId, selected, selectedIds, setActiveId, onPress, onRowKeyDown, onFieldKeyDown };
 }
 
-/** The keyboard's place. It stays with its session when the rows change their order, and follows the selection. */
-function useActiveRow(rowIds: string[], selected: string | null) {
-  const [place, setPlace] = useState({ id: selected, index: 0, selected });
-  const wanted = place.selected === selected ? place.id : selected;
-  const found = rowIds.indexOf(wanted ?? '');
-  const index = found >= 0 ? found : Math.max(0, Math.min(place.index, rowIds.length - 1));
-  if (place.selected !== selected || place.index !== index) setPlace({ id: wanted, index, selected });
-  return [rowIds[index], (id: string) => setPlace((before) => ({ ...before, id }))] as const;
-}
-
 /** The search field while there is one, else the active row, else the button of the empty list. */
 function focusList(): void {
   const list = document.querySelector('[data-focus-zone="session-list"]');
   list
-    ?.querySelector<HTMLElement>('input, [role="option"][tabindex="0"], [data-slot="empty"] button')
+    ?.querySelector<HTMLElement>('input, [role="gridcell"][tabindex="0"], [data-slot="empty"] button')
     ?.focus({ preventScroll: true });
 }
 

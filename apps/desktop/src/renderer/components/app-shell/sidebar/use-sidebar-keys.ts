@@ -2,6 +2,7 @@ import type { KeyboardEvent } from 'react';
 import { store } from '@/atoms/store.ts';
 import { useFocusContext } from '@/context/focus.tsx';
 import { useFocusZone } from '@/hooks/keyboard/use-focus-zone.ts';
+import { idAfterKey } from '@/hooks/keyboard/use-roving-tab-index.ts';
 import { collapsedItemsAtom, focusedRowIdAtom, toggleExpanded, visibleRowsAtom } from './sidebar-state.ts';
 
 /**
@@ -39,10 +40,9 @@ function focusRow(rowId = ''): void {
 
 /** Whether the key is one that moves. */
 function moveFrom(rowId: string, key: string): boolean {
-  const rows = store.get(visibleRowsAtom);
-  const index = rows.findIndex(({ id }) => id === rowId);
-  const next = { ArrowDown: (index + 1) % rows.length, ArrowUp: index - 1, Home: 0, End: -1 }[key];
-  if (next !== undefined) focusRow(rows.at(next)?.id);
+  const ids = store.get(visibleRowsAtom).map(({ id }) => id);
+  const next = idAfterKey(ids, rowId, key);
+  if (next) focusRow(next);
   return next !== undefined;
 }
 
