@@ -1,47 +1,40 @@
 import { Archive, Inbox } from 'lucide-react';
 import { ANY_ID } from '@/atoms/session-filter.ts';
 import { Button } from '@/components/ui/button.tsx';
-import { Empty, EmptyContent, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '@/components/ui/empty.tsx';
+import { EmptyList } from '@/components/ui/empty.tsx';
 import { navigate, routes } from '@/lib/navigate.ts';
 import type { SessionFilter } from '../../../shared/navigation.ts';
 
-export function EmptyList({ filter }: { filter: SessionFilter }) {
-  const isArchive = filter.kind === 'archived';
+export function NoSessions({ filter }: { filter: SessionFilter }) {
+  if (filter.kind === 'archived') {
+    return (
+      <EmptyList
+        icon={<Archive />}
+        title="アーカイブはまだ空っぽ"
+        description="アーカイブしたセッションがここに表示されるよ。セッションを整理して、すっきりさせよう！"
+      />
+    );
+  }
   return (
-    <Empty className="h-full">
-      <EmptyHeader>
-        <EmptyMedia variant="icon">{isArchive ? <Archive /> : <Inbox />}</EmptyMedia>
-        <EmptyTitle>{isArchive ? 'アーカイブはまだ空っぽ' : 'まだセッションがないよ'}</EmptyTitle>
-        <EmptyDescription>
-          {isArchive
-            ? 'アーカイブしたセッションがここに表示されるよ。セッションを整理して、すっきりさせよう！'
-            : 'ここにエージェントとの会話が表示されるよ。さっそく始めてみよう！'}
-        </EmptyDescription>
-      </EmptyHeader>
-      {!isArchive && (
-        <EmptyContent>
-          <Button variant="outline" size="sm" onClick={() => navigate(routes.action.newSession(belongingTo(filter)))}>
-            新しいセッション
-          </Button>
-        </EmptyContent>
-      )}
-    </Empty>
+    <EmptyList
+      icon={<Inbox />}
+      title="まだセッションがないよ"
+      description="ここにエージェントとの会話が表示されるよ。さっそく始めてみよう！"
+    >
+      <Button variant="outline" size="sm" onClick={() => navigate(routes.action.newSession(belongingTo(filter)))}>
+        新しいセッション
+      </Button>
+    </EmptyList>
   );
 }
 
 export function NothingFound({ onClear }: { onClear: () => void }) {
   return (
-    <Empty className="py-12">
-      <EmptyHeader>
-        <EmptyTitle>見つからなかった...</EmptyTitle>
-        <EmptyDescription>タイトルとメッセージの内容を検索したよ</EmptyDescription>
-      </EmptyHeader>
-      <EmptyContent>
-        <Button variant="outline" size="sm" onClick={onClear}>
-          検索をクリア
-        </Button>
-      </EmptyContent>
-    </Empty>
+    <EmptyList title="見つからなかった..." description="タイトルとメッセージの内容を検索したよ" className="py-12">
+      <Button variant="outline" size="sm" onClick={onClear}>
+        検索をクリア
+      </Button>
+    </EmptyList>
   );
 }
 

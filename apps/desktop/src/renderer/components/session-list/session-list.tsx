@@ -10,7 +10,7 @@ import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 import { getSessionTitle } from '@/lib/session-title.ts';
 import type { SessionFilter } from '../../../shared/navigation.ts';
-import { EmptyList, NothingFound } from './empty-list.tsx';
+import { NoSessions, NothingFound } from './empty-list.tsx';
 import { SessionItem, type RowHandlers } from './session-item.tsx';
 import { SessionSearchHeader } from './session-search-header.tsx';
 import { useListContent } from './use-list-content.ts';
@@ -82,7 +82,7 @@ export function SessionList() {
       {/* Without the search field, from which Tab leads to its close button and not to the next zone. */}
       <div ref={list.zoneRef} className="flex min-h-0 flex-1 flex-col">
         {rows.length === 0 && !isSearchActive ? (
-          isLoaded && <EmptyList filter={filter} />
+          isLoaded && <NoSessions filter={filter} />
         ) : (
           <ScrollArea className="min-h-0 flex-1 mask-t-from-[calc(100%-8px)]">
             {search?.hasFailed && (
@@ -96,7 +96,8 @@ export function SessionList() {
             {search?.isNoneInView && (
               <p className="px-4 py-3 text-xs text-muted-foreground">このフィルターでは見つからなかったよ</p>
             )}
-            <div role="listbox" aria-label="Sessions" aria-multiselectable className="pb-3">
+            {/* Not a listbox, whose options may hold no buttons. */}
+            <div role="grid" aria-label="Sessions" aria-multiselectable className="pb-3">
               {children}
             </div>
             {loadMore && <LoadMoreRow key={rows.length} onReach={loadMore} />}
@@ -122,10 +123,10 @@ export function SessionList() {
 export function SessionListSectionHeader({ children }: { children: ReactNode }) {
   return (
     <div
-      role="presentation"
+      role="row"
       className="px-4 pt-3 pb-1.5 text-[11px] font-medium tracking-wider text-muted-foreground uppercase select-none"
     >
-      {children}
+      <span role="rowheader">{children}</span>
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { cva, type VariantProps } from 'class-variance-authority';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { styled } from './styled.tsx';
 
 export const Empty = styled(
@@ -42,5 +42,28 @@ export function EmptyMedia({
       className={cn(emptyMediaVariants({ variant }), className)}
       {...props}
     />
+  );
+}
+
+interface EmptyListProps {
+  icon?: ReactNode;
+  title: string;
+  description: string;
+  className?: string;
+  /** What one can do about it. */
+  children?: ReactNode;
+}
+
+/** The parts above, as every list of the navigator puts them together. */
+export function EmptyList({ icon, title, description, className, children }: EmptyListProps) {
+  return (
+    <Empty className={className}>
+      <EmptyHeader>
+        {icon && <EmptyMedia variant="icon">{icon}</EmptyMedia>}
+        <EmptyTitle>{title}</EmptyTitle>
+        <EmptyDescription>{description}</EmptyDescription>
+      </EmptyHeader>
+      {children && <EmptyContent>{children}</EmptyContent>}
+    </Empty>
   );
 }

@@ -2,10 +2,10 @@ import { useAtomValue } from 'jotai';
 import { Bot, Clock, Plus, Power, PowerOff } from 'lucide-react';
 import { agentsAtom, workspaceData } from '@/atoms/workspace-data.ts';
 import { Button } from '@/components/ui/button.tsx';
+import { EmptyList } from '@/components/ui/empty.tsx';
 import { ListRow } from '@/components/ui/list-row.tsx';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 import { navigate, routes } from '@/lib/navigate.ts';
-import { EmptyList } from './empty-list.tsx';
 
 export function AgentListPanel({ selectedAgentSlug }: { selectedAgentSlug?: string }) {
   const agents = useAtomValue(agentsAtom);

@@ -3,10 +3,11 @@ import { Zap } from 'lucide-react';
 import { skillsAtom, workspaceData } from '@/atoms/workspace-data.ts';
 import { SkillAvatar } from '@/components/entities/skill-avatar.tsx';
 import { SkillMenu } from '@/components/entities/skill-menu.tsx';
+import { EmptyList } from '@/components/ui/empty.tsx';
 import { ListRow, ListRowTitle } from '@/components/ui/list-row.tsx';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 import { navigate, routes } from '@/lib/navigate.ts';
-import { EmptyList, LearnOrAdd } from './empty-list.tsx';
+import { LearnOrAdd } from './learn-or-add.tsx';
 
 export function SkillsListPanel({ selectedSkillSlug }: { selectedSkillSlug?: string }) {
   const skills = useAtomValue(skillsAtom);

@@ -6,12 +6,13 @@ import { localMcpEnabledAtom, sourcesAtom, workspaceData } from '@/atoms/workspa
 import { SourceAvatar } from '@/components/entities/source-avatar.tsx';
 import { SourceMenu } from '@/components/entities/source-menu.tsx';
 import { deriveConnectionStatus } from '@/components/entities/source-status.ts';
+import { EmptyList } from '@/components/ui/empty.tsx';
 import { ListBadge, ListRow, ListRowTitle } from '@/components/ui/list-row.tsx';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 import { navigate, routes } from '@/lib/navigate.ts';
 import type { SourceFilter } from '../../../../shared/navigation.ts';
 import { addSourceKey, SOURCE_TYPE_NAMES } from '../source-types.ts';
-import { EmptyList, LearnOrAdd } from './empty-list.tsx';
+import { LearnOrAdd } from './learn-or-add.tsx';
 
 type Badges = Partial<Record<string, { text: string; tint?: string }>>;
 

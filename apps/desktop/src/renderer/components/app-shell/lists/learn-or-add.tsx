@@ -1,30 +1,7 @@
-import type { ReactNode } from 'react';
 import type { EditContextKey } from '@/components/chat/edit-popover/edit-contexts.ts';
 import { Button } from '@/components/ui/button.tsx';
-import { Empty, EmptyContent, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '@/components/ui/empty.tsx';
 import { openDocs, type DocFeature } from '@/lib/docs.ts';
 import { WorkspaceEditPopover } from '../workspace-edit-popover.tsx';
-
-interface EmptyListProps {
-  icon: ReactNode;
-  title: string;
-  description: string;
-  /** What one can do about it. */
-  children: ReactNode;
-}
-
-export function EmptyList({ icon, title, description, children }: EmptyListProps) {
-  return (
-    <Empty className="flex-1">
-      <EmptyHeader>
-        <EmptyMedia variant="icon">{icon}</EmptyMedia>
-        <EmptyTitle>{title}</EmptyTitle>
-        <EmptyDescription>{description}</EmptyDescription>
-      </EmptyHeader>
-      <EmptyContent>{children}</EmptyContent>
-    </Empty>
-  );
-}
 
 /** Read about it, or have an agent add the first one. */
 export function LearnOrAdd({
