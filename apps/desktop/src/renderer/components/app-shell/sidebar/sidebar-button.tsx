@@ -41,6 +41,8 @@ export function SidebarButton({ link, isExpanded, className, ...props }: Sidebar
       onFocus={() => store.set(focusedRowIdAtom, id)}
       className={cn(
         ROW,
+        // Of a long tree, the rows out of sight would be painted again with every count that changes.
+        '[contain-intrinsic-block-size:auto_19px] [content-visibility:auto]',
         link.compact ? 'py-[3px]' : 'py-[5px]',
         isCurrent
           ? 'bg-foreground/7'
