@@ -1,4 +1,5 @@
 import { type Route, routes } from '../../shared/routes.ts';
+import { reportFailure } from './failure.ts';
 
 export { type Route, routes };
 
@@ -22,5 +23,5 @@ export function navigate(route: Route): void {
 export function openInNewWindow(route: Route): void {
   window.appBridge
     .openUrl(`${LINK_SCHEME}://${route}${route.includes('?') ? '&' : '?'}window=focused`)
-    .catch((error: unknown) => console.error('Failed to open a new window:', error));
+    .catch((error: unknown) => reportFailure('ウィンドウを開けなかったよ', error));
 }

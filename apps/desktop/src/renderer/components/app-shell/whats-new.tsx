@@ -5,6 +5,7 @@ import { z } from 'zod';
 import { store } from '@/atoms/store.ts';
 import { storedAtom } from '@/atoms/stored.ts';
 import { handleOpenUrl } from '@/hooks/useLinkInterceptor.ts';
+import { reportFailure } from '@/lib/failure.ts';
 import { KEYS } from '@/lib/local-storage.ts';
 
 const lastSeenVersionAtom = storedAtom(KEYS.whatsNewLastSeenVersion, z.string(), '');
@@ -30,7 +31,7 @@ export async function showWhatsNew(): Promise<void> {
     const version = store.get(latestVersionAtom);
     if (version) store.set(lastSeenVersionAtom, version);
   } catch (error) {
-    console.error('[AppShell] Failed to load the release notes:', error);
+    reportFailure('最新情報を開けなかったよ', error);
   }
 }
 
