@@ -44,24 +44,17 @@ export {
   updateStoredSession,
 } from './persistence-queue.ts';
 export {
-  archiveSession,
   canUpdateSdkCwd,
   clearPendingPlanExecution,
   clearSessionMessages,
   createSession,
   deleteSession,
-  flagSession,
   getOrCreateSessionById,
   getPendingPlanExecution,
   markCompactionComplete,
   noTokensUsed,
   setPendingPlanExecution,
-  setSessionLabels,
-  setSessionStatus,
-  unarchiveSession,
-  unflagSession,
   updateSessionMetadata,
-  updateSessionSdkId,
   type NewSessionFields,
   type SessionMetadataUpdate,
 } from './storage.ts';
@@ -76,9 +69,6 @@ export {
   listSessions,
 } from './session-list.ts';
 export {
-  archiveSessionCascade,
-  createSubSession,
-  deleteSessionCascade,
   getChildSessions,
   getParentSession,
   getSessionFamily,
@@ -86,7 +76,6 @@ export {
   hasChildren,
   sortSiblings,
   unarchiveSessionCascade,
-  updateSiblingOrder,
 } from './sub-sessions.ts';
 export {
   deletePlanFile,

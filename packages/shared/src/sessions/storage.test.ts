@@ -10,14 +10,10 @@ import { listSessions } from './session-list.ts';
 import {
   createSession,
   deleteSession,
-  flagSession,
   getOrCreateSessionById,
   getPendingPlanExecution,
   markCompactionComplete,
   setPendingPlanExecution,
-  setSessionLabels,
-  setSessionStatus,
-  unflagSession,
   updateSessionMetadata,
 } from './storage.ts';
 
@@ -32,9 +28,9 @@ test('Changes that start together all land, on top of a conversation that is on 
   const session = await createSession(workspace);
   sessionPersistenceQueue.enqueue({ ...session, messages: [hello] });
   await Promise.all([
-    flagSession(workspace, session.id),
-    setSessionStatus(workspace, session.id, 'done'),
-    setSessionLabels(workspace, session.id, ['bug']),
+    updateSessionMetadata(workspace, session.id, { isFlagged: true }),
+    updateSessionMetadata(workspace, session.id, { sessionStatus: 'done' }),
+    updateSessionMetadata(workspace, session.id, { labels: ['bug'] }),
   ]);
   const changed = { isFlagged: true, sessionStatus: 'done', labels: ['bug'], messages: [hello] };
   expect(loadSession(workspace, session.id)).toMatchObject(changed);
@@ -101,8 +97,8 @@ test('A line that cannot be read is kept beside the file when the session is sav
   const file = getSessionFilePath(workspace, session.id);
   appendFileSync(file, `{"id":"message-0","type":"user","content":"Long work, one slip}\n${JSON.stringify(hello)}\n`);
   const damaged = readFileSync(file, 'utf8');
-  await flagSession(workspace, session.id);
-  await unflagSession(workspace, session.id);
+  await updateSessionMetadata(workspace, session.id, { isFlagged: true });
+  await updateSessionMetadata(workspace, session.id, { isFlagged: false });
   expect(loadSession(workspace, session.id)?.messages).toEqual([hello]);
   const folder = getSessionPath(workspace, session.id);
   const kept = readdirSync(folder).filter((name) => name.startsWith('session.jsonl.broken-'));

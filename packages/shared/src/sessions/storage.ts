@@ -1,4 +1,4 @@
-import type { PendingPlanExecution, SessionPersistentFields, StoredSession, TokenUsage } from '@zorva-agent/core';
+import type { PendingPlanExecution, SessionPersistentFields, TokenUsage } from '@zorva-agent/core';
 import { debug, keepDamagedFile } from '../utils/index.ts';
 import { ensureSessionDir, getSessionFilePath, removeSessionDir } from './folders.ts';
 import { pickSessionFields } from './header.ts';
@@ -6,28 +6,33 @@ import { generateSessionId, validateSessionId } from './ids.ts';
 import { loadNewestSession, saveSession, sessionPersistenceQueue, updateStoredSession } from './persistence-queue.ts';
 
 // One session of a workspace: made, changed, deleted. Changing a session that does not exist does nothing.
+// What the user does with one (flag, archive, sub-sessions, …) is the session manager's: it holds every session, and its
+// next save would undo a change that was made in the file alone.
 
-export type NewSessionFields = Partial<
-  Pick<
-    SessionPersistentFields,
-    | 'name'
-    | 'workingDirectory'
-    | 'permissionMode'
-    | 'enabledSourceSlugs'
-    | 'model'
-    | 'hidden'
-    | 'sessionStatus'
-    | 'labels'
-    | 'isFlagged'
-    | 'parentSessionId'
-  >
+export type NewSessionFields = Omit<
+  SessionPersistentFields,
+  'id' | 'workspaceRootPath' | 'sdkCwd' | 'createdAt' | 'lastUsedAt'
 >;
 
+/** The folder is there before the first wait: sessions that are made at the same time get different ids. */
 export async function createSession(
   workspaceRoot: string,
   fields: NewSessionFields = {},
+  id = generateSessionId(workspaceRoot),
 ): Promise<SessionPersistentFields> {
-  return saveNewSession(workspaceRoot, generateSessionId(workspaceRoot), fields);
+  validateSessionId(id);
+  const folder = ensureSessionDir(workspaceRoot, id);
+  const now = Date.now();
+  const session = pickSessionFields({
+    ...fields,
+    id,
+    workspaceRootPath: workspaceRoot,
+    sdkCwd: fields.workingDirectory || folder,
+    createdAt: now,
+    lastUsedAt: now,
+  });
+  await saveSession({ ...session, messages: [], tokenUsage: noTokensUsed() });
+  return session;
 }
 
 /** Fails for what is no session id. */
@@ -41,7 +46,7 @@ export async function getOrCreateSessionById(
   keepDamagedFile(getSessionFilePath(workspaceRoot, sessionId), () => {
     throw new Error('It did not load');
   });
-  return saveNewSession(workspaceRoot, sessionId, {});
+  return createSession(workspaceRoot, {}, sessionId);
 }
 
 /** Removes the session's folder and all that is in it. Answers false when that fails, and for what is no session id. */
@@ -91,38 +96,6 @@ export async function updateSessionMetadata(
   await updateStoredSession(workspaceRoot, sessionId, (session) => void Object.assign(session, values));
 }
 
-export async function flagSession(workspaceRoot: string, sessionId: string): Promise<void> {
-  await updateSessionMetadata(workspaceRoot, sessionId, { isFlagged: true });
-}
-
-export async function unflagSession(workspaceRoot: string, sessionId: string): Promise<void> {
-  await updateSessionMetadata(workspaceRoot, sessionId, { isFlagged: false });
-}
-
-export async function setSessionStatus(workspaceRoot: string, sessionId: string, sessionStatus: string): Promise<void> {
-  await updateSessionMetadata(workspaceRoot, sessionId, { sessionStatus });
-}
-
-export async function setSessionLabels(workspaceRoot: string, sessionId: string, labels: string[]): Promise<void> {
-  await updateSessionMetadata(workspaceRoot, sessionId, { labels });
-}
-
-export async function archiveSession(workspaceRoot: string, sessionId: string): Promise<void> {
-  await updateSessionMetadata(workspaceRoot, sessionId, { isArchived: true, archivedAt: Date.now() });
-}
-
-export async function unarchiveSession(workspaceRoot: string, sessionId: string): Promise<void> {
-  await updateSessionMetadata(workspaceRoot, sessionId, { isArchived: false, archivedAt: undefined });
-}
-
-export async function updateSessionSdkId(
-  workspaceRoot: string,
-  sessionId: string,
-  sdkSessionId: string,
-): Promise<void> {
-  await updateStoredSession(workspaceRoot, sessionId, (session) => void Object.assign(session, { sdkSessionId }));
-}
-
 /** The next message begins a new conversation. */
 export async function clearSessionMessages(workspaceRoot: string, sessionId: string): Promise<void> {
   await updateStoredSession(workspaceRoot, sessionId, (session) => {
@@ -133,7 +106,7 @@ export async function clearSessionMessages(workspaceRoot: string, sessionId: str
 }
 
 /** Until the conversation has begun: then the agent runtime keeps its transcript in that folder. */
-export function canUpdateSdkCwd(session: StoredSession): boolean {
+export function canUpdateSdkCwd(session: { messages: readonly unknown[]; sdkSessionId?: string }): boolean {
   return session.messages.length === 0 && !session.sdkSessionId;
 }
 
@@ -164,25 +137,6 @@ export async function clearPendingPlanExecution(workspaceRoot: string, sessionId
 
 export function getPendingPlanExecution(workspaceRoot: string, sessionId: string): PendingPlanExecution | null {
   return loadNewestSession(workspaceRoot, sessionId)?.pendingPlanExecution ?? null;
-}
-
-async function saveNewSession(
-  workspaceRoot: string,
-  id: string,
-  fields: NewSessionFields,
-): Promise<SessionPersistentFields> {
-  const folder = ensureSessionDir(workspaceRoot, id);
-  const now = Date.now();
-  const session = pickSessionFields({
-    ...fields,
-    id,
-    workspaceRootPath: workspaceRoot,
-    sdkCwd: fields.workingDirectory || folder,
-    createdAt: now,
-    lastUsedAt: now,
-  });
-  await saveSession({ ...session, messages: [], tokenUsage: noTokensUsed() });
-  return session;
 }
 
 export function noTokensUsed(): TokenUsage {

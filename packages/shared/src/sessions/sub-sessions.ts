@@ -1,31 +1,8 @@
-import type { SessionFamily, SessionMetadata, SessionPersistentFields } from '@zorva-agent/core';
-import { SESSION_ID_PATTERN } from './ids.ts';
-import { loadNewestSession, updateStoredSession } from './persistence-queue.ts';
+import type { SessionFamily, SessionMetadata } from '@zorva-agent/core';
 import { listSessions } from './session-list.ts';
-import { archiveSession, createSession, deleteSession, type NewSessionFields, unarchiveSession } from './storage.ts';
+import { updateSessionMetadata } from './storage.ts';
 
-// A session may have sub-sessions, which have none themselves. A cascade treats a session and its sub-sessions alike.
-
-/** Its folder, permission mode, sources and model are the parent's, unless the fields say otherwise. */
-export async function createSubSession(
-  workspaceRoot: string,
-  parentSessionId: string,
-  fields: Omit<NewSessionFields, 'hidden' | 'isFlagged' | 'parentSessionId'> = {},
-): Promise<SessionPersistentFields> {
-  const parent = loadNewestSession(workspaceRoot, parentSessionId);
-  if (!parent) throw new Error(`Parent session not found: ${parentSessionId}`);
-  if (parent.parentSessionId) throw new Error('Cannot create sub-session of a sub-session (max 1 level)');
-  return createSession(workspaceRoot, {
-    name: fields.name,
-    sessionStatus: fields.sessionStatus,
-    labels: fields.labels,
-    workingDirectory: fields.workingDirectory ?? parent.workingDirectory,
-    permissionMode: fields.permissionMode ?? parent.permissionMode,
-    enabledSourceSlugs: fields.enabledSourceSlugs ?? parent.enabledSourceSlugs,
-    model: fields.model ?? parent.model,
-    parentSessionId,
-  });
-}
+// A session may have sub-sessions, which have none themselves. Families as the files tell of them.
 
 export function getChildSessions(workspaceRoot: string, sessionId: string): SessionMetadata[] {
   return childrenOf(sessionId, listSessions(workspaceRoot));
@@ -61,22 +38,7 @@ export function sortSiblings(sessions: SessionMetadata[]): SessionMetadata[] {
   return sessions.toSorted((a, b) => place(a) - place(b));
 }
 
-export async function updateSiblingOrder(workspaceRoot: string, orderedSessionIds: string[]): Promise<void> {
-  for (const [siblingOrder, id] of orderedSessionIds.entries()) {
-    await updateStoredSession(workspaceRoot, id, (session) => {
-      session.siblingOrder = siblingOrder;
-    });
-  }
-}
-
-/** Like the others, answers for how many sessions it was done. */
-export async function archiveSessionCascade(workspaceRoot: string, sessionId: string): Promise<number> {
-  const children = getChildSessions(workspaceRoot, sessionId);
-  for (const { id } of children) await archiveSession(workspaceRoot, id);
-  await archiveSession(workspaceRoot, sessionId);
-  return children.length + 1;
-}
-
+/** Answers for how many sessions it was done. */
 export async function unarchiveSessionCascade(
   workspaceRoot: string,
   sessionId: string,
@@ -84,16 +46,10 @@ export async function unarchiveSessionCascade(
 ): Promise<number> {
   const children = includeChildren ? getChildSessions(workspaceRoot, sessionId) : [];
   const archived = children.filter(({ isArchived }) => isArchived);
-  await unarchiveSession(workspaceRoot, sessionId);
-  for (const { id } of archived) await unarchiveSession(workspaceRoot, id);
+  for (const id of [sessionId, ...archived.map((child) => child.id)]) {
+    await updateSessionMetadata(workspaceRoot, id, { isArchived: false, archivedAt: undefined });
+  }
   return archived.length + 1;
-}
-
-export function deleteSessionCascade(workspaceRoot: string, sessionId: string): number {
-  // A damaged file may name an empty parent: its session is nobody's child.
-  if (!SESSION_ID_PATTERN.test(sessionId)) return 0;
-  const ids = [...getChildSessions(workspaceRoot, sessionId).map(({ id }) => id), sessionId];
-  return ids.filter((id) => deleteSession(workspaceRoot, id)).length;
 }
 
 function findSession(sessionId: string | undefined, sessions: SessionMetadata[]): SessionMetadata | undefined {

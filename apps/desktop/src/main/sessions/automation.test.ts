@@ -236,5 +236,5 @@ test('no run follows one that waits for permission', async () => {
   sessions.cancelProcessing(runs()[0]?.id ?? '');
   await expect.poll(finishedTurns).toBe(1);
   await beatOnce();
-  expect(runs()).toHaveLength(2);
+  await expect.poll(runs).toHaveLength(2);
 });

@@ -4,7 +4,12 @@ import { join } from 'node:path';
 import type { LlmProviderType, Workspace, WorkspaceDefaults } from '@zorva-agent/core';
 import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
-import { getExistingSessionIds, getSessionFamily, getSessionPath } from '@zorva-agent/shared/sessions';
+import {
+  getExistingSessionIds,
+  getSessionFamily,
+  getSessionPath,
+  sessionPersistenceQueue,
+} from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { CreateSessionOptions } from '../../shared/session.ts';
@@ -79,6 +84,13 @@ test('a new session has what was chosen, else the defaults of its workspace, els
   expect(registry.all()).toEqual([plain, usual, special]);
   expect(events).toEqual([]);
   await expect(createSession(registry, 'none')).rejects.toThrow('Workspace none not found');
+});
+
+test('a new session is written once, whole', async () => {
+  const saves = vi.spyOn(sessionPersistenceQueue, 'enqueue');
+  const session = await createSession(registry, workspace.id, { agentSlug: 'scout' });
+  expect(saves).toHaveBeenCalledOnce();
+  expect(loadStored(session)).toMatchObject({ agentSlug: 'scout', thinkingLevel: 'think', messages: [] });
 });
 
 test('sessions of two workspaces have different ids, whatever the dice say', async () => {

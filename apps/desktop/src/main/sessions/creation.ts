@@ -15,7 +15,6 @@ import type { CreateSessionOptions } from '../../shared/session.ts';
 import { deleteSession } from './deletion.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
-import { changeStored } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 /** The workspace may be given by its name. Only the caller hears of the session: no event tells the windows. */
@@ -67,10 +66,7 @@ async function addSession(
   const defaults = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
   const { name, hidden, sessionStatus, labels, isFlagged, llmConnection, systemPromptPreset, agentSlug } = options;
   const connection = resolveSessionConnection(llmConnection, defaults.defaultLlmConnection);
-  const stored = await storage.getOrCreateSessionById(workspace.rootPath, chooseId(registry, workspace));
-  const workingDirectory = chooseFolder(options.workingDirectory, defaults.workingDirectory);
-  const session = createManagedSession(workspace, {
-    ...stored,
+  const fields = {
     name,
     hidden,
     sessionStatus,
@@ -78,15 +74,16 @@ async function addSession(
     isFlagged,
     llmConnection,
     parentSessionId,
+    agentSlug,
     permissionMode: options.permissionMode ?? defaults.permissionMode ?? builtIn.permissionMode,
     thinkingLevel: defaults.thinkingLevel ?? getDefaultThinkingLevel(),
     enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs,
-    workingDirectory,
-    sdkCwd: workingDirectory ?? stored.sdkCwd,
+    workingDirectory: chooseFolder(options.workingDirectory, defaults.workingDirectory),
     model: fitModel(options.model ?? defaults.model, connection),
-  });
+  };
+  const stored = await storage.createSession(workspace.rootPath, fields, chooseId(registry, workspace));
+  const session = Object.assign(createManagedSession(workspace, stored), { messagesLoaded: true, systemPromptPreset });
   registry.add(session);
-  await changeStored(session, { messagesLoaded: true, systemPromptPreset, agentSlug });
   return session;
 }
 
@@ -109,7 +106,8 @@ function fitModel(model: string | undefined, connection: LlmConnection | null): 
     const ofThatKind = connection.models?.map(getModelId).find((id) => id.includes(model));
     return ofThatKind ?? connection.defaultModel ?? model;
   }
-  if (isCopilotProvider(connection.providerType)) return model;
+  // Not every model of OpenAI has "codex" in its name.
+  if (isCopilotProvider(connection.providerType) || connection.models?.map(getModelId).includes(model)) return model;
   const fits = isCodexModel(model) === isOpenAIProvider(connection.providerType);
   return fits ? model : (connection.defaultModel ?? model);
 }

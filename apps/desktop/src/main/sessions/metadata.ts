@@ -1,5 +1,6 @@
 import { resolveSessionConnection } from '@zorva-agent/shared/agent';
 import { getLlmConnection } from '@zorva-agent/shared/config';
+import { canUpdateSdkCwd } from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -59,9 +60,7 @@ export async function updateWorkingDirectory(
   workingDirectory: string,
 ): Promise<void> {
   await ensureMessagesLoaded(session);
-  // Once the conversation has begun, the agent runtime looks for its transcript where it was.
-  const hasBegun = session.messages.length > 0 || session.sdkSessionId || session.agent;
-  const sdkCwd = hasBegun ? session.sdkCwd : workingDirectory;
+  const sdkCwd = canUpdateSdkCwd(session) && !session.agent ? workingDirectory : session.sdkCwd;
   session.agent?.updateWorkingDirectory(workingDirectory);
   await changeSession(
     registry,
