@@ -5,6 +5,7 @@ export type WatchedFile =
   | { kind: 'config' | 'preferences' | 'app-theme' | 'default-permissions' }
   | { kind: 'preset-theme'; id: string }
   | { kind: 'workspace-permissions' | 'hooks' | 'statuses' | 'labels' | 'views' | 'sources-folder' | 'skills-folder' }
+  | { kind: 'workspace-config' }
   | { kind: 'status-icon'; name: string }
   | { kind: 'source-config' | 'source-guide' | 'source-permissions' | 'source-icon'; slug: string }
   | { kind: 'skill' | 'skill-icon'; slug: string }
@@ -18,6 +19,7 @@ const CONFIG_DIR_FILES: Record<string, WatchedFile> = {
 };
 
 const WORKSPACE_FILES: Record<string, WatchedFile> = {
+  'config.json': { kind: 'workspace-config' },
   'permissions.json': { kind: 'workspace-permissions' },
   'hooks.json': { kind: 'hooks' },
   'statuses/config.json': { kind: 'statuses' },

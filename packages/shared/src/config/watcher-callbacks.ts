@@ -16,6 +16,7 @@ export interface ConfigWatcherCallbacks {
   onConfigChange?: (config: StoredConfig) => void;
   onLlmConnectionsChange?: (connections: LlmConnection[]) => void;
   onPreferencesChange?: (preferences: UserPreferences) => void;
+  onWorkspaceConfigChange?: (workspaceId: string) => void;
   onSourceChange?: (slug: string, source: LoadedSource | null) => void;
   onSourceGuideChange?: (slug: string, guide: SourceGuide) => void;
   onSourcesListChange?: (sources: LoadedSource[]) => void;
