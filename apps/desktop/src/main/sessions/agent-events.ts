@@ -57,9 +57,13 @@ export function applyAgentEvent(
       break;
     case 'shell_backgrounded':
       if (event.command) session.backgroundShellCommands.set(event.shellId, event.command);
+      session.backgroundCalls.set(event.shellId, event.toolUseId);
       registry.sendEvent(session, event);
       break;
     case 'task_backgrounded':
+      session.backgroundCalls.set(event.taskId, event.toolUseId);
+      registry.sendEvent(session, event);
+      break;
     case 'task_progress':
     case 'shell_killed':
       registry.sendEvent(session, event);

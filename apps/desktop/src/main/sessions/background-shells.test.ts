@@ -6,6 +6,7 @@ import { SessionAgents } from './agents.ts';
 import { endShells, killShell } from './background-shells.ts';
 import { endSessions } from './lifecycle.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { getTaskOutput } from './task-output.ts';
 import { prepareConfig, startModel } from './test-agents.ts';
 import { TestWorkspace } from './test-session.ts';
 
@@ -56,4 +57,17 @@ test('a shell ends with all that it has started, and nothing else does', async (
   await endShells(session);
   await expect.poll(() => sleeping(session)).toEqual([]);
   expect(sleeping(other)).toHaveLength(3);
+});
+
+test('what a shell has put out can be read while it runs, and of a long output the end', async () => {
+  const session = await workspace.addSession('deep-well', { llmConnection: 'fake', permissionMode: 'allow-all' });
+  await runInBackground(session, ['echo 起動しました && sleep 604', 'seq 100000 && sleep 605']);
+  const outputOf = (start: string) => {
+    const [shellId = ''] = [...session.backgroundShellCommands].find(([, command]) => command.startsWith(start)) ?? [];
+    return getTaskOutput(registry.all(), shellId);
+  };
+  await expect.poll(() => outputOf('echo')).toBe('起動しました\n');
+  await expect.poll(async () => (await outputOf('seq'))?.slice(-7)).toBe('100000\n');
+  expect(await outputOf('seq')).toMatch(/^…\n\d{5}\n/);
+  expect(await outputOf('nothing')).toBeNull();
 });

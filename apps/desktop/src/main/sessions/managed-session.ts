@@ -31,6 +31,8 @@ export interface ManagedSession extends StoredFields, Summary {
   hasAcceptedPlan?: boolean;
   /** Command lines by shell id. */
   backgroundShellCommands: Map<string, string>;
+  /** The tool calls that have left a shell or a task in the background, by its id. */
+  backgroundCalls: Map<string, string>;
 
   /** "mini" for a quick edit of a configuration file. Lives as long as the application. */
   systemPromptPreset?: string;
@@ -102,5 +104,6 @@ export function createManagedSession(workspace: Workspace, fields: SessionPersis
     turn: null,
     messageQueue: [],
     backgroundShellCommands: new Map(),
+    backgroundCalls: new Map(),
   } satisfies ManagedSession & Record<keyof (StoredFields & Summary), unknown>;
 }

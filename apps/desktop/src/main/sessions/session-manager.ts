@@ -22,7 +22,8 @@ import { updateSessionModel } from './metadata.ts';
 import { setActiveViewingSession } from './read-state.ts';
 import { SessionRegistry, type SendToWorkspace } from './session-registry.ts';
 import { handleCredentialInput } from './sign-in-requests.ts';
-import { getTaskOutput, respondToPermission } from './turn-controls.ts';
+import { getTaskOutput } from './task-output.ts';
+import { respondToPermission } from './turn-controls.ts';
 import { SessionTurns, type PowerManager } from './turns.ts';
 
 const log = createLogger('session');
@@ -175,8 +176,8 @@ export class SessionManager {
     return { success: true };
   }
 
-  getTaskOutput(taskId: string): string {
-    return getTaskOutput(taskId);
+  getTaskOutput(taskId: string): Promise<string | null> {
+    return getTaskOutput(this.#registry.all(), taskId);
   }
 
   /** Null stands for the default model. */

@@ -40,14 +40,3 @@ export function setSessionThinkingLevel(session: ManagedSession, thinkingLevel: 
   session.thinkingLevel = thinkingLevel;
   persistSession(session);
 }
-
-export function getTaskOutput(taskId: string): string {
-  return `Background task output retrieval is not yet implemented.
-
-Task ID: ${taskId}
-
-To view this task's output:
-• Check the main chat panel where tool results are displayed
-• Look for the tool_result message associated with this task
-• For ongoing shells, the agent can use BashOutput to check status`;
-}

@@ -72,8 +72,7 @@ export const ja = {
     clickForActions: 'タスク操作を表示',
     task: 'タスク',
     shell: 'シェル',
-    viewOutputTemporary: '出力を表示（暫定）',
-    outputTemporaryNotice: '一部のタスク出力は暫定表示です',
+    viewOutput: '出力を表示',
     stopTask: 'タスクを停止',
   },
   appMenu: {

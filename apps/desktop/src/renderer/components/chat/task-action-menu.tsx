@@ -2,7 +2,6 @@ import type { Overlay } from '@zorva-agent/ui/overlay/overlay.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { useSetAtom } from 'jotai';
 import { ArrowUpRight, Square } from 'lucide-react';
-import { toast } from 'sonner';
 import { type BackgroundTask, backgroundTasksAtomFamily } from '@/atoms/background-tasks.ts';
 import {
   DropdownMenu,
@@ -35,7 +34,6 @@ export function TaskActionMenu({ task, sessionId, onShowOverlay }: TaskActionMen
   async function viewOutput(): Promise<void> {
     try {
       const output = (await window.appBridge.getTaskOutput(task.id)) || texts.outputUnavailable;
-      if (/not yet implemented/i.test(output)) toast.info(texts.outputTemporaryNotice);
       const command = task.intent || `${task.type} task`;
       onShowOverlay({ type: 'terminal', toolType: 'bash', command, output, description: task.intent });
     } catch (error) {
@@ -71,7 +69,7 @@ export function TaskActionMenu({ task, sessionId, onShowOverlay }: TaskActionMen
       <StyledDropdownMenuContent align="start" sideOffset={4}>
         <StyledDropdownMenuItem onSelect={() => void viewOutput()}>
           <ArrowUpRight />
-          {texts.viewOutputTemporary}
+          {texts.viewOutput}
         </StyledDropdownMenuItem>
         {isShell && (
           <>
