@@ -1,3 +1,4 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { ensureConfigDir, ensurePresetThemes, ensureUsableConfig } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
@@ -24,8 +25,10 @@ export function prepareFiles(programFolder: string): MessageBox | null {
         );
   } catch (error) {
     console.error('Failed to prepare the configuration:', error);
-    const reason = error instanceof Error ? error.message : String(error);
-    return notice('設定ファイルを読み書きできません。', `原因を取り除いてから、もう一度起動してください。\n${reason}`);
+    return notice(
+      '設定ファイルを読み書きできません。',
+      `原因を取り除いてから、もう一度起動してください。\n${reasonOf(error)}`,
+    );
   }
 }
 

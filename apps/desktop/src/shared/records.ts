@@ -86,10 +86,10 @@ export interface NewObjective {
   dueDate?: number;
 }
 
-/** A tool icon and the command-line programs it stands for. */
 /** What users say of themselves in the preferences. */
 export type Profile = Record<'name' | 'timezone' | 'language' | 'city' | 'country' | 'notes', string>;
 
+/** A tool icon and the command-line programs it stands for. */
 export interface ToolIconMapping {
   id: string;
   displayName: string;

@@ -7,7 +7,7 @@ import { application } from '../application.ts';
 import type { BridgePage } from '../bridge.ts';
 import { reportError } from '../crash-reports.ts';
 import { setAutoLaunch } from '../tray.ts';
-import { check, flag, getWorkspaceOrThrow, text } from './arguments.ts';
+import { check, flag, getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -82,7 +82,7 @@ export function windowHandlers({ shell, windows, sessions, notifications, power,
       return confirm(page, { title: 'Log Out', message, detail }, 'Log Out');
     },
     [IPC_CHANNELS.SHOW_DELETE_SESSION_CONFIRMATION]: (page, name) => {
-      const message = `Are you sure you want to delete: "${name}"?`;
+      const message = `Are you sure you want to delete: "${check(text, name)}"?`;
       return confirm(
         page,
         { title: 'Delete Conversation', message, detail: 'This action cannot be undone.' },
@@ -90,7 +90,9 @@ export function windowHandlers({ shell, windows, sessions, notifications, power,
       );
     },
 
-    [IPC_CHANNELS.NOTIFICATION_SHOW]: (page, ...texts) => notifications.tellOfAnswer(page.id, ...texts),
+    [IPC_CHANNELS.NOTIFICATION_SHOW]: taking([text, text, text, text], (page, ...texts) =>
+      notifications.tellOfAnswer(page.id, ...texts),
+    ),
     [IPC_CHANNELS.BADGE_UPDATE]: (_, count) => notifications.updateBadgeCount(check(z.int(), count)),
     [IPC_CHANNELS.BADGE_CLEAR]: () => notifications.updateBadgeCount(0),
     [IPC_CHANNELS.POWER_GET_KEEP_AWAKE]: () => getKeepAwakeWhileRunning(),

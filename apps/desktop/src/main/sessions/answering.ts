@@ -1,7 +1,8 @@
 import type { TypedError } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
 import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
-import { reasonOf } from '@zorva-agent/shared/validation';
+import { reportError } from '../crash-reports.ts';
 import { addError, applyAgentEvent } from './agent-events.ts';
 import { addToAnswer } from './answer-messages.ts';
 import { applyAutoLabels } from './auto-labels.ts';
@@ -40,6 +41,7 @@ export async function answerMessage(
   } catch (error) {
     if (!isWanted(turn)) return 'interrupted'; // an agent may fail when it is stopped
     console.error(`The turn of session ${turn.session.id} failed:`, error);
+    void reportError(error, { tags: { errorSource: 'chat', sessionId: turn.session.id } });
     addError(registry, turn.session, reasonOf(error));
     return 'error';
   }
@@ -119,6 +121,7 @@ async function renewCredentials(
     return true;
   } catch (error) {
     console.error(`Session ${session.id} gets no new credentials:`, error);
+    void reportError(error, { tags: { errorSource: 'auth-retry', sessionId: session.id } });
     if (!isWanted(turn)) return false;
     const content = 'Authentication failed. Please check your credentials.';
     const { timestamp } = addToAnswer(registry, session, { role: 'error', content, errorCode: refusal.code });

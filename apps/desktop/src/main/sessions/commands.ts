@@ -92,6 +92,8 @@ export function answerWithoutSession(sessionId: string, { type }: ManagedCommand
   switch (type) {
     case 'setConnection':
       throw new Error(`Session ${sessionId} not found`);
+    case 'setSources':
+      throw new Error(`Session not found: ${sessionId}`);
     case 'shareToViewer':
     case 'updateShare':
     case 'revokeShare':
