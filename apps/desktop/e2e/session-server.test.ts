@@ -90,6 +90,16 @@ test('it lists and answers as the tools in the application do, less those that a
     ]);
 });
 
+test('it offers the list that it is handed, and answers a request that it does not know', async () => {
+  const tools = [{ name: 'from_the_file', inputSchema: { type: 'object' } }];
+  const file = join(root, 'tools.json');
+  writeFileSync(file, JSON.stringify(tools));
+  const { client } = await startProgram(['--tool-list', file]);
+  expect(await client.listTools()).toEqual({ tools });
+  await expect(client.listResources()).rejects.toMatchObject({ code: -32601 });
+  expect(await client.ping()).toEqual({});
+});
+
 test('call_llm goes to the application with the secret, and leaves when it is stopped', async () => {
   let hasLeft = false;
   const application = await startApi(({ body }, response) => {

@@ -1,10 +1,11 @@
 import { resolve } from 'node:path';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
-import { runStdioProgram, StartRefusal } from '@zorva-agent/shared/mcp';
+import { createProgramTools } from '@zorva-agent/shared/mcp';
+import { runStdioProgram, StartRefusal } from '@zorva-agent/shared/mcp/stdio-program';
 import { getSourcesBySlugs } from '@zorva-agent/shared/sources';
-import { createApiTool } from '@zorva-agent/shared/sources/api';
+import { createApiTool } from '@zorva-agent/shared/source-servers/api';
 import { readJsonFileSync } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 
 // The tools of a session's REST APIs, as a program. It is told only which they are: the rest it reads from the workspace,
@@ -12,7 +13,7 @@ import * as z from 'zod';
 
 const configSchema = z.object({ sources: z.array(z.object({ slug: z.string() })).default([]) });
 
-await runStdioProgram({
+runStdioProgram({
   name: 'Bridge server',
   nameInSentence: 'bridge server',
   switches: ['--config', '--session', '--workspace'],
@@ -25,9 +26,11 @@ await runStdioProgram({
     return {
       name: 'zorva-agent-api-bridge',
       version: '0.3.1',
-      tools: sources.map(createApiTool),
-      context: { sessionPath: session && resolve(session) },
-      toError: (text) => ({ text, isError: true }),
+      tools: createProgramTools({
+        tools: sources.map(createApiTool),
+        context: { sessionPath: session && resolve(session) },
+        toError: (text) => ({ text, isError: true }),
+      }),
       startedLine: `Bridge MCP Server started with ${sources.length} API sources`,
     };
   },

@@ -1,37 +1,32 @@
-import { sessionTools, type SessionToolContext } from '@zorva-agent/session-tools-core';
-import { runStdioProgram, StartRefusal } from '@zorva-agent/shared/mcp';
-import { createLlmCall } from './llm-call.ts';
+import { readFileSync } from 'node:fs';
+import { runStdioProgram, StartRefusal } from '@zorva-agent/shared/mcp/stdio-program';
+import type { createTools } from './tools.ts';
 
-// The session tools, for the runtimes that take none from the main process. Such a runtime's agent learns of a plan or
-// a sign-in request from the call that it sees succeed: the lines on the error stream only tell who watches.
+// The session tools, for the runtimes that take none from the main process. A session's first message waits for their
+// list, and most sessions call none of them. So the list comes ready in a file, and the tools load at the first call.
 
 const USAGE = 'Usage: session-mcp-server --session-id <id> --workspace-root <path> --plans-folder <path>';
 
-await runStdioProgram<SessionToolContext>({
+runStdioProgram({
   name: 'Session MCP Server',
   nameInSentence: 'session MCP server',
-  switches: ['--session-id', '--workspace-root', '--plans-folder', '--callback-port'],
+  switches: ['--session-id', '--workspace-root', '--plans-folder', '--callback-port', '--tool-list'],
   start(switches) {
-    const { '--session-id': sessionId, '--workspace-root': workspacePath } = switches;
+    const { '--session-id': sessionId, '--workspace-root': workspacePath, '--tool-list': listFile } = switches;
     if (!sessionId || !workspacePath || !switches['--plans-folder']) throw new StartRefusal(USAGE);
+    let tools: Promise<ReturnType<typeof createTools>> | undefined;
+    const load = () =>
+      (tools ??= import('./tools.ts').then(({ createTools }) =>
+        createTools(sessionId, workspacePath, switches['--callback-port']),
+      ));
     return {
       name: 'zorva-agent-session',
       version: '0.3.1',
-      tools: sessionTools,
-      context: {
-        sessionId,
-        workspacePath,
-        callbacks: {
-          onPlanSubmitted: (planPath) => writeCallback('plan_submitted', { sessionId, planPath }),
-          onAuthRequest: (request) => writeCallback('auth_request', request),
-        },
-        callLlm: createLlmCall(switches['--callback-port']),
+      tools: {
+        list: async () => (listFile ? JSON.parse(readFileSync(listFile, 'utf8')) : (await load()).list()),
+        call: async (...call) => (await load()).call(...call),
       },
       startedLine: `Session MCP Server started for session ${sessionId}`,
     };
   },
 });
-
-function writeCallback(kind: string, fields: object): void {
-  process.stderr.write(`__CALLBACK__${JSON.stringify({ __callback__: kind, ...fields })}\n`);
-}

@@ -1,9 +1,9 @@
 import type { BackendConfig, SessionToolCallbacks } from '@zorva-agent/shared/agent';
-import { callTool, createInProcessServer, type Tool } from '@zorva-agent/shared/mcp';
+import { callTool, createInProcessServer, describeTool, type Tool } from '@zorva-agent/shared/mcp';
 import type { InProcessContext, SessionToolContext } from './context.ts';
 import { signInTools } from './sources/index.ts';
 import { submitPlan } from './submit-plan.ts';
-import { inProcessTools } from './table.ts';
+import { inProcessTools, sessionTools } from './table.ts';
 
 /** They change nothing but by their callback, so to run one again does no harm. */
 const HANDING_OVER: Tool<SessionToolContext>[] = [submitPlan, ...signInTools];
@@ -11,12 +11,13 @@ const HANDING_OVER: Tool<SessionToolContext>[] = [submitPlan, ...signInTools];
 /** The part of an agent's configuration that gives it the session's tools. */
 export function configureSessionTools(
   session: Omit<InProcessContext, 'callbacks' | 'callLlm'>,
-): Required<Pick<BackendConfig, 'createSessionTools' | 'replaySessionTool'>> {
+): Required<Pick<BackendConfig, 'createSessionTools' | 'listSessionTools' | 'replaySessionTool'>> {
   return {
     createSessionTools: (agent) => {
       const context = { ...session, callbacks: afterAnswer(agent), callLlm: agent.callLlm };
       return createInProcessServer({ name: 'session', tools: inProcessTools, context });
     },
+    listSessionTools: () => sessionTools.map(describeTool),
     replaySessionTool: async (name, input, callbacks) => {
       await callTool(
         { tools: HANDING_OVER, context: { ...session, callbacks, callLlm: callbacks.callLlm } },

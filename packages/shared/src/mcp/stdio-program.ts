@@ -1,8 +1,9 @@
-import { leaveRefreshingToMainProcess } from '../sources/token-refresh-manager/index.ts';
-import { createToolServer, type ToolServerOptions } from './tool-server.ts';
+import { serveOnStdio, type ToolService } from './stdio-protocol.ts';
+
+// A door of its own: behind that of the folder lies more than a program should load before it answers.
 
 /** A tool server as a program of its own, for the runtimes that take no tools from the main process. */
-export interface StdioProgram<Context> {
+export interface StdioProgram {
   /** "<name> received SIGTERM, shutting down gracefully" */
   name: string;
   /** "Unhandled promise rejection in <nameInSentence>:" */
@@ -10,7 +11,12 @@ export interface StdioProgram<Context> {
   /** Those that take a value, with their dashes. */
   switches: readonly string[];
   /** Says what to serve, and the line that tells of the start. */
-  start(switches: Partial<Record<string, string>>): ToolServerOptions<Context> & { startedLine: string };
+  start(switches: Partial<Record<string, string>>): {
+    name: string;
+    version: string;
+    tools: ToolService;
+    startedLine: string;
+  };
 }
 
 /** Ends the program with this line alone: how to call it, or what it lacks. */
@@ -20,13 +26,15 @@ export class StartRefusal extends Error {}
 const LAST_MOMENT_MS = 100;
 
 /** Serves on the standard streams, until they close or a signal comes. */
-export async function runStdioProgram<Context>(program: StdioProgram<Context>): Promise<void> {
+export function runStdioProgram(program: StdioProgram): void {
   // The standard output is the protocol's.
   console.log = console.info = console.debug = console.error;
-  leaveRefreshingToMainProcess();
 
-  let close = async () => {};
-  const end = () => void close().finally(() => setTimeout(() => process.exit(0), LAST_MOMENT_MS));
+  let close = () => {};
+  const end = () => {
+    close();
+    setTimeout(() => process.exit(0), LAST_MOMENT_MS);
+  };
   for (const signal of ['SIGTERM', 'SIGINT']) {
     process.on(signal, () => {
       console.error(`${program.name} received ${signal}, shutting down gracefully`);
@@ -40,12 +48,9 @@ export async function runStdioProgram<Context>(program: StdioProgram<Context>): 
   process.stdout.on('error', end);
 
   try {
-    const options = program.start(readSwitches(process.argv.slice(2), program.switches));
-    const server = await createToolServer(options);
-    const { StdioServerTransport } = await import('@modelcontextprotocol/sdk/server/stdio.js');
-    await server.connect(new StdioServerTransport());
-    close = () => server.close();
-    console.error(options.startedLine);
+    const { name, version, tools, startedLine } = program.start(readSwitches(process.argv.slice(2), program.switches));
+    close = serveOnStdio({ name, version }, tools);
+    console.error(startedLine);
   } catch (error) {
     if (error instanceof StartRefusal) console.error(error.message);
     else console.error('Fatal error:', error);

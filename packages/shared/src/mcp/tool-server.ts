@@ -1,38 +1,40 @@
-import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { reasonOf } from '../validation/index.ts';
+import { leaveRefreshingToMainProcess } from '../auth/index.ts';
+import type { ToolService } from './stdio-protocol.ts';
 import { errorResponse, type Tool, type ToolAnswer } from './tool.ts';
 
 export interface ToolServerOptions<Context> {
   name: string;
-  version?: string;
   tools: readonly Tool<Context>[];
   context: Context;
   /** Words the server's own refusals, as its tools word theirs. */
   toError?: (message: string) => ToolAnswer;
 }
 
-/** A server takes one connection in its life. */
-export async function createToolServer<Context>(options: ToolServerOptions<Context>): Promise<McpServer> {
+/** As the Claude runtime takes it. A server takes one connection in its life. */
+export async function createInProcessServer<Context>(options: ToolServerOptions<Context>) {
   // The application starts without them: to load them takes a while.
   const [{ McpServer }, { CallToolRequestSchema, ListToolsRequestSchema }] = await Promise.all([
     import('@modelcontextprotocol/sdk/server/mcp.js'),
     import('@modelcontextprotocol/sdk/types.js'),
   ]);
-  const { name, version = '1.0.0', tools } = options;
-  const instance = new McpServer({ name, version }, { capabilities: { tools: {} } });
+  const { name, tools } = options;
+  const instance = new McpServer({ name, version: '1.0.0' }, { capabilities: { tools: {} } });
   instance.server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: tools.map(describeTool) }));
-  instance.server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
-    const { text, isError } = await callTool(options, params.name, params.arguments, signal);
-    // No structured content beside it: a runtime would show that in place of the text.
-    return { content: [{ type: 'text', text }], ...(isError && { isError }) };
-  });
-  return instance;
+  instance.server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) =>
+    toResult(await callTool(options, params.name, params.arguments, signal)),
+  );
+  return { type: 'sdk' as const, name, instance };
 }
 
-/** The same, as the Claude runtime takes it. */
-export async function createInProcessServer<Context>(options: ToolServerOptions<Context>) {
-  return { type: 'sdk' as const, name: options.name, instance: await createToolServer(options) };
+/** The same tools, in a program of their own. */
+export function createProgramTools<Context>(options: Omit<ToolServerOptions<Context>, 'name'>): ToolService {
+  leaveRefreshingToMainProcess();
+  return {
+    list: () => options.tools.map(describeTool),
+    call: async (name, input, signal) => toResult(await callTool(options, name, input, signal)),
+  };
 }
 
 /** Checks the input and runs the tool. Never fails: the answer says what went wrong. */
@@ -53,7 +55,12 @@ export async function callTool<Context>(
   }
 }
 
-function describeTool<Context>({ name, description, input, isReadOnly }: Tool<Context>) {
+export function describeTool<Context>({ name, description, input, isReadOnly }: Tool<Context>) {
   const inputSchema = { ...z.toJSONSchema(input, { io: 'input' }), type: 'object' };
   return { name, description, inputSchema, ...(isReadOnly && { annotations: { readOnlyHint: true } }) };
+}
+
+/** No structured content beside the text: a runtime would show that in its place. */
+function toResult({ text, isError }: ToolAnswer) {
+  return { content: [{ type: 'text' as const, text }], ...(isError && { isError }) };
 }

@@ -80,7 +80,14 @@ export function writeHook(home: string, gate: { url: string; token: string }): R
   const script = join(home, 'hook.cjs');
   // Not bun, which would run what the project's bunfig.toml names.
   const command = [process.execPath, script].map(quoteForShell).join(' ');
-  const hook = { type: 'command', command, commandWindows: `& ${command}`, timeout: LONGEST_QUESTION };
+  // It speaks no TLS, and to read a company's certificates doubles the time that Node takes to start.
+  const withoutCertificates = `/usr/bin/env NODE_EXTRA_CA_CERTS= ${command}`;
+  const hook = {
+    type: 'command',
+    command: withoutCertificates,
+    commandWindows: `& ${command}`,
+    timeout: LONGEST_QUESTION,
+  };
   atomicWriteFileSync(script, HOOK_SCRIPT);
   atomicWriteFileSync(join(home, 'hooks.json'), JSON.stringify({ hooks: { PreToolUse: [{ hooks: [hook] }] } }));
   return { ZORVA_GATE_URL: gate.url, ZORVA_GATE_TOKEN: gate.token };

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { McpServerConfig } from '@zorva-agent/core';
 import { getToolProgram, type ToolProgram } from '../../mcp/tool-programs.ts';
 import { getSessionPath, getSessionPlansPath } from '../../sessions/index.ts';
-import { writeJsonFileSync } from '../../utils/index.ts';
+import { atomicWriteFileSync, writeJsonFileSync } from '../../utils/index.ts';
 import type { Loopback } from './loopback.ts';
 
 type Servers = Record<string, McpServerConfig>;
@@ -17,6 +17,7 @@ export interface ToolSettings {
 interface ServerPlace {
   workspaceRoot: string;
   sessionId: string;
+  listSessionTools?: () => object[];
   home: string;
   loopback: Loopback;
   mark: Record<string, string>;
@@ -25,9 +26,11 @@ interface ServerPlace {
 /** Codex hands a server next to nothing of its environment. Ours have to find the application's files. */
 const OWN_VARIABLES = /^(?:TOLVAN_|ZORVA_|XDG_|HOME$|USERPROFILE$|APPDATA$|NODE_EXTRA_CA_CERTS$)/;
 
-/** All servers of a runtime, with the application's own two. Writes what the bridge reads. */
+/** All servers of a runtime, with the application's own two. Writes what these read. */
 export function prepareToolServers({ servers, apiSlugs }: ToolSettings, place: ServerPlace): Servers {
-  const { workspaceRoot, sessionId, home, loopback, mark } = place;
+  const { workspaceRoot, sessionId, listSessionTools, home, loopback, mark } = place;
+  const listFile = join(home, 'session-tools.json');
+  if (listSessionTools) atomicWriteFileSync(listFile, JSON.stringify(listSessionTools()));
   const port = String(loopback.port);
   const all: Servers = {
     ...servers,
@@ -38,6 +41,7 @@ export function prepareToolServers({ servers, apiSlugs }: ToolSettings, place: S
         '--workspace-root': workspaceRoot,
         '--plans-folder': getSessionPlansPath(workspaceRoot, sessionId),
         '--callback-port': port,
+        ...(listSessionTools && { '--tool-list': listFile }),
       },
       { ZORVA_LLM_CALLBACK_PORT: port, ZORVA_LLM_CALLBACK_SECRET: loopback.token },
     ),
