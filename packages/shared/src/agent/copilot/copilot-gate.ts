@@ -1,6 +1,6 @@
 import type { CopilotSession, SessionConfig } from '@github/copilot-sdk';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { debug } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import type { ToolCall } from '../gate/tool-call.ts';
 import type { Conversation } from '../kept-runtime/types.ts';
 import { pinArguments, translateCall, type CopilotCall } from './tool-calls.ts';

@@ -1,13 +1,13 @@
 import type { CopilotClient, CopilotSession, SessionConfig, SessionEvent } from '@github/copilot-sdk';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { debug } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { mapServers } from '../kept-runtime/tool-servers.ts';
 import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, Tell } from '../kept-runtime/types.ts';
 import { deferred } from '../kept-runtime/waiting.ts';
 import { CopilotEventAdapter } from './copilot-event-adapter.ts';
 import { createHooks, LOCKED } from './copilot-gate.ts';
-import { NOT_FOUND, toFailure } from './errors.ts';
+import { NOT_FOUND, toFailure, toListingFailure } from './errors.ts';
 
 const PULSE_MS = 1000;
 
@@ -133,7 +133,9 @@ export class CopilotRuntime implements Runtime {
   }
 
   async listModels(): Promise<ListedModel[]> {
-    const models = await this.#whileAlive((client) => client.listModels());
+    const models = await this.#whileAlive((client) => client.listModels()).catch((error: unknown) => {
+      throw toListingFailure(error);
+    });
     return models.map(({ id, name, supportedReasoningEfforts }) => ({
       id,
       name,

@@ -1,5 +1,5 @@
 import type { TypedError } from '@zorva-agent/core';
-import { reasonOf } from '../../validation/index.ts';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { ERROR_DEFINITIONS } from '../errors/index.ts';
 import { ExplainedError, explainFailure, signInRequired, type Explanation } from '../kept-runtime/failure.ts';
 
@@ -29,12 +29,20 @@ const NO_MODELS: Explanation = {
 
 export function parseCopilotError(failure: unknown): TypedError {
   const reason = reasonOf(failure);
-  const hasNoModels = !(failure instanceof ExplainedError) && /\blist models\b/i.test(reason);
+  const hasNoModels = !(failure instanceof ExplainedError) && /\b(?:list models|models\.list)\b/i.test(reason);
   return explainFailure(hasNoModels ? new ExplainedError(NO_MODELS, reason) : failure, {
     invalid_api_key: NOT_SIGNED_IN,
     expired_oauth_token: NOT_SIGNED_IN,
     billing_error: BILLING,
   });
+}
+
+/** The runtime quotes the provider's whole answer, as JSON and with all its headers. */
+export function toListingFailure(failure: unknown): unknown {
+  const status = /"kind":"http","status":(\d+)/.exec(reasonOf(failure))?.[1];
+  if (!status) return failure;
+  const explanation = status === '401' ? NOT_SIGNED_IN : NO_MODELS;
+  return new ExplainedError(explanation, `${explanation.message} (HTTP ${status})`);
 }
 
 /** By what the runtime knows of it. Words count only where it knows nothing. */

@@ -1,6 +1,6 @@
 import type { ErrorCode, TypedError } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { withoutSecrets } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import { RETRY } from '../errors/definitions.ts';
 import { parseError } from '../errors/index.ts';
 

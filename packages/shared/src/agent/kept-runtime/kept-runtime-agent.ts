@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { AbortReason, AgentEvent, BasePermissionRequest, McpServerConfig } from '@zorva-agent/core';
-import { getModelContextWindow, getModelProvider } from '../../config/index.ts';
+import { reasonOf } from '@zorva-agent/core/utils';
+import { refreshExpiringTokens } from '../../auth/index.ts';
+import { getModelProvider } from '../../config/index.ts';
 import { getSessionPath } from '../../sessions/index.ts';
-import { refreshExpiringTokens } from '../../sources/token-refresh-manager/index.ts';
 import { debug, expandPath } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { EventQueue } from '../backend/event-queue.ts';
 import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from '../backend/types.ts';
@@ -53,12 +53,13 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
 
   constructor(kind: RuntimeKind<Access>, config: BackendConfig) {
     const model = config.session?.model || config.model || kind.defaultModel;
-    super({ ...config, miniModel: config.miniModel ?? model }, model, getModelContextWindow(model) ?? undefined);
+    super({ ...config, miniModel: config.miniModel ?? model }, model);
     this.#kind = kind;
     this.#keeper = new RuntimeKeeper(kind, {
       workspaceRoot: config.workspace.rootPath,
       sessionId: this.agentSessionId,
       env: config.envOverrides,
+      listSessionTools: config.listSessionTools,
       judge: (call, cwd) => this.#judge(call, cwd),
       shorten: ({ name: toolName, input }, text) =>
         this.handleLargeToolResult(text, this.#sessionDir, { toolName, input, userRequest: this.#turn?.message }),
@@ -171,6 +172,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     await turn.followUp;
     await turn.stopped;
     this.#turn = undefined;
+    this.#keeper.rest();
     this.refuseQuestions();
     this.ultrathink = false;
     if (turn.stopReason === 'user_stop') events.enqueue({ type: 'status', message: 'Interrupted' });

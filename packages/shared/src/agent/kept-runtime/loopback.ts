@@ -2,7 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
-import { reasonOf } from '../../validation/index.ts';
+import { reasonOf } from '@zorva-agent/core/utils';
 
 /** The signal says that who has asked is gone. */
 type Route = (body: unknown, signal: AbortSignal) => Promise<unknown>;

@@ -1,8 +1,8 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { getSessionPath } from '../../sessions/index.ts';
 import { debug, ensureFolder } from '../../utils/index.ts';
-import { reasonOf } from '../../validation/index.ts';
 import type { ToolCall } from '../gate/tool-call.ts';
 import { Loopback } from './loopback.ts';
 import { RuntimeProcess } from './runtime-process.ts';
@@ -23,6 +23,7 @@ export interface RuntimeOwner extends Pick<Conversation, 'shorten'> {
   workspaceRoot: string;
   sessionId: string;
   env?: Record<string, string>;
+  listSessionTools?: () => object[];
   judge(call: ToolCall, cwd: string): Promise<Verdict>;
   callLlm(body: unknown, signal: AbortSignal): Promise<unknown>;
 }
@@ -34,12 +35,16 @@ interface Kept<Access> {
   conversationId?: string;
 }
 
+/** A runtime holds some hundred megabytes, and starts again in a second. */
+const IDLE_LIMIT_MS = 10 * 60_000;
+
 /** Keeps a session's runtime between its turns, and replaces it when it has ended or was started from other settings. */
 export class RuntimeKeeper<Access> {
   readonly #kind: RuntimeKind<Access>;
   readonly #owner: RuntimeOwner;
   #kept: Kept<Access> | undefined;
   #lastEnd = Promise.resolve();
+  #idleTimer: NodeJS.Timeout | undefined;
 
   constructor(kind: RuntimeKind<Access>, owner: RuntimeOwner) {
     this.#kind = kind;
@@ -52,6 +57,7 @@ export class RuntimeKeeper<Access> {
     id: string | null,
     signal: AbortSignal,
   ): Promise<{ runtime: Runtime; conversationId: string }> {
+    clearInterval(this.#idleTimer);
     const kept = this.#kept;
     const isSame = id && kept?.conversationId === id && kept.settings === JSON.stringify(settings);
     if (isSame && (await kept.process.runtime.isAlive())) return { runtime: kept.process.runtime, conversationId: id };
@@ -65,8 +71,19 @@ export class RuntimeKeeper<Access> {
     }
   }
 
+  /** A turn has ended. The runtime ends when no other follows for long, but not while a command of its own goes on. */
+  rest(): void {
+    clearInterval(this.#idleTimer);
+    const process = this.#kept?.process;
+    if (!process) return;
+    this.#idleTimer = setInterval(() => {
+      if (!process.hasRunningCommands()) void this.end();
+    }, IDLE_LIMIT_MS).unref();
+  }
+
   /** With all that it has started. Resolves when it is gone. */
   end(): Promise<void> {
+    clearInterval(this.#idleTimer);
     const kept = this.#kept;
     this.#kept = undefined;
     if (kept) {
@@ -78,7 +95,7 @@ export class RuntimeKeeper<Access> {
 
   async #start(settings: RuntimeSettings<Access>, id: string | null) {
     const { access, model, systemPrompt, folder, tools } = settings;
-    const { workspaceRoot, sessionId, judge, shorten, callLlm } = this.#owner;
+    const { workspaceRoot, sessionId, listSessionTools, judge, shorten, callLlm } = this.#owner;
     const sessionDir = ensureFolder(getSessionPath(workspaceRoot, sessionId));
     if (!existsSync(folder)) throw new Error(`The working folder does not exist: ${folder}`);
     const home = ensureFolder(join(sessionDir, this.#kind.homeName));
@@ -89,13 +106,13 @@ export class RuntimeKeeper<Access> {
     const kept: Kept<Access> = { process, loopback, settings: JSON.stringify(settings) };
     this.#kept = kept;
 
-    const { runtime, mark } = process;
+    const { runtime, serverMark: mark } = process;
     loopback.serve('/call-llm', callLlm);
     await loopback.start();
     const conversation: Conversation = {
       model,
       systemPrompt,
-      servers: prepareToolServers(tools, { workspaceRoot, sessionId, home, loopback, mark }),
+      servers: prepareToolServers(tools, { workspaceRoot, sessionId, listSessionTools, home, loopback, mark }),
       judge: (call, where = cwd) => judge(call, where),
       shorten,
       serve: (path, answer) => loopback.serve(path, answer),

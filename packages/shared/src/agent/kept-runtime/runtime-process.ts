@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { childEnvironment } from '../../mcp/child-environment.ts';
-import { endProcessesWith } from '../../utils/index.ts';
+import { endProcessesWith, findProcessesWith } from '../../utils/index.ts';
 import { safeGitEnvironment } from '../core/git-environment.ts';
 import { makePrivateFolder, removePrivate } from './private-folders.ts';
 import type { Runtime, RuntimeKind, RuntimePlace } from './types.ts';
@@ -13,12 +13,20 @@ export class RuntimeProcess<Access> {
   readonly runtime: Runtime;
   /** In the environment of everything that belongs to it. */
   readonly mark = { ZORVA_RUN_ID: randomUUID() };
+  /** In that of its tool servers, which inherit nothing from Codex. */
+  readonly serverMark = { ...this.mark, ZORVA_SERVER_OF: this.mark.ZORVA_RUN_ID };
   #ending: Promise<void> | undefined;
 
   constructor(kind: RuntimeKind<Access>, access: Access, place: RuntimePlace) {
     const inherited = Object.entries(childEnvironment()).filter(([name]) => !OTHER_SETTINGS.test(name));
     const env = { ...Object.fromEntries(inherited), ...safeGitEnvironment(), ...place.env, ...this.mark };
     this.runtime = kind.create(access, { ...place, env });
+  }
+
+  /** Something runs besides the runtime and its tool servers: a development server that the user asked for, say. */
+  hasRunningCommands(): boolean {
+    const count = (name: string) => findProcessesWith(`${name}=${this.mark.ZORVA_RUN_ID}`).length;
+    return count('ZORVA_RUN_ID') - count('ZORVA_SERVER_OF') > 1;
   }
 
   /** Everything is told to end before the first wait: the application may be about to exit. */

@@ -10,6 +10,7 @@ import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { expect, onTestFinished, test } from 'vitest';
 import { addConnection } from '../test-agents.ts';
 import { codex } from './test-backends.ts';
+import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';
 import { eventually, filesWith, inWords, prepareStage, TestChat } from './test-stage.ts';
 
@@ -18,6 +19,7 @@ const { provider } = stage;
 const { command, write, mcp } = codex;
 
 testPatches(stage);
+testKeptRuntime(stage);
 
 test('with a broken hook nothing is changed, even in Execute', async () => {
   const chat = await TestChat.start(stage, 'allow-all');

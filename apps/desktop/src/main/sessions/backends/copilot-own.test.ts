@@ -1,16 +1,20 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { listCopilotModels } from '@zorva-agent/shared/agent';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
-import { expect, test } from 'vitest';
+import { startApi } from '@zorva-agent/shared/sources/test-sources';
+import { expect, onTestFinished, test } from 'vitest';
 import { writeFile } from '../../handlers/test-handlers.ts';
 import { copilot } from './test-backends.ts';
+import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';
-import { eventually, filesWith, inWords, prepareStage, SLUG, TestChat } from './test-stage.ts';
+import { eventually, filesWith, inWords, KEY, prepareStage, SLUG, TestChat } from './test-stage.ts';
 
 const stage = await prepareStage(copilot);
 const { provider } = stage;
 
 testPatches(stage);
+testKeptRuntime(stage);
 
 test('without a stored token it takes no other account', async () => {
   Object.assign(process.env, { GH_TOKEN: 'gho_users-own', COPILOT_GITHUB_TOKEN: 'gho_users-own' });
@@ -18,6 +22,20 @@ test('without a stored token it takes no other account', async () => {
   await getCredentialManager().deleteLlmCredentials(SLUG);
   expect(await chat.send('Hello')).toMatchObject([{ errorTitle: 'Authentication Required' }]);
   expect(provider.requests).toEqual([]);
+});
+
+test('a plan without access to the models is told in words', async () => {
+  const api = await startApi((_, response) => response.writeHead(403).end('{}'));
+  onTestFinished(() => {
+    api.close();
+    copilot.connect(provider.url);
+  });
+  process.env.COPILOT_API_URL = api.url;
+  await copilot.signIn(SLUG, KEY);
+  await expect(listCopilotModels(SLUG)).rejects.toMatchObject({
+    explanation: { title: 'Model Access Denied' },
+    message: expect.stringMatching(/^Could not access model list\. [^{]* \(HTTP 403\)$/),
+  });
 });
 
 test('a configuration is checked by the text that is written, and a command runs where it was judged', async () => {

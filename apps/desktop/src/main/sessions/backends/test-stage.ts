@@ -69,6 +69,7 @@ export class TestChat {
   replies: Reply[] = [];
   sessions = this.#startManager();
   id = '';
+  workspaceId = '';
   readonly #provider: FakeProvider;
 
   private constructor(provider: FakeProvider) {
@@ -80,9 +81,9 @@ export class TestChat {
     await backend.signIn(SLUG, KEY);
     const chat = new TestChat(provider);
     onTestFinished(() => chat.sessions.cleanup());
-    const workspace = addWorkspace({ name: 'Work', rootPath: chat.root });
+    chat.workspaceId = addWorkspace({ name: 'Work', rootPath: chat.root }).id;
     const fields = { llmConnection, permissionMode, workingDirectory: chat.project };
-    chat.id = (await chat.sessions.createSession(workspace.id, fields)).id;
+    chat.id = (await chat.sessions.createSession(chat.workspaceId, fields)).id;
     await chat.sessions.runCommand(chat.id, { type: 'rename', name: 'Needs no title' });
     return chat;
   }

@@ -1,0 +1,73 @@
+import type { UpdateAgentOptions } from '@zorva-agent/core';
+import * as agents from '@zorva-agent/shared/agents';
+import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { inWords, SLUG, TestChat, type Stage } from './test-stage.ts';
+
+const MINUTE_MS = 60_000;
+
+/** For the runtimes that stay between messages: they do not stay for ever. */
+export function testKeptRuntime(stage: Stage): void {
+  const { backend, provider } = stage;
+
+  test('an idle runtime ends, but not under a command that goes on, and the conversation stays', async () => {
+    const chat = await TestChat.start(stage, 'allow-all');
+    await chat.addMcpSource();
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    onTestFinished(() => void vi.useRealTimers());
+    await chat.call(backend.command('nohup sleep 500 >/dev/null 2>&1 & echo river'));
+    const command = () => chat.processes().find(({ commandLine }) => commandLine === 'sleep 500');
+    await expect.poll(command).toBeDefined();
+    vi.advanceTimersByTime(30 * MINUTE_MS);
+    process.kill(command()?.pid ?? NaN, 'SIGKILL');
+    expect(chat.processes().filter(({ commandLine }) => backend.program.test(commandLine))).toHaveLength(1);
+
+    const leftAfterTenMinutes = () => {
+      vi.advanceTimersByTime(10 * MINUTE_MS);
+      return chat.processes();
+    };
+    await expect.poll(leftAfterTenMinutes).toEqual([]);
+    expect(inWords(await chat.send('Go on'))).toEqual(['assistant: ok']);
+    expect(chat.lastRequest()).toContain('echo river');
+    expect(chat.lastRequest()).not.toContain('conversation_recovery');
+  });
+
+  test.each<[string, UpdateAgentOptions]>([
+    ['schedule', { schedules: [{ id: '1', label: '', cron: '* * * * *', enabled: true, prompt: 'Report' }] }],
+    ['heartbeat', { heartbeat: { enabled: true, intervalMinutes: 1, prompt: 'Report' } }],
+  ])('an agent’s %s starts a run with its model, mode, goals and messages, and leaves no runtime', async (_, when) => {
+    const chat = await TestChat.start(stage, 'allow-all');
+    const { workspaceId: w } = chat;
+    const own = { systemPrompt: 'Be brief.', permissionMode: 'safe', model: backend.models[1] } as const;
+    agents.createAgent(w, { slug: 'ann', name: 'Ann', llmConnection: SLUG, ...own });
+    agents.updateAgent(w, 'ann', when);
+    agents.createObjective(w, 'ann', { title: 'Sell more' });
+    agents.sendAgentMessage(w, {
+      fromAgentSlug: 'bob',
+      toAgentSlug: 'ann',
+      type: 'request',
+      subject: '',
+      body: 'Help',
+    });
+    provider.use({ when: 'Report', reply: [{ tool: backend.command('touch made') }, { text: 'Reported' }] });
+
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+    chat.sessions.setupConfigWatcher(chat.root, w);
+    vi.advanceTimersByTime(MINUTE_MS);
+    vi.useRealTimers();
+    await expect.poll(() => agents.loadMessages(w)[0]?.status).toBe('processed');
+
+    const [run, ...others] = chat.sessions.getSessions(w).filter(({ agentSlug }) => agentSlug === 'ann');
+    expect(others).toEqual([]);
+    expect((await chat.sessions.getSession(run?.id ?? ''))?.messages).toMatchObject([
+      { role: 'user' },
+      { role: 'tool', isError: true, toolResult: expect.stringContaining('Explore') },
+      { role: 'assistant', content: 'Reported' },
+    ]);
+    const { turn } = await provider.waitFor((request) => request.turn?.userText.includes('Report'));
+    expect(turn).toMatchObject({ model: own.model, userText: expect.stringMatching(/Be brief.*Sell more.*Help/s) });
+    const mark = `ZORVA_SESSION_DIR=${getSessionPath(chat.root, run?.id ?? '')}`;
+    await expect.poll(() => findProcessesWith(mark)).toEqual([]);
+  });
+}
