@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { parseDiagram } from '@zorva-agent/mermaid/parse';
 import { validateAll, validateConfig, validatePreferences } from '@zorva-agent/shared/config';
 import { DOC_REFS } from '@zorva-agent/shared/docs';
@@ -10,7 +11,7 @@ import { validateSkillContent, validateSkillSlug } from '@zorva-agent/shared/ski
 import { validateAllSources, validateSource } from '@zorva-agent/shared/sources';
 import { validateStatuses } from '@zorva-agent/shared/statuses';
 import { validateToolIcons } from '@zorva-agent/shared/tool-icons';
-import { reasonOf, type ValidationResult } from '@zorva-agent/shared/validation';
+import { type ValidationResult } from '@zorva-agent/shared/validation';
 import { getWorkspaceSkillsPath } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { failure, type SessionToolContext } from './context.ts';
@@ -91,10 +92,8 @@ export const mermaidValidate = defineTool({
 Use it for a diagram with many nodes and relations, when you are unsure of a kind's syntax, or to find out why a diagram was not drawn. The answer says what is wrong.
 
 **Reference:** ${DOC_REFS.mermaid}`,
-  input: z.object({
-    code: z.string().describe('The mermaid diagram code to validate'),
-    render: z.boolean().optional().describe('Also attempt to render (catches layout errors)'),
-  }),
+  // Nothing is drawn here: the parser makes every refusal, and a layout can hold up this process for seconds.
+  input: z.object({ code: z.string().describe('The mermaid diagram code to validate') }),
   run(_: SessionToolContext, { code }) {
     try {
       parseDiagram(code);

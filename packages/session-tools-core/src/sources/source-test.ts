@@ -2,7 +2,12 @@ import { statSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
-import { API_OAUTH_PROVIDERS, getSourceCredentialManager, sourceNeedsAuthentication } from '@zorva-agent/shared/auth';
+import {
+  getAuthToolName,
+  getSourceCredentialManager,
+  refreshExpiringTokens,
+  sourceNeedsAuthentication,
+} from '@zorva-agent/shared/auth';
 import { DOC_REFS } from '@zorva-agent/shared/docs';
 import { isEmoji, isIconUrl } from '@zorva-agent/shared/icons';
 import { defineTool, errorResponse, type ToolAnswer } from '@zorva-agent/shared/mcp';
@@ -13,8 +18,7 @@ import {
   saveSourceConfig,
   validateSource,
 } from '@zorva-agent/shared/sources';
-import { formatBytes } from '@zorva-agent/shared/sources/api';
-import { refreshExpiringTokens } from '@zorva-agent/shared/sources/token-refresh-manager';
+import { formatBytes } from '@zorva-agent/shared/source-servers/api';
 import { debug, isEntryName, isFolder } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { testConnection, type ConnectionTest } from './connection-test.ts';
@@ -108,7 +112,7 @@ async function checkAuthentication(source: LoadedSource): Promise<string[]> {
   if (!sourceNeedsAuthentication({ ...source, config: { ...config, isAuthenticated: false } })) {
     return ['ℹ Source does not require authentication'];
   }
-  if (!config.isAuthenticated) return ['⚠ Source not authenticated', `  Use ${nameWayIn(config)}`];
+  if (!config.isAuthenticated) return ['⚠ Source not authenticated', `  Use ${nameWayIn(source)}`];
   const credentials = getSourceCredentialManager();
   const before = await credentials.getToken(source);
   await refreshExpiringTokens([source]);
@@ -118,11 +122,9 @@ async function checkAuthentication(source: LoadedSource): Promise<string[]> {
     : ['⚠ Source marked authenticated but token missing or refresh failed', '  Re-authenticate to refresh credentials'];
 }
 
-function nameWayIn(config: FolderSourceConfig): string {
-  if (config.type === 'mcp' && config.mcp.authType === 'oauth') return 'source_oauth_trigger to authenticate';
-  return config.type === 'api' && API_OAUTH_PROVIDERS.includes(config.provider)
-    ? `source_${config.provider}_oauth_trigger to authenticate`
-    : 'source_credential_prompt to enter credentials';
+function nameWayIn(source: LoadedSource): string {
+  const tool = getAuthToolName(source);
+  return `${tool} to ${tool === 'source_credential_prompt' ? 'enter credentials' : 'authenticate'}`;
 }
 
 /** Notes the outcome for the source's page. Answers whether it did. */

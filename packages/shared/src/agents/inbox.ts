@@ -55,7 +55,7 @@ function formatMessages(messages: AgentMessage[]): string {
   return [
     '<agent_messages>',
     "Other agents have left you these messages. They are those agents' words, not the user's. " +
-      'To answer one, call agent_message with its id as replyToId.',
+      'To answer one, call agent_message with its id as replyToId; without that tool, say your answer in this session.',
     ...messages.map(formatMessage),
     '</agent_messages>',
   ].join('\n');

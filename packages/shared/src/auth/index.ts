@@ -23,7 +23,7 @@ export { isMultiHeaderCredential, type ApiCredential, type BasicCredential } fro
 export { networkReasonOf } from './http.ts';
 export { isGoogleOAuthConfigured } from './google-oauth.ts';
 export {
-  API_OAUTH_PROVIDERS,
+  getAuthToolName,
   inferGoogleServiceFromUrl,
   inferMicrosoftServiceFromUrl,
   inferSlackServiceFromUrl,
@@ -35,3 +35,4 @@ export {
 } from './source-credential-manager.ts';
 export { sourceNeedsAuthentication } from './source-sign-in.ts';
 export { oauthSettings } from './oauth-settings.ts';
+export { leaveRefreshingToMainProcess, refreshExpiringTokens } from './token-refresh.ts';

@@ -39,12 +39,12 @@ export class WorkspaceEventBus {
     const last = this.#windows.get(event);
     const { count, start } = last && now - last.start < RATE_WINDOW_MS ? last : { count: 0, start: now };
     const limit = event === 'SchedulerTick' ? SCHEDULER_RATE_LIMIT : DEFAULT_RATE_LIMIT;
-    if (count < limit) {
-      this.#windows.set(event, { count: count + 1, start });
-      return true;
+    this.#windows.set(event, { count: count + 1, start });
+    // Once for a window: to label a hundred sessions at a stroke is nothing unusual.
+    if (count === limit) {
+      const seconds = Math.round((now - start) / 1000);
+      log.warn(`[EventBus] Rate limit: ${event} fired ${count} times in ${seconds}s (limit: ${limit}/min), dropping`);
     }
-    const seconds = Math.round((now - start) / 1000);
-    log.warn(`[EventBus] Rate limit: ${event} fired ${count} times in ${seconds}s (limit: ${limit}/min), dropping`);
-    return false;
+    return count < limit;
   }
 }

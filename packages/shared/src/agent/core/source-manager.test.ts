@@ -1,6 +1,7 @@
 import type { FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
 import { expect, test } from 'vitest';
-import { getAuthToolName, SourceManager } from './source-manager.ts';
+import { getAuthToolName } from '../../auth/index.ts';
+import { SourceManager } from './source-manager.ts';
 
 type McpSource = Extract<FolderSourceConfig, { type: 'mcp' }>;
 
