@@ -49,7 +49,7 @@ export interface Layout<AnyLink> {
 const ENGINE_DIRECTIONS = { TD: 'DOWN', BT: 'UP', LR: 'RIGHT', RL: 'LEFT' };
 const GROUP_PADDING = 16;
 
-/** Beyond this, the search for the finest picture can take many seconds, in which the window stands still. */
+/** Beyond this, the search for the finest picture can take many seconds. */
 const MANY_LINKS = 80;
 const QUICK_OPTIONS = {
   'elk.layered.cycleBreaking.strategy': 'GREEDY',

@@ -1,4 +1,4 @@
-/** A diagram is laid out while the window waits, and the time for that grows much faster than the diagram. */
+/** The time for a layout grows much faster than the diagram. */
 const LIMITS = {
   characters: 50_000,
   boxes: 300,

@@ -1,11 +1,19 @@
-import { cleanup, render, waitFor } from '@testing-library/react';
-import { renderMermaidSvg } from '@zorva-agent/mermaid';
+import { act, cleanup, render, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { Markdown } from '../markdown/markdown.tsx';
 // Loaded ahead, so that a block that wanted to draw could do so at once.
 import './mermaid-block.tsx';
 
-vi.mock('@zorva-agent/mermaid', () => ({ renderMermaidSvg: vi.fn(() => '<svg width="200" height="100"></svg>') }));
+const laidOut: string[] = [];
+vi.stubGlobal(
+  'Worker',
+  class extends EventTarget {
+    postMessage(code: string) {
+      laidOut.push(code);
+      this.dispatchEvent(new MessageEvent('message', { data: '<svg width="200" height="100"></svg>' }));
+    }
+  },
+);
 vi.mock('../code/code-block.tsx', () => ({ CodeBlock: ({ code }: { code: string }) => <pre>{code}</pre> }));
 afterEach(cleanup);
 
@@ -19,10 +27,10 @@ test('a diagram is code while its fence is open, and is then laid out once, howe
   const closed = `${fence(earlier)}\n\n${fence(code)}`;
   const answer = `${closed}\n\n## Why\n\nMore *follows*.`;
   for (let length = fence(earlier).length; length <= answer.length; length++) {
-    rerender(<Markdown>{answer.slice(0, length)}</Markdown>);
+    await act(async () => rerender(<Markdown>{answer.slice(0, length)}</Markdown>));
     expect(countPictures()).toBe(length < closed.length ? 1 : 2);
   }
   unmount();
   expect(render(<Markdown>{answer}</Markdown>).container.querySelectorAll('[data-diagram]')).toHaveLength(2);
-  expect(vi.mocked(renderMermaidSvg).mock.calls.map(([text]) => text)).toEqual([earlier, code]);
+  expect(laidOut).toEqual([earlier, code]);
 });

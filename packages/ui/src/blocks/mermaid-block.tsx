@@ -1,4 +1,3 @@
-import { renderMermaidSvg } from '@zorva-agent/mermaid';
 import { use, useCallback, useMemo, useState } from 'react';
 import { cn } from '../lib/cn.ts';
 import { useScrollFade } from '../lib/use-scroll-fade.ts';
@@ -7,26 +6,12 @@ import { MermaidPreviewOverlay } from '../overlay/mermaid-overlay.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
 import { fitDiagram, parseSvgSize } from './diagram-size.ts';
 import type { RichBlockProps } from './rich-block-props.ts';
+import { useDiagram } from './use-diagram.ts';
 
-/** The page resolves these, so a change of theme draws nothing anew. */
-const THEME_COLORS = {
-  bg: 'var(--background)',
-  fg: 'var(--foreground)',
-  accent: 'var(--accent)',
-  line: 'var(--foreground-30)',
-  muted: 'var(--muted-foreground)',
-  surface: 'var(--foreground-3)',
-  border: 'var(--foreground-20)',
-  transparent: true,
-};
 const ASSUMED_COLUMN = 600;
-const KEPT_PICTURES = 100;
-
-/** By their text, the last used last. A block is mounted anew when its answer ends or its session is opened again. */
-const pictures = new Map<string, string>();
 
 export function MarkdownMermaidBlock({ code, fallback }: RichBlockProps) {
-  const svg = useMemo(() => pictureOf(code), [code]);
+  const svg = useDiagram(code);
   return svg ? <Diagram svg={svg} code={code} /> : fallback;
 }
 
@@ -68,20 +53,4 @@ function Diagram({ svg, code }: { svg: string; code: string }) {
       <MermaidPreviewOverlay isOpen={isOpen} onClose={() => setOpen(false)} svg={svg} code={code} />
     </div>
   );
-}
-
-/** Empty for a text that cannot be drawn. */
-function pictureOf(code: string): string {
-  let svg = pictures.get(code);
-  try {
-    svg ??= renderMermaidSvg(code, THEME_COLORS);
-  } catch {
-    // Expected of every kind and syntax that the renderer lacks. The code is shown, and says it all.
-    svg = '';
-  }
-  pictures.delete(code);
-  pictures.set(code, svg);
-  const [oldest = ''] = pictures.keys();
-  if (pictures.size > KEPT_PICTURES) pictures.delete(oldest);
-  return svg;
 }

@@ -8,7 +8,6 @@ import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { FullscreenOverlayBase } from './fullscreen-overlay-base.tsx';
 import { ImagePreviewOverlay } from './image-overlay.tsx';
-import { MermaidPreviewOverlay } from './mermaid-overlay.tsx';
 import type { Overlay } from './overlay.ts';
 import { PDFPreviewOverlay } from './pdf-overlay.tsx';
 import { CodePreviewOverlay, GenericOverlay, JSONPreviewOverlay, TerminalPreviewOverlay } from './tool-overlays.tsx';
@@ -59,8 +58,6 @@ function OverlayOfKind({ overlay, onClose, onOpenFile, onOpenUrl, ...diffProps }
       return <JSONPreviewOverlay {...frame} {...overlay} />;
     case 'multi-diff':
       return <MultiDiffPreviewOverlay {...frame} {...overlay} {...diffProps} />;
-    case 'mermaid':
-      return <MermaidPreviewOverlay {...frame} {...overlay} />;
     case 'image':
       return <ImagePreviewOverlay {...frame} {...overlay} loadDataUrl={platform.onReadFileDataUrl} />;
     case 'pdf':

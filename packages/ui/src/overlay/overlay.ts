@@ -10,7 +10,6 @@ import { extractOverlayData, type OverlayData } from '../tools/overlay-data.ts';
 export type Overlay =
   | OverlayData
   | { type: 'multi-diff'; changes: FileChange[]; consolidated: boolean; focusedChangeId?: string }
-  | { type: 'mermaid'; svg: string; code: string }
   | { type: 'image'; filePath: string }
   | { type: 'pdf'; filePath: string };
 

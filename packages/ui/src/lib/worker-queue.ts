@@ -1,0 +1,42 @@
+/** For work that a text can make take any time: one piece after the other, in a worker that is ended when it must be. */
+export class WorkerQueue<Request, Answer> {
+  readonly #timeLimitMs: number;
+  readonly #createWorker: () => Worker;
+  #worker: Worker | undefined;
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(timeLimitMs: number, createWorker: () => Worker) {
+    this.#timeLimitMs = timeLimitMs;
+    this.#createWorker = createWorker;
+  }
+
+  /** The request is made when its turn comes. Nothing is answered if it is no longer wanted by then. */
+  ask(request: () => Request, signal: AbortSignal): Promise<Answer | undefined> {
+    const answer = this.#last.then(() => (signal.aborted ? undefined : this.#run(request)));
+    // The caller hears of a failure.
+    this.#last = answer.catch(() => undefined);
+    return answer;
+  }
+
+  async #run(request: () => Request): Promise<Answer> {
+    const worker = (this.#worker ??= this.#createWorker());
+    const settled = new AbortController();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    try {
+      return await new Promise<Answer>((resolve, reject) => {
+        const { signal } = settled;
+        worker.addEventListener('message', ({ data }) => resolve(data), { signal });
+        worker.addEventListener('error', ({ message }) => reject(new Error(message)), { signal });
+        timer = setTimeout(() => reject(new Error('The text takes too long')), this.#timeLimitMs);
+        worker.postMessage(request(), []);
+      });
+    } catch (error) {
+      worker.terminate();
+      this.#worker = undefined;
+      throw error;
+    } finally {
+      settled.abort();
+      clearTimeout(timer);
+    }
+  }
+}
