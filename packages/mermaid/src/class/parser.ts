@@ -1,7 +1,6 @@
 import { checkSize } from '../text/limits.ts';
 import {
   ANY_LINE,
-  DIRECTION,
   type Form,
   type Line,
   mention,
@@ -10,7 +9,7 @@ import {
   readLines,
   type Scope,
   skip,
-  SKIPPED_STYLES,
+  SKIPPED_LOOKS,
   whole,
 } from '../text/lines.ts';
 
@@ -107,8 +106,7 @@ export function parseClassDiagram(body: Line[]): ClassDiagram {
     [MEMBER_LINE, ([id = '', text = '']) => addMember(classOf(id), text.trim())],
     [NAMESPACE, (_, line) => void scopes.push({ line, closer: /^\}$/ })],
     skip(NOTE),
-    skip(DIRECTION),
-    SKIPPED_STYLES,
+    ...SKIPPED_LOOKS,
   ];
   readLines(body, forms, scopes);
   checkSize(classes.size, relationships.length);

@@ -1,6 +1,5 @@
 import { checkSize } from '../text/limits.ts';
 import {
-  DIRECTION,
   type Form,
   type Line,
   mention,
@@ -8,8 +7,7 @@ import {
   normalizeBrTags,
   readLines,
   type Scope,
-  skip,
-  SKIPPED_STYLES,
+  SKIPPED_LOOKS,
   whole,
 } from '../text/lines.ts';
 
@@ -67,8 +65,7 @@ export function parseErDiagram(body: Line[]): ErDiagram {
           identifying: line === '--',
         }),
     ],
-    skip(DIRECTION),
-    SKIPPED_STYLES,
+    ...SKIPPED_LOOKS,
   ];
   readLines(body, forms, scopes);
   checkSize(entities.size, relationships.length);

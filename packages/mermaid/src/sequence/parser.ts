@@ -1,6 +1,5 @@
 import { checkSize } from '../text/limits.ts';
 import {
-  DIRECTION,
   type Form,
   type Line,
   mention,
@@ -8,8 +7,7 @@ import {
   normalizeBrTags,
   readLines,
   type Scope,
-  skip,
-  SKIPPED_STYLES,
+  SKIPPED_LOOKS,
   whole,
 } from '../text/lines.ts';
 
@@ -125,8 +123,7 @@ export function parseSequenceDiagram(body: Line[]): SequenceDiagram {
     ],
     [DIVIDER, ([label = '']) => blocks.length > 0 && add({ kind: 'divider', label: normalizeBrTags(label) })],
     [/^box(?:\s|$)/, (_, line) => void scopes.push({ line, closer: /^end$/ })],
-    skip(DIRECTION),
-    SKIPPED_STYLES,
+    ...SKIPPED_LOOKS,
   ];
   readLines(body, forms, scopes);
   checkSize(actors.size && actors.size + counts.note + counts.block + counts.divider, counts.message);

@@ -38,6 +38,8 @@ const SKIPPED = [
 /** For the kinds that have no colours. */
 export const SKIPPED_STYLES = skip(whole`(?:style|classDef) ${NAME}[\s,].*|class ${NAME}(?:, ?${NAME})* ${NAME}`);
 export const DIRECTION = /^direction\s(TD|TB|LR|BT|RL)$/i;
+/** For the kinds that have neither colours nor a choice of direction. */
+export const SKIPPED_LOOKS = [skip(DIRECTION), SKIPPED_STYLES];
 
 export function prepareLines(text: string): Line[] {
   return text
