@@ -7,9 +7,12 @@ import { visit } from 'unist-util-visit';
 
 const MAX_LENGTH = 200_000;
 const MAX_LINES = 4000;
+const MAX_TABLES = 100;
 const MAX_TABLE_CELLS = 10_000;
 const MAX_MARKS_IN_PARAGRAPH = 400;
 const MAX_PARSING_MS = 1500;
+/** The line under a table's header. */
+const TABLE_RULE = /^(?=.*-)(?=.*\|)[-|:> \t]+$/gm;
 const DEEP_NESTING = /^(?:[ \t]*(?:>|[-*+][ \t]|\d{1,9}[.)][ \t]|\[\^[^\]\s]{1,999}\]:)){30}/m;
 
 /** What can be formatted, and the lines after it, which are shown as they are. */
@@ -20,6 +23,8 @@ export function splitAtLimits(text: string): [formatted: string, plain: string] 
     DEEP_NESTING.exec(head)?.index ?? Infinity,
     afterCount(head, '\n', MAX_LINES),
     afterCount(head, '|', MAX_TABLE_CELLS),
+    // Two before the rule lies the end of its header.
+    ([...head.matchAll(TABLE_RULE)][MAX_TABLES]?.index ?? Infinity) - 2,
   );
   const end = limit === text.length ? limit : text.lastIndexOf('\n', limit) + 1;
   return [text.slice(0, end), text.slice(end)];

@@ -34,12 +34,12 @@ export function detectLinks(text: string): DetectedLink[] {
   return links;
 }
 
-/** The file that a link's target names, if it is one that has a preview. */
+/** The file that a link's target names: by the way it begins, or by an ending that has a preview. */
 export function filePathOf(target: string): string | undefined {
   // Agents point at a line as "a.ts:12" or "a.ts#L12".
   const path = decodeTarget(target.replace(/#.*/, '')).replace(/(:\d+){1,2}$/, '');
   const isAddress = /^([a-z][a-z\d+.-]+:|[/\\]{2})/i.test(path);
-  return !isAddress && classifyFile(path).canPreview ? path : undefined;
+  return !isAddress && (/^(~|\.{0,2})\//.test(path) || classifyFile(path).canPreview) ? path : undefined;
 }
 
 export function decodeTarget(target: string): string {

@@ -122,6 +122,12 @@ test('marks that were left open are not multiplied by the paragraphs after them'
   expect(draw(`<div>${marks}</div>${'<p>x</p>'.repeat(50)}`).querySelectorAll('b').length).toBeLessThan(300);
 });
 
+test('tables beyond the hundredth stay as they were written, each with its header', () => {
+  const drawn = draw('| a | b |\n|---|:-:|\n| 1 | 2 |\n\n'.repeat(102));
+  expect(drawn.querySelectorAll('table')).toHaveLength(100);
+  expect(drawn.textContent.split('| a | b |\n|---|:-:|')).toHaveLength(3);
+});
+
 test('one text has only so many rich blocks and images, and the rest can still be read', () => {
   const onReadFileDataUrl = vi.fn(() => new Promise<string>(() => {}));
   const table = '```datatable\n{"columns":[{"key":"a"}],"rows":[]}\n```\n\n';
@@ -139,6 +145,8 @@ test.each([
   ['src/a.ts', 'src/a.ts'],
   ['/src/a.ts:12:3', '/src/a.ts'],
   ['./a.md#L12', './a.md'],
+  ['~/売上.xlsx', '~/売上.xlsx'],
+  ['example.com/a', undefined],
   ['https://host.test/a.md', undefined],
   ['%2F%2Fhost.test/a.md', undefined],
 ])('the link %j names the file %j', (target, path) => expect(filePathOf(target)).toBe(path));
