@@ -60,7 +60,7 @@ function changesOf(activity: ActivityItem): FileChange[] {
   });
   switch (call.kind) {
     case 'edit':
-      return [change(call.path, { original: call.original, modified: call.modified })];
+      return [change(call.path, asWholeLines(call))];
     case 'write':
       return [change(call.path, { toolType: 'Write', modified: call.content ?? '' })];
     case 'patch':
@@ -70,4 +70,10 @@ function changesOf(activity: ActivityItem): FileChange[] {
     default:
       return [];
   }
+}
+
+/** An edit names a piece of a file. Where that stops before its line's break, the file does not end there. */
+function asWholeLines({ original, modified }: Pick<FileChange, 'original' | 'modified'>) {
+  const end = [original, modified].every((text) => !text || text.endsWith('\n')) ? '' : '\n';
+  return { original: original && original + end, modified: modified && modified + end };
 }

@@ -46,6 +46,8 @@ const numbered = (word: string) => Array.from({ length: 5000 }, (_, line) => `${
 test.each([
   [call('Write', { content: 'a\nb\nc' }), { additions: 3, deletions: 0 }],
   [call('Edit', { old_string: 'a\nb\nc\n', new_string: 'c\na\nx\nb\n' }), { additions: 2, deletions: 1 }],
+  [call('Edit', { old_string: 'a', new_string: 'a\nb' }), { additions: 1, deletions: 0 }],
+  [call('Edit', { old_string: 'a', new_string: 'a\n' }), { additions: 1, deletions: 0 }],
   [call('Edit', { old_string: numbered('old'), new_string: numbered('new') }), { additions: 5000, deletions: 5000 }],
   [
     call('Edit', { changes: [{ diff: '--- a\n+++ b\n@@ -1,2 +1 @@\n--- note\n-b\n+c' }, { diff: '+no hunk' }] }),
