@@ -1,5 +1,5 @@
 import { Check, ChevronDown, FileText } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { type UIEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { cn } from '../lib/cn.ts';
 import { Markdown } from '../markdown/markdown.tsx';
 import { DocumentFormattedMarkdownOverlay } from '../overlay/document-overlay.tsx';
@@ -31,6 +31,8 @@ export interface ResponseCardProps {
   className?: string;
 }
 
+/** Closer to the end than this, the reader is at the end. */
+const END_DISTANCE = 20;
 const FOOTER =
   'flex min-h-[38px] flex-wrap items-center gap-x-1 border-t bg-foreground/2 px-3 py-1 text-[12px] text-muted-foreground select-none';
 
@@ -53,6 +55,7 @@ export function ResponseCard(props: ResponseCardProps) {
   );
   const isArriving = isStreaming && variant !== 'plan';
   const shownText = useThrottled(text, isArriving);
+  const body = useFollowing(isArriving && !isHeldBack && shownText);
   if (isHeldBack) return null;
 
   return (
@@ -66,7 +69,7 @@ export function ResponseCard(props: ResponseCardProps) {
           onClick={() => setFullscreen(true)}
         />
       )}
-      <div className="response-body max-h-[540px] overflow-y-auto px-5 py-4 text-sm select-text">
+      <div {...body} className="response-body max-h-[540px] overflow-y-auto px-5 py-4 text-sm select-text">
         <Markdown onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
           {shownText}
         </Markdown>
@@ -159,6 +162,23 @@ export function AcceptPlanDropdown({
       </StyledDropdownMenuContent>
     </DropdownMenu>
   );
+}
+
+/** For a box that stays at the end of a text while that arrives, unless the reader has scrolled away. */
+function useFollowing(arriving: string | false) {
+  const ref = useRef<HTMLDivElement>(null);
+  const isFollowing = useRef(true);
+  const lastTop = useRef(0);
+  useLayoutEffect(() => {
+    if (!arriving || !isFollowing.current || !ref.current) return;
+    ref.current.scrollTop = ref.current.scrollHeight;
+    lastTop.current = ref.current.scrollTop;
+  }, [arriving]);
+  function onScroll({ currentTarget: { scrollTop, scrollHeight, clientHeight } }: UIEvent) {
+    if (scrollTop !== lastTop.current) isFollowing.current = scrollHeight - scrollTop - clientHeight < END_DISTANCE;
+    lastTop.current = scrollTop;
+  }
+  return { ref, onScroll };
 }
 
 function useThrottled(text: string, isThrottled: boolean): string {
