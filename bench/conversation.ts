@@ -34,7 +34,10 @@ export async function measureConversation(): Promise<Figure[]> {
     let copy = 0;
     return () => open(page, `s${turns}-${copy++}`);
   };
+  // The fade between two sessions would add the same to both figures, and flatter their ratio.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   const openings = await takeTurns(OPENINGS, { ours: opener(1000), bare: opener(20) });
+  await page.emulateMedia({ reducedMotion: null });
 
   const stream = async (sessionId: string, kilobytes: number, ...spans: Span[]) => {
     await open(page, sessionId);

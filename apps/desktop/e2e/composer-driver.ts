@@ -25,6 +25,7 @@ export class ComposerDriver {
   async visit(sessionId: string): Promise<void> {
     await row(this.page, sessionId).click();
     await this.page.locator(`[data-draft-id="${sessionId}"]`).waitFor();
+    await this.page.locator('.chat-leave').waitFor({ state: 'detached' });
   }
 
   /** The main process hears of nothing until `act` is done, however slow the machine is. */
@@ -67,15 +68,8 @@ export class ComposerDriver {
     await this.#devTools.send('Input.insertText', { text });
   }
 
-  /** Chooses files in the dialog. The driver's own way would hand over copies, which have no path. */
-  async pick(files: string[]): Promise<void> {
-    const dialog = this.page.waitForEvent('filechooser');
-    await this.page.getByRole('button', { name: 'Attach Files' }).click();
-    await dialog;
-    const { result } = await this.#devTools.send('Runtime.evaluate', {
-      expression: `document.querySelector('input[type=file]')`,
-    });
-    await this.#devTools.send('DOM.setFileInputFiles', { objectId: result.objectId, files });
+  pick(files: string[]): Promise<void> {
+    return pickFiles(this.page, () => this.page.getByRole('button', { name: 'Attach Files' }).click(), files);
   }
 
   /** A file's content is a text, or so many empty bytes. */
@@ -127,4 +121,14 @@ export class ComposerDriver {
   async untilIdle(): Promise<void> {
     await this.page.getByRole('button', { name: '送信' }).last().waitFor();
   }
+}
+
+/** Chooses files in the dialog that `open` causes. The driver's own way would hand over copies, which have no path. */
+export async function pickFiles(page: Page, open: () => Promise<void>, files: string[]): Promise<void> {
+  await Promise.all([page.waitForEvent('filechooser'), open()]);
+  const devTools = await page.context().newCDPSession(page);
+  const { result } = await devTools.send('Runtime.evaluate', {
+    expression: `document.querySelector('input[type=file]')`,
+  });
+  await devTools.send('DOM.setFileInputFiles', { objectId: result.objectId, files });
 }

@@ -1,3 +1,4 @@
+import { reasonOf } from '@zorva-agent/core/utils';
 import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
 import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
@@ -10,10 +11,10 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { ensureSessionMessagesLoaded, loadedSessionsAtom, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { Button } from '@/components/ui/button.tsx';
 import { platformActionsIn } from '@/hooks/useLinkInterceptor.ts';
-import { reasonOf } from '@/lib/failure.ts';
 import { ActiveOptionBadges } from './active-option-badges.tsx';
 import { useDiffViewerSettings } from './diff-viewer-settings.ts';
 import { TurnList } from './turn-list.tsx';
+import { useShownSession } from './use-shown-session.ts';
 
 interface ChatDisplayProps {
   /** An id that no session has yet shows an empty chat. */
@@ -27,8 +28,11 @@ interface ChatDisplayProps {
 /** A session's conversation, with the composer under it. Text that streams in redraws the list alone. */
 export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDisplayProps) {
   const session = useAtomValue(sessionMetaAtomFamily(sessionId));
-  const isLoaded = useAtomValue(loadedSessionsAtom).has(sessionId);
-  const folder = session?.workingDirectory ?? session?.sessionFolderPath;
+  const shownId = useShownSession(sessionId);
+  const shown = useAtomValue(sessionMetaAtomFamily(shownId));
+  const isLeaving = shownId !== sessionId;
+  const isLoaded = useAtomValue(loadedSessionsAtom).has(shownId);
+  const folder = shown?.workingDirectory ?? shown?.sessionFolderPath;
   const actions = useMemo(() => platformActionsIn(folder), [folder]);
   const [overlay, setOverlay] = useState<Overlay | null>(null);
   const [diffSettings, changeDiffSettings] = useDiffViewerSettings();
@@ -36,11 +40,13 @@ export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDi
   return (
     <PlatformProvider actions={actions}>
       <div className="flex h-full min-h-0 min-w-0 flex-1 flex-col">
-        {session && !isLoaded ? (
-          <Loading key={sessionId} sessionId={sessionId} />
-        ) : (
-          <TurnList key={sessionId} sessionId={sessionId} compactMode={compactMode} onShowOverlay={setOverlay} />
-        )}
+        <div key={shownId} inert={isLeaving} className={cn('flex min-h-0 flex-1 flex-col', isLeaving && 'chat-leave')}>
+          {shown && !isLoaded ? (
+            <Loading sessionId={shownId} />
+          ) : (
+            <TurnList sessionId={shownId} compactMode={compactMode} onShowOverlay={setOverlay} />
+          )}
+        </div>
         <div className={cn('relative w-full shrink-0', CHAT_LAYOUT.maxWidth, compactMode ? 'px-2 pb-2' : 'px-5 pb-5')}>
           {session && !compactMode && (
             <ActiveOptionBadges key={sessionId} session={session} onShowOverlay={setOverlay} />
