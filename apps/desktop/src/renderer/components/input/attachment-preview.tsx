@@ -38,7 +38,7 @@ export function AttachmentPreview({ attachments, onRemove, disabled, loadingCoun
         <li
           key={index}
           aria-label="読み込み中"
-          className="flex size-[64px] shrink-0 items-center justify-center rounded-[8px] bg-background text-muted-foreground shadow-minimal"
+          className="flex size-[56px] shrink-0 items-center justify-center rounded-[8px] bg-background text-muted-foreground shadow-minimal"
         >
           <Spinner />
         </li>

@@ -5,12 +5,13 @@ import { useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
+import { useFile } from '@zorva-agent/ui/lib/use-file.ts';
 import { setDraftText } from '@/atoms/drafts.ts';
 import { sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { InputContainer } from '@/components/input/input-container.tsx';
 import type { RichTextInputHandle } from '@/components/input/rich-text-input.tsx';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
-import { openFileExternal } from '@/hooks/useLinkInterceptor.ts';
+import { openFileExternal, platformActions } from '@/hooks/useLinkInterceptor.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { ChatDisplay } from '../chat-display.tsx';
 import type { SecondaryAction } from './edit-contexts.ts';
@@ -102,17 +103,7 @@ export function EditPanel(props: EditPanelOptions & { draftId: string; onClose()
               >
                 <GripHorizontal className="size-[16px]" />
               </div>
-              {secondaryAction && (
-                <button
-                  type="button"
-                  title={secondaryAction.filePath}
-                  disabled={isProcessing}
-                  onClick={() => openFileExternal(secondaryAction.filePath)}
-                  className="focus-ring absolute top-1.5 right-2 rounded-md px-2 py-0.5 text-xs text-muted-foreground transition-colors select-none hover:bg-foreground/5 hover:text-foreground disabled:invisible"
-                >
-                  {secondaryAction.label}
-                </button>
-              )}
+              {secondaryAction && !isProcessing && <OpenFileButton {...secondaryAction} />}
               <ChatDisplay sessionId={sessionId} compactMode>
                 <InputContainer
                   compactMode
@@ -133,5 +124,21 @@ export function EditPanel(props: EditPanelOptions & { draftId: string; onClose()
         </Primitive.Content>
       </Primitive.Portal>
     </>
+  );
+}
+
+/** Many of these files are made with the first change: until then there is nothing for an editor to open. */
+function OpenFileButton({ label, filePath }: SecondaryAction) {
+  const { content } = useFile(filePath, platformActions.onReadFile, 'Failed to read file');
+  if (content === undefined) return null;
+  return (
+    <button
+      type="button"
+      title={filePath}
+      onClick={() => openFileExternal(filePath)}
+      className="focus-ring absolute top-1.5 right-2 rounded-md px-2 py-0.5 text-xs text-muted-foreground transition-colors select-none hover:bg-foreground/5 hover:text-foreground"
+    >
+      {label}
+    </button>
   );
 }
