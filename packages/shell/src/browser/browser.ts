@@ -1,11 +1,14 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Emitter } from '../emitter.ts';
 import type { Bounds, Size } from '../types.ts';
 import { startBrowserProcess, type BrowserProcess } from './browser-process.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import type { TargetInfo } from './devtools-protocol.ts';
 import { HelperExtension, writeHelperExtension, type WindowReport } from './helper-extension.ts';
+
+const helperStartLimit = 90_000;
 
 export interface BrowserOptions {
   program: string;
@@ -109,7 +112,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const cookie = { ...server.cookie, url: server.origin, httpOnly: true, expires: Date.now() / 1000 + 400 * 86_400 };
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
     const [helper] = await Promise.all([
-      loadHelper(process, options),
+      Promise.race([loadHelper(process, options), failToStart(process)]),
       session.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
       session.send('Browser.grantPermissions', { origin: options.pageOrigin, permissions }),
     ]);
@@ -133,6 +136,13 @@ export function debuggingFile(dataDir: string): string {
 
 function profileOf(dataDir: string): string {
   return join(dataDir, 'browser');
+}
+
+/** A start that never ends would leave an application that shows nothing and cannot be quit. */
+async function failToStart({ ended }: BrowserProcess): Promise<never> {
+  const silence = { reason: 'Its helper extension does not answer.' };
+  const { reason } = await Promise.race([ended, sleep(helperStartLimit, silence, { ref: false })]);
+  throw new Error(`The browser did not start. ${reason}`);
 }
 
 async function loadHelper({ pipe }: BrowserProcess, options: BrowserOptions): Promise<HelperExtension> {

@@ -48,10 +48,11 @@ interface Reports {
 }
 
 const worker = `
-const report = (...values) => reportToShell(JSON.stringify(values));
+const report = (...values) => self.reportToShell?.(JSON.stringify(values));
 chrome.windows.onBoundsChanged.addListener((window) => report('window', window));
 chrome.notifications.onClicked.addListener((id) => report('notification-clicked', id));
 chrome.notifications.onClosed.addListener((id) => report('notification-closed', id));
+self.hasBegun = true;
 report('ready');
 `;
 const workerFile = 'worker.js';
@@ -97,15 +98,16 @@ export class HelperExtension extends Emitter<Reports> {
     });
   }
 
-  /** To be called while the worker still waits for its beginning. */
+  /** The worker usually still waits for its beginning, but any other DevTools client can let it go before we listen. */
   async start(): Promise<void> {
     const isReady = new Promise<void>((resolve) => this.on('ready', resolve));
     await Promise.all([
       this.#worker.send('Runtime.enable'),
       this.#worker.send('Runtime.addBinding', { name: 'reportToShell' }),
       this.#worker.send('Runtime.runIfWaitingForDebugger'),
-      isReady,
     ]);
+    await this.#worker.send('Runtime.evaluate', { expression: `self.hasBegun && report('ready')` });
+    await isReady;
   }
 
   async call<Name extends keyof ExtensionCalls>(

@@ -23,7 +23,8 @@ export function openLink(address: string, ticket: string): OpenLink {
     const frames = writeMessage(message, values);
     if (frames.some(isTooLarge)) throw new RangeError('This is too much to be sent at once');
     if (socket.readyState === WebSocket.CONNECTING) waiting.push(...frames);
-    else for (const frame of frames) sendFrame(frame);
+    // Closed: the application is ending, and this page with it.
+    else if (socket.readyState === WebSocket.OPEN) for (const frame of frames) sendFrame(frame);
   }
 
   /** `describe` puts the call's number into its message. */
