@@ -70,12 +70,13 @@ function Workplace() {
   const error = useAtomValue(sessionsErrorAtom);
   return (
     <>
-      <WindowActions />
       {error === null ? (
         <AppShell />
       ) : (
         <FailureScreen title="セッションを読み込めませんでした" text={error} action="再試行" onAction={loadSessions} />
       )}
+      {/* After the frame: its effects find the frame's focus zones in place. */}
+      <WindowActions />
       <FilePreviewRenderer />
     </>
   );

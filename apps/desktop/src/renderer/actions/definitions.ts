@@ -20,19 +20,19 @@ const chat = { category: 'Chat' } as const;
 const inputSafe = true;
 
 // Of two actions with one hotkey, the upper one is tried first. No native menu serves any of these keys, so what
-// belongs in one is safe in text fields.
+// belongs in one is safe in text fields. So are the keys that lead out of the composer, where the focus mostly is.
 // oxfmt-ignore
 const table = {
   'app.newChat': { ...general, inputSafe, defaultHotkey: 'mod+n', label: '新しいチャット', description: '新しいチャットセッションを作成' },
   'app.settings': { ...general, inputSafe, defaultHotkey: 'mod+,', label: '設定', description: 'アプリケーション設定を開く' },
   'app.toggleTheme': { ...general, defaultHotkey: 'mod+shift+a', label: 'Toggle Theme', description: 'Switch between light and dark mode' },
-  'app.search': { ...general, defaultHotkey: 'mod+f', label: 'Search', description: 'Open search panel' },
+  'app.search': { ...general, inputSafe, defaultHotkey: 'mod+f', label: 'Search', description: 'Open search panel' },
   'app.keyboardShortcuts': { ...general, inputSafe, defaultHotkey: 'mod+/', label: 'キーボードショートカット', description: 'キーボードショートカット一覧を表示' },
   'app.newWindow': { ...general, inputSafe, defaultHotkey: 'mod+shift+n', label: 'New Window', description: 'Open a new window' },
   'app.quit': { ...general, inputSafe, defaultHotkey: 'mod+q', label: 'Quit', description: 'Quit the application' },
-  'nav.focusSidebar': { ...navigation, defaultHotkey: 'mod+1', label: 'Focus Sidebar' },
-  'nav.focusSessionList': { ...navigation, defaultHotkey: 'mod+2', label: 'Focus Session List' },
-  'nav.focusChat': { ...navigation, defaultHotkey: 'mod+3', label: 'Focus Chat' },
+  'nav.focusSidebar': { ...navigation, inputSafe, defaultHotkey: 'mod+1', label: 'Focus Sidebar' },
+  'nav.focusSessionList': { ...navigation, inputSafe, defaultHotkey: 'mod+2', label: 'Focus Session List' },
+  'nav.focusChat': { ...navigation, inputSafe, defaultHotkey: 'mod+3', label: 'Focus Chat' },
   'nav.nextZone': { ...navigation, defaultHotkey: 'tab', label: 'Focus Next Zone' },
   'nav.goBack': { ...navigation, defaultHotkey: 'mod+[', label: 'Go Back', description: 'Navigate to previous session' },
   'nav.goForward': { ...navigation, defaultHotkey: 'mod+]', label: 'Go Forward', description: 'Navigate to next session' },

@@ -15,6 +15,7 @@ export function createActionRegistry() {
   const handlers = new Set<ActionHandler>();
   const findHandler = (id: ActionId) =>
     [...handlers].find(({ actionId, enabled }) => actionId === id && (enabled?.() ?? true))?.handler;
+  let lastKey: KeyboardEvent | undefined;
 
   return {
     /** The returned function ends the registration. */
@@ -28,7 +29,10 @@ export function createActionRegistry() {
 
     /** A key that runs no action goes on to the page as it is. */
     dispatch(event: KeyboardEvent): void {
-      if (isComposing(event)) return;
+      if (isComposing(event) || event.key === 'Shift') return;
+      const isWalkingBack = continuesWalkBack(lastKey, event);
+      lastKey = event;
+      if (isWalkingBack) return;
       const field = textFieldOf(event);
       for (const { id, defaultHotkey, inputSafe } of actionList) {
         if (!matchesHotkey(event, defaultHotkey)) continue;
@@ -43,6 +47,12 @@ export function createActionRegistry() {
       }
     },
   };
+}
+
+/** Shift+Tab that has moved the focus goes on moving it: one press too many must not switch a chat to Execute. */
+function continuesWalkBack(before: KeyboardEvent | undefined, event: KeyboardEvent): boolean {
+  if (!before || before.defaultPrevented || event.target === document.body) return false;
+  return matchesHotkey(before, 'shift+tab') && matchesHotkey(event, 'shift+tab');
 }
 
 function textFieldOf({ target }: Event): HTMLElement | null {

@@ -23,7 +23,11 @@ export function useComposerEvents(
   }, [id, compactMode]);
 
   const isMeant = (named?: string) => (named ? named === sessionId : composers.at(-1) === id);
-  const leaveExplore = () => permissionMode === 'safe' && onPermissionModeChange?.('allow-all');
+
+  function acceptPlan(): void {
+    if (permissionMode === 'safe') onPermissionModeChange?.('allow-all');
+    field.current?.focus(); // the button that has it is about to go
+  }
 
   useWindowEvent('zorva:focus-input', (detail) => {
     if (isMeant(detail?.sessionId)) field.current?.focus();
@@ -38,14 +42,14 @@ export function useComposerEvents(
   useWindowEvent('zorva:approve-plan', ({ sessionId: named, text }) => {
     if (!isMeant(named)) return;
     if (!text) return void toast.error('No details provided');
-    leaveExplore();
+    acceptPlan();
     void onSubmit(text);
   });
 
   // The main process runs the plan when the compaction has ended, whatever becomes of this window.
   useWindowEvent('zorva:approve-plan-with-compact', async ({ sessionId: named, planPath = '' }) => {
     if (!isMeant(named) || !sessionId) return;
-    leaveExplore();
+    acceptPlan();
     if (!(await sendSessionCommand(sessionId, { type: 'setPendingPlanExecution', planPath }))) return;
     if ((await onSubmit('/compact')) === false)
       await sendSessionCommand(sessionId, { type: 'clearPendingPlanExecution' });

@@ -1,5 +1,5 @@
 import { Check, House } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
 import { reportFailure } from '@/lib/failure.ts';
 import { FilteredList, type ListRow } from '../filtered-list.tsx';
@@ -22,11 +22,13 @@ const FEW_FOLDERS = 5;
 export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
   const { workingDirectory, sessionFolderPath, isEmptySession, onWorkingDirectoryChange } = props;
   const [isOpen, setIsOpen] = useState(false);
+  const badge = useRef<HTMLButtonElement>(null);
   const { recentFolders, homeDir, onSelectFolder } = useRecentFolders(onWorkingDirectoryChange);
   const folder = workingDirectory === sessionFolderPath ? undefined : workingDirectory;
   const others = sortByName(recentFolders.filter((path) => path !== workingDirectory));
 
   async function browse() {
+    badge.current?.focus(); // the dialog gives the focus back to where it was, and the list will be gone by then
     try {
       const path = await window.appBridge.openFolderDialog();
       if (path) onSelectFolder(path);
@@ -61,7 +63,7 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
 
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
-      <PopoverTrigger asChild>
+      <PopoverTrigger asChild ref={badge}>
         <FreeFormInputContextBadge
           icon={<House />}
           label={folder ? folderName(folder) : 'Work in Folder'}
