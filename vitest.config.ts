@@ -12,6 +12,8 @@ export default defineConfig({
     expect: { poll: { timeout: PATIENCE_MS, interval: 20 } },
     testTimeout: 4 * PATIENCE_MS,
     hookTimeout: 4 * PATIENCE_MS,
+    // Else the Claude runtime is compiled anew in every test's own home folder, at three times the cost of a start.
+    env: { BUN_RUNTIME_TRANSPILER_CACHE_PATH: folder('node_modules/.cache/bun') },
     // A test that starts programs keeps several cores busy.
     maxWorkers: '75%',
     projects: [
