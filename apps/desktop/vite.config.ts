@@ -17,12 +17,18 @@ export default defineConfig({
     dedupe: ['react', 'react-dom'],
   },
   // Only installed packages are prepared ahead. Our own are linked, so a change in them reaches the page at once.
-  optimizeDeps: { rolldownOptions: { transform: { target: 'esnext' } } },
+  optimizeDeps: {
+    // What only a worker imports would be found at its first use, and the page loaded anew.
+    entries: ['*.html', '../../../../packages/ui/src/**/*-worker.ts'],
+    rolldownOptions: { transform: { target: 'esnext' } },
+  },
   server: { port: 5173, strictPort: true },
   build: {
     outDir: folder('dist/renderer'),
     emptyOutDir: true,
     sourcemap: true,
+    // The pages come from this machine: advice on download sizes would only puzzle at a first start.
+    chunkSizeWarningLimit: Infinity,
     // A small font written into the stylesheet as a data URL would be refused by the policy.
     assetsInlineLimit: 0,
     rolldownOptions: {
