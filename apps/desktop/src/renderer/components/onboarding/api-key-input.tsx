@@ -136,7 +136,9 @@ export function ApiKeyInput(props: ApiKeyInputProps) {
                 {...control}
                 autoComplete="off"
                 spellCheck={false}
-                placeholder="e.g. anthropic/claude-opus-4.6, anthropic/claude-haiku-4.5"
+                placeholder={
+                  providerType === 'openai' ? undefined : 'e.g. anthropic/claude-opus-4.6, anthropic/claude-haiku-4.5'
+                }
                 className="text-ellipsis"
                 value={fields.models}
                 disabled={disabled}

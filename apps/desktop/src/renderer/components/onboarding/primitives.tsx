@@ -128,7 +128,7 @@ export function OutsideLink({ href, children }: { href: string; children: ReactN
   return (
     <a
       href={href}
-      className="focus-ring rounded-sm whitespace-nowrap text-accent-text underline-offset-2 hover:underline"
+      className="focus-ring rounded-sm whitespace-nowrap text-accent-text underline decoration-current/30 underline-offset-2 hover:decoration-current"
       onClick={(event) => {
         event.preventDefault();
         handleOpenUrl(href);

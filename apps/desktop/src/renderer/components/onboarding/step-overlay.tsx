@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '@/components/ui/button.tsx';
 import { useRegisterModal } from '@/context/modal.tsx';
+import { overlayFadeIn } from '@/lib/animations.ts';
 
 interface StepOverlayProps {
   /** For a screen reader. */
@@ -22,7 +23,8 @@ export function StepOverlay({ title, onClose, isBusy, children }: StepOverlayPro
       isOpen
       accessibleTitle={title}
       onClose={close}
-      className="transition-opacity duration-400 ease-out starting:opacity-0"
+      className="starting:opacity-0"
+      style={overlayFadeIn}
     >
       <div className="flex justify-center px-6">{children}</div>
       <Button
