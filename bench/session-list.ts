@@ -4,7 +4,7 @@ import { atEnd } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
 const STATUSES = ['todo', 'backlog', 'done'];
-const TURNS = 30;
+const TURNS = 20;
 
 /** Runs in the page: the time from `act` until the list says something else, and is laid out. */
 const TIME_UNTIL_REDRAWN = `async (act) => {
@@ -36,7 +36,13 @@ export async function measureSessionList(): Promise<Figure[]> {
       return times;
     };
     const times = await takeTurns(TURNS / acts.length, { ours: timesIn(pages.ours), bare: timesIn(pages.bare) });
-    return { name, unit: 'ms', ...percentile(50, times), basis: `median of ${TURNS}; 10,000 sessions beside 100` };
+    return {
+      name,
+      unit: 'ms',
+      ...percentile(50, times),
+      aim: 3,
+      basis: `median of ${TURNS}; 10,000 sessions beside 100`,
+    };
   };
   const click = (selector: string) => `document.querySelector('${selector}').click()`;
   const setLabels = (labels: string) => `appBridge.sessionCommand('s3', { type: 'setLabels', labels: ${labels} })`;
@@ -59,7 +65,7 @@ export async function measureSessionList(): Promise<Figure[]> {
 /** React keeps an element's last properties on it, and puts others there when it draws the element again. */
 async function countRowsRedrawnByText(page: Page): Promise<Figure> {
   const ours = await page.evaluate<number>(`new Promise((resolve) => {
-    const propertiesOfRows = () => [...document.querySelectorAll('[role=option]:not(#item-s3)')].map(
+    const propertiesOfRows = () => [...document.querySelectorAll('[id^=item-]:not(#item-s3)')].map(
       (row) => Object.entries(row).find(([key]) => key.startsWith('__reactProps'))[1],
     );
     let before;
@@ -73,7 +79,7 @@ async function countRowsRedrawnByText(page: Page): Promise<Figure> {
     });
     appBridge.sendMessage('s3', '!slow ${'word '.repeat(40)}');
   })`);
-  return { name: 'other rows redrawn by text', unit: '', ours, basis: 'while one answer streams' };
+  return { name: 'other rows redrawn by text', unit: '', ours, aim: 0, basis: 'while one answer streams' };
 }
 
 async function openWith(count: number): Promise<Page> {

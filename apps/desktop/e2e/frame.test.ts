@@ -122,9 +122,11 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
   await expect.poll(listed).toEqual(['cart', 'images']);
 
   await show('allSessions', second);
-  await button('Select workspace', second).click();
+  await second.getByRole('button', { name: 'Select workspace' }).click();
   await second.getByRole('menuitem', { name: 'プライベート' }).click();
-  await expect.poll(() => button('Select workspace', second).textContent()).toContain('プライベート');
+  await expect
+    .poll(() => second.getByRole('button', { name: 'Select workspace' }).textContent())
+    .toContain('プライベート');
   expect(await second.locator('[data-filtered]').count()).toBe(0);
   await second.evaluate(() => void window.appBridge.confirmCloseWindow());
   await sample.application.onlyPage();

@@ -65,9 +65,9 @@ const sidebar = (id: string) => page.locator(`[data-row-id="nav:${id}"]`);
 const item = (name: string | RegExp) => page.locator('[role^=menuitem]').filter({ hasText: name });
 const idsOf = (selector: string) =>
   page.locator(selector).evaluateAll((rows) => rows.map(({ id }) => id.replace('item-', '')).join(' '));
-const listed = () => idsOf('[aria-label=Sessions] [role=option]');
+const listed = () => idsOf('[aria-label=Sessions] [aria-selected]');
 const selected = () => idsOf('[aria-label=Sessions] [aria-selected=true]');
-const focused = () => idsOf('[role=option]:focus');
+const focused = () => idsOf('[role=gridcell]:focus');
 const rowCount = () => page.locator('[data-session-id]').count();
 const stored = (id: string) => loadSession(sample.workspace.rootPath, id);
 const press = (id: string, options = {}) =>
@@ -92,7 +92,7 @@ async function pressKeys(...keys: string[]): Promise<void> {
 test('sessions come by day, twenty at a time, and are walked by keyboard', async () => {
   await show('allSessions/session/s0');
   expect(await rowCount()).toBe(20);
-  expect(await page.locator('[aria-label=Sessions] > [role=presentation]').allTextContents()).toEqual([
+  expect(await page.locator('[aria-label=Sessions] [role=rowheader]').allTextContents()).toEqual([
     '今日',
     '昨日',
     expect.stringMatching(/^[A-Z][a-z]{2} \d+$/),

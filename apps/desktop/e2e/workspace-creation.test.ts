@@ -19,7 +19,7 @@ const nameField = () => page.getByLabel('ワークスペース名');
 const alertText = () => page.getByRole('dialog').getByRole('alert').innerText();
 
 async function add(way: string): Promise<void> {
-  await button('Select workspace').click();
+  await page.getByRole('button', { name: 'Select workspace' }).click();
   await page.getByRole('menuitem', { name: 'ワークスペースを追加...' }).click();
   await page.getByRole('button', { name: way }).click();
 }
@@ -38,7 +38,7 @@ async function expectShown(name: string, rootPath: string): Promise<void> {
       return (await window.appBridge.getWorkspaces()).find((workspace) => workspace.id === id);
     });
   await expect.poll(shown).toMatchObject({ name, rootPath });
-  await expect.poll(() => button('Select workspace').innerText()).toContain(name);
+  await expect.poll(() => page.getByRole('button', { name: 'Select workspace' }).innerText()).toContain(name);
 }
 
 function makeFolder(...path: string[]): string {

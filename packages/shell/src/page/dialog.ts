@@ -106,29 +106,26 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
+/** A page lends its look through the four `--shell-` variables, which alone pass the reset. */
 const css = `
 :host { all: initial !important; }
 dialog {
-  --text: light-dark(#1d1f23, #f1f2f4);
-  --quiet: light-dark(#5d636e, #a6abb5);
-  --surface: light-dark(#ffffff, #292b2f);
-  --field: light-dark(#ffffff, #1e2023);
-  --line: light-dark(#d5d8dd, #484b52);
-  --button: light-dark(#f1f2f4, #3b3e44);
-  --button-pointed: light-dark(#e6e8eb, #474a51);
-  --accent: light-dark(#1f66d6, #2b6fdd);
-  --accent-pointed: light-dark(#1a58ba, #3a7ce8);
+  --text: var(--shell-text, light-dark(#1d1f23, #f1f2f4));
+  --surface: var(--shell-surface, light-dark(#ffffff, #292b2f));
+  --accent: var(--shell-accent, light-dark(#1f66d6, #6ea3e8));
+  --quiet: color-mix(in oklab, var(--text) 66%, var(--surface));
+  --line: color-mix(in oklab, var(--text) 15%, var(--surface));
 
   box-sizing: border-box;
   width: min(440px, 100vw - 32px);
   max-height: calc(100vh - 32px);
   padding: 22px 24px 20px;
-  border: 1px solid light-dark(#0000001f, #ffffff24);
+  border: 1px solid var(--line);
   border-radius: 12px;
   background: var(--surface);
   color: var(--text);
   box-shadow: 0 16px 48px #0000004d, 0 2px 8px #00000026;
-  font: 14px/1.55 system-ui, sans-serif;
+  font: 14px/1.55 var(--shell-font, system-ui, sans-serif);
   overflow-wrap: anywhere;
 }
 dialog[open] { display: flex; flex-direction: column; }
@@ -144,12 +141,12 @@ button {
   padding: 5px 16px;
   border: 1px solid var(--line);
   border-radius: 7px;
-  background: var(--button);
+  background: none;
   color: inherit;
   font: inherit;
 }
-button:hover { background: var(--button-pointed); }
-button.default { border-color: transparent; background: var(--accent); color: #ffffff; font-weight: 500; }
-button.default:hover { background: var(--accent-pointed); }
-:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
+button:hover { background: color-mix(in oklab, var(--text) 5%, var(--surface)); }
+button.default { border-color: transparent; background: var(--text); color: var(--surface); font-weight: 500; }
+button.default:hover { background: color-mix(in oklab, var(--text) 88%, var(--surface)); }
+:focus-visible { outline: 1px solid var(--accent); outline-offset: 2px; }
 `;

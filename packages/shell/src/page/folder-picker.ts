@@ -101,12 +101,12 @@ input, select {
   width: 100%;
   border: 1px solid var(--line);
   border-radius: 7px;
-  background: var(--field);
+  background: none;
   color: inherit;
   font: inherit;
 }
 input { padding: 5px 10px; }
-select { flex: 1; min-height: 0; padding: 4px; }
+select { flex: 1; min-height: 0; padding: 4px; overflow: auto; }
 option { padding: 4px 8px; border-radius: 5px; white-space: pre; }
 option::before {
   content: '';
@@ -115,10 +115,10 @@ option::before {
   height: 13px;
   margin-right: 9px;
   vertical-align: -1px;
-  background: light-dark(#6ea3e8, #7fb0ef);
+  background: var(--accent);
   clip-path: path('M0 2 Q0 0 2 0 H5.5 L7.5 2 H14 Q16 2 16 4 V11 Q16 13 14 13 H2 Q0 13 0 11 Z');
 }
 option:checked::before { background: currentcolor; }
-:is(input, select):focus-visible { outline-offset: -2px; }
+:is(input, select):focus-visible { outline-offset: -1px; }
 button:disabled { opacity: 0.45; }
 `;

@@ -152,7 +152,7 @@ function ToolRowParts({ activity, sessionFolderPath, displayMode = 'detailed' }:
           <RowChip className="bg-destructive/10 font-medium text-destructive-text">Error</RowChip>
         </Hint>
       )}
-      <span className="truncate">
+      <span className="flex-1 truncate">
         {details
           .filter(Boolean)
           .map((detail) => `· ${detail}`)
@@ -179,7 +179,7 @@ function CallChips({ activity }: { activity: ActivityItem }) {
           {stats.additions}
         </RowChip>
       )}
-      {path && <RowChip>{fileName(path)}</RowChip>}
+      {path && <RowChip className="shrink">{fileName(path)}</RowChip>}
     </>
   );
 }

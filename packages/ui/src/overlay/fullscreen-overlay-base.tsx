@@ -1,5 +1,5 @@
 import { Dialog } from 'radix-ui';
-import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
 import { stripAnsi } from '../code/ansi.ts';
 import { usePlatform } from '../context/platform.tsx';
 import { cn } from '../lib/cn.ts';
@@ -18,6 +18,7 @@ export interface FullscreenOverlayBaseProps extends OverlayHeaderProps {
   /** The dialog's name for a screen reader. */
   accessibleTitle?: string;
   className?: string;
+  style?: CSSProperties;
   children?: ReactNode;
 }
 
@@ -33,6 +34,7 @@ function OpenOverlay({
   error,
   accessibleTitle,
   className,
+  style,
   children,
   ...header
 }: Omit<FullscreenOverlayBaseProps, 'isOpen'>) {
@@ -63,6 +65,7 @@ function OpenOverlay({
             'fullscreen-overlay-background fixed inset-0 z-fullscreen overflow-hidden bg-foreground-3 text-foreground outline-hidden',
             className,
           )}
+          style={style}
           // No control takes the focus, but the keys scroll the content and reach nothing behind it.
           onOpenAutoFocus={(event) => moveFocus(event, body.current)}
           onCloseAutoFocus={(event) => moveFocus(event, document.activeElement === document.body ? opener : null)}
@@ -73,7 +76,7 @@ function OpenOverlay({
           <Dialog.Title className="sr-only">{accessibleTitle ?? typeBadge?.label ?? 'Overlay'}</Dialog.Title>
           <div className="flex h-full flex-col">
             {hasHeader && <OverlayHeader {...header} />}
-            <OverlayBody ref={body} error={error}>
+            <OverlayBody ref={body} error={error} tabIndex={hasHeader ? 0 : -1}>
               {children}
             </OverlayBody>
           </div>

@@ -116,7 +116,7 @@ function SkillList({ assigned, onChange }: { assigned: string[]; onChange: (slug
                 <SkillAvatar skill={skill} />
               </span>
               <span className="grow truncate">{skill.metadata.name}</span>
-              <Slug>{skill.slug}</Slug>
+              <Slug className="max-w-1/3 shrink-0">{skill.slug}</Slug>
             </CheckRow>
           ))}
         </Rows>

@@ -17,8 +17,8 @@ export const Slug = styled('span', 'agent-slug', 'truncate font-mono text-xs tex
 /** Scrolls under the page's header. */
 export function PageBody({ children }: { children: ReactNode }) {
   return (
-    <div className="@container min-h-0 flex-1 overflow-y-auto">
-      <div className="relative mx-auto flex max-w-3xl flex-col gap-7 px-5 pt-2 pb-10">{children}</div>
+    <div className="@container min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+      <div className="relative mx-auto flex max-w-3xl flex-col gap-7 px-4 pt-2 pb-10">{children}</div>
     </div>
   );
 }

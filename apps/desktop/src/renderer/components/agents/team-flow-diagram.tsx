@@ -54,18 +54,13 @@ export function TeamFlowDiagram({ team, members }: { team: AgentTeam; members: M
         {members.map(({ id, name, slug, role }, place) => (
           <g key={id} transform={`translate(${leftOf(place)} ${BOX.top})`}>
             <rect width={BOX.width} height={BOX.height} rx={14} className="fill-background stroke-border" />
-            {/* Cuts a long name off at its box. */}
-            <svg x={BOX.padding} width={BOX.width - 2 * BOX.padding} height={BOX.height}>
-              <text y={28} fontSize={12} className="fill-foreground font-semibold">
-                {name}
-              </text>
-              <text y={47} fontSize={10} className="fill-muted-foreground">
-                {slug}
-              </text>
-              <text y={66} fontSize={10} className="fill-accent-text">
-                {role}
-              </text>
-            </svg>
+            <foreignObject x={BOX.padding} width={BOX.width - 2 * BOX.padding} height={BOX.height}>
+              <div className="flex h-full flex-col justify-center text-[10px] leading-[19px] *:truncate">
+                <span className="text-[12px] font-semibold">{name}</span>
+                <span className="text-muted-foreground">{slug}</span>
+                <span className="text-accent-text">{role}</span>
+              </div>
+            </foreignObject>
           </g>
         ))}
       </svg>

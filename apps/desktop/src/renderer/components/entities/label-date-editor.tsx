@@ -49,7 +49,13 @@ export function LabelDateEditor({ label, value = '', onEdit, onCommit, onDone }:
           >
             <CalendarDays className="size-3.5" />
           </PopoverTrigger>
-          <PopoverContent side="top" align="end" sideOffset={8} className="w-auto min-w-[220px] p-0">
+          <PopoverContent
+            aria-label="Select date"
+            side="top"
+            align="end"
+            sideOffset={8}
+            className="w-auto min-w-[220px] p-0"
+          >
             <Calendar
               mode="single"
               required

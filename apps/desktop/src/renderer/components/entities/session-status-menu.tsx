@@ -61,7 +61,7 @@ export function SessionStatusMenu({
         ))}
         {!filter && toggleArchived && (
           <>
-            <CommandSeparator className="my-1" />
+            <CommandSeparator aria-hidden className="my-1" />
             <CommandItem value={ARCHIVE_ENTRY} onSelect={() => toggleArchived()}>
               {isArchived ? <ArchiveRestore className="size-3.5" /> : <Archive className="size-3.5" />}
               {isArchived ? 'Unarchive' : 'Archive'}

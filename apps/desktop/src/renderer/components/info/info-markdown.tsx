@@ -18,8 +18,12 @@ export function Info_Markdown({ children: text, maxHeight, mode, fullscreen, cla
   const { onOpenUrl, onOpenFile } = usePlatform();
   const beginsWithHeading = /^\s*#{1,3}\s/.test(text);
   return (
-    <div className={cn('group/block relative py-3', className)}>
-      <div className={cn('overflow-y-auto px-4', !beginsWithHeading && 'pt-[4px]')} style={{ maxHeight }}>
+    <div className={cn('group/block relative', className)}>
+      {/* The padding lies inside: code in the last line reaches below it, and would make the block scroll. */}
+      <div
+        className={cn('overflow-y-auto px-4 py-3', !beginsWithHeading && 'pt-[calc(0.75rem+4px)]')}
+        style={{ maxHeight }}
+      >
         <Markdown mode={mode} className="text-sm select-text" onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
           {text}
         </Markdown>

@@ -47,7 +47,11 @@ function Content({ children, className }: { children: ReactNode; className?: str
   return (
     <ScrollArea className={cn('min-h-0 flex-1 mask-y-from-[calc(100%-32px)]', className)}>
       {/* The viewport grows with what is in it: without containment one long line would widen the page. */}
-      <div className={cn(CHAT_LAYOUT.maxWidth, 'space-y-7 px-5 py-[32px] contain-inline-size')}>{children}</div>
+      <div
+        className={cn(CHAT_LAYOUT.maxWidth, 'space-y-7 px-5 py-[32px] contain-inline-size [text-wrap-style:pretty]')}
+      >
+        {children}
+      </div>
     </ScrollArea>
   );
 }

@@ -13,7 +13,7 @@ export function Info_Section({ title, description, actions, children, className 
   const titleId = useId();
   return (
     <section aria-labelledby={titleId} className={cn('space-y-2.5', className)}>
-      <div className="flex items-center gap-4 pl-1">
+      <div className="flex items-end gap-4 pl-1">
         <div className="min-w-0 flex-1 space-y-0.5">
           <h3 id={titleId} className="font-semibold">
             {title}

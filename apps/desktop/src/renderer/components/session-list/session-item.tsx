@@ -19,6 +19,13 @@ import { BatchSessionMenu } from './batch-session-menu.tsx';
 import { RelativeTime } from './relative-time.tsx';
 import { SessionBadges } from './session-badges.tsx';
 
+declare module 'react' {
+  interface HTMLAttributes<T> {
+    /** The browser notes when the element's text was first on the screen: the benchmark of the start ends there. */
+    elementtiming?: string;
+  }
+}
+
 /** One object for all rows and for the list's whole life, so that a row is drawn again only for its own sake. */
 export interface RowHandlers {
   onPress(sessionId: string, event: MouseEvent): void;
@@ -75,7 +82,7 @@ export const SessionItem = memo(function SessionItem({
         onFocus: (event) => event.target === event.currentTarget && handlers.onFocus(item.id),
       }}
     >
-      <ListRowTitle className={cn(item.isAsyncOperationOngoing && 'animate-shimmer')}>
+      <ListRowTitle elementtiming="session-title" className={cn(item.isAsyncOperationOngoing && 'animate-shimmer')}>
         {highlightMatch(getSessionTitle(item), searchQuery)}
       </ListRowTitle>
       <span className="flex h-[18px] w-full items-center gap-1.5">

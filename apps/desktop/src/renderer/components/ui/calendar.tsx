@@ -37,6 +37,8 @@ export function Calendar({ className, classNames, formatters, components, ...pro
       showOutsideDays
       className={cn('w-full p-3 [--cell-size:2rem]', className)}
       classNames={{ ...calendarClasses, ...classNames }}
+      // With "28th", a spoken "28" would not find its button.
+      labels={{ labelDayButton: (day) => day.toLocaleDateString('en-US', { dateStyle: 'full' }) }}
       formatters={{
         formatMonthDropdown: (month) => month.toLocaleString(undefined, { month: 'short' }),
         ...formatters,

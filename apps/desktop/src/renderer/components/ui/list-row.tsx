@@ -23,7 +23,7 @@ interface ListRowProps extends Omit<ComponentProps<'div'>, 'contextMenu'> {
   buttonProps?: ComponentProps<'button'>;
 }
 
-/** A row of the navigator: a session, a source, a skill, a settings page. */
+/** A row of the navigator: a session, a source, a skill, a settings page. As a row of a grid, it has three cells. */
 export function ListRow({
   avatar,
   isSelected,
@@ -39,6 +39,7 @@ export function ListRow({
   ...props
 }: ListRowProps) {
   const [isContextMenuOpen, setContextMenuOpen] = useState(false);
+  const cellRole = props.role === 'row' ? 'gridcell' : undefined;
   const changeContextMenu = (isOpen: boolean) => {
     setContextMenuOpen(isOpen);
     onContextMenuOpenChange?.(isOpen);
@@ -54,7 +55,8 @@ export function ListRow({
             {isMarked && <div className="absolute inset-y-1 -left-2 w-0.5 rounded-r-full bg-accent" />}
             <button
               type="button"
-              aria-current={(isSelected && !buttonProps?.role) || undefined}
+              role={cellRole}
+              aria-current={(isSelected && !cellRole) || undefined}
               {...buttonProps}
               className={cn(
                 'flex w-full min-w-0 flex-col gap-1.5 rounded-[8px] py-3 pr-3 pl-10 text-left text-sm ring-ring outline-none ring-inset focus-visible:ring-1',
@@ -67,10 +69,13 @@ export function ListRow({
             >
               {children}
             </button>
-            <div className="pointer-events-none absolute top-3 left-2.5 flex size-5 items-center justify-center [&_button]:pointer-events-auto">
+            <div
+              role={cellRole}
+              className="pointer-events-none absolute top-3 left-2.5 flex size-5 items-center justify-center [&_button]:pointer-events-auto"
+            >
               {avatar}
             </div>
-            <div className="absolute top-2.5 right-2 flex">
+            <div role={cellRole} className="absolute top-2.5 right-2 flex">
               {accessory || (menu && <MoreButton isShown={isContextMenuOpen}>{menu}</MoreButton>)}
             </div>
           </div>

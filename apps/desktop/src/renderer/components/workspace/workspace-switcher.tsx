@@ -47,10 +47,8 @@ export function WorkspaceSwitcher() {
   return (
     <>
       <DropdownMenu open={isOpen} onOpenChange={setOpen}>
-        <DropdownMenuTrigger
-          aria-label="Select workspace"
-          className="focus-ring flex h-8 min-w-0 flex-1 items-center gap-2 rounded-[6px] pr-2 pl-[7px] text-left text-[13px] transition-colors select-none hover:bg-foreground/5 data-[state=open]:bg-foreground/5"
-        >
+        <DropdownMenuTrigger className="focus-ring flex h-8 min-w-0 flex-1 items-center gap-2 rounded-[6px] pr-2 pl-[7px] text-left text-[13px] transition-colors select-none hover:bg-foreground/5 data-[state=open]:bg-foreground/5">
+          <span className="sr-only">Select workspace: </span>
           <WorkspaceIcon
             workspace={active?.name ? active : NO_WORKSPACE}
             className="size-[16px] rounded-full text-[9px]"

@@ -3,28 +3,35 @@ import { workspaceResource } from '@/atoms/workspace-resource.ts';
 import { type ToolRow, ToolsDataTable } from '@/components/info/tools-data-table.tsx';
 import { useResource } from './use-listed.ts';
 
+interface Listing {
+  tools: ToolRow[];
+  /** A server that is down or wants a sign-in has given an answer too. */
+  refusal?: string;
+}
+
 /** Asks the server when it appears, and when the rules of the workspace or the application change. */
 export function SourceTools({ slug }: { slug: string }) {
   const resource = useMemo(
     () =>
-      workspaceResource<ToolRow[]>({
+      workspaceResource<Listing>({
         name: `the tools of ${slug}`,
-        initial: [],
+        initial: { tools: [] },
         load: (workspaceId) => listTools(workspaceId, slug),
         subscribe: (reload) => window.appBridge.onDefaultPermissionsChanged(reload),
       }),
     [slug],
   );
-  const { value, ...state } = useResource(resource);
-  return <ToolsDataTable data={value} {...state} />;
+  const { value, loading, error } = useResource(resource);
+  return <ToolsDataTable data={value.tools} loading={loading} error={error ?? value.refusal} />;
 }
 
-async function listTools(workspaceId: string, slug: string): Promise<ToolRow[]> {
+async function listTools(workspaceId: string, slug: string): Promise<Listing> {
   const result = await window.appBridge.getMcpTools(workspaceId, slug);
-  if (!result.success) throw new Error(result.error || 'Failed to load tools');
-  return result.tools.map(({ name, description = '', allowed }) => ({
+  if (!result.success) return { tools: [], refusal: result.error || 'Failed to load tools' };
+  const tools = result.tools.map(({ name, description = '', allowed }): ToolRow => ({
     name,
     description,
     permission: allowed ? 'allowed' : 'requires-permission',
   }));
+  return { tools };
 }

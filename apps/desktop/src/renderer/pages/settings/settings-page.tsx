@@ -3,7 +3,7 @@ import { HeaderMenu } from '@/components/ui/header-menu.tsx';
 import { PanelHeader } from '@/components/ui/panel-header.tsx';
 import type { DocFeature } from '@/lib/docs.ts';
 import { routes } from '@/lib/navigate.ts';
-import type { SettingsSubpage } from '../../../shared/settings-pages.ts';
+import { getSettingsPage, type SettingsSubpage } from '../../../shared/settings-pages.ts';
 import { AiSettingsPage } from './ai/ai-settings-page.tsx';
 import { AppSettingsPage } from './app-settings-page.tsx';
 import { AppearanceSettingsPage } from './appearance-settings-page.tsx';
@@ -46,7 +46,9 @@ export function SettingsPage({ subpage }: { subpage: SettingsSubpage }) {
         key={subpage}
         className="min-h-0 flex-1 scroll-py-8 overflow-y-auto mask-fade-y [scrollbar-gutter:stable_both-edges]"
       >
-        <div className="mx-auto flex max-w-3xl flex-col gap-8 px-4 pt-6 pb-10">
+        <div className="relative mx-auto flex max-w-3xl flex-col gap-8 px-4 pt-6 pb-10 [text-wrap-style:pretty]">
+          {/* Stands between the title and the sections, which are headings of the third level. */}
+          <h2 className="sr-only">{getSettingsPage(subpage).description}</h2>
           <Sections />
         </div>
       </div>

@@ -42,7 +42,7 @@ interface RowProps {
 
 export function SessionItemPreview(props: RowProps) {
   return (
-    <div role="listbox" aria-label="Sessions" className="w-[320px]">
+    <div role="grid" aria-label="Sessions" className="w-[320px]">
       <Row {...props} isFirstInGroup />
     </div>
   );
@@ -74,7 +74,7 @@ export function SessionListSearchPreview(props: SessionListSearchPreviewProps) {
       {showNoResults ? (
         <NothingFound onClear={logs('Clear search')} />
       ) : (
-        <div role="listbox" aria-label="Sessions" className="min-h-0 overflow-y-auto">
+        <div role="grid" aria-label="Sessions" className="min-h-0 overflow-y-auto">
           <SessionListSectionHeader>Today</SessionListSectionHeader>
           {listed.map((item, index) => (
             <Row

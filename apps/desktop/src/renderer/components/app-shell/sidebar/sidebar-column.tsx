@@ -14,7 +14,7 @@ export const SidebarColumn = memo(function SidebarColumn() {
       <div className="pr-0.5 pl-2">
         <NewSessionButton />
       </div>
-      <div className="mask-fade-bottom scrollbar-hide mt-2 min-h-0 flex-1 scroll-pb-8 overflow-y-auto pr-0.5 pb-6 pl-2">
+      <div className="scrollbar-hide min-h-0 flex-1 scroll-pt-2 scroll-pb-8 overflow-y-auto mask-t-from-[calc(100%-0.5rem)] mask-b-from-[calc(100%-24px)] pt-2 pr-0.5 pb-6 pl-2">
         <LeftSidebar />
       </div>
       <div className="flex items-center gap-1 pr-0.5 pb-2 pl-2">

@@ -1,0 +1,76 @@
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { SCENES, startTour } from './scenes.ts';
+
+// Every screen, in the smallest window and with names that are too long.
+
+const RULES_LEFT_OUT = [
+  'color-contrast', // the themes' own choice
+  'scrollable-region-focusable', // the browser makes such a region a stop of the Tab key by itself
+  // The outline of a document, which a window with its menus and dialogs is not.
+  'region',
+  'landmark-one-main',
+  'landmark-unique',
+  'page-has-heading-one',
+];
+
+const EXPECTED_ERRORS = [
+  /404.*thumbnail:.*\.pdf$/, // where the system draws no preview, the icon stays
+  /^セッションをディスクに保存できませんでした/,
+];
+
+let tour: Awaited<ReturnType<typeof startTour>>;
+let hasFailed = false;
+const errors: string[] = [];
+
+beforeAll(async () => {
+  tour = await startTour();
+  await tour.page.setViewportSize({ width: 800, height: 600 });
+  tour.page.on('console', (message) => {
+    const text = `${message.text()} ${message.location().url}`;
+    if (message.type() === 'error' && !EXPECTED_ERRORS.some((expected) => expected.test(text))) errors.push(text);
+  });
+});
+afterAll(() => tour.sample.stop());
+
+test.for(SCENES)('%s', async (scene, { skip, onTestFailed }) => {
+  skip(hasFailed, 'Each scene begins where the one before has ended');
+  onTestFailed(() => void (hasFailed = true));
+  await tour.show(scene);
+  await expect.poll(() => overflows(tour.page)).toEqual([]);
+  await expect.poll(() => violations(tour.page)).toEqual([]);
+  expect(errors.splice(0)).toEqual([]);
+});
+
+/** What is wider than its panel, and menus and dialogs that reach out of the window. */
+function overflows(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const all = (selector: string) => [...document.querySelectorAll(selector)];
+    const panels = all(
+      'html, main, [data-focus-zone=chat], main > *, main .mask-fade-y, [data-radix-scroll-area-viewport]',
+    );
+    const layers = all('[role=menu], [role=dialog], [role=alertdialog], [data-inline-menu]');
+    return [
+      ...panels.filter((panel) => panel.scrollWidth > panel.clientWidth),
+      ...layers.filter((layer) => {
+        const { top, right, bottom, left } = layer.getBoundingClientRect();
+        return Math.min(top, left, innerWidth - right, innerHeight - bottom) < -1;
+      }),
+    ].map(({ outerHTML }) => outerHTML.slice(0, 200));
+  });
+}
+
+async function violations(page: Page): Promise<string[]> {
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
+  return page.evaluate(async (leftOut) => {
+    const { run }: typeof axe = Reflect.get(window, 'axe');
+    const rules = Object.fromEntries(leftOut.map((id) => [id, { enabled: false }]));
+    // An open menu keeps the focus out of what it hides, which axe believes of dialogs only.
+    const results = await run(
+      { exclude: '[data-aria-hidden]' },
+      { rules, iframes: false, resultTypes: ['violations'] },
+    );
+    return results.violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+  }, RULES_LEFT_OUT);
+}
