@@ -7,6 +7,7 @@ import type { Lifecycle } from './lifecycle.ts';
 import { mainLog, startLogging } from './logger.ts';
 import type { ShellEnvNote } from './shell-env.ts';
 import { UNTRIED_EXIT } from './updates/launch-note.ts';
+import { watchTrial } from './updates/trial-watch.ts';
 
 const shellFolder = join(CONFIG_DIR, 'shell');
 
@@ -21,6 +22,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   });
   if (!instance) exitUntried(0); // the running instance has our command line
 
+  const endWatch = application.isOnTrial ? watchTrial() : undefined;
   startLogging();
   handleUncaughtFailures();
   for (const { level, text } of shellEnvNotes) mainLog[level](text);
@@ -30,6 +32,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     const preparing = import('./lifecycle.ts').then(({ Lifecycle }) => new Lifecycle(shell, instance));
     const [running] = await Promise.all([preparing, shell.start()]);
     await running.start(argv);
+    void endWatch?.();
     lifecycle = running;
     for (const early of earlyStarts) running.onSecondStart(early);
   } catch (error) {
@@ -41,6 +44,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     instance.release();
     await shell.dispose();
     if (application.isOnTrial && !isExpected) process.exit(1); // the former version takes over
+    void endWatch?.(); // an alert stays until somebody has read it
     if (application.isPackaged) await alertThroughDesktop(application.name, message); // a release has no terminal
     exitUntried(1);
   }
@@ -59,6 +63,7 @@ function createShell(): Shell {
     icon,
     dataDir: shellFolder,
     pagesDir: join(programFolder, 'renderer'),
+    immutableFolder: 'assets',
     devServer: isPackaged ? undefined : process.env.DEV_SERVER_URL,
     pageScripts: [join(programFolder, 'page-link.js'), join(programFolder, 'bridge.js')],
     schemes: { thumbnail: async (url) => (await import('./pictures.ts')).serveThumbnail(url) },

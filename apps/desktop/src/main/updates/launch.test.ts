@@ -17,6 +17,9 @@ import { bundleAlone } from '../../../scripts/programs.ts';
 import { releasePaths } from './release.ts';
 import { releaseOf, startFeed, type TestFeed, writeTinyRelease } from './test-releases.ts';
 
+const ENTRIES = { 'launch.js': 'launch.ts', 'main.js': 'test-application.ts', 'watch.js': 'trial-watch.ts' };
+const WATCH = `const { watchTrial } = await import('./watch.js');`;
+
 describe.skipIf(process.platform === 'win32')('tiny releases behind the real launcher (needs sh)', () => {
   const programs: Record<string, string> = {};
   let feed: TestFeed;
@@ -26,7 +29,7 @@ describe.skipIf(process.platform === 'win32')('tiny releases behind the real lau
 
   beforeAll(async () => {
     const folder = mkdtempSync(join(tmpdir(), 'programs-'));
-    for (const [name, entry] of Object.entries({ 'launch.js': 'launch.ts', 'main.js': 'test-application.ts' })) {
+    for (const [name, entry] of Object.entries(ENTRIES)) {
       await bundleAlone(join(import.meta.dirname, entry), join(folder, name), { minify: true });
       programs[name] = readFileSync(join(folder, name), 'utf8');
     }
@@ -85,13 +88,22 @@ describe.skipIf(process.platform === 'win32')('tiny releases behind the real lau
     ['throws', 'throw new Error("broken")'],
     ['ends without a word', ''],
     ['crashes', 'process.kill(process.pid, "SIGKILL")'],
+    ['waits for ever', `${WATCH} watchTrial(100); setInterval(() => {}, 1000)`],
+    ['spins', `${WATCH} watchTrial(100); for (;;);`],
   ])('a version that %s gives way to the former, and is not offered again', async (_, main) => {
     await feed.publish('2.0.0', programs);
     await run('update');
-    await feed.publish('3.0.0', { 'main.js': main });
+    await feed.publish('3.0.0', { ...programs, 'main.js': main });
     await run('update');
     expect(await run('update')).toMatchObject({ version: '2.0.0', output: expect.stringContaining('state idle') });
     expect(readdirSync(updates)).toEqual(['2.0.0', 'current.json']);
+  });
+
+  test('a version that has started in time outlives the limit', async () => {
+    const main = `${WATCH} await watchTrial(1000)(); setTimeout(() => import('./started.js'), 1500)`;
+    await feed.publish('2.0.0', { ...programs, 'started.js': programs['main.js'] ?? '', 'main.js': main });
+    await run('update');
+    expect(await run()).toMatchObject({ version: '2.0.0', exitCode: 0 });
   });
 
   test('a trial that hands over to another instance, or is told to end, is held again', async () => {
