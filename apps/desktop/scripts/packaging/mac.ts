@@ -2,7 +2,7 @@ import { copyFile, cp, open, readdir, symlink } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { APP_ID, DEFAULT_DEEPLINK_SCHEME, PRODUCT_NAME, PROGRAM_ID } from '@zorva-agent/shared/branding';
 import { afterPack, BUNDLE_NAME } from './after-pack.ts';
-import { type Environment, type Job, packFolder, put, run } from './steps.ts';
+import { type Environment, type Job, packFolder, put, Refusal, run } from './steps.ts';
 
 // Not tested on macOS.
 
@@ -44,6 +44,15 @@ function run([launcher]) {
   $.NSApp.run;
 }
 `;
+
+/** The notary's tool would take a password on its command line, where every user of the machine can read it. */
+export function checkNotarization(env: Environment): void {
+  if (!env.APPLE_APP_SPECIFIC_PASSWORD || env.APPLE_KEYCHAIN_PROFILE) return;
+  throw new Refusal(
+    'ERROR: Notarization needs APPLE_KEYCHAIN_PROFILE in place of APPLE_APP_SPECIFIC_PASSWORD\n' +
+      'Make the profile once: xcrun notarytool store-credentials PROFILE',
+  );
+}
 
 /** A disk image with the application. Elsewhere than on macOS nothing can be signed: an archive of the bundle. */
 export async function wrapForMac({ release, staged, scratch, compression, env }: Job, file: string): Promise<void> {
@@ -96,12 +105,10 @@ async function findMachineCode(folder: string): Promise<string[]> {
 }
 
 async function notarize(image: string, env: Environment): Promise<void> {
-  const { APPLE_ID: account, APPLE_TEAM_ID: team, APPLE_APP_SPECIFIC_PASSWORD: password } = env;
-  if (!account || !team || !password) return;
+  const profile = env.APPLE_KEYCHAIN_PROFILE;
+  if (!profile) return;
   console.log('Notarization enabled');
-  // Without a terminal the tool takes the password in no other way.
-  const credentials = ['--apple-id', account, '--team-id', team, '--password', password];
-  await run('xcrun', ['notarytool', 'submit', image, ...credentials, '--wait']);
+  await run('xcrun', ['notarytool', 'submit', image, '--keychain-profile', profile, '--wait']);
   await run('xcrun', ['stapler', 'staple', image]);
 }
 

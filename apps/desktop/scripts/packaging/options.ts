@@ -18,8 +18,8 @@ Variables, from the environment or from .env:
   TOLVAN_UPDATE_PUBLIC_KEY        What installations trust: the middle line of openssl pkey -in FILE -pubout
   S3_VERSIONS_BUCKET_ENDPOINT, S3_VERSIONS_BUCKET_ACCESS_KEY_ID, S3_VERSIONS_BUCKET_SECRET_ACCESS_KEY
                                   The store: the address of its bucket, and its credentials
-  APPLE_SIGNING_IDENTITY, APPLE_ID, APPLE_TEAM_ID, APPLE_APP_SPECIFIC_PASSWORD
-                                  Signing and notarization, on macOS
+  APPLE_SIGNING_IDENTITY          Signs the application, on macOS
+  APPLE_KEYCHAIN_PROFILE          Notarizes it. Make it once: xcrun notarytool store-credentials PROFILE
   TOLVAN_RELEASE_DIR              Where the artefacts go; by default apps/desktop/release
   TOLVAN_RELEASE_COMPRESSION      From 0 to 9; by default 6
 The sign-in settings (GOOGLE_OAUTH_CLIENT_ID and its like) are built in. No other variable is.`;

@@ -1,7 +1,7 @@
 import { wrapForLinux } from './linux.ts';
-import { wrapForMac } from './mac.ts';
+import { checkNotarization, wrapForMac } from './mac.ts';
 import { writeShellLauncher } from './shell-scripts.ts';
-import type { Job } from './steps.ts';
+import type { Environment, Job } from './steps.ts';
 import { compileWindowsLauncher, wrapForWindows } from './windows.ts';
 
 export interface Platform {
@@ -14,6 +14,8 @@ export interface Platform {
   /** What the wrapper makes. */
   artefact: { kind: string; extension: string };
   tool?: { program: string; advice: string };
+  /** Refuses wrong settings before anything is built. */
+  check?(env: Environment): void;
   writeLauncher(folder: string): Promise<void>;
   /** Makes the file that people install from. */
   wrap(job: Job, file: string): Promise<void>;
@@ -37,6 +39,7 @@ export const PLATFORMS: Platform[] = [
       process.platform === 'darwin'
         ? { kind: 'DMG', extension: '.dmg' }
         : { kind: 'Unsigned application', extension: '.app.tar.gz' },
+    check: checkNotarization,
     writeLauncher: writeShellLauncher,
     wrap: wrapForMac,
   },

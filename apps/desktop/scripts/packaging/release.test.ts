@@ -72,6 +72,7 @@ test.each<[string, Environment, string | RegExp]>([
   ['mac', { TOLVAN_UPDATE_PUBLIC_KEY: '' }, 'Set both'],
   ['mac', { TOLVAN_UPDATE_PUBLIC_KEY: 'abcd' }, 'no Ed25519 key'],
   ['mac', { TOLVAN_UPDATE_PRIVATE_KEY_FILE: '/nowhere' }, 'ERROR: Private key not found at /nowhere'],
+  ['mac', { APPLE_APP_SPECIFIC_PASSWORD: 'secret' }, 'needs APPLE_KEYCHAIN_PROFILE'],
   ['win', {}, /makensis not found\. Install NSIS/],
 ])('"%s" with %j is refused before anything is built', async (line, env, text) => {
   vi.stubEnv('PATH', feed.scratch);

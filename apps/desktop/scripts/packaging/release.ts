@@ -20,6 +20,7 @@ export async function makeRelease(options: Options, env: Environment, stage = st
   const { platform, arch } = options;
   const { kind, extension } = platform.artefact;
   const { feed, privateKey } = readSigning(env);
+  platform.check?.(env);
   if (platform.tool && !hasTool(platform.tool.program)) {
     throw new Refusal(`ERROR: ${platform.tool.program} not found. Install ${platform.tool.advice}.`);
   }

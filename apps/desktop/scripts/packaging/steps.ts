@@ -33,7 +33,6 @@ export function hasTool(program: string): boolean {
   return !spawnSync(program, ['--version'], { stdio: 'ignore' }).error;
 }
 
-/** A failure names the program and none of its arguments: one of them may be a password. */
 export async function run(program: string, args: string[], options: SpawnOptions = {}): Promise<void> {
   const [status] = await once(spawn(program, args, { stdio: ['ignore', 'inherit', 'inherit'], ...options }), 'exit');
   if (status !== 0) throw new Refusal(`ERROR: ${program} failed with exit code ${status}`);
