@@ -64,7 +64,7 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
     const variables = {
       TOLVAN_RELEASE_COMPRESSION: '1',
       SLACK_OAUTH_CLIENT_ID: 'built-in-id',
-      APPLE_ID: 'left-out-id',
+      APPLE_KEYCHAIN_PROFILE: 'left-out-id',
     };
     installed = join(feed.scratch, 'アプリ の フォルダ');
     launcher = releasePaths(installed).launcher;
@@ -112,7 +112,7 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
       });
     expect(find('built-in-id')).not.toBe('');
     expect(find('left-out-id')).toBe('');
-    const licences = ['programs.md', 'pages.md'].map((name) =>
+    const licences = ['programs.md', 'page-extras.md', 'pages.md'].map((name) =>
       readFileSync(join(installed, 'app/licenses', name), 'utf8'),
     );
     expect(licences.join()).toMatch(

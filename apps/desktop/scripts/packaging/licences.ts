@@ -19,8 +19,8 @@ export function findBundledPackages(metafile: Metafile | undefined): string[] {
 }
 
 /**
- * What the page build's own list leaves unsaid: it knows nothing of what a stylesheet imports, and does not tell where a
- * source can be had, as the licence of elkjs demands.
+ * What the page build's own list leaves unsaid: it knows nothing of what a stylesheet or a worker imports, and does not
+ * tell where a source can be had, as the licence of elkjs demands.
  */
 export function findPageExtras(): string[] {
   const fonts = readdirSync('node_modules/@fontsource-variable').map((name) => `@fontsource-variable/${name}`);
