@@ -53,8 +53,7 @@ const cases: Record<string, Case[]> = {
     [main, 'show(item.source.config?.isAuthenticated)', 'item.source.config?.isAuthenticated'],
     [main, 'show(config.isAuthenticated, source.config["isAuthenticated"])'],
     ['apps/desktop/src/main/storage.ts', 'show(source.config.isAuthenticated)'],
-    ['apps/desktop/src/main/credential-manager.ts', 'source.config.isAuthenticated = true'],
-    ['apps/desktop/src/main/server-builder.ts', 'show(source.config.isAuthenticated)'],
+    ['apps/desktop/src/main/source-credential-manager.ts', 'source.config.isAuthenticated = true'],
   ],
   'warning zorva-agent(no-localstorage)': [
     [page, 'localStorage.getItem(key)', 'localStorage.getItem'],

@@ -4,8 +4,7 @@ import { isMember } from './syntax.mjs';
 
 const exemptFiles = [
   'storage.ts', // defines isSourceUsable
-  'credential-manager.ts', // sets the flag, and asks for its opposite
-  'server-builder.ts', // OAuth providers need checks of their own there
+  'source-credential-manager.ts', // sets the flag
 ];
 
 /** @type {import('./syntax.mjs').Plugin} */
