@@ -35,5 +35,6 @@ function OAuthCallbackPreview({ isSuccess, errorDetail }: Pick<CallbackPageOptio
   const title = isSuccess ? 'Authorization Complete' : 'Authorization Failed';
   // The frame inherits this page's policy, which would refuse the script that closes a successful sign-in's window.
   const page = generateCallbackPage({ title, isSuccess, errorDetail }).replace(/<script>.*?<\/script>/s, '');
-  return <iframe title="OAuth Callback Preview" sandbox="" srcDoc={page} className="size-full" />;
+  // A frame that is still loading may keep its first page.
+  return <iframe key={page} title="OAuth Callback Preview" sandbox="" srcDoc={page} className="size-full" />;
 }

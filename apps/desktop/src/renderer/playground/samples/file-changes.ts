@@ -8,8 +8,8 @@ const edit = (id: string, filePath: string, original: string, modified: string):
   id,
   filePath,
   toolType: 'Edit',
-  original,
-  modified,
+  original: `${original}\n`,
+  modified: `${modified}\n`,
 });
 
 export const newFile: FileChange = {
