@@ -1,8 +1,8 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionFilePath } from '@zorva-agent/shared/sessions';
-import { createStatus, resetToDefaults, STATUS_CONFIG_FILE } from '@zorva-agent/shared/statuses';
+import { createStatus, deleteStatus } from '@zorva-agent/shared/statuses';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ConfigReactions } from './config-reactions.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -75,24 +75,18 @@ test("the application's own writes never undo what it has changed since", async 
   expect(events).toHaveLength(12);
 });
 
-test('a status that leaves its file leaves its sessions, but not while the file is damaged or away', async () => {
-  const file = join(rootPath, STATUS_CONFIG_FILE);
+test('a status that leaves its file for a moment costs no session its status', async () => {
   const noticed = async (change: () => unknown) => {
     sent = [];
     change();
     await expect.poll(() => sent).toContainEqual([null, 'statuses:changed', 'w']);
   };
-  await noticed(() => createStatus(rootPath, { label: 'Blocked', category: 'open' }));
+  const addStatus = () => createStatus(rootPath, { label: 'Blocked', category: 'open' });
+  await noticed(addStatus);
   const blocked = await workspace.addSession('red-stone', { sessionStatus: 'blocked' });
-  await noticed(() => writeFileSync(file, '{ "statuses": ['));
-  await noticed(() => rmSync(file));
-  expect(blocked.sessionStatus).toBe('blocked');
-
-  await noticed(() => resetToDefaults(rootPath));
-  await expect.poll(() => loadStored(blocked)).toMatchObject({ sessionStatus: 'todo' });
-  await expect
-    .poll(() => workspace.events)
-    .toEqual([{ type: 'session_status_changed', sessionStatus: 'todo', sessionId: blocked.id }]);
+  await noticed(() => deleteStatus(rootPath, 'blocked'));
+  await noticed(addStatus);
+  expect([blocked.sessionStatus, loadStored(blocked)?.sessionStatus]).toEqual(['blocked', 'blocked']);
 });
 
 test.each([

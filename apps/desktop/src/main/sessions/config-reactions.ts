@@ -10,7 +10,6 @@ import { loadPageSources } from '../page-sources.ts';
 import type { AutomationOf } from './automation.ts';
 import { loadAddedWorkspace } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { migrateSessionsFromDeletedStatus } from './orphans.ts';
 import type { EventOfSession, SessionRegistry } from './session-registry.ts';
 
 /** Brings an event to the windows that show the workspace; to all windows when that is null. */
@@ -66,12 +65,8 @@ export class ConfigReactions {
       onSourcePermissionsChange: sendSources,
       onSkillChange: sendSkills,
       onSkillsListChange: sendSkills,
-      onStatusConfigChange: () => {
-        tellOfStatuses();
-        migrateSessionsFromDeletedStatus(this.#registry, rootPath).catch((error: unknown) =>
-          console.error('Failed to move the sessions of a deleted status:', error),
-        );
-      },
+      // Sessions keep a status that has left the file: the next edit may bring it back.
+      onStatusConfigChange: tellOfStatuses,
       onStatusIconChange: tellOfStatuses,
       onLabelConfigChange: () => {
         tellOfLabels();

@@ -1,13 +1,10 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import type { Workspace } from '@zorva-agent/core';
 import { extractLabelId, hasLabel } from '@zorva-agent/shared/labels';
-import { STATUS_CONFIG_FILE, validateSessionStatus } from '@zorva-agent/shared/statuses';
-import { setSessionStatus } from './metadata.ts';
+import { listStatuses } from '@zorva-agent/shared/statuses';
 import type { SessionManager } from './session-manager.ts';
-import type { SessionRegistry } from './session-registry.ts';
 
-// Sessions whose label or status has left the configuration. They are changed in memory and not in their files:
-// a session that is working would write the old value back.
+// Sessions whose label or status has left the configuration. They are changed through the manager and not in their
+// files: a session that is working would write the old value back.
 
 /** Answers, summed over the labels, how many sessions had each. */
 export async function stripLabelsFromSessions(
@@ -24,12 +21,15 @@ export async function stripLabelsFromSessions(
   return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
 }
 
-/** After the status file has changed. One that is damaged or away does not say which statuses are gone. */
-export async function migrateSessionsFromDeletedStatus(registry: SessionRegistry, rootPath: string): Promise<void> {
-  if (!existsSync(join(rootPath, STATUS_CONFIG_FILE))) return;
-  const sessions = registry.all().filter(({ workspace }) => workspace.rootPath === rootPath);
-  const statusIds = new Set(sessions.map(({ sessionStatus }) => sessionStatus));
-  const goneIds = [...statusIds].filter((id) => id && validateSessionStatus(rootPath, id) !== id);
-  const orphans = sessions.filter(({ sessionStatus }) => goneIds.includes(sessionStatus));
-  await Promise.all(orphans.map((session) => setSessionStatus(registry, session, 'todo')));
+/** After a status was deleted, or all were reset. Answers how many sessions went back to "todo". */
+export async function migrateSessionsFromDeletedStatus(
+  sessions: SessionManager,
+  workspace: Workspace,
+): Promise<number> {
+  const statusIds = new Set(listStatuses(workspace.rootPath).map(({ id }) => id));
+  const orphans = sessions
+    .getSessions(workspace.id)
+    .filter(({ sessionStatus }) => sessionStatus && !statusIds.has(sessionStatus));
+  await Promise.all(orphans.map(({ id }) => sessions.runCommand(id, { type: 'setSessionStatus', state: 'todo' })));
+  return orphans.length;
 }
