@@ -1,3 +1,6 @@
+import { writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { afterAll, expect, test } from 'vitest';
@@ -22,13 +25,24 @@ afterAll(async () => {
 });
 
 /** Has the real runtime leave them in the background. */
-async function runInBackground(session: ManagedSession, commands: string[]): Promise<void> {
-  const tools = commands.map((command) => ({ name: 'Bash', input: { command, run_in_background: true } }));
-  provider.use({ when: session.id, reply: [{ tools }, { text: 'They run' }] });
-  const turn = { outgoing: { messageId: 'm', text: session.id }, isStopRequested: false, isAuthRetry: false };
+function runInBackground(session: ManagedSession, commands: string[]): Promise<void> {
+  return callTools(
+    session,
+    commands.map((command) => ({ name: 'Bash', input: { command, run_in_background: true } })),
+  );
+}
+
+async function callTools(
+  session: ManagedSession,
+  tools: { name: string; input: Record<string, unknown> }[],
+): Promise<void> {
+  // Not the id alone: that is also in the runtime's notice of a task's end.
+  const text = `Begin in ${session.id}`;
+  provider.use({ when: text, reply: [{ tools }, { text: 'They run' }] });
+  const turn = { outgoing: { messageId: 'm', text }, isStopRequested: false, isAuthRetry: false };
   Object.assign(session, { turn, messagesLoaded: true });
   const agent = await new SessionAgents(registry, () => {}).getOrCreateAgent(session);
-  for await (const event of agent.chat(session.id)) applyAgentEvent(registry, session, turn, event);
+  for await (const event of agent.chat(text)) applyAgentEvent(registry, session, turn, event);
   session.turn = null;
 }
 
@@ -70,4 +84,19 @@ test('what a shell has put out can be read while it runs, and of a long output t
   await expect.poll(async () => (await outputOf('seq'))?.slice(-7)).toBe('100000\n');
   expect(await outputOf('seq')).toMatch(/^…\n\d{5}\n/);
   expect(await outputOf('nothing')).toBeNull();
+});
+
+test('what a sub-agent in the background has done so far can be read', async () => {
+  const session = await workspace.addSession('far-hill', { llmConnection: 'fake', permissionMode: 'allow-all' });
+  const steps = ['expr 6 + 7', 'until [ -e ~/seen ]; do sleep 0.1; done'];
+  provider.use({
+    when: 'Add up',
+    reply: [...steps.map((command) => ({ tool: { name: 'Bash', input: { command } } })), { text: 'Added' }],
+  });
+  const input = { description: 'Sum', prompt: 'Add up', subagent_type: 'general-purpose', run_in_background: true };
+  const turn = callTools(session, [{ name: 'Agent', input }]);
+  const output = () => getTaskOutput(registry.all(), [...session.backgroundCalls.keys()][0] ?? '');
+  await expect.poll(output).toMatch(/^> Bash \{"command":"expr 6 \+ 7"\}\n\n13\b/);
+  writeFileSync(join(homedir(), 'seen'), '');
+  await turn;
 });
