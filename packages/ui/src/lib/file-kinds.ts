@@ -154,6 +154,11 @@ export function classifyFile(path: string): FileClassification {
   return { type, canPreview: type !== null };
 }
 
+/** A picture, a text or a document: nothing that installs or starts something when it is opened. */
+export function isKnownFile(path: string): boolean {
+  return FILE_KINDS.has(getFileExtension(path));
+}
+
 export function languageFromFilePath(path: string): string {
   return kindOf(path).language ?? 'text';
 }

@@ -1,5 +1,5 @@
 import { LinkifyIt } from 'linkify-it';
-import { classifyFile, PREVIEWABLE_EXTENSION_PATTERN } from '../lib/file-kinds.ts';
+import { classifyFile, isKnownFile, PREVIEWABLE_EXTENSION_PATTERN } from '../lib/file-kinds.ts';
 
 export interface DetectedLink {
   type: 'url' | 'email' | 'file';
@@ -34,12 +34,12 @@ export function detectLinks(text: string): DetectedLink[] {
   return links;
 }
 
-/** The file that a link's target names: by the way it begins, or by an ending that has a preview. */
+/** The file that a link's target names, if it is of a known kind: the link's words may promise anything. */
 export function filePathOf(target: string): string | undefined {
   // Agents point at a line as "a.ts:12" or "a.ts#L12".
   const path = decodeTarget(target.replace(/#.*/, '')).replace(/(:\d+){1,2}$/, '');
   const isAddress = /^([a-z][a-z\d+.-]+:|[/\\]{2})/i.test(path);
-  return !isAddress && (/^(~|\.{0,2})\//.test(path) || classifyFile(path).canPreview) ? path : undefined;
+  return !isAddress && isKnownFile(path) ? path : undefined;
 }
 
 export function decodeTarget(target: string): string {

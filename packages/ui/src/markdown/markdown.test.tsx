@@ -146,6 +146,7 @@ test.each([
   ['/src/a.ts:12:3', '/src/a.ts'],
   ['./a.md#L12', './a.md'],
   ['~/売上.xlsx', '~/売上.xlsx'],
+  ['./setup.deb', undefined],
   ['example.com/a', undefined],
   ['https://host.test/a.md', undefined],
   ['%2F%2Fhost.test/a.md', undefined],
