@@ -1,5 +1,5 @@
-import { createInterface } from 'node:readline';
 import { reasonOf } from '@zorva-agent/core/utils';
+import { readLines } from '../utils/read-lines.ts';
 
 // The little of MCP that a server of tools needs. The library takes longer to load than Node to start, and a session's
 // first message would wait for it.
@@ -53,9 +53,9 @@ export function serveOnStdio(serverInfo: { name: string; version: string }, tool
     if (!request.signal.aborted) process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...outcome })}\n`);
   }
 
-  const lines = createInterface({ input: process.stdin }).on('line', (line) => void hear(line));
+  readLines(process.stdin, (line) => void hear(line));
   return () => {
-    lines.close();
+    process.stdin.pause();
     for (const request of running.values()) request.abort();
   };
 }

@@ -16,6 +16,7 @@ export { whileLocked } from './lock.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';
 export { endProcessesWith, findProcessesWith, type RunningProcess } from './processes.ts';
 export { readBody } from './read-body.ts';
+export { readLines } from './read-lines.ts';
 export { createRedactor, withoutSecrets } from './secrets.ts';
 export { firstFreeName, toFreeId, toSlug } from './slugs.ts';
 export { ensureFolder, isFolder, listFolders, tryListFolders } from './folders.ts';

@@ -1,8 +1,7 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
-import { createInterface } from 'node:readline';
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { debug } from '../../utils/index.ts';
+import { debug, readLines } from '../../utils/index.ts';
 import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { deferred, type Deferred } from '../kept-runtime/waiting.ts';
 import { FAILED_TO_START, NOT_FOUND } from './errors.ts';
@@ -43,7 +42,7 @@ export class AppServerClient {
     this.#child = child;
     child.stdin.on('error', () => {}); // The exit tells.
     child.stderr.resume();
-    createInterface({ input: child.stdout }).on('line', (line) => this.#read(line));
+    readLines(child.stdout, (line) => this.#read(line));
     this.ended = new Promise((resolve) => {
       const end = (reason: Error) => {
         this.#endReason ??= reason;
