@@ -25,6 +25,7 @@ export class RuntimeProcess<Access> {
 
   /** Something runs besides the runtime and its tool servers: a development server that the user asked for, say. */
   hasRunningCommands(): boolean {
+    if (process.platform === 'win32') return true; // There is no telling, and such a server must not be ended.
     const count = (name: string) => findProcessesWith(`${name}=${this.mark.ZORVA_RUN_ID}`).length;
     return count('ZORVA_RUN_ID') - count('ZORVA_SERVER_OF') > 1;
   }
