@@ -11,7 +11,7 @@ import { validateSkillContent, validateSkillSlug } from '@zorva-agent/shared/ski
 import { validateAllSources, validateSource } from '@zorva-agent/shared/sources';
 import { validateStatuses } from '@zorva-agent/shared/statuses';
 import { validateToolIcons } from '@zorva-agent/shared/tool-icons';
-import { type ValidationResult } from '@zorva-agent/shared/validation';
+import type { ValidationResult } from '@zorva-agent/shared/validation';
 import { getWorkspaceSkillsPath } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { failure, type SessionToolContext } from './context.ts';

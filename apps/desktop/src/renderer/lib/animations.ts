@@ -5,5 +5,10 @@ export const overlayEaseOut = [0.7, 0, 0.84, 0] as const;
 export const overlayTransitionIn = { duration: 0.4, ease: overlayEaseIn };
 export const overlayTransitionOut = { duration: 0.3, ease: overlayEaseOut };
 
+/** The style of an element that starts unseen. */
+export const overlayFadeIn = {
+  transition: `opacity ${overlayTransitionIn.duration}s cubic-bezier(${overlayTransitionIn.ease.join()})`,
+};
+
 /** How the shell recedes behind an overlay. */
 export const scaleBackValues = { scale: 0.92, y: 20, borderRadius: 16 };

@@ -1,15 +1,13 @@
 import { Dithering } from '@paper-design/shaders-react';
 import { useState } from 'react';
+import { overlayFadeIn } from '@/lib/animations.ts';
 
 /** A pattern that covers the window. Without WebGL there is none. */
 export function Swirl() {
   const [look] = useState(chooseLook);
   if (!look) return null;
   return (
-    <div
-      aria-hidden
-      className="pointer-events-none fixed inset-0 opacity-30 transition-opacity duration-700 starting:opacity-0"
-    >
+    <div aria-hidden className="pointer-events-none fixed inset-0 opacity-30 starting:opacity-0" style={overlayFadeIn}>
       <Dithering
         className="size-full"
         shape="swirl"
