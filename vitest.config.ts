@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
-import { PATIENCE_MS } from './scripts/patience.ts';
+import { PATIENCE_MS } from './apps/desktop/e2e/patience.ts';
 
 const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 

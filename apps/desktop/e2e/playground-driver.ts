@@ -1,7 +1,7 @@
 import { chromium, type Locator, type Page } from 'playwright-core';
 import { preview as servePages } from 'vite';
 import { BrowserMissingError, findBrowser } from '@zorva-agent/shell/find-browser';
-import { PATIENCE_MS } from '../../../scripts/patience.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 export interface Playground {
   page: Page;

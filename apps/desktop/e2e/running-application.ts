@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { debuggingAddress, debuggingFile } from '@zorva-agent/shell/debugging-address';
-import { PATIENCE_MS } from '../../../scripts/patience.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 const program = join(process.cwd(), 'apps/desktop/dist/main.js');
 
@@ -18,6 +18,8 @@ export interface StartOptions {
   launcher?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;
+  /** The driver joins only after this time: it would slow a start that is being timed. */
+  undisturbedMs?: number;
 }
 
 /** The built application itself, started headless with a home folder of its own, and driven from outside. */
@@ -34,7 +36,8 @@ export class RunningApplication {
       throw new Error('The application ended before its window opened');
     });
     try {
-      return new RunningApplication(home, application, await Promise.race([ended, connect(home)]));
+      const connected = sleep(options.undisturbedMs ?? 0).then(() => connect(home));
+      return new RunningApplication(home, application, await Promise.race([ended, connected]));
     } catch (error) {
       application.kill();
       throw error;

@@ -12,7 +12,9 @@ test('only the main process imports its own modules and the desktop shell', () =
   expect(findImports(others, (_, name) => onlyForMain.test(name))).toEqual([]);
 });
 
-test.each(['packages/shared/src', PAGES])('%s imports in the order of its table in docs/architecture.md', (root) => {
+const ORDERED = ['packages/shared/src', 'packages/shared/src/agent', 'packages/ui/src', PAGES];
+
+test.each(ORDERED)('%s imports in the order of its table in docs/architecture.md', (root) => {
   const folders = foldersOfTable(root);
   const placeOf = (path: string) => folders.findIndex((folder) => `${path}/`.startsWith(`${root}/${folder}/`));
   // What lies directly in the root and has no place in the table is an entry point.

@@ -1,5 +1,5 @@
 export { BaseAgent, type AgentBackend } from './base-agent.ts';
-export * from './backend/factory.ts';
+export * from './factory.ts';
 export type {
   AgentEventStream,
   BackendAuthType,
@@ -10,7 +10,7 @@ export type {
   SessionToolCallbacks,
   ToolServer,
 } from './backend/types.ts';
-export { CredentialsMissingError, findConnectionAccess, NO_KEY } from './claude/connection-access.ts';
+export { CredentialsMissingError, findConnectionAccess, NO_KEY } from './core/connection-access.ts';
 export { listCodexModels } from './codex/index.ts';
 export { listCopilotModels } from './copilot/index.ts';
 export { removeAbandonedRuntimeFolders } from './kept-runtime/private-folders.ts';

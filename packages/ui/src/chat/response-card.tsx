@@ -2,7 +2,7 @@ import { Check, ChevronDown, FileText } from 'lucide-react';
 import { type UIEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { cn } from '../lib/cn.ts';
 import { Markdown } from '../markdown/markdown.tsx';
-import { DocumentFormattedMarkdownOverlay } from '../overlay/document-overlay.tsx';
+import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { CopyAction, FullscreenButton, SHOWN_ON_HOVER, TextButton } from '../ui/buttons.tsx';
 import { PlanStrip } from '../ui/plan-strip.tsx';
 import { Spinner } from '../ui/spinner.tsx';

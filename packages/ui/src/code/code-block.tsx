@@ -1,12 +1,11 @@
 import type { ComponentProps } from 'react';
 import { cn } from '../lib/cn.ts';
+import type { RenderMode } from '../lib/render-mode.ts';
 import { BlockFrame } from '../ui/block-frame.tsx';
 import { CopyButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
 import { HighlightedCode, resolveLanguage } from './highlighted-code.tsx';
 
 /** How much styling a text gets: none to speak of, the chat's, or a document's. */
-export type RenderMode = 'terminal' | 'minimal' | 'full';
-
 export const CODE_FONT = 'font-mono text-[13px] leading-[1.6] [font-variant-ligatures:none] [tab-size:4]';
 
 export function CodeBlock({

@@ -4,8 +4,9 @@ import { FencedBlock } from '../blocks/fenced-block.tsx';
 import { CodeBlock, InlineCode } from '../code/code-block.tsx';
 import { Container } from './collapsible-sections.tsx';
 import { readFence } from './fences.ts';
-import { decodeTarget, filePathOf } from './links.ts';
-import { MarkdownContext } from './markdown-context.ts';
+import { decodeTarget } from '../lib/decode-target.ts';
+import { filePathOf } from './links.ts';
+import { MarkdownContext } from '../context/markdown.ts';
 import { MarkdownImage } from './markdown-image.tsx';
 
 /** One map for all texts: under another one, React would start every table and frame anew. The rest is styles.css. */

@@ -1,4 +1,5 @@
 import { LinkifyIt } from 'linkify-it';
+import { decodeTarget } from '../lib/decode-target.ts';
 import { classifyFile, isKnownFile, PREVIEWABLE_EXTENSION_PATTERN } from '../lib/file-kinds.ts';
 
 export interface DetectedLink {
@@ -40,15 +41,6 @@ export function filePathOf(target: string): string | undefined {
   const path = decodeTarget(target.replace(/#.*/, '')).replace(/(:\d+){1,2}$/, '');
   const isAddress = /^([a-z][a-z\d+.-]+:|[/\\]{2})/i.test(path);
   return !isAddress && isKnownFile(path) ? path : undefined;
-}
-
-export function decodeTarget(target: string): string {
-  try {
-    return decodeURIComponent(target);
-  } catch {
-    // A "%" that is part of the name.
-    return target;
-  }
 }
 
 function findAddresses(text: string): DetectedLink[] {

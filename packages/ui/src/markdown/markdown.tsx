@@ -1,14 +1,12 @@
 import { memo, useMemo } from 'react';
-import type { RenderMode } from '../code/code-block.tsx';
 import { cn } from '../lib/cn.ts';
+import type { RenderMode } from '../lib/render-mode.ts';
 import { useStableCallback } from '../lib/use-stable-callback.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { MARKDOWN_ELEMENTS } from './elements.tsx';
 import { splitAtLimits } from './limits.ts';
-import { MarkdownContext } from './markdown-context.ts';
+import { MarkdownContext } from '../context/markdown.ts';
 import { renderMarkdown } from './render.ts';
-
-export type { RenderMode };
 
 export interface MarkdownProps {
   children: string;

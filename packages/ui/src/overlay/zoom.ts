@@ -1,4 +1,4 @@
-import type { Size } from '../blocks/diagram-size.ts';
+import type { Size } from '../lib/diagram-size.ts';
 
 /** How a picture lies in its canvas: scaled about its middle, which is moved from the canvas's middle by x and y. */
 export interface View {

@@ -1,4 +1,4 @@
-import { decodeTarget } from '../markdown/links.ts';
+import { decodeTarget } from '../lib/decode-target.ts';
 
 // An agent can write any document in any mode. Showing it must send nothing out and must not move the application.
 

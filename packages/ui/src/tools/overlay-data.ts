@@ -1,3 +1,4 @@
+import type { TerminalData } from '../code/terminal-data.ts';
 import { getFileExtension } from '../lib/file-kinds.ts';
 import { parseJsonStructure, stringifyJson } from '../lib/json.ts';
 import type { ActivityItem } from './activity.ts';
@@ -16,14 +17,6 @@ export interface CodeData extends ReadResult {
   mode?: 'read' | 'write';
   language?: string;
   command?: string;
-}
-
-export interface TerminalData {
-  command: string;
-  output: string;
-  exitCode?: number;
-  description?: string;
-  toolType?: 'bash' | 'grep' | 'glob';
 }
 
 /** What a finished activity opens as. */

@@ -7,7 +7,7 @@ import type { Options, Query, SDKUserMessage, SpawnedProcess } from '@anthropic-
 import { debug, endProcessesWith, withoutSecrets } from '../../utils/index.ts';
 import { getDefaultOptions } from '../core/claude-options.ts';
 import { interceptorEnv } from '../interceptor/index.ts';
-import { findConnectionAccess, type ConnectionAccess, type Secret } from './connection-access.ts';
+import { findConnectionAccess, type ConnectionAccess, type Secret } from '../core/connection-access.ts';
 
 export interface RunRequest {
   message: SDKUserMessage;

@@ -4,7 +4,7 @@ import { buildWindowsSkillsDirError } from '../backend/events/index.ts';
 import { ERROR_DEFINITIONS, runErrorDiagnostics } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';
 import type { ClaudeRun } from './claude-run.ts';
-import { CredentialsMissingError } from './connection-access.ts';
+import { CredentialsMissingError } from '../core/connection-access.ts';
 
 export interface FailedTurn {
   error: unknown;

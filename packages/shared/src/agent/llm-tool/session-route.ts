@@ -8,7 +8,7 @@ import {
   getModelsByProvider,
 } from '../../config/index.ts';
 import type { BackendConfig, LlmCallResult, LlmQuery } from '../backend/types.ts';
-import { CredentialsMissingError, findConnectionAccess } from '../claude/connection-access.ts';
+import { CredentialsMissingError, findConnectionAccess } from '../core/connection-access.ts';
 import { callLlm, type LlmRoute } from './call-llm.ts';
 import { callLlmInput } from './input.ts';
 

@@ -1,4 +1,4 @@
-import { DocumentFormattedMarkdownOverlay } from '@zorva-agent/ui/overlay/document-overlay.tsx';
+import { DocumentFormattedMarkdownOverlay } from '@zorva-agent/ui/chat/document-overlay.tsx';
 import { atom, useAtom, useAtomValue } from 'jotai';
 import { Cake } from 'lucide-react';
 import { z } from 'zod';

@@ -1,4 +1,4 @@
-import type { Overlay } from '@zorva-agent/ui/overlay/overlay.ts';
+import type { Overlay } from '@zorva-agent/ui/chat/overlay.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { useSetAtom } from 'jotai';
 import { ArrowUpRight, Square } from 'lucide-react';

@@ -9,7 +9,7 @@ import {
   type Overlay,
   sourceOverlay,
   turnDetailsOverlay,
-} from '@zorva-agent/ui/overlay/overlay.ts';
+} from '@zorva-agent/ui/chat/overlay.ts';
 import { ErrorBoundary } from '@zorva-agent/ui/ui/error-boundary.tsx';
 import { memo } from 'react';
 import { getSession } from '@/atoms/sessions.ts';

@@ -1,5 +1,5 @@
-import { OverlayHost } from '@zorva-agent/ui/overlay/overlay-host.tsx';
-import type { Overlay } from '@zorva-agent/ui/overlay/overlay.ts';
+import { OverlayHost } from '@zorva-agent/ui/chat/overlay-host.tsx';
+import type { Overlay } from '@zorva-agent/ui/chat/overlay.ts';
 import { useAtomValue } from 'jotai';
 import { Sparkles } from 'lucide-react';
 import { useEffect, useLayoutEffect, useState } from 'react';

@@ -1,4 +1,4 @@
-import { DocumentFormattedMarkdownOverlay } from '@zorva-agent/ui/overlay/document-overlay.tsx';
+import { DocumentFormattedMarkdownOverlay } from '@zorva-agent/ui/chat/document-overlay.tsx';
 import { MultiDiffPreviewOverlay } from '@zorva-agent/ui/overlay/multi-diff-overlay.tsx';
 import {
   CodePreviewOverlay,

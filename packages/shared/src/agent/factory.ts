@@ -6,13 +6,13 @@ import {
   isOpenAIProvider,
   isValidProviderAuthCombination,
   validateCodexPath,
-} from '../../config/index.ts';
-import type { AgentBackend } from '../base-agent.ts';
-import { ClaudeAgent } from '../claude/index.ts';
-import { codex } from '../codex/index.ts';
-import { copilot } from '../copilot/index.ts';
-import { KeptRuntimeAgent } from '../kept-runtime/kept-runtime-agent.ts';
-import type { BackendAuthType, BackendConfig } from './types.ts';
+} from '../config/index.ts';
+import type { AgentBackend } from './base-agent.ts';
+import { ClaudeAgent } from './claude/index.ts';
+import { codex } from './codex/index.ts';
+import { copilot } from './copilot/index.ts';
+import { KeptRuntimeAgent } from './kept-runtime/kept-runtime-agent.ts';
+import type { BackendAuthType, BackendConfig } from './backend/types.ts';
 
 export function createBackend(config: BackendConfig): AgentBackend {
   if (config.provider === 'anthropic') return new ClaudeAgent(config);

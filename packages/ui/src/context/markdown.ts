@@ -1,5 +1,5 @@
 import { createContext } from 'react';
-import type { RenderMode } from '../code/code-block.tsx';
+import type { RenderMode } from '../lib/render-mode.ts';
 
 export interface MarkdownSettings {
   mode: RenderMode;

@@ -1,6 +1,6 @@
 import type { LlmConnection } from '@zorva-agent/core';
 import { beforeAll, expect, test } from 'vitest';
-import { saveConfig } from '../../config/index.ts';
+import { saveConfig } from '../config/index.ts';
 import { createBackendFromConnection, createConfigFromConnection, resolveSessionConnection } from './factory.ts';
 
 const workspace = { id: 'w', name: 'W', rootPath: '/w', createdAt: 1 };

@@ -1,5 +1,5 @@
-import { formatTurnAsMarkdown } from '../chat/turn-report.ts';
-import type { AssistantTurn } from '../chat/turn-utils.ts';
+import { formatTurnAsMarkdown } from './turn-report.ts';
+import type { AssistantTurn } from './turn-utils.ts';
 import { classifyFile } from '../lib/file-kinds.ts';
 import { parseJson } from '../lib/json.ts';
 import type { ActivityItem } from '../tools/activity.ts';

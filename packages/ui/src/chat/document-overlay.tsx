@@ -1,9 +1,9 @@
 import { cn } from '../lib/cn.ts';
 import { Markdown } from '../markdown/markdown.tsx';
 import { PlanStrip } from '../ui/plan-strip.tsx';
-import { failure } from './fullscreen-overlay-base.tsx';
-import type { OverlayTypeBadge } from './overlay-header.tsx';
-import { OVERLAY_CARD, type OverlayProps, PreviewOverlay } from './preview-overlay.tsx';
+import { failure } from '../overlay/fullscreen-overlay-base.tsx';
+import type { OverlayTypeBadge } from '../overlay/overlay-header.tsx';
+import { OVERLAY_CARD, type OverlayProps, PreviewOverlay } from '../overlay/preview-overlay.tsx';
 
 interface Props extends OverlayProps {
   content: string;

@@ -6,11 +6,16 @@ import { isPlanFile } from '../lib/file-kinds.ts';
 import { detectLanguage } from '../tools/results.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
-import { FullscreenOverlayBase } from './fullscreen-overlay-base.tsx';
-import { ImagePreviewOverlay } from './image-overlay.tsx';
+import { FullscreenOverlayBase } from '../overlay/fullscreen-overlay-base.tsx';
+import { ImagePreviewOverlay } from '../overlay/image-overlay.tsx';
 import type { Overlay } from './overlay.ts';
-import { PDFPreviewOverlay } from './pdf-overlay.tsx';
-import { CodePreviewOverlay, GenericOverlay, JSONPreviewOverlay, TerminalPreviewOverlay } from './tool-overlays.tsx';
+import { PDFPreviewOverlay } from '../overlay/pdf-overlay.tsx';
+import {
+  CodePreviewOverlay,
+  GenericOverlay,
+  JSONPreviewOverlay,
+  TerminalPreviewOverlay,
+} from '../overlay/tool-overlays.tsx';
 
 interface Props {
   overlay: Overlay | null;
@@ -23,7 +28,7 @@ interface Props {
 }
 
 const MultiDiffPreviewOverlay = lazy(async () => ({
-  default: (await import('./multi-diff-overlay.tsx')).MultiDiffPreviewOverlay,
+  default: (await import('../overlay/multi-diff-overlay.tsx')).MultiDiffPreviewOverlay,
 }));
 
 const FAILURE = { label: 'Preview Failed', message: 'This content could not be displayed.' };

@@ -1,0 +1,7 @@
+export interface TerminalData {
+  command: string;
+  output: string;
+  exitCode?: number;
+  description?: string;
+  toolType?: 'bash' | 'grep' | 'glob';
+}
