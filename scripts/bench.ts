@@ -6,6 +6,7 @@ import { measureDownload } from '../bench/download.ts';
 import { endAll } from '../bench/endings.ts';
 import type { Figure } from '../bench/figures.ts';
 import { measureFrame } from '../bench/frame.ts';
+import { measureLasting } from '../bench/lasting.ts';
 import { measureMemory } from '../bench/memory.ts';
 import { measurePlayground } from '../bench/playground.ts';
 import { measureRelease } from '../bench/release.ts';
@@ -22,6 +23,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   start: measureStart,
   bridge: measureBridge,
   memory: measureMemory,
+  lasting: measureLasting,
   sessions: measureSessions,
   search: measureSearch,
   'session-list': measureSessionList,
@@ -38,28 +40,57 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
 };
 const [word = ''] = process.argv.slice(2);
 
-const interrupted = new Promise<never>((_, reject) => {
-  for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => reject(new Error(`Ended by ${signal}`)));
-});
+/** Beyond this a benchmark is taken to hang. */
+const LIMIT_MINUTES = 10;
+
+let isInterrupted = false;
+let abandon = (_reason: unknown) => {};
+process.on('uncaughtException', (error) => abandon(error));
+for (const signal of ['SIGINT', 'SIGTERM']) {
+  process.once(signal, () => {
+    isInterrupted = true;
+    abandon(`Ended by ${signal}`);
+  });
+}
 
 await prepareApplication();
-printRow('', 'ours', 'bare', 'ratio', '');
+printRow('', 'ours', 'bare', 'ratio', 'aim', '');
+const failed: string[] = [];
+const durations: string[] = [];
 for (const [name, measure] of Object.entries(benchmarks)) {
-  if (!name.includes(word)) continue;
+  if (isInterrupted || !name.includes(word)) continue;
+  const start = performance.now();
+  await attempt(name, async () => (await measure()).forEach(print));
+  await attempt(`the end of ${name}`, endAll);
+  durations.push(`${name} ${Math.round((performance.now() - start) / 1000)} s`);
+}
+console.log(`\nTook: ${durations.join(', ')}`);
+if (failed.length > 0) console.error(`Failed: ${failed.join(', ')}`);
+process.exit(failed.length > 0 || isInterrupted ? 1 : 0);
+
+/** A step that fails or hangs is told, and the following ones are taken all the same. */
+async function attempt(name: string, step: () => Promise<void>): Promise<void> {
+  const abandoned = new Promise<never>((_, reject) => (abandon = reject));
+  const limit = setTimeout(abandon, LIMIT_MINUTES * 60_000, `Not finished after ${LIMIT_MINUTES} minutes`);
   try {
-    for (const figure of await Promise.race([measure(), interrupted])) print(figure);
+    await Promise.race([step(), abandoned]);
+  } catch (error) {
+    console.error(`${name} failed:`, error);
+    failed.push(name);
   } finally {
-    await endAll();
+    clearTimeout(limit);
   }
 }
-process.exit();
 
-function print({ name, unit, ours, bare, basis }: Figure): void {
+function print({ name, unit, ours, bare, aim, basis }: Figure): void {
   const format = (value: number) =>
     `${value.toLocaleString('en', { minimumSignificantDigits: 3, maximumSignificantDigits: 3 })} ${unit}`;
-  printRow(name, format(ours), bare ? format(bare) : '', bare ? (ours / bare).toFixed(2) : '', basis);
+  const ratio = bare ? ours / bare : undefined;
+  const isMet = aim !== undefined && (ratio ?? ours) <= aim;
+  const verdict = aim === undefined ? '' : `${aim}${bare ? '' : ` ${unit}`.trimEnd()}${isMet ? '' : ' MISSED'}`;
+  printRow(name, format(ours), bare ? format(bare) : '', ratio?.toFixed(2) ?? '', verdict, basis);
 }
 
-function printRow(name: string, ours: string, bare: string, ratio: string, basis: string): void {
-  console.log(name.padEnd(30) + ours.padStart(10) + bare.padStart(15) + ratio.padStart(8), ` ${basis}`);
+function printRow(name: string, ours: string, bare: string, ratio: string, aim: string, basis: string): void {
+  console.log(name.padEnd(40) + ours.padStart(13) + bare.padStart(11) + ratio.padStart(8), '', aim.padEnd(13), basis);
 }
