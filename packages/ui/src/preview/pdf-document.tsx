@@ -1,5 +1,5 @@
 import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url';
-import { type MouseEvent, useMemo, useState } from 'react';
+import { type MouseEvent, useMemo, useState, useSyncExternalStore } from 'react';
 import { Document, type DocumentProps, Page, pdfjs } from 'react-pdf';
 import 'react-pdf/dist/Page/AnnotationLayer.css';
 import 'react-pdf/dist/Page/TextLayer.css';
@@ -38,13 +38,18 @@ const MAX_PAGE_WIDTH = 850;
 /** Of a page that has not been drawn yet. */
 const PAPER_RATIO = 1.3;
 
+function onResize(listener: () => void): () => void {
+  window.addEventListener('resize', listener);
+  return () => window.removeEventListener('resize', listener);
+}
+
 export function PdfDocument({ bytes, isCover, onError }: Props) {
   const { onOpenUrl } = usePlatform();
   // The worker takes the bytes away from whoever gives them.
   const file = useMemo(() => ({ data: bytes.slice() }), [bytes]);
   const [pageCount, setPageCount] = useState(0);
   const follow = (event: MouseEvent) => interceptLink(event.nativeEvent, onOpenUrl);
-  const width = Math.min(MAX_PAGE_WIDTH, window.innerWidth - 64);
+  const width = useSyncExternalStore(onResize, () => Math.min(MAX_PAGE_WIDTH, window.innerWidth - 64));
 
   return (
     <div onClickCapture={follow} onAuxClickCapture={follow}>

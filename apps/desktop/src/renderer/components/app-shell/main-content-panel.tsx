@@ -23,11 +23,22 @@ const AgentTeamDetailPage = lazy(async () => ({
   default: (await import('@/pages/agent-team-detail-page.tsx')).AgentTeamDetailPage,
 }));
 
+const FAILURE = (
+  <PanelNote role="alert" className="text-destructive">
+    This content could not be displayed.
+  </PanelNote>
+);
+
 export const MainContentPanel = memo(function MainContentPanel() {
   const state = useAtomValue(navigationStateAtom);
   return (
     <Panel>
-      <ErrorBoundary name="MainContentPanel" onFailure={reportCrash} resetKey={getNavigationStateKey(state)}>
+      <ErrorBoundary
+        name="MainContentPanel"
+        fallback={FAILURE}
+        onFailure={reportCrash}
+        resetKey={getNavigationStateKey(state)}
+      >
         <Suspense>
           <Page state={state} />
         </Suspense>
