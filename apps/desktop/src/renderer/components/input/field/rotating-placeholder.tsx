@@ -2,6 +2,8 @@ import { useEffect, useState } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 
 const FADE_MS = 300;
+/** So long after the last key or move of the pointer, the texts rest: each fade is some forty frames for nobody. */
+const ATTENTION_MS = 20_000;
 
 interface RotatingPlaceholderProps {
   placeholders: readonly string[];
@@ -17,7 +19,14 @@ export function RotatingPlaceholder({ placeholders, intervalMs = 5000, className
   useEffect(() => {
     if (count < 2) return;
     let fade: number | undefined;
+    let lastUse = Date.now();
+    const noteUse = () => (lastUse = Date.now());
+    const listening = new AbortController();
+    for (const type of ['pointermove', 'keydown']) {
+      window.addEventListener(type, noteUse, { capture: true, signal: listening.signal });
+    }
     const rotation = setInterval(() => {
+      if (Date.now() - lastUse > ATTENTION_MS) return;
       setIsFading(true);
       fade = window.setTimeout(() => {
         setTurn((last) => last + 1);
@@ -25,6 +34,7 @@ export function RotatingPlaceholder({ placeholders, intervalMs = 5000, className
       }, FADE_MS);
     }, intervalMs);
     return () => {
+      listening.abort();
       clearInterval(rotation);
       clearTimeout(fade);
     };
