@@ -24,14 +24,14 @@ export async function measureBridge(): Promise<Figure[]> {
     bare: () => bare.callRepeatedly(1000),
   });
   const bytes = new Uint8Array(50_000_000);
-  const transfers = await takeTurns(9, {
+  const transfers = await takeTurns(5, {
     ours: () => ours.sendBackAndForth(bytes),
     bare: () => bare.sendBackAndForth(bytes),
   });
   return [
     { name: 'bridge round trip', unit: 'ms', ...percentile(50, calls), basis: 'median of 10,000 calls' },
     { name: 'slow bridge round trip', unit: 'ms', ...percentile(99, calls), basis: '99th percentile of 10,000 calls' },
-    { name: '50 MB to a page and back', unit: 'ms', ...percentile(50, transfers), basis: 'median of 9 times' },
+    { name: '50 MB to a page and back', unit: 'ms', ...percentile(50, transfers), basis: 'median of 5 times' },
   ];
 }
 

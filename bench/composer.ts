@@ -52,7 +52,7 @@ export async function measureComposer(): Promise<Figure[]> {
   const times = await takeTurns(ROUNDS, { ours: () => timeKeys(page, FIELD), bare: () => timeKeys(page, '#bare') });
   const basis = `of ${ROUNDS * WORD.length} keys; 1,000 turns, an answer streaming`;
   return [
-    { name: 'key to letter', unit: 'ms', ...percentile(50, times), basis: `median ${basis}` },
+    { name: 'key to letter', unit: 'ms', ...percentile(50, times), aim: 2, basis: `median ${basis}` },
     { name: 'key to letter, slow ones', unit: 'ms', ...percentile(95, times), basis: `95th percentile ${basis}` },
     redrawn,
   ];
@@ -75,7 +75,13 @@ async function countRedrawnByKeys(page: Page): Promise<Figure> {
   const count = await page.evaluate<number>(`(window.drawn = ${PROPERTIES_OF_TURNS}).length`);
   await timeKeys(page, FIELD);
   const ours = await page.evaluate<number>(`${PROPERTIES_OF_TURNS}.filter((now, at) => now !== drawn[at]).length`);
-  return { name: 'turn parts redrawn by keys', unit: '', ours, basis: `of ${count} elements, by ${WORD.length} keys` };
+  return {
+    name: 'turn parts redrawn by keys',
+    unit: '',
+    ours,
+    aim: 0,
+    basis: `of ${count} elements, by ${WORD.length} keys`,
+  };
 }
 
 function longConversation(): StoredMessage[] {

@@ -54,12 +54,14 @@ export async function measureConversation(): Promise<Figure[]> {
       name: 'open 1,000 turns',
       unit: 'ms',
       ...percentile(50, openings),
+      aim: 2,
       basis: `median of ${OPENINGS} first openings, beside 20 turns`,
     },
     {
       name: 'text delta, 1,000 turns',
       unit: 'ms',
       ...percentile(50, deltas),
+      aim: 2,
       basis: `script time, median of ${ANSWERS} answers, beside 2 turns`,
     },
     {
@@ -67,6 +69,7 @@ export async function measureConversation(): Promise<Figure[]> {
       unit: 'ms',
       ours: end,
       bare: start,
+      aim: 2,
       basis: 'script time over 10 KB, beside its start',
     },
   ];

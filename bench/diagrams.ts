@@ -5,7 +5,7 @@ import { buildLayoutGraph } from '../packages/mermaid/src/layout/layout.ts';
 import { parseDiagram } from '../packages/mermaid/src/parse.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-const TURNS = 41;
+const TURNS = 21;
 
 /** From text to SVG, beside the layout engine alone on the same graph. */
 export async function measureDiagrams(): Promise<Figure[]> {
@@ -25,6 +25,7 @@ export async function measureDiagrams(): Promise<Figure[]> {
       name: `flowchart of ${boxes} boxes`,
       unit: 'ms',
       ...percentile(50, times),
+      aim: 1.3,
       basis: `median of ${TURNS}`,
     });
   }

@@ -40,7 +40,7 @@ export async function measureDownload(): Promise<Figure[]> {
   const times = await takeTurns(TURNS, { ours: download('ours'), bare: download('bare') });
   const basis = `median of ${TURNS} downloads of ${MEGABYTES} MB`;
   return [
-    { name: 'download, time', unit: 'ms', ...percentile(50, times), basis },
-    { name: 'download, peak memory', unit: 'MB', ...percentile(50, memory), basis },
+    { name: 'download, time', unit: 'ms', ...percentile(50, times), aim: 1.5, basis },
+    { name: 'download, peak memory', unit: 'MB', ...percentile(50, memory), aim: 1.5, basis },
   ];
 }

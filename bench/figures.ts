@@ -4,6 +4,8 @@ export interface Figure {
   ours: number;
   /** The same without anything of ours: the ratio of the two holds on any machine. */
   bare?: number;
+  /** What the ratio should not exceed; without a bare figure, ours itself. */
+  aim?: number;
   /** How often it was measured, such as `median of 9 starts`. */
   basis: string;
 }

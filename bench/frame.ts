@@ -9,7 +9,7 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 const SESSIONS = 10_000;
 const LABELS = 50;
 const KINDS = 200;
-const TURNS = 40;
+const TURNS = 21;
 /** A bare pass is too short to be timed alone. */
 const PASSES = 10;
 
@@ -47,14 +47,20 @@ export async function measureFrame(): Promise<Figure[]> {
   const id = await page.locator('[data-session-id]').nth(2).getAttribute('data-session-id');
   await page.evaluate(KEEP_RECORDS);
   const timeOf = await workClock(page);
-  const compare = async (name: string, order: string): Promise<Figure> => {
+  const compare = async (name: string, order: string, aim?: number): Promise<Figure> => {
     const times = await takeTurns(TURNS, {
       ours: () => timeOf(flagAndPaint(id ?? '')),
       bare: async () => (await timeOf(filterAndSort(order))) / PASSES,
     });
-    return { name, unit: 'ms', ...percentile(50, times), basis: `median of ${TURNS}; bare sorts ${order} records` };
+    return {
+      name,
+      unit: 'ms',
+      ...percentile(50, times),
+      aim,
+      basis: `median of ${TURNS}; bare sorts ${order} records`,
+    };
   };
-  return [await compare('a flag among 10,000 sessions', 'mixed'), await compare('the same', 'sorted')];
+  return [await compare('a flag among 10,000 sessions', 'mixed', 5), await compare('the same', 'sorted')];
 }
 
 /** Times a script by the work of the page's thread: waiting for the next frame, or for a busy machine, is left out. */

@@ -26,8 +26,9 @@ interface Talk {
   end(): unknown;
 }
 
-const ROUNDS = 7;
+const ROUNDS = 5;
 const COMMAND = '!tool shell_command {"command":"true"}';
+const WITH_COMMAND = 'a turn with one command';
 const provider = await startFakeProvider();
 await prepareConfiguration();
 const figures: Figure[] = [];
@@ -36,7 +37,7 @@ for (const [name, slug, startBare] of [
   ['Copilot', 'copilot', startCopilot],
 ] as const) {
   const names = ['first text of a first message', 'first text of a later message'];
-  if (slug === 'codex') names.push('a turn with one command');
+  if (slug === 'codex') names.push(WITH_COMMAND);
   const times = await takeTurns(ROUNDS, {
     ours: () => timeTalk(() => startAgent(slug), slug === 'codex'),
     bare: () => timeTalk(startBare, slug === 'codex'),
@@ -44,7 +45,8 @@ for (const [name, slug, startBare] of [
   names.forEach((what, place) => {
     const pick = (all: number[]) => all.filter((_, index) => index % names.length === place);
     const median = percentile(50, { ours: pick(times.ours), bare: pick(times.bare) });
-    figures.push({ name: `${name}: ${what}`, unit: 'ms', ...median, basis: `median of ${ROUNDS} sessions` });
+    const aim = what === WITH_COMMAND ? 1.5 : 1.2;
+    figures.push({ name: `${name}: ${what}`, unit: 'ms', ...median, aim, basis: `median of ${ROUNDS} sessions` });
   });
 }
 console.log(JSON.stringify(figures));

@@ -15,7 +15,9 @@ export async function measurePlayground(): Promise<Figure[]> {
   const bare = await firstLoad([onlyMainPage]);
   if (bare.hasPlayground) throw new Error('The build to compare with still has the playground');
   const basis = `${ours.files} files, against ${bare.files} of a build without the playground`;
-  return [{ name: 'script and style at the start', unit: 'KB', ours: ours.kilobytes, bare: bare.kilobytes, basis }];
+  return [
+    { name: 'script and style at the start', unit: 'KB', ours: ours.kilobytes, bare: bare.kilobytes, aim: 1.02, basis },
+  ];
 }
 
 /** The scripts and stylesheets that the main page's document names. */

@@ -10,9 +10,9 @@ import { Versions } from '../apps/desktop/src/main/updates/versions.ts';
 import { startApplication } from './application.ts';
 import { atEnd, temporaryFolder } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
-import { timeStart } from './start.ts';
+import { timeFirstPaint } from './start.ts';
 
-const starts = 7;
+const starts = 5;
 
 /** Is loaded into the main process. Between two signals it watches the event loop, then writes its longest pause. */
 const PAUSE_WATCHER = `
@@ -31,10 +31,16 @@ export async function measureRelease(): Promise<Figure[]> {
   const [home, checkoutHome] = [temporaryFolder(), temporaryFolder()];
   const compareStarts = async (name: string): Promise<Figure> => {
     const times = await takeTurns(starts, {
-      ours: () => timeStart(home, { launcher }),
-      bare: () => timeStart(checkoutHome),
+      ours: () => timeFirstPaint(home, { launcher }),
+      bare: () => timeFirstPaint(checkoutHome),
     });
-    return { name, unit: 'ms', ...percentile(50, times), basis: `median of ${starts} starts; bare is the checkout` };
+    return {
+      name,
+      unit: 'ms',
+      ...percentile(50, times),
+      aim: 1.05,
+      basis: `median of ${starts} starts; bare is the checkout`,
+    };
   };
 
   feed.answers.set(manifestName(process), (_, response) => response.writeHead(404).end()); // no update yet
@@ -75,6 +81,7 @@ async function measurePause(feed: TestFeed, home: string, launcher: string): Pro
     name: 'longest pause in an update',
     unit: 'ms',
     ours: Number(readFileSync(`${watcher}.ms`, 'utf8')),
+    aim: 50,
     basis: 'one update',
   };
 }

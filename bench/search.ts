@@ -37,7 +37,7 @@ async function measure(name: string, query: string, cwd: string, sessionCount: n
     return once(program, 'close');
   };
   const times = await takeTurns(21, { ours: () => timeOf(ours), bare: () => timeOf(bare) });
-  return { name, unit: 'ms', ...percentile(50, times), basis: 'median of 21 searches' };
+  return { name, unit: 'ms', ...percentile(50, times), aim: 1.2, basis: 'median of 21 searches' };
 }
 
 function conversation(sessionNumber: number): StoredMessage[] {

@@ -28,7 +28,13 @@ async function measureListing(): Promise<Figure[]> {
   const times = await measure(9, 'time');
   const memory = await measure(3, 'memory');
   return [
-    { name: 'listing 10,000 sessions', unit: 'ms', ...percentile(50, times), basis: 'median of 9 new processes' },
+    {
+      name: 'listing 10,000 sessions',
+      unit: 'ms',
+      ...percentile(50, times),
+      aim: 2,
+      basis: 'median of 9 new processes',
+    },
     { name: 'memory for it', unit: 'MB', ...percentile(50, memory), basis: 'most in use, median of 3 new processes' },
   ];
 }

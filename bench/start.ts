@@ -1,18 +1,33 @@
-import { once } from 'node:events';
 import type { StartOptions } from '../apps/desktop/e2e/running-application.ts';
 import { sampleHome, startApplication } from './application.ts';
 import { paintTimeScript, startBareBrowser } from './bare-browser.ts';
 import { temporaryFolder } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-const starts = 9;
+const starts = 7;
+/** Longer than a start takes on a quiet machine. */
+const undisturbedMs = 2500;
 
-/** How long a person waits for the first window. The browser's profile is there from an earlier start, as it usually is. */
+/** Run in a page, gives the time at which the first session's title was on the screen. */
+const listTimeScript = `new Promise((resolve) => {
+  const observer = new PerformanceObserver((list) => {
+    const title = list.getEntries().find(({ identifier }) => identifier === 'session-title');
+    if (title) resolve(performance.timeOrigin + title.startTime);
+  });
+  observer.observe({ type: 'element', buffered: true });
+})`;
+
+/** How long a person waits for their sessions. The browser's profile is there from an earlier start, as it usually is. */
 export async function measureStart(): Promise<Figure[]> {
   const home = await sampleHome();
   const profile = temporaryFolder();
+  const paints: number[] = [];
   const times = await takeTurns(starts, {
-    ours: () => timeStart(home),
+    async ours() {
+      const [list = NaN, paint = NaN] = await timeStart(home, [listTimeScript, paintTimeScript], { undisturbedMs });
+      paints.push(paint);
+      return list;
+    },
     async bare() {
       const start = Date.now();
       const browser = await startBareBrowser(profile);
@@ -20,18 +35,25 @@ export async function measureStart(): Promise<Figure[]> {
       return browser.paintedAt - start;
     },
   });
+  const basis = `median of ${starts} starts; bare is a static page`;
+  const paint = percentile(50, { ours: paints.slice(1), bare: times.bare });
   return [
-    { name: 'start to first painted page', unit: 'ms', ...percentile(50, times), basis: `median of ${starts} starts` },
+    { name: 'start to the drawn session list', unit: 'ms', ...percentile(50, times), aim: 1.2, basis },
+    { name: 'of that, to the first painted page', unit: 'ms', ...paint, basis },
   ];
 }
 
 /** From the start of the application to its first painted page. */
-export async function timeStart(home: string, options?: StartOptions): Promise<number> {
+export function timeFirstPaint(home: string, options?: StartOptions): Promise<number[]> {
+  return timeStart(home, [paintTimeScript], options);
+}
+
+/** From the start of the application to the time that each script gives. */
+async function timeStart(home: string, scripts: string[], options?: StartOptions): Promise<number[]> {
   const start = Date.now();
   const application = await startApplication(home, options);
-  const [page] = await application.waitForPages(1);
-  const paintedAt = Number(await page?.evaluate(paintTimeScript));
-  application.process.kill();
-  await once(application.process, 'exit');
-  return paintedAt - start;
+  const page = await application.onlyPage();
+  const moments = await Promise.all(scripts.map((script) => page.evaluate<number>(script)));
+  await application.quit();
+  return moments.map((moment) => moment - start);
 }

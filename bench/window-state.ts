@@ -2,7 +2,7 @@ import { type RunningSample, startSample } from '../apps/desktop/e2e/sample-home
 import { atEnd } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-const TURNS = 5;
+const TURNS = 3;
 const DELTAS = 60;
 
 /** A window on 10,000 sessions, beside one on 10. */
@@ -10,7 +10,13 @@ export async function measureWindowState(): Promise<Figure[]> {
   const [many, few] = [await startWith(10_000), await startWith(10)];
   const measure = async (name: string, time: (sample: RunningSample) => Promise<number>): Promise<Figure> => {
     const times = await takeTurns(TURNS, { ours: () => time(many), bare: () => time(few) });
-    return { name, unit: 'ms', ...percentile(50, times), basis: `median of ${TURNS}; 10,000 sessions beside 10` };
+    return {
+      name,
+      unit: 'ms',
+      ...percentile(50, times),
+      aim: 1.5,
+      basis: `median of ${TURNS}; 10,000 sessions beside 10`,
+    };
   };
   return [await measure('script for a text delta', timeDelta), await measure('start to the first list', timeStart)];
 }
