@@ -9,7 +9,6 @@ export const routeOf = (page: Page) => page.evaluate(() => new URLSearchParams(l
 
 /** Resolves when the window has its sessions and shows its view. */
 export async function started(page: Page): Promise<Page> {
-  page.setDefaultTimeout(PATIENCE_MS);
   await page.getByRole('button', { name: 'Zorva menu', includeHidden: true }).waitFor({ state: 'attached' });
   await page.locator('[data-slot="splash"]').waitFor({ state: 'detached' });
   return page;

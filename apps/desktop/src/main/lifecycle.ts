@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { removeAbandonedRuntimeFolders } from '@zorva-agent/shared/agent';
-import { setInterceptorPath } from '@zorva-agent/shared/agent';
+import { removeAbandonedRuntimeFolders, setInterceptorPath } from '@zorva-agent/shared/agent';
 import { setUrlOpener } from '@zorva-agent/shared/auth';
 import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
 import { getDefaultLlmConnection, getLlmConnection, getWorkspaces } from '@zorva-agent/shared/config';

@@ -63,7 +63,6 @@ function createShell(): Shell {
     icon,
     dataDir: shellFolder,
     pagesDir: join(programFolder, 'renderer'),
-    immutableFolder: 'assets',
     devServer: isPackaged ? undefined : process.env.DEV_SERVER_URL,
     pageScripts: [join(programFolder, 'page-link.js'), join(programFolder, 'bridge.js')],
     schemes: { thumbnail: async (url) => (await import('./pictures.ts')).serveThumbnail(url) },
