@@ -226,8 +226,6 @@ test('I quit; the next start has both windows, my draft, and an agent that remem
   await user.openFromList(rows(TITLE));
   await user.reach(composer(page));
   await user.write('続きは明日');
-  // What a window still asks while the application ends gets no answer, and may say so.
-  for (const window of application.pages()) window.removeAllListeners('console');
   const ended = once(application.process, 'exit');
   await user.press('ControlOrMeta+q').catch(() => {}); // the window may be gone before the key is up
   expect(await ended).toEqual([0, null]);

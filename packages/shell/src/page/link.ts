@@ -9,7 +9,10 @@ export interface OpenLink extends Omit<PageLink, 'versions'> {
   report(message: FromPage): void;
 }
 
-/** Opens the page's link to the main process. What is sent before it is open waits. */
+/**
+ * Opens the page's link to the main process. What is sent before it is open waits. It closes only when the page is about to
+ * end: calls then stay without an answer, so that a quit does not look like a failure of each of them.
+ */
 export function openLink(address: string, ticket: string): OpenLink {
   const socket = new WebSocket(address, ['shell', ticket]);
   socket.binaryType = 'arraybuffer';
@@ -23,7 +26,6 @@ export function openLink(address: string, ticket: string): OpenLink {
     const frames = writeMessage(message, values);
     if (frames.some(isTooLarge)) throw new RangeError('This is too much to be sent at once');
     if (socket.readyState === WebSocket.CONNECTING) waiting.push(...frames);
-    // Closed: the application is ending, and this page with it.
     else if (socket.readyState === WebSocket.OPEN) for (const frame of frames) sendFrame(frame);
   }
 
@@ -67,10 +69,6 @@ export function openLink(address: string, ticket: string): OpenLink {
   socket.onmessage = ({ data }) => reader.read(typeof data === 'string' ? data : new Uint8Array(data));
   socket.onopen = () => {
     for (const frame of waiting.splice(0)) sendFrame(frame);
-  };
-  socket.onclose = () => {
-    for (const { reject } of calls.values()) reject(new Error('The main process is gone'));
-    calls.clear();
   };
 
   return {
