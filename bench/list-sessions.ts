@@ -2,13 +2,14 @@ import { closeSync, openSync, readdirSync, readSync } from 'node:fs';
 import { listSessions } from '@zorva-agent/shared/sessions';
 
 // Lists a workspace's sessions, or only reads the starts of their files, as the first thing that its process does: so
-// it is when the application starts. Prints how long it took, in milliseconds, or the most memory in use, in MB.
+// it is when the application starts. Prints how long it took, in milliseconds, or the memory then in use, in MB.
 const [way, figure, workspace = ''] = process.argv.slice(2);
 const start = performance.now();
 if (way === 'ours') listSessions(workspace);
 else readStartsOfFiles(`${workspace}/sessions`);
 const time = performance.now() - start;
-console.log(figure === 'time' ? time : process.resourceUsage().maxRSS / 1000);
+// Not the peak: a process inherits that figure from its parent.
+console.log(figure === 'time' ? time : process.memoryUsage.rss() / 1e6);
 
 function readStartsOfFiles(folder: string): void {
   const bytes = Buffer.alloc(8192);
