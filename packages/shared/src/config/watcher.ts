@@ -15,7 +15,12 @@ import {
 import { downloadStatusIcon, loadStatusConfig, statusNeedsIconDownload } from '../statuses/index.ts';
 import { debug, ensureFolder, listFolders, perf, tryListFolders } from '../utils/index.ts';
 import type { ValidationResult } from '../validation/index.ts';
-import { getWorkspacePath, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/index.ts';
+import {
+  getWorkspacePath,
+  getWorkspaceSkillsPath,
+  getWorkspaceSourcesPath,
+  loadWorkspaceConfig,
+} from '../workspaces/index.ts';
 import { getLlmConnections } from './connections.ts';
 import { getPreferencesPath, loadPreferences } from './preferences.ts';
 import { watchShared } from './shared-watch.ts';
@@ -146,6 +151,8 @@ export class ConfigWatcher {
         permissionsConfigCache.invalidateSource(workspaceDir, file.slug);
         return callbacks.onSourcePermissionsChange?.(file.slug);
       case 'workspace-config':
+        // Whoever hears this reads both files. One that is being edited is told of when it is whole again.
+        if (!loadWorkspaceConfig(workspaceDir) || !loadStoredConfig()) return;
         return callbacks.onWorkspaceConfigChange?.(workspaceId);
       case 'hooks':
         return callbacks.onHooksConfigChange?.(workspaceId);

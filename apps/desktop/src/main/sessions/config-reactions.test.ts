@@ -3,10 +3,11 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionFilePath } from '@zorva-agent/shared/sessions';
 import { createStatus, deleteStatus } from '@zorva-agent/shared/statuses';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ConfigReactions } from './config-reactions.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flagSession, unflagSession } from './metadata.ts';
+import { prepareConfig } from './test-agents.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
 import { setSessionLabels } from './turn-controls.ts';
 
@@ -15,6 +16,8 @@ let session: ManagedSession;
 let rootPath: string;
 let sent: unknown[][];
 let reactions: ConfigReactions;
+
+beforeAll(prepareConfig);
 
 beforeEach(async () => {
   workspace = new TestWorkspace();
