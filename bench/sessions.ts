@@ -35,7 +35,12 @@ async function measureListing(): Promise<Figure[]> {
       aim: 2,
       basis: 'median of 9 new processes',
     },
-    { name: 'memory for it', unit: 'MB', ...percentile(50, memory), basis: 'in use afterwards, median of 3 new processes' },
+    {
+      name: 'memory for it',
+      unit: 'MB',
+      ...percentile(50, memory),
+      basis: 'in use afterwards, median of 3 new processes',
+    },
   ];
 }
 
