@@ -245,14 +245,13 @@ test('the commands of the edit menu act on the field that has the focus', async 
     input.focus();
     return input;
   });
-  const valueAfter = async (commands: EditCommand[]) => {
+  const expectAfter = async (commands: EditCommand[], text: string) => {
     for (const command of commands) editing.page.edit(command);
-    await editingPage.evaluate(() => {}); // carried out in order
-    return field.evaluate(({ value }) => value);
+    await expect.poll(() => field.evaluate(({ value }) => value)).toBe(text);
   };
-  expect(await valueAfter(['selectAll', 'cut'])).toBe('');
-  expect(await valueAfter(['paste', 'paste'])).toBe('texttext');
-  expect(await valueAfter(['undo'])).toBe('text');
+  await expectAfter(['selectAll', 'cut'], '');
+  await expectAfter(['paste', 'paste'], 'texttext');
+  await expectAfter(['undo'], 'text');
   editing.destroy();
 });
 
