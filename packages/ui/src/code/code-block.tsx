@@ -5,7 +5,6 @@ import { BlockFrame } from '../ui/block-frame.tsx';
 import { CopyButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
 import { HighlightedCode, resolveLanguage } from './highlighted-code.tsx';
 
-/** How much styling a text gets: none to speak of, the chat's, or a document's. */
 export const CODE_FONT = 'font-mono text-[13px] leading-[1.6] [font-variant-ligatures:none] [tab-size:4]';
 
 export function CodeBlock({
