@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 import { afterAll } from 'vitest';
 
 // Each test file has a home folder of its own, so that no test reads or writes the developer's files. It is set before
@@ -11,4 +12,4 @@ process.env.USERPROFILE = home;
 delete process.env.TOLVAN_CONFIG_DIR;
 delete process.env.ZORVA_CONFIG_DIR;
 
-afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
+afterAll(() => removeTestFolder(home));

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 import { debuggingAddress, debuggingFile } from '@zorva-agent/shell/debugging-address';
 import { PATIENCE_MS } from './patience.ts';
 
@@ -106,7 +107,7 @@ export class RunningApplication {
   /** Ends the application and removes its home folder. */
   async stop(): Promise<void> {
     await this.quit();
-    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
+    await removeTestFolder(this.home);
   }
 }
 

@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 import { build } from 'esbuild';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { vi } from 'vitest';
@@ -75,7 +76,7 @@ export class TestApplication {
 
   async end(): Promise<void> {
     await this.shell.dispose();
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10 }); // a killed browser's processes end after it
+    await removeTestFolder(this.folder);
   }
 }
 

@@ -1,10 +1,11 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { createReadStream, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createReadStream, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 import { writeShellLauncher } from '../../../scripts/packaging/shell-scripts.ts';
 import { describeArchive } from '../../../scripts/packaging/signing.ts';
 import { packFolder, put, shellWord } from '../../../scripts/packaging/steps.ts';
@@ -71,9 +72,9 @@ export async function startFeed() {
       writeFileSync(feed.manifestFile, formatManifest(manifest, privateKey));
       return manifest;
     },
-    close() {
+    async close() {
       server.close().closeAllConnections();
-      rmSync(scratch, { recursive: true, force: true, maxRetries: 5 });
+      await removeTestFolder(scratch);
     },
   };
   return feed;
