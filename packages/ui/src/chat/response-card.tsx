@@ -1,5 +1,5 @@
 import { Check, ChevronDown, FileText } from 'lucide-react';
-import { type UIEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { cn } from '../lib/cn.ts';
 import { Markdown } from '../markdown/markdown.tsx';
 import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
@@ -13,6 +13,7 @@ import {
   StyledDropdownMenuItem,
 } from '../ui/styled-dropdown.tsx';
 import { isResponseBuffering, STREAMING_BUFFER_CONFIG } from './hold-back.ts';
+import { ScrollFollower } from './scroll-follower.ts';
 
 export interface ResponseCardProps {
   text: string;
@@ -31,8 +32,6 @@ export interface ResponseCardProps {
   className?: string;
 }
 
-/** Closer to the end than this, the reader is at the end. */
-const END_DISTANCE = 20;
 const FOOTER =
   'flex min-h-[38px] flex-wrap items-center gap-x-1 border-t bg-foreground/2 px-3 py-1 text-[12px] text-muted-foreground select-none';
 
@@ -55,7 +54,6 @@ export function ResponseCard(props: ResponseCardProps) {
   );
   const isArriving = isStreaming && variant !== 'plan';
   const shownText = useThrottled(text, isArriving);
-  const body = useFollowing(isArriving && !isHeldBack && shownText);
   if (isHeldBack) return null;
 
   return (
@@ -69,7 +67,10 @@ export function ResponseCard(props: ResponseCardProps) {
           onClick={() => setFullscreen(true)}
         />
       )}
-      <div {...body} className="response-body max-h-[540px] overflow-y-auto px-5 py-4 text-sm select-text">
+      <div
+        ref={isArriving ? followEnd : undefined}
+        className="response-body max-h-[540px] overflow-y-auto px-5 py-4 text-sm select-text"
+      >
         <Markdown onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
           {shownText}
         </Markdown>
@@ -164,21 +165,12 @@ export function AcceptPlanDropdown({
   );
 }
 
-/** For a box that stays at the end of a text while that arrives, unless the reader has scrolled away. */
-function useFollowing(arriving: string | false) {
-  const ref = useRef<HTMLDivElement>(null);
-  const isFollowing = useRef(true);
-  const lastTop = useRef(0);
-  useLayoutEffect(() => {
-    if (!arriving || !isFollowing.current || !ref.current) return;
-    ref.current.scrollTop = ref.current.scrollHeight;
-    lastTop.current = ref.current.scrollTop;
-  }, [arriving]);
-  function onScroll({ currentTarget: { scrollTop, scrollHeight, clientHeight } }: UIEvent) {
-    if (scrollTop !== lastTop.current) isFollowing.current = scrollHeight - scrollTop - clientHeight < END_DISTANCE;
-    lastTop.current = scrollTop;
-  }
-  return { ref, onScroll };
+/** Keeps a box at the end of the one element in it. */
+function followEnd(box: HTMLElement | null) {
+  if (!(box?.firstElementChild instanceof HTMLElement)) return undefined;
+  const follower = new ScrollFollower(box, box.firstElementChild);
+  follower.start();
+  return () => follower.dispose();
 }
 
 function useThrottled(text: string, isThrottled: boolean): string {

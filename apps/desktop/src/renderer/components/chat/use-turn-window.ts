@@ -1,6 +1,6 @@
 import { startTransition, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { ScrollFollower } from './scroll-follower.ts';
+import { ScrollFollower } from '@zorva-agent/ui/chat/scroll-follower.ts';
 
 const TURNS_PER_PAGE = 20;
 /** So many turns are drawn above one that the view goes to. */

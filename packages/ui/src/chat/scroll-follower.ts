@@ -11,7 +11,7 @@ const GLIDE_MS = 70;
 export class ScrollFollower {
   readonly #viewport: HTMLElement;
   readonly #content: HTMLElement;
-  readonly #onNearTop: () => void;
+  readonly #onNearTop?: () => void;
   readonly #listeners = new AbortController();
   readonly #sizes = new ResizeObserver((entries) => this.#resized(entries));
   #isFollowing = true;
@@ -19,7 +19,7 @@ export class ScrollFollower {
   #settledAt = 0;
   #glide = 0;
 
-  constructor(viewport: HTMLElement, content: HTMLElement, onNearTop: () => void) {
+  constructor(viewport: HTMLElement, content: HTMLElement, onNearTop?: () => void) {
     this.#viewport = viewport;
     this.#content = content;
     this.#onNearTop = onNearTop;
@@ -41,6 +41,7 @@ export class ScrollFollower {
     this.#listeners.abort();
     this.#sizes.disconnect();
     cancelAnimationFrame(this.#glide);
+    this.#viewport.style.overflowAnchor = '';
   }
 
   /** Goes to the end, and stays with it. */
@@ -61,7 +62,7 @@ export class ScrollFollower {
 
   #scrolled(): void {
     this.#noticeMove();
-    if (this.#viewport.scrollTop < TOP_DISTANCE) this.#onNearTop();
+    if (this.#viewport.scrollTop < TOP_DISTANCE) this.#onNearTop?.();
   }
 
   // Only a move upwards leaves the end: content that grows and a glide on its way are far from it too.
