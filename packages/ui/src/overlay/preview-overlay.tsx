@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
 import { FullscreenOverlayBase, type FullscreenOverlayBaseProps, OverlayBody } from './fullscreen-overlay-base.tsx';
+import { ModalOverlay, useOverlayMode } from './modal-overlay.tsx';
 import { OverlayHeader } from './overlay-header.tsx';
 
 /** What the host of any overlay gives it. */
@@ -12,10 +13,21 @@ export interface OverlayProps {
 }
 
 export function PreviewOverlay({ embedded, ...props }: OverlayProps & FullscreenOverlayBaseProps) {
-  if (!embedded) return <FullscreenOverlayBase {...props} />;
-  const { error, children, className, ...header } = props;
+  const mode = useOverlayMode();
+  if (embedded) return <PreviewBox {...props} className={cn('rounded-[12px] border', props.className)} />;
+  if (mode === 'fullscreen') return <FullscreenOverlayBase {...props} />;
   return (
-    <div className={cn('flex size-full flex-col overflow-hidden rounded-[12px] border bg-foreground-3', className)}>
+    props.isOpen && (
+      <ModalOverlay name={props.accessibleTitle ?? props.typeBadge?.label ?? 'Overlay'} onClose={props.onClose}>
+        <PreviewBox {...props} />
+      </ModalOverlay>
+    )
+  );
+}
+
+function PreviewBox({ error, children, className, ...header }: FullscreenOverlayBaseProps) {
+  return (
+    <div className={cn('flex size-full flex-col overflow-hidden bg-foreground-3', className)}>
       <OverlayHeader {...header} />
       <OverlayBody error={error}>{children}</OverlayBody>
     </div>
