@@ -25,10 +25,12 @@ export function useListSelection(filter: SessionFilter, rowIds: string[], isList
   const { selected, selectedIds } = useAtomValue(sessionSelectionAtom);
   const isMulti = selectedIds.size > 1;
   const isSearchActive = useAtomValue(isSearchActiveAtom);
-  const { activeId, setActiveId, moveWithFocus, moveFromField } = useRovingTabIndex({
+  const { activeId, setActiveId, onKeyDown, moveFromField } = useRovingTabIndex({
     ids: rowIds,
     selectedId: selected,
-    onNavigate,
+    onNavigate: (id) => walkTo(id, open),
+    onExtendSelection: (id) => walkTo(id, extendTo),
+    onActivate,
   });
   const { focusZone } = useFocusContext();
   const { showEscapeOverlay } = useEscapeInterrupt();
@@ -71,36 +73,33 @@ export function useListSelection(filter: SessionFilter, rowIds: string[], isList
     } else if (event.metaKey || event.ctrlKey || event.shiftKey) {
       event.preventDefault(); // the focus stays where it is
       if (event.metaKey || event.ctrlKey) selection.toggle(id, index);
-      else selection.selectRange(index, rowIds);
+      else extendTo(id);
     } else {
       rendererPerf.startSessionSwitch(id);
       open(id);
     }
   }
 
-  function onNavigate(id: string, isExtending: boolean): void {
+  function walkTo(id: string, choose: (id: string) => void): void {
     focusZone('session-list', { intent: 'keyboard', moveFocus: false }); // or the chat that opens would take the keys
-    if (isExtending) selection.selectRange(rowIds.indexOf(id), rowIds);
-    else open(id);
+    choose(id);
+  }
+
+  function extendTo(id: string): void {
+    selection.selectRange(rowIds.indexOf(id), rowIds);
   }
 
   const toChat = () => focusZone('chat', { intent: 'keyboard' });
 
-  const onRowKeyDown = keyHandler({
-    ArrowDown: moveWithFocus,
-    ArrowUp: moveWithFocus,
-    Home: moveWithFocus,
-    End: moveWithFocus,
-    ArrowLeft: () => focusZone('sidebar', { intent: 'keyboard' }),
-    ArrowRight: toChat,
-    Enter: activate,
-    ' ': activate,
-  });
-
-  function activate(): void {
-    if (!isMulti && activeId && activeId !== selected) open(activeId);
+  function onActivate(id: string): void {
+    if (!isMulti && id !== selected) open(id);
     toChat();
   }
+
+  const onRowKeyDown = keyHandler(
+    { ArrowLeft: () => focusZone('sidebar', { intent: 'keyboard' }), ArrowRight: toChat },
+    onKeyDown,
+  );
 
   const onFieldKeyDown = keyHandler({
     ArrowDown: moveFromField,
@@ -125,10 +124,12 @@ function focusList(): void {
     ?.focus({ preventScroll: true });
 }
 
-function keyHandler(keys: Record<string, (event: KeyboardEvent<HTMLElement>) => void>) {
-  return (event: KeyboardEvent<HTMLElement>) => {
+type KeyHandler = (event: KeyboardEvent<HTMLElement>) => void;
+
+function keyHandler(keys: Record<string, KeyHandler>, onOtherKey?: KeyHandler): KeyHandler {
+  return (event) => {
     const action = isComposing(event) ? undefined : keys[event.key];
-    if (!action) return;
+    if (!action) return onOtherKey?.(event);
     event.preventDefault();
     event.stopPropagation();
     action(event);
