@@ -172,6 +172,7 @@ export const onboardingComponents = [
     variants: [
       { name: 'Not Found', props: {} },
       { name: 'Rechecking', props: { isRechecking: true } },
+      { name: 'With Suggested Path', description: 'The path shows in its field: browse for it first', props: {} },
       {
         name: 'With Error',
         description: 'The error stands under the path: browse for one first',
