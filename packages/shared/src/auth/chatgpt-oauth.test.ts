@@ -4,6 +4,7 @@ import {
   cancelChatGptOAuth,
   CHATGPT_OAUTH_CONFIG,
   exchangeChatGptCode,
+  exchangeIdTokenForApiKey,
   refreshChatGptTokens,
   startChatGptOAuth,
 } from './chatgpt-oauth.ts';
@@ -129,4 +130,19 @@ describe('an exchange that fails', () => {
     provider.answers.set(TOKEN_PATH, () => new Promise(cancelChatGptOAuth));
     await expect(signIn()).rejects.toThrow('OAuth flow cancelled');
   });
+});
+
+test('an id token is traded for an API key, and stays out of the error when it is not', async () => {
+  provider.answers.set(TOKEN_PATH, () => ({ body: { access_token: 'the key' } }));
+  expect(await exchangeIdTokenForApiKey('secret-id')).toBe('the key');
+  expect(provider.requests.at(-1)?.fields).toMatchObject({
+    grant_type: 'urn:ietf:params:oauth:grant-type:token-exchange',
+    subject_token: 'secret-id',
+    requested_token: 'openai-api-key',
+  });
+
+  provider.answers.set(TOKEN_PATH, () => ({ body: {} }));
+  await expect(exchangeIdTokenForApiKey('secret-id')).rejects.toThrow('succeeded but no access_token returned');
+  provider.answers.set(TOKEN_PATH, () => ({ status: 401, body: { error_description: 'secret-id is too old' } }));
+  await expect(exchangeIdTokenForApiKey('secret-id')).rejects.toThrow('Token exchange failed: 401 - … is too old');
 });

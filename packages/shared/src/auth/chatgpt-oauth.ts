@@ -1,7 +1,7 @@
 import { createCallbackServer } from './callback-server.ts';
 import { openUrl } from './open-url.ts';
-import { requestTokens, type TokenAnswer } from './provider-request.ts';
-import { PendingSignIn, requireSettings } from './subscription-sign-in.ts';
+import { requestJson, requestTokens, toTokens, type TokenAnswer } from './provider-request.ts';
+import { PendingSignIn, requireSettings, type PendingOAuthState } from './subscription-sign-in.ts';
 
 // Signs in to a ChatGPT account. The provider sends the browser back to a port of this machine that it knows.
 
@@ -25,6 +25,11 @@ const pending = new PendingSignIn();
 let signIn = new AbortController();
 let lastStart: Promise<unknown> = Promise.resolve();
 const refreshes = new Map<string, Promise<ChatGptOAuthTokens>>();
+
+/** Whether a code can be exchanged. */
+export const hasValidChatGptOAuthState = (): boolean => pending.isValid();
+
+export const getCurrentChatGptOAuthState = (): Readonly<PendingOAuthState> | null => pending.current;
 
 /** Answers the authorization code once the person has agreed in the browser. Ends a sign-in that still runs. */
 export function startChatGptOAuth(onStatus: (status: string) => void = () => {}): Promise<string> {
@@ -58,6 +63,24 @@ export function refreshChatGptTokens(refreshToken: string): Promise<ChatGptOAuth
   const refresh = requestRefresh(refreshToken).finally(() => refreshes.delete(refreshToken));
   refreshes.set(refreshToken, refresh);
   return refresh;
+}
+
+/** An API key of the account that has signed in (RFC 8693). */
+export async function exchangeIdTokenForApiKey(idToken: string): Promise<string> {
+  requireSettings('CHATGPT', CHATGPT_OAUTH_CONFIG);
+  const answer = await requestJson(CHATGPT_OAUTH_CONFIG.TOKEN_URL, {
+    failure: 'Token exchange failed',
+    body: new URLSearchParams({
+      grant_type: 'urn:ietf:params:oauth:grant-type:token-exchange',
+      client_id: CHATGPT_OAUTH_CONFIG.CLIENT_ID,
+      subject_token: idToken,
+      subject_token_type: 'urn:ietf:params:oauth:token-type:id_token',
+      requested_token: 'openai-api-key',
+    }),
+  });
+  const apiKey = toTokens(answer)?.accessToken;
+  if (!apiKey) throw new Error('Token exchange succeeded but no access_token returned');
+  return apiKey;
 }
 
 /** Ends a running sign-in with "OAuth flow cancelled". */

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
+  authenticateWithClaude,
   CLAUDE_OAUTH_CONFIG,
   clearOAuthState,
   exchangeClaudeCode,
+  getCurrentOAuthState,
   hasValidOAuthState,
   refreshClaudeToken,
   startClaudeOAuth,
@@ -89,4 +91,18 @@ test('without its settings nothing starts', async () => {
   await expect(startClaudeOAuth()).rejects.toThrow(message);
   await expect(refreshClaudeToken('refresh')).rejects.toThrow(message);
   expect(provider.requests).toEqual([]);
+});
+
+test('the sign-in in one call asks for the code once the page shows it, and opens none when it cannot ask', async () => {
+  await expect(authenticateWithClaude({})).rejects.toThrow('getAuthorizationCode callback is required');
+  expect(provider.pages).toEqual([]);
+
+  const tokens = await authenticateWithClaude({
+    getAuthorizationCode: async () => {
+      expect(getCurrentOAuthState()?.state).toBe(shownCode().split('#')[1]);
+      return shownCode();
+    },
+  });
+  expect(tokens).toMatchObject({ accessToken: 'access-2' });
+  expect(getCurrentOAuthState()).toBeNull();
 });

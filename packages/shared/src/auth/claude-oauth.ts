@@ -1,6 +1,6 @@
 import { openUrl } from './open-url.ts';
 import { ProviderError, requestTokens, type TokenAnswer } from './provider-request.ts';
-import { PendingSignIn, requireSettings } from './subscription-sign-in.ts';
+import { PendingSignIn, requireSettings, type PendingOAuthState } from './subscription-sign-in.ts';
 
 // Signs in to a Claude subscription. The provider shows the person a code, and the person pastes it here.
 
@@ -20,7 +20,20 @@ const pending = new PendingSignIn();
 /** Whether a code can be exchanged. */
 export const hasValidOAuthState = (): boolean => pending.isValid();
 
+export const getCurrentOAuthState = (): Readonly<PendingOAuthState> | null => pending.current;
+
 export const clearOAuthState = (): void => pending.end();
+
+/** The whole sign-in, for a caller that can ask the person for the code itself. */
+export async function authenticateWithClaude(options: {
+  onStatus?: (status: string) => void;
+  getAuthorizationCode?: () => Promise<string>;
+}): Promise<TokenAnswer> {
+  const { onStatus, getAuthorizationCode } = options;
+  if (!getAuthorizationCode) throw new Error('getAuthorizationCode callback is required');
+  await startClaudeOAuth(onStatus);
+  return exchangeClaudeCode(await getAuthorizationCode(), onStatus);
+}
 
 /** Opens the sign-in page in the browser, and answers its address. */
 export async function startClaudeOAuth(onStatus: (status: string) => void = () => {}): Promise<string> {

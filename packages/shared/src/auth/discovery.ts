@@ -43,14 +43,19 @@ export async function discoverOAuthMetadata(
   if (!URL.canParse(mcpUrl)) throw new Error(`Invalid MCP URL: ${publicPart(mcpUrl)}`);
   log(`Discovering OAuth metadata for ${publicPart(mcpUrl)}`);
   const discovery: Discovery = { mcpUrl: new URL(mcpUrl), log, signal };
-  const { origin, pathname } = discovery.mcpUrl;
+  const wellKnown = getMcpBaseUrl(mcpUrl) + WELL_KNOWN;
   const metadata =
     (await discoverViaProtectedResource(discovery)) ??
-    (await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN)) ??
-    (await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN + pathname));
+    (await tryFetchAuthServerMetadata(discovery, wellKnown)) ??
+    (await tryFetchAuthServerMetadata(discovery, wellKnown + discovery.mcpUrl.pathname));
   if (metadata) return metadata;
   const reason = discovery.refusal ? `. ${discovery.refusal}` : '';
   throw new Error(`No OAuth metadata found for ${publicPart(mcpUrl)}${reason}`);
+}
+
+/** The server without the path. What is no address stays as it is. */
+export function getMcpBaseUrl(mcpUrl: string): string {
+  return URL.canParse(mcpUrl) ? new URL(mcpUrl).origin : mcpUrl;
 }
 
 /** The query of an address, or the part before its host, may hold a key. */

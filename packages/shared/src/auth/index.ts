@@ -7,13 +7,18 @@ export {
   cancelChatGptOAuth,
   CHATGPT_OAUTH_CONFIG,
   exchangeChatGptCode,
+  exchangeIdTokenForApiKey,
+  getCurrentChatGptOAuthState,
+  hasValidChatGptOAuthState,
   refreshChatGptTokens,
   startChatGptOAuth,
   type ChatGptOAuthTokens,
 } from './chatgpt-oauth.ts';
 export {
+  authenticateWithClaude,
   clearOAuthState,
   exchangeClaudeCode,
+  getCurrentOAuthState,
   hasValidOAuthState,
   refreshClaudeToken,
   startClaudeOAuth,
@@ -22,6 +27,8 @@ export { cancelGithubOAuth, startGithubOAuth, type DeviceCodeInfo } from './gith
 export { isMultiHeaderCredential, type ApiCredential, type BasicCredential } from './api-credential.ts';
 export { networkReasonOf } from './http.ts';
 export { isGoogleOAuthConfigured } from './google-oauth.ts';
+export { isMicrosoftOAuthConfigured } from './microsoft-oauth.ts';
+export { isSlackOAuthConfigured } from './slack-oauth.ts';
 export {
   getAuthToolName,
   inferGoogleServiceFromUrl,
@@ -33,6 +40,6 @@ export {
   type SourceCredentialManager,
   type SourceSignInResult,
 } from './source-credential-manager.ts';
-export { sourceNeedsAuthentication } from './source-sign-in.ts';
+export { getSourcesNeedingAuth, sourceNeedsAuthentication } from './source-sign-in.ts';
 export { oauthSettings } from './oauth-settings.ts';
 export { leaveRefreshingToMainProcess, refreshExpiringTokens } from './token-refresh.ts';

@@ -47,9 +47,13 @@ export async function refreshMicrosoftToken(refreshToken: string): Promise<Token
   });
 }
 
+export function isMicrosoftOAuthConfigured(): boolean {
+  return Boolean(oauthSettings.MICROSOFT_OAUTH_CLIENT_ID);
+}
+
 function getClient(): { client_id: string } {
-  const { MICROSOFT_OAUTH_CLIENT_ID: client_id } = oauthSettings;
-  if (client_id) return { client_id };
+  const { MICROSOFT_OAUTH_CLIENT_ID: client_id = '' } = oauthSettings;
+  if (isMicrosoftOAuthConfigured()) return { client_id };
   throw new Error('Microsoft OAuth not configured. Set MICROSOFT_OAUTH_CLIENT_ID environment variable.');
 }
 

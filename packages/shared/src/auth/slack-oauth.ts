@@ -78,9 +78,13 @@ export async function refreshSlackToken(refreshToken: string): Promise<TokenAnsw
   });
 }
 
+export function isSlackOAuthConfigured(): boolean {
+  return Boolean(oauthSettings.SLACK_OAUTH_CLIENT_ID && oauthSettings.SLACK_OAUTH_CLIENT_SECRET);
+}
+
 function getClient(): { clientId: string; authorization: string } {
-  const { SLACK_OAUTH_CLIENT_ID: clientId, SLACK_OAUTH_CLIENT_SECRET: secret } = oauthSettings;
-  if (!clientId || !secret) {
+  const { SLACK_OAUTH_CLIENT_ID: clientId = '', SLACK_OAUTH_CLIENT_SECRET: secret } = oauthSettings;
+  if (!isSlackOAuthConfigured()) {
     throw new Error(
       'Slack OAuth not configured. Set SLACK_OAUTH_CLIENT_ID and SLACK_OAUTH_CLIENT_SECRET environment variables.',
     );

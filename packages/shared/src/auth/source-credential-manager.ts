@@ -79,6 +79,10 @@ export class SourceCredentialManager {
     return stored ? toApiCredential(stored, config.type === 'api' ? config.api : {}) : null;
   }
 
+  async hasValidCredentials(source: LoadedSource): Promise<boolean> {
+    return (await this.getToken(source)) !== null;
+  }
+
   isExpired({ expiresAt }: StoredCredential): boolean {
     return expiresAt !== undefined && Date.now() > expiresAt;
   }

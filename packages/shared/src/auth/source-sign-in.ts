@@ -55,3 +55,8 @@ export function sourceNeedsAuthentication({ config }: LoadedSource): boolean {
   const isProgram = config.type === 'mcp' && config.mcp.transport === 'stdio';
   return !isProgram && authType !== 'none';
 }
+
+/** The enabled ones among them. */
+export function getSourcesNeedingAuth(sources: LoadedSource[]): LoadedSource[] {
+  return sources.filter((source) => source.config.enabled && sourceNeedsAuthentication(source));
+}

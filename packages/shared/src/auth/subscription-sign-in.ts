@@ -4,7 +4,7 @@ import { generatePKCE, generateState } from './pkce.ts';
 
 const LIFETIME_MS = 10 * 60_000;
 
-interface PendingOAuthState {
+export interface PendingOAuthState {
   state: string;
   codeVerifier: string;
   expiresAt: number;
@@ -20,6 +20,11 @@ export class PendingSignIn {
     const state = generateState(32);
     this.#pending = { state, codeVerifier: verifier, expiresAt: Date.now() + LIFETIME_MS };
     return { code_challenge: challenge, code_challenge_method: 'S256', state };
+  }
+
+  /** Also one that is too old. */
+  get current(): Readonly<PendingOAuthState> | null {
+    return this.#pending;
   }
 
   isValid(): boolean {
