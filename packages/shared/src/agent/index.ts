@@ -10,6 +10,10 @@ export type {
   SessionToolCallbacks,
   ToolServer,
 } from './backend/types.ts';
+export { ConfigValidator, type FormatCheck } from './core/config-validator.ts';
+export { PathProcessor } from './core/path-processor.ts';
+export * from './core/session-lifecycle.ts';
+export * from './global-permissions.ts';
 export { CredentialsMissingError, findConnectionAccess, NO_KEY } from './core/connection-access.ts';
 export { listCodexModels } from './codex/index.ts';
 export { listCopilotModels } from './copilot/index.ts';
