@@ -1,6 +1,9 @@
+import { createLogger } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession, persistSession } from './persistence.ts';
 import type { EventOfSession, SessionRegistry } from './session-registry.ts';
+
+const log = createLogger('session');
 
 /** Changes a session, also on the disk. */
 export async function changeStored(session: ManagedSession, fields: Partial<ManagedSession>): Promise<void> {
@@ -18,6 +21,15 @@ export async function changeSession(
 ): Promise<void> {
   await changeStored(session, fields);
   sendUnlessDeleted(registry, session, event);
+}
+
+/** For a window that has edited the text in place: no event is sent, and a conversation that is not read yet stays so. */
+export function updateMessageContent(session: ManagedSession, messageId: string, content: string): void {
+  const message = session.messages.find(({ id }) => id === messageId);
+  if (!message) return log.warn(`Cannot update message: message ${messageId} not found in session ${session.id}`);
+  message.content = content;
+  persistSession(session);
+  log.info(`Updated message ${messageId} content in session ${session.id}`);
 }
 
 /** For events after a wait: a window would show a deleted session again. */

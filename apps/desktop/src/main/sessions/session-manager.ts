@@ -20,6 +20,7 @@ import { getSession, getSessions, loadSessions } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { updateSessionModel } from './metadata.ts';
 import { setActiveViewingSession } from './read-state.ts';
+import { updateMessageContent } from './session-changes.ts';
 import { SessionRegistry, type SendToWorkspace } from './session-registry.ts';
 import { handleCredentialInput } from './sign-in-requests.ts';
 import { getTaskOutput } from './task-output.ts';
@@ -184,6 +185,12 @@ export class SessionManager {
   async updateSessionModel(sessionId: string, model: string | null, connectionSlug?: string): Promise<void> {
     const session = this.#registry.get(sessionId);
     if (session) await updateSessionModel(this.#registry, session, model, connectionSlug);
+  }
+
+  updateMessageContent(sessionId: string, messageId: string, content: string): void {
+    const session = this.#registry.get(sessionId);
+    if (session) updateMessageContent(session, messageId, content);
+    else log.warn(`Cannot update message: session ${sessionId} not found`);
   }
 
   getPendingPlanExecution(sessionId: string) {
