@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { generateIcons } from '../apps/desktop/scripts/icons.ts';
+import { generateIcons, generateInstallerBackground } from '../apps/desktop/scripts/icons.ts';
 
 // npm run icons -- [picture]: makes the application's icons. Without a picture, from source.png among the resources.
 const resources = 'apps/desktop/resources';
@@ -12,7 +12,7 @@ if (!existsSync(picture)) {
   process.exit(1);
 }
 console.log(`Generating icons from: ${picture}`);
-const files = await generateIcons(picture, resources);
+const files = [...(await generateIcons(picture, resources)), ...(await generateInstallerBackground(resources))];
 console.log('✅ Icons generated:');
 for (const file of files) console.log(`  ${file} (${Math.ceil(statSync(file).size / 1024)} KB)`);
 console.log(

@@ -22,3 +22,16 @@ export async function generateIcons(picture: string, folder: string): Promise<st
   }
   return Object.keys(icons).map((name) => join(folder, name));
 }
+
+/** Makes the disk image's background from its drawing in the branding folder. Answers the files. */
+export async function generateInstallerBackground(folder: string): Promise<string[]> {
+  const draw = (density: number) => sharp(join(folder, 'branding', 'dmg-background.svg'), { density }).removeAlpha();
+  const perMillimetre = 144 / 25.4;
+  const pictures = {
+    'dmg-background.png': draw(72),
+    'dmg-background@2x.png': draw(144).withMetadata({ density: 144 }),
+    'dmg-background.tiff': draw(144).tiff({ compression: 'lzw', xres: perMillimetre, yres: perMillimetre }),
+  };
+  for (const [name, picture] of Object.entries(pictures)) await picture.toFile(join(folder, name));
+  return Object.keys(pictures).map((name) => join(folder, name));
+}

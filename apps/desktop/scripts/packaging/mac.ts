@@ -2,6 +2,7 @@ import { copyFile, cp, open, readdir, symlink } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { APP_ID, DEFAULT_DEEPLINK_SCHEME, PRODUCT_NAME, PROGRAM_ID } from '@zorva-agent/shared/branding';
 import { afterPack, BUNDLE_NAME } from './after-pack.ts';
+import { makeDiskImage } from './disk-image.ts';
 import { type Environment, type Job, packFolder, put, Refusal, run } from './steps.ts';
 
 // Not tested on macOS.
@@ -69,7 +70,7 @@ export async function wrapForMac({ release, staged, scratch, compression, env }:
   await afterPack({ platform: release.platform, outputFolder: volume, projectFolder: resolve('apps/desktop') });
   await sign(bundle, env);
   await symlink('/Applications', join(volume, 'Applications'));
-  await run('hdiutil', ['create', '-volname', PRODUCT_NAME, '-srcfolder', volume, '-format', 'UDZO', file]);
+  await makeDiskImage(volume, scratch, file);
   await notarize(file, env);
 }
 
