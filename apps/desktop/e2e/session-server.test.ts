@@ -68,7 +68,7 @@ test('it lists and answers as the tools in the application do, less those that a
     ['SubmitPlan', {}, 'Invalid input'],
     ['config_validate', { target: 'all' }, 'skills/tidy/SKILL.md: name'],
     ['skill_validate', { skillSlug: 'tidy' }, '✗ Validation failed'],
-    ['mermaid_validate', { code: 'sequenceDiagram\nA->>B: Hi' }, 'Diagram syntax is valid'],
+    ['mermaid_validate', { code: 'sequenceDiagram\nA->>B: Hi', render: true }, 'Diagram syntax is valid'],
     ['mermaid_validate', { code: '' }, 'Empty mermaid diagram'],
     ['source_test', { sourceSlug: 'shop' }, 'API endpoint reachable'],
     ['source_oauth_trigger', { sourceSlug: 'shop' }, '[ERROR]'],
