@@ -6,7 +6,7 @@ import { VALID_SETTINGS_SUBPAGES } from '../src/shared/settings-pages.ts';
 import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { choose, flashes, openSettings, readJson, section, select, toggle } from './settings-driver.ts';
-import { composer, go, started, storedSession } from './window-driver.ts';
+import { composer, escapeFrom, go, started, storedSession } from './window-driver.ts';
 
 // One application from top to bottom: later tests look at what earlier ones have set.
 
@@ -187,6 +187,14 @@ test('with a file that is damaged or cannot be written, the control goes back an
   await expect.poll(() => toggle(page, 'スペルチェック').isChecked()).toBe(true);
   expect(readFileSync(file, 'utf8')).toBe('{ half');
   writeFileSync(file, whole);
+});
+
+test('the button for a file that is not there yet says so', async () => {
+  await openSettings(page, 'permissions');
+  await section(page, 'ワークスペースの追加設定').getByRole('button', { name: 'Edit' }).click();
+  const missing = join(sample.workspace.rootPath, 'permissions.json');
+  await flashes(page, `File not found: ${missing}`, () => button('ファイルを編集').click());
+  await escapeFrom(page, 'dialog');
 });
 
 test('the permissions and labels pages follow their files, and damage does not look like absence', async () => {

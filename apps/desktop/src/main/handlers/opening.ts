@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { openPath, revealPath } from '@zorva-agent/shell';
@@ -15,6 +16,7 @@ const RUNNABLE_ON_WINDOWS = (
 
 /** With its usual application. An agent may have written the file: what the system would run is only shown in its folder. */
 export async function openFile(path: string): Promise<void> {
+  if (!existsSync(path)) throw new Error(`File not found: ${path}`);
   const file = await realpath(path);
   if (await isRunnable(file)) return showInFolder(file);
   const problem = await openPath(file);

@@ -5,13 +5,12 @@ import { useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
-import { useFile } from '@zorva-agent/ui/lib/use-file.ts';
 import { setDraftText } from '@/atoms/drafts.ts';
 import { sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { InputContainer } from '@/components/input/input-container.tsx';
 import type { RichTextInputHandle } from '@/components/input/rich-text-input.tsx';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
-import { openFileExternal, platformActions } from '@/hooks/useLinkInterceptor.ts';
+import { openFileExternal } from '@/hooks/useLinkInterceptor.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { ChatDisplay } from '../chat-display.tsx';
 import type { SecondaryAction } from './edit-contexts.ts';
@@ -127,10 +126,7 @@ export function EditPanel(props: EditPanelOptions & { draftId: string; onClose()
   );
 }
 
-/** Many of these files are made with the first change: until then there is nothing for an editor to open. */
 function OpenFileButton({ label, filePath }: SecondaryAction) {
-  const { content } = useFile(filePath, platformActions.onReadFile, 'Failed to read file');
-  if (content === undefined) return null;
   return (
     <button
       type="button"
