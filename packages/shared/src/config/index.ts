@@ -8,7 +8,7 @@ export * from './migrations.ts';
 export * from './models.ts';
 export * from './preferences.ts';
 export * from './settings.ts';
-export { getConfigPath, loadStoredConfig, saveConfig } from './stored-config.ts';
+export { getConfigPath, loadStoredConfig, loadUndamagedConfig, saveConfig } from './stored-config.ts';
 export { isValidThemeFile, validateThemeContent } from './theme-files.ts';
 export * from './theme.ts';
 export * from './themes.ts';

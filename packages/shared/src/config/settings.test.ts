@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { setBundledAssetsRoot } from '../directories/index.ts';
 import * as settings from './settings.ts';
@@ -31,4 +31,11 @@ test('without a configuration, a setter fails and writes none', () => {
   expect(settings.setGitBashPath('/bash')).toBe(false);
   expect(warn).toHaveBeenCalledWith('[storage] Failed to persist Git Bash path: config could not be loaded');
   expect(settings.getSpellCheck()).toBe(false);
+});
+
+test('a damaged file is not read as the defaults', () => {
+  writeFileSync(getConfigPath(), '{ half');
+  for (const get of [settings.getColorTheme, settings.getKeepAwakeWhileRunning, settings.getRichToolDescriptions]) {
+    expect(get).toThrow('Cannot read the configuration');
+  }
 });

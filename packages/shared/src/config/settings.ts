@@ -1,9 +1,10 @@
 import type { StoredConfig } from '@zorva-agent/core';
 import { loadConfigDefaults, type ConfigDefaults } from '../defaults/index.ts';
-import { getConfigPath, loadStoredConfig, saveConfig } from './stored-config.ts';
+import { getConfigPath, loadStoredConfig, loadUndamagedConfig, saveConfig } from './stored-config.ts';
 
-// The application's settings. A getter answers the default as long as the user has chosen nothing; a setter fails
-// when the configuration cannot be read or written.
+// The application's settings. A getter answers the default as long as the user has chosen nothing, and fails when
+// the configuration is damaged: the default would pass for the user's choice. A setter fails when the configuration
+// cannot be read or written.
 
 export const [getNotificationsEnabled, setNotificationsEnabled] = setting('notificationsEnabled', builtIn);
 export const [getAutoCapitalisation, setAutoCapitalisation] = setting('autoCapitalisation', builtIn);
@@ -37,7 +38,7 @@ export function clearDismissedUpdateVersion(): void {
 }
 
 function setting<Key extends keyof StoredConfig, Default>(key: Key, getDefault: (key: Key) => Default) {
-  const get = () => loadStoredConfig()?.[key] ?? getDefault(key);
+  const get = () => loadUndamagedConfig()?.[key] ?? getDefault(key);
   const set = (value: NonNullable<StoredConfig[Key]>) => {
     if (!update((config) => (config[key] = value))) throw new Error(`Cannot read the configuration ${getConfigPath()}`);
   };

@@ -77,6 +77,13 @@ export function loadStoredConfig(): StoredConfig | null {
   return config;
 }
 
+/** Null only when there is no file. One that cannot be read fails, so that nobody takes it for an empty one. */
+export function loadUndamagedConfig(): StoredConfig | null {
+  const config = loadStoredConfig();
+  if (!config && existsSync(getConfigPath())) throw new Error(`Cannot read the configuration ${getConfigPath()}`);
+  return config;
+}
+
 /** Answers where the old file is kept, when it held something that could not be read. */
 export function saveConfig(config: StoredConfig): string | null {
   ensureConfigDir();

@@ -1,6 +1,5 @@
-import { existsSync } from 'node:fs';
 import type { Workspace } from '@zorva-agent/core';
-import { getConfigPath, getWorkspaceByNameOrId, loadStoredConfig } from '@zorva-agent/shared/config';
+import { getWorkspaceByNameOrId, loadUndamagedConfig } from '@zorva-agent/shared/config';
 import * as z from 'zod';
 import type { BridgePage } from '../bridge.ts';
 
@@ -42,6 +41,5 @@ export function getWorkspaceOrThrow(workspaceId: string, failure = `Workspace no
 
 /** Before a change: in a file that cannot be read, every workspace and connection would only be "not found". */
 export function refuseDamagedConfig(): void {
-  const file = getConfigPath();
-  if (existsSync(file) && !loadStoredConfig()) throw new Error(`Cannot read the configuration ${file}`);
+  loadUndamagedConfig();
 }

@@ -3,7 +3,7 @@ import * as config from '@zorva-agent/shared/config';
 import { safeJsonParse, stripBom, writeJsonFileSync } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { check, flag, refuseDamagedConfig, taking, text, thinkingLevel } from './arguments.ts';
+import { check, flag, taking, text, thinkingLevel } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -17,15 +17,8 @@ const profileChanges = z.object({
   notes: profileField,
 });
 
-/** A damaged file is read as the defaults, which a page would take for the user's choice. Refused, it keeps what it has. */
-function getter<Value>(get: () => Value): () => Value {
-  return () => {
-    refuseDamagedConfig();
-    return get();
-  };
-}
-
 export function settingsHandlers({ windows, notifications }: Services) {
+  // The watcher tells of it too, but later, and only once a window shows a workspace.
   const setter = <Value>(schema: z.ZodType<Value>, set: (value: Value) => void) =>
     taking([schema], (_, value) => {
       set(value);
@@ -34,19 +27,19 @@ export function settingsHandlers({ windows, notifications }: Services) {
   const setNotificationsEnabled = setter(flag, config.setNotificationsEnabled);
 
   return {
-    [IPC_CHANNELS.INPUT_GET_AUTO_CAPITALISATION]: getter(config.getAutoCapitalisation),
+    [IPC_CHANNELS.INPUT_GET_AUTO_CAPITALISATION]: config.getAutoCapitalisation,
     [IPC_CHANNELS.INPUT_SET_AUTO_CAPITALISATION]: setter(flag, config.setAutoCapitalisation),
-    [IPC_CHANNELS.INPUT_GET_SEND_MESSAGE_KEY]: getter(config.getSendMessageKey),
+    [IPC_CHANNELS.INPUT_GET_SEND_MESSAGE_KEY]: config.getSendMessageKey,
     [IPC_CHANNELS.INPUT_SET_SEND_MESSAGE_KEY]: setter(z.enum(['enter', 'cmd-enter']), config.setSendMessageKey),
-    [IPC_CHANNELS.INPUT_GET_SPELL_CHECK]: getter(config.getSpellCheck),
+    [IPC_CHANNELS.INPUT_GET_SPELL_CHECK]: config.getSpellCheck,
     [IPC_CHANNELS.INPUT_SET_SPELL_CHECK]: setter(flag, config.setSpellCheck),
-    [IPC_CHANNELS.APPEARANCE_GET_RICH_TOOL_DESCRIPTIONS]: getter(config.getRichToolDescriptions),
+    [IPC_CHANNELS.APPEARANCE_GET_RICH_TOOL_DESCRIPTIONS]: config.getRichToolDescriptions,
     [IPC_CHANNELS.APPEARANCE_SET_RICH_TOOL_DESCRIPTIONS]: setter(flag, config.setRichToolDescriptions),
     [IPC_CHANNELS.THEME_GET_COLOR_THEME]: config.getColorTheme,
     [IPC_CHANNELS.THEME_SET_COLOR_THEME]: setter(text, config.setColorTheme),
-    [IPC_CHANNELS.SETTINGS_GET_DEFAULT_THINKING_LEVEL]: getter(config.getDefaultThinkingLevel),
+    [IPC_CHANNELS.SETTINGS_GET_DEFAULT_THINKING_LEVEL]: config.getDefaultThinkingLevel,
     [IPC_CHANNELS.SETTINGS_SET_DEFAULT_THINKING_LEVEL]: setter(thinkingLevel, config.setDefaultThinkingLevel),
-    [IPC_CHANNELS.NOTIFICATION_GET_ENABLED]: getter(config.getNotificationsEnabled),
+    [IPC_CHANNELS.NOTIFICATION_GET_ENABLED]: config.getNotificationsEnabled,
     [IPC_CHANNELS.NOTIFICATION_SET_ENABLED]: async (page, isEnabled) => {
       setNotificationsEnabled(page, isEnabled);
       if (!isEnabled) return;
