@@ -122,3 +122,10 @@ test("a workspace's model goes with its connection, at a change and at a deletio
   expect(workspaceDefaults()).not.toHaveProperty('defaultLlmConnection');
   expect(workspaceDefaults()).toMatchObject({ thinkingLevel: 'max' });
 });
+
+test('a connection that is written by hand shows at once, also without the time of its making', async () => {
+  const config = readJson(configFile());
+  config.llmConnections.push({ slug: 'by-hand', name: '手書き', providerType: 'anthropic', authType: 'api_key' });
+  writeFileSync(configFile(), JSON.stringify(config));
+  await rowOf('手書き').waitFor();
+});

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { setSpellCheck } from '@zorva-agent/shared/config';
 import { getSessionFilePath } from '@zorva-agent/shared/sessions';
 import { createStatus, deleteStatus } from '@zorva-agent/shared/statuses';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -112,4 +113,15 @@ test.each([
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
   await expect.poll(() => sent).toContainEqual(event);
+});
+
+test("a change of the application's file is told once, however many workspaces are watched", async () => {
+  const other = await new TestWorkspace().addSession('red-stone');
+  reactions.setupConfigWatcher(other.workspace.rootPath, 'other');
+  setSpellCheck(true);
+  await expect.poll(() => sent).toContainEqual([null, 'settings:changed']);
+  // Reports come in the order of the changes: with this one, all earlier ones are there.
+  createStatus(rootPath, { label: 'Blocked', category: 'open' });
+  await expect.poll(() => sent).toContainEqual([null, 'statuses:changed', 'w']);
+  expect(sent.filter(([, channel]) => channel === 'settings:changed')).toHaveLength(1);
 });

@@ -1,5 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
-import { createConfigWatcher, type ConfigWatcher, type ConfigWatcherCallbacks } from '@zorva-agent/shared/config';
+import {
+  createConfigWatcher,
+  llmConnectionSchema,
+  loadStoredConfig,
+  type ConfigWatcher,
+  type ConfigWatcherCallbacks,
+} from '@zorva-agent/shared/config';
 import { listLabels } from '@zorva-agent/shared/labels/storage';
 import { sessionPersistenceQueue, type StoredHeader } from '@zorva-agent/shared/sessions';
 import { loadAllSkills } from '@zorva-agent/shared/skills';
@@ -40,13 +46,30 @@ export class ConfigReactions {
     if (this.#watchers.has(workspaceRootPath)) return;
     loadAddedWorkspace(this.#registry, workspaceId);
     ensureLabelsFile(workspaceRootPath);
-    const callbacks = this.#createCallbacks(workspaceRootPath, workspaceId);
+    const callbacks = {
+      // Every watcher sees the application's own files. The first speaks for all.
+      ...(this.#watchers.size === 0 && this.#createApplicationCallbacks()),
+      ...this.#createCallbacks(workspaceRootPath, workspaceId),
+    };
     this.#watchers.set(workspaceRootPath, createConfigWatcher(workspaceRootPath, callbacks));
   }
 
   dispose(): void {
     for (const watcher of this.#watchers.values()) watcher.stop();
     this.#watchers.clear();
+  }
+
+  #createApplicationCallbacks(): ConfigWatcherCallbacks {
+    const send = this.#send;
+    return {
+      onConfigChange: () => send(null, IPC_CHANNELS.SETTINGS_CHANGED),
+      onValidationError: (file) => {
+        if (file === 'config.json' && canShowConfig()) send(null, IPC_CHANNELS.SETTINGS_CHANGED);
+      },
+      onLlmConnectionsChange: () => send(null, IPC_CHANNELS.LLM_CONNECTIONS_CHANGED),
+      onAppThemeChange: (theme) => send(null, IPC_CHANNELS.THEME_APP_CHANGED, theme),
+      onDefaultPermissionsChange: () => send(null, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
+    };
   }
 
   #createCallbacks(rootPath: string, workspaceId: string): ConfigWatcherCallbacks {
@@ -56,10 +79,8 @@ export class ConfigReactions {
     const sendSkills = () => send(workspaceId, IPC_CHANNELS.SKILLS_CHANGED, loadAllSkills(rootPath));
     const tellOfStatuses = () => send(null, IPC_CHANNELS.STATUSES_CHANGED, workspaceId);
     const tellOfLabels = () => send(null, IPC_CHANNELS.LABELS_CHANGED, workspaceId);
-    const tellOfSettings = () => send(null, IPC_CHANNELS.SETTINGS_CHANGED);
     return {
-      onConfigChange: tellOfSettings,
-      onWorkspaceConfigChange: tellOfSettings,
+      onWorkspaceConfigChange: () => send(null, IPC_CHANNELS.SETTINGS_CHANGED),
       onSourceChange: sendSources,
       onSourcesListChange: sendSources,
       onSourcePermissionsChange: sendSources,
@@ -74,9 +95,6 @@ export class ConfigReactions {
       },
       onHooksConfigChange: () => automation()?.reloadHooks(),
       onViewsChange: tellOfLabels, // they have no event of their own
-      onLlmConnectionsChange: () => send(null, IPC_CHANNELS.LLM_CONNECTIONS_CHANGED),
-      onAppThemeChange: (theme) => send(null, IPC_CHANNELS.THEME_APP_CHANGED, theme),
-      onDefaultPermissionsChange: () => send(null, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
       onWorkspacePermissionsChange: () => send(workspaceId, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
       onSessionMetadataChange: (sessionId, header) => {
         const session = this.#registry.get(sessionId);
@@ -87,6 +105,13 @@ export class ConfigReactions {
       },
     };
   }
+}
+
+/** The check asks for more than the windows need: who adds a connection by hand seldom gives it a `createdAt`. */
+function canShowConfig(): boolean {
+  const config = loadStoredConfig();
+  const connections = llmConnectionSchema.omit({ createdAt: true }).array().optional();
+  return config !== null && connections.safeParse(config.llmConnections).success;
 }
 
 /** The first reading writes the default labels. Once the file is watched, hooks would take that for a change. */
