@@ -11,6 +11,8 @@ export const LOCKED = {
   enableConfigDiscovery: false,
   // It starts the language servers that the project's ".github/lsp.json" names.
   excludedTools: ['lsp'],
+  // The runtime would call on it by itself, with the user's account, though it is none of the session's sources.
+  disabledMcpServers: ['github-mcp-server'],
   onPermissionRequest: () => ({ kind: 'reject' }),
 } satisfies SessionConfig;
 

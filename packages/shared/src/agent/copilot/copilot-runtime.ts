@@ -78,6 +78,8 @@ export class CopilotRuntime implements Runtime {
         ...(server.type === 'stdio' && { workingDirectory: server.cwd }),
         tools: ['*'],
       })),
+      // A source may bear the name of a built-in server, and then takes its place.
+      disabledMcpServers: LOCKED.disabledMcpServers.filter((name) => !(name in servers)),
       largeOutput: { maxSizeBytes: MAX_RESULT_BYTES, outputDirectory: this.#place.home },
       hooks: createHooks(conversation, () => this.#session),
     };

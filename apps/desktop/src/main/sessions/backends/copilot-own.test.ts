@@ -3,12 +3,13 @@ import { join } from 'node:path';
 import { listCopilotModels } from '@zorva-agent/shared/agent';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { startApi } from '@zorva-agent/shared/sources/test-sources';
+import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { expect, onTestFinished, test } from 'vitest';
 import { writeFile } from '../../handlers/test-handlers.ts';
 import { copilot } from './test-backends.ts';
 import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';
-import { eventually, filesWith, inWords, KEY, prepareStage, SLUG, TestChat } from './test-stage.ts';
+import { filesWith, inWords, KEY, prepareStage, SLUG, TestChat } from './test-stage.ts';
 
 const stage = await prepareStage(copilot);
 const { provider } = stage;
@@ -22,6 +23,16 @@ test('without a stored token it takes no other account', async () => {
   await getCredentialManager().deleteLlmCredentials(SLUG);
   expect(await chat.send('Hello')).toMatchObject([{ errorTitle: 'Authentication Required' }]);
   expect(provider.requests).toEqual([]);
+});
+
+test("the runtime's own GitHub server is never asked, and a source may bear its name", async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  await chat.send('Hello');
+  await chat.addMcpSource({}, true, 'github-mcp-server');
+  expect(await chat.call(copilot.mcp('github-mcp-server', 'get-sum', { a: 1, b: 2 }))).toMatchObject([
+    { toolResult: 'The sum of 1 and 2 is 3.' },
+  ]);
+  expect(provider.requests.map(({ path }) => path).filter((path) => path.includes('mcp'))).toEqual([]);
 });
 
 test('a plan without access to the models is told in words', async () => {

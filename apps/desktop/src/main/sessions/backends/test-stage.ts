@@ -9,7 +9,7 @@ import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
-import { afterAll, onTestFinished, vi } from 'vitest';
+import { afterAll, onTestFinished } from 'vitest';
 import { bundleForNode } from '../../../../scripts/bundle.mjs';
 import type { SessionEvent } from '../../../shared/session-events.ts';
 import { writeFile } from '../../handlers/test-handlers.ts';
@@ -23,10 +23,6 @@ export const KEY = 'gho_the-secret-of-the-connection';
 export const SLUG = 'model';
 
 export const inRepository = (path: string) => fileURLToPath(new URL(`../../../../../../${path}`, import.meta.url));
-
-/** Generous: the runtimes start slowly on a busy machine. */
-export const eventually = <Value>(check: () => Value | Promise<Value>) =>
-  vi.waitFor(check, { timeout: 90_000, interval: 20 });
 
 export interface Stage {
   backend: TestBackend;
@@ -136,10 +132,10 @@ export class TestChat {
   }
 
   /** "my-src", with tools such as "get-sum", "get-env" and "toggle-simulated-logging". */
-  addMcpSource(env: Record<string, string> = {}, isOn = true): Promise<void> {
+  addMcpSource(env: Record<string, string> = {}, isOn = true, slug = 'my-src'): Promise<void> {
     const args = [inRepository('node_modules/@modelcontextprotocol/server-everything/dist/index.js')];
     const mcp = { transport: 'stdio', command: process.execPath, args, env };
-    return this.addSource('my-src', { type: 'mcp', mcp }, isOn);
+    return this.addSource(slug, { type: 'mcp', mcp }, isOn);
   }
 
   #startManager(): SessionManager {
@@ -166,9 +162,20 @@ export function inWords(messages: Message[]): string[] {
 }
 
 /** Of those in the home folder. */
-export function filesWith(text: string): string[] {
-  return readdirSync(homedir(), { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((file) => existsSync(file) && readFileSync(file).includes(text));
+export function filesWith(text: string, folder = homedir()): string[] {
+  return unlessGone(() => readdirSync(folder, { withFileTypes: true })).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) return filesWith(text, path);
+    return unlessGone(() => (entry.isFile() && readFileSync(path).includes(text) ? [path] : []));
+  });
+}
+
+/** Runtimes remove their locks and temporary files at any moment. */
+function unlessGone<Item>(read: () => Item[]): Item[] {
+  try {
+    return read();
+  } catch (error) {
+    if (Object(error).code === 'ENOENT') return [];
+    throw error;
+  }
 }
