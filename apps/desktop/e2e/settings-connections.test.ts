@@ -128,4 +128,10 @@ test('a connection that is written by hand shows at once, also without the time 
   config.llmConnections.push({ slug: 'by-hand', name: '手書き', providerType: 'anthropic', authType: 'api_key' });
   writeFileSync(configFile(), JSON.stringify(config));
   await rowOf('手書き').waitFor();
+
+  // Such an entry is not announced, but loading takes it.
+  config.llmConnections.push({ slug: 'nameless' });
+  writeFileSync(configFile(), JSON.stringify(config));
+  await page.reload();
+  await rowOf('nameless').waitFor();
 });

@@ -9,9 +9,11 @@ import { changeWorkspaceDefaults } from './workspace-defaults.ts';
 
 export function getLlmConnections(): LlmConnection[] {
   const connections = loadStoredConfig()?.llmConnections ?? [];
-  return connections.map((connection) =>
-    connection.models ? { ...connection, models: getOfferedModels(connection) } : connection,
-  );
+  return connections.map((connection) => ({
+    ...connection,
+    name: connection.name || connection.slug, // one that was written by hand may have none
+    ...(connection.models && { models: getOfferedModels(connection) }),
+  }));
 }
 
 export function getLlmConnection(slug: string): LlmConnection | null {
