@@ -1,10 +1,11 @@
+import { existsSync } from 'node:fs';
 import { unlink } from 'node:fs/promises';
-import { join } from 'node:path';
+import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { SessionMetadata, SessionPersistentFields, StatusConfig } from '@zorva-agent/core';
 import { getStatusCategory, loadStatusConfig, validateSessionStatus } from '../statuses/index.ts';
 import { expandPath, listFolders, perf } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
-import { getSessionPath, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
+import { SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
 import { pickSessionFields } from './header.ts';
 import { SESSION_ID_PATTERN } from './ids.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
@@ -104,17 +105,23 @@ const planCount = {
 };
 
 const cleanedWorkspaces = new Set<string>();
+/** So many are asked in a few milliseconds. */
+const SESSIONS_AT_ONCE = 500;
 
 /**
  * Removes what was being written when the application last ended: once in the life of the process, and after the list,
- * because asking each session takes as long as reading them.
+ * because each session has to be asked.
  */
 async function removeLeftovers(workspaceRoot: string, ids: string[]): Promise<void> {
   if (cleanedWorkspaces.has(workspaceRoot)) return;
   cleanedWorkspaces.add(workspaceRoot);
-  for (const id of ids) {
-    if (sessionPersistenceQueue.isWriting(id, workspaceRoot)) continue;
-    // Most have none. One that stays only takes room, and the session's next write replaces it.
-    await unlink(join(getSessionPath(workspaceRoot, id), TEMPORARY_SESSION_FILE)).catch(() => {});
+  const folder = getWorkspaceSessionsPath(workspaceRoot);
+  for (const [index, id] of ids.entries()) {
+    if (index % SESSIONS_AT_ONCE === 0) await eventLoop();
+    const file = `${folder}/${id}/${TEMPORARY_SESSION_FILE}`;
+    // Most have none, and a removal that fails costs many times as much as the question.
+    if (!existsSync(file) || sessionPersistenceQueue.isWriting(id, workspaceRoot)) continue;
+    // One that stays only takes room, and the session's next write replaces it.
+    await unlink(file).catch(() => {});
   }
 }
