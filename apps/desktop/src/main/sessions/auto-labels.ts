@@ -37,21 +37,22 @@ export function findAutoLabels(workspaceRoot: string, messageText: string): stri
 
 /**
  * A limit for each rule would take longer than the rules. So all have one, and when it is reached, they begin anew
- * without the rule that was searching.
+ * without the rule that was searching. A rule gets a second try: a busy machine may have held up the whole process.
  */
 function findMatches(text: string, labels: LabelConfig[]) {
-  const slowRules = new Set<number>();
+  const overruns = new Map<number, number>();
+  const isSlow = (rule: number) => overruns.get(rule) === 2;
   for (;;) {
     let rule = 0;
     const searchWithRule = <T>(search: () => T): T => {
-      if (slowRules.has(++rule)) throw new Error('It takes too long');
+      if (isSlow(++rule)) throw new Error('It takes too long');
       return search();
     };
     try {
       return withinTimeLimit(() => evaluateAutoLabels(text, labels, searchWithRule));
     } catch (error) {
-      if (slowRules.has(rule)) throw error;
-      slowRules.add(rule);
+      if (isSlow(rule)) throw error;
+      overruns.set(rule, (overruns.get(rule) ?? 0) + 1);
     }
   }
 }

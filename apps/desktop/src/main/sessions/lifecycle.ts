@@ -5,6 +5,7 @@ import {
 } from '@zorva-agent/shared/config';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { dropAgent } from './answering.ts';
 import { loadSessions } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession, tellOfFailedSaves } from './persistence.ts';
@@ -13,6 +14,8 @@ import type { SessionRegistry } from './session-registry.ts';
 
 /** How long agents may take to stop before they are ended. */
 const STOP_LIMIT_MS = 1000;
+/** How long an agent that was ended may take to hand over what it has said. */
+const LAST_WORDS_LIMIT_MS = 4000;
 
 /** Once, at the start. The registry is filled before the first wait; agents can be made when this has resolved. */
 export async function startSessions(registry: SessionRegistry): Promise<void> {
@@ -35,12 +38,18 @@ export async function endSessions(registry: SessionRegistry): Promise<void> {
     session.messageQueue = []; // it is marked in the conversation
     if (session.turn instanceof RunningTurn) session.turn.end('user_stop');
   }
-  const isRunning = ({ turn }: ManagedSession) => turn instanceof RunningTurn;
-  const limit = Date.now() + STOP_LIMIT_MS;
-  while (registry.all().some(isRunning) && Date.now() < limit) await sleep(20);
+  await waitWhile(() => registry.all().some(({ turn }) => turn instanceof RunningTurn), STOP_LIMIT_MS);
+  const speaking = () => registry.all().filter(({ turn }) => turn instanceof RunningTurn && turn.agent);
+  speaking().forEach(dropAgent);
+  await waitWhile(() => speaking().length > 0, LAST_WORDS_LIMIT_MS);
   registry.all().forEach(endSession);
   registry.dispose();
   await sessionPersistenceQueue.flushAll();
+}
+
+async function waitWhile(holds: () => boolean, limitMs: number): Promise<void> {
+  const limit = Date.now() + limitMs;
+  while (holds() && Date.now() < limit) await sleep(20);
 }
 
 function endSession(session: ManagedSession): void {
