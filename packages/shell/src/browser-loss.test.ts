@@ -1,5 +1,6 @@
+import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { afterEach, expect, test, vi } from 'vitest';
-import { eventually, pageOf, TestApplication } from './test-application.ts';
+import { pageOf, TestApplication } from './test-application.ts';
 
 let application: TestApplication;
 afterEach(() => application.end());
@@ -31,6 +32,7 @@ test('a browser that dies comes back with its windows, but not again and again',
   windows[1]?.toggleMaximize();
   await eventually(() => expect(windows[1]?.state).toBe('maximized'));
 
+  await eventually(() => expect(newPages).toHaveLength(2));
   newPages.length = 0;
   await killBrowser();
   await eventually(() => expect(newPages).toHaveLength(2));

@@ -1,10 +1,11 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
+import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { BrowserMissingError } from './browser/find-browser.ts';
-import { eventually, pageOf, TestApplication } from './test-application.ts';
+import { pageOf, TestApplication } from './test-application.ts';
 import type { EditCommand, PageLink } from './types.ts';
 import type { ShellWindow } from './windows/shell-window.ts';
 
@@ -131,8 +132,8 @@ test('a new window does at once what was asked of it before the browser had it',
   early.page.setZoom(1.5);
   early.toggleMaximize();
   const earlyPage = await pageOf(browser, early);
-  expect(await earlyPage.evaluate(() => heardEarly)).toEqual(['first']);
   await eventually(async () => {
+    expect(await earlyPage.evaluate(() => heardEarly)).toEqual(['first']); // its link may open after it has loaded
     expect(early.state).toBe('maximized');
     expect(await earlyPage.evaluate(() => devicePixelRatio)).toBe(1.5);
     expect(painted).toHaveBeenCalledOnce();
@@ -177,7 +178,9 @@ describe('a window', () => {
     });
     const close = () => closingPage.close({ runBeforeUnload: true }); // what the window's own button does
     const closeInVain = async () => {
+      const before = asked;
       await close();
+      await eventually(() => expect(asked).toBeGreaterThan(before));
       await closingPage.evaluate(() => {}); // the page goes on
     };
     await closeInVain();
@@ -219,6 +222,7 @@ describe('a window', () => {
     const box = { message: 'Still there?', buttons: ['Yes', 'No'], cancelButton: 1 };
     const question = shell.ask(crashing, box);
     await crashingPage.getByRole('button', { name: 'Yes' }).waitFor();
+    await eventually(() => expect(newPages).toContain(crashing.page.id));
     newPages.length = 0;
     await crashingPage.reload();
     expect(await question).toBe(1);

@@ -2,9 +2,9 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
+import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { build } from 'esbuild';
 import { chromium, type Browser, type Page } from 'playwright-core';
-import { vi } from 'vitest';
 import { debuggingAddress } from './browser/browser.ts';
 import { pageScriptOptions } from './page-script-options.ts';
 import { Shell } from './shell.ts';
@@ -91,9 +91,4 @@ export async function pageOf(browser: Browser, window: ShellWindow): Promise<Pag
   page.on('dialog', () => {}); // or the test's side answers the browser's questions before the shell does
   await page.waitForLoadState();
   return page;
-}
-
-/** Tries until it works. A busy machine can need long for a browser. */
-export function eventually<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
-  return vi.waitFor(attempt, { timeout: 90_000 });
 }

@@ -3,7 +3,9 @@ import { networkInterfaces } from 'node:os';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { createCallbackServer, type OAuthCallbackServer } from './callback-server.ts';
 
-const address = { path: '/callback', firstPort: 26477, lastPort: 26478, portsTaken: 'No port is free' };
+/** Of this process alone, and below those that the system hands out. */
+const PORT = 30_000 + 2 * (process.pid % 1000);
+const address = { path: '/callback', firstPort: PORT, lastPort: PORT + 1, portsTaken: 'No port is free' };
 const hasIPv6 = Object.values(networkInterfaces()).some((addresses) => addresses?.some((own) => own.address === '::1'));
 const open: (OAuthCallbackServer | Server)[] = [];
 
@@ -65,8 +67,8 @@ test('a refusal shows what the provider says, as text', async () => {
 });
 
 test('a port counts as free only when no program has it at either address of "localhost"', async () => {
-  await occupy(26477, hasIPv6 ? '::1' : '127.0.0.1');
-  expect((await start()).port).toBe(26478);
+  await occupy(PORT, hasIPv6 ? '::1' : '127.0.0.1');
+  expect((await start()).port).toBe(PORT + 1);
   await expect(start()).rejects.toThrow('No port is free');
 });
 

@@ -99,7 +99,8 @@ describe('a sign-in ends with an error', () => {
   });
 
   test('when it is cancelled or another one starts, and asks no more', async () => {
-    const waiting = () => vi.waitFor(() => expect(setTimeout).toHaveBeenCalled(), 90_000);
+    provider.answers.set(DEVICE_PATH, () => ({ body: { ...device, interval: 600, expires_in: 6000 } }));
+    const waiting = () => expect.poll(() => setTimeout).toHaveBeenCalled();
     const first = startGithubOAuth();
     await waiting();
     const second = startGithubOAuth();

@@ -71,10 +71,8 @@ test('A copied session folder is a session of its own, though its file names the
   const original = await createSession(workspace, { name: 'Original' });
   cpSync(getSessionPath(workspace, original.id), getSessionPath(workspace, 'copy'), { recursive: true });
   await updateSessionMetadata(workspace, 'copy', { name: 'Copy' });
-  expect(listSessions(workspace).map(({ id, name }) => [id, name])).toEqual([
-    ['copy', 'Copy'],
-    [original.id, 'Original'],
-  ]);
+  const names = listSessions(workspace).map(({ id, name }) => `${name}: ${id}`);
+  expect(names.toSorted()).toEqual(['Copy: copy', `Original: ${original.id}`]);
   deleteSession(workspace, 'copy');
   expect(loadSession(workspace, original.id)?.name).toBe('Original');
 });

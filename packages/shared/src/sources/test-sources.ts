@@ -52,6 +52,14 @@ export async function startApi(answer: (request: SeenRequest, response: ServerRe
   return { url: `http://127.0.0.1:${port}`, port, requests, close: () => server.close().closeAllConnections() };
 }
 
+/** The server does not say which port it was given. One that was chosen for it could be taken while it starts. */
+const TELL_PORT = `data:text/javascript,${encodeURIComponent(`
+  import { Server } from 'node:net';
+  const { listen } = Server.prototype;
+  Server.prototype.listen = function (...args) {
+    return listen.apply(this, args).once('listening', () => process.send(this.address().port));
+  };`)}`;
+
 /** The protocol's reference server, which has 13 tools. */
 export async function startReferenceServer(transport: 'stdio' | 'sse' | 'http') {
   const script = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js');
@@ -59,17 +67,14 @@ export async function startReferenceServer(transport: 'stdio' | 'sse' | 'http') 
     const mcp: McpSourceConfig = { transport, command: process.execPath, args: [script, 'stdio'] };
     return { mcp, close() {} };
   }
-  const { url, port, close } = await startApi(() => {});
-  close();
   // It listens on every interface, and shows its environment to whoever asks.
-  const child = spawn(process.execPath, [script, transport === 'sse' ? 'sse' : 'streamableHttp'], {
-    env: { PORT: String(port) },
-    stdio: ['ignore', 'ignore', 'pipe'],
-  });
-  await new Promise((resolve, reject) => {
-    child.stderr.on('data', (line: Buffer) => line.includes(String(port)) && resolve(line));
+  const args = ['--import', TELL_PORT, script, transport === 'sse' ? 'sse' : 'streamableHttp'];
+  const child = spawn(process.execPath, args, { env: { PORT: '0' }, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
+  const port = await new Promise((resolve, reject) => {
+    child.once('message', resolve);
     child.once('exit', () => reject(new Error('The reference server has ended')));
   });
+  const url = `http://127.0.0.1:${String(port)}`;
   const mcp: McpSourceConfig = { transport, url: transport === 'sse' ? `${url}/sse` : url, authType: 'none' };
   return { mcp, close: () => void child.kill('SIGKILL') };
 }

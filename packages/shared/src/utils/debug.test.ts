@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { perf } from './perf.ts';
 
 const stderr = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
@@ -27,6 +27,8 @@ test.each(['', 'true', '1'])('with ZORVA_DEBUG=%j', async (value) => {
 });
 
 test('measurements are counted, ranked and told, also of what failed', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
   perf.measureSync('off', () => {});
   perf.setEnabled(true);
   for (const fail of [false, true]) {
@@ -35,7 +37,7 @@ test('measurements are counted, ranked and told, also of what failed', async () 
   const span = perf.span('list', { workspace: 'w' });
   span.mark('readdir');
   span.setMetadata('count', 2);
-  await new Promise((resolve) => setTimeout(resolve, 20));
+  vi.advanceTimersByTime(20);
   span.end();
   perf.setEnabled(false);
 

@@ -21,24 +21,20 @@ test('quotes and escapes what a desktop would take apart', () => {
 
 const hasGio = spawnSync('gio', ['version']).status === 0;
 
-test.skipIf(!hasGio)(
-  'a desktop starts the very command (needs gio)',
-  async () => {
-    const script = join(dir, 'write arguments.mjs');
-    const output = join(dir, 'arguments');
-    writeFileSync(
-      script,
-      `import { renameSync, writeFileSync } from 'node:fs';
+test.skipIf(!hasGio)('a desktop starts the very command (needs gio)', async () => {
+  const script = join(dir, 'write arguments.mjs');
+  const output = join(dir, 'arguments');
+  writeFileSync(
+    script,
+    `import { renameSync, writeFileSync } from 'node:fs';
      const [output, ...rest] = process.argv.slice(2);
      writeFileSync(output + '.part', JSON.stringify(rest));
      renameSync(output + '.part', output);`,
-    );
-    const file = join(dir, 'app.desktop');
-    const args = ['plain', '', 'a b', `'"\\$HOME \`x\` %u %%`, '漢字 ~ * ? #', 'new\nline\ttab\r', ';&|<>()'];
-    const Exec = `${execValue([process.execPath, script, output, ...args])} %u`;
-    writeFileSync(file, desktopEntry({ Name: 'App', Exec }));
-    execFileSync('gio', ['launch', file, 'app://link?a&b']);
-    await expect.poll(() => JSON.parse(readFileSync(output, 'utf8'))).toEqual([...args, 'app://link?a&b']);
-  },
-  30_000,
-);
+  );
+  const file = join(dir, 'app.desktop');
+  const args = ['plain', '', 'a b', `'"\\$HOME \`x\` %u %%`, '漢字 ~ * ? #', 'new\nline\ttab\r', ';&|<>()'];
+  const Exec = `${execValue([process.execPath, script, output, ...args])} %u`;
+  writeFileSync(file, desktopEntry({ Name: 'App', Exec }));
+  execFileSync('gio', ['launch', file, 'app://link?a&b']);
+  await expect.poll(() => JSON.parse(readFileSync(output, 'utf8'))).toEqual([...args, 'app://link?a&b']);
+});

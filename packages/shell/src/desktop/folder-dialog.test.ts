@@ -21,9 +21,7 @@ describe.skipIf(!hasBusDaemon())('the folder dialog of a Linux desktop (needs db
   afterEach(async () => {
     portal?.disconnect();
     portal = null;
-    await expect
-      .poll(connections, { message: 'connections left open', timeout: 10_000 })
-      .toEqual([watcher.connection.name]);
+    await expect.poll(connections, { message: 'connections left open' }).toEqual([watcher.connection.name]);
   });
 
   afterAll(() => {

@@ -50,31 +50,27 @@ function start(name: string) {
 async function kill(child: ChildProcess) {
   if (child.exitCode !== null || child.signalCode !== null) return;
   child.kill('SIGKILL');
-  await once(child, 'exit');
+  await once(child, 'close'); // all that it has reported is here
 }
 
 test.each([
   ['a short path', join(root, 'short')],
   ['a path too long for a socket', join(root, 'long-'.repeat(40))],
-])(
-  'a later start hands over its command line, or takes the place of a killed one: %s',
-  async (_, dir) => {
-    const [first, second, third] = [start('first'), start('second'), start('third')];
-    first.claim(dir);
-    await expect.poll(() => reports).toEqual([{ name: 'first', dir, event: 'runs' }]);
-    second.claim(dir);
-    await expect.poll(() => reports).toHaveLength(3);
-    expect(reports).toContainEqual({ name: 'second', dir, event: 'handed over' });
-    expect(reports).toContainEqual({ name: 'first', dir, event: { argv: ['second', '漢字 "\n'], cwd: '/' } });
+])('a later start hands over its command line, or takes the place of a killed one: %s', async (_, dir) => {
+  const [first, second, third] = [start('first'), start('second'), start('third')];
+  first.claim(dir);
+  await expect.poll(() => reports).toEqual([{ name: 'first', dir, event: 'runs' }]);
+  second.claim(dir);
+  await expect.poll(() => reports).toHaveLength(3);
+  expect(reports).toContainEqual({ name: 'second', dir, event: 'handed over' });
+  expect(reports).toContainEqual({ name: 'first', dir, event: { argv: ['second', '漢字 "\n'], cwd: '/' } });
 
-    await kill(first.child);
-    second.claim(dir);
-    await expect.poll(() => reports).toContainEqual({ name: 'second', dir, event: 'runs' });
-    third.claim(dir);
-    await expect.poll(() => reports).toContainEqual({ name: 'third', dir, event: 'handed over' });
-  },
-  60_000,
-);
+  await kill(first.child);
+  second.claim(dir);
+  await expect.poll(() => reports).toContainEqual({ name: 'second', dir, event: 'runs' });
+  third.claim(dir);
+  await expect.poll(() => reports).toContainEqual({ name: 'third', dir, event: 'handed over' });
+});
 
 test('of starts at the same moment one wins and gets the other command lines, also after a killed one', async () => {
   const dirs = Array.from({ length: 40 }, (_, index) => join(root, `race-${index}`));

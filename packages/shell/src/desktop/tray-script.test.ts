@@ -38,5 +38,4 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => tray.isShown).toBe(false);
     rmSync(dir, { recursive: true });
   },
-  30_000,
 );

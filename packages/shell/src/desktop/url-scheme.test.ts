@@ -43,17 +43,13 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
 
   const hasXdgUtils = spawnSync('xdg-mime', ['--version']).status === 0;
 
-  test.skipIf(!hasXdgUtils)(
-    'a link that any program opens reaches the application (needs xdg-utils)',
-    async () => {
-      const app = join(home, 'app');
-      const output = join(home, 'links');
-      writeFileSync(app, `#!/bin/sh\necho "$@" >> '${output}'\n`, { mode: 0o755 });
-      await claimUrlScheme({ id: 'app', name: 'App', command: [app, '--open'] }, 'applink');
-      vi.stubEnv('DISPLAY', ':none'); // without any, xdg-open looks only for text browsers
-      await promisify(execFile)('xdg-open', ['applink://sessions?a=1&b=$HOME']);
-      await expect.poll(() => readFileSync(output, 'utf8')).toBe('--open applink://sessions?a=1&b=$HOME\n');
-    },
-    30_000,
-  );
+  test.skipIf(!hasXdgUtils)('a link that any program opens reaches the application (needs xdg-utils)', async () => {
+    const app = join(home, 'app');
+    const output = join(home, 'links');
+    writeFileSync(app, `#!/bin/sh\necho "$@" >> '${output}'\n`, { mode: 0o755 });
+    await claimUrlScheme({ id: 'app', name: 'App', command: [app, '--open'] }, 'applink');
+    vi.stubEnv('DISPLAY', ':none'); // without any, xdg-open looks only for text browsers
+    await promisify(execFile)('xdg-open', ['applink://sessions?a=1&b=$HOME']);
+    await expect.poll(() => readFileSync(output, 'utf8')).toBe('--open applink://sessions?a=1&b=$HOME\n');
+  });
 });

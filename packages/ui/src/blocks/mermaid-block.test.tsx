@@ -22,7 +22,7 @@ test('a diagram is code while its fence is open, and is then laid out once, howe
   const [earlier, code] = ['graph LR\n  x --> y', 'graph TD\n  a --> b\n  b --> c'];
   const { container, rerender, unmount } = render(<Markdown>{fence(earlier)}</Markdown>);
   const countPictures = () => container.querySelectorAll('[data-diagram]').length;
-  await waitFor(() => expect(countPictures()).toBe(1), { timeout: 30_000 });
+  await waitFor(() => expect(countPictures()).toBe(1));
 
   const closed = `${fence(earlier)}\n\n${fence(code)}`;
   const answer = `${closed}\n\n## Why\n\nMore *follows*.`;

@@ -69,13 +69,13 @@ test.runIf(process.platform === 'linux')('what the system would run is shown in 
 
 test('the file search skips what is built or hidden, and ends at 50 hits or when its time is up', async () => {
   for (const path of ['src/Cart/a.ts', 'cart.md', 'build/cart.js', '.git/cart']) writeFile(inHome(`shop/${path}`));
-  const found = await searchFiles(inHome('shop'), 'CART');
+  const found = await searchFiles(inHome('shop'), 'CART', 50_000);
   expect(found.map(({ relativePath }) => relativePath)).toEqual(['src/Cart', 'src/Cart/a.ts', 'cart.md']);
   expect(await searchFiles(inHome('nowhere'), '')).toEqual([]);
 
   for (let number = 0; number < 2000; number++) mkdirSync(inHome(`many/${number}`), { recursive: true });
   writeFile(inHome('many/1/2/3/needle'));
-  expect(await searchFiles(inHome('many'), '')).toHaveLength(50);
+  expect(await searchFiles(inHome('many'), '', 50_000)).toHaveLength(50);
   expect(await searchFiles(inHome('many'), 'needle', 50_000)).toHaveLength(1);
   expect(await searchFiles(inHome('many'), 'needle', 0)).toEqual([]);
 });

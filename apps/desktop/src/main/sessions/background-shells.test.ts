@@ -59,6 +59,7 @@ test('a shell ends with all that it has started, and nothing else does', async (
   const commands = ['sleep 601', `echo "it's up" && sleep 602`, 'for word in 起動 done\ndo\n\tsleep 603\ndone'];
   await Promise.all([runInBackground(session, [...commands, 'sleep 601 && ls']), runInBackground(other, commands)]);
   await expect.poll(() => sleeping(session)).toEqual(['601', '601', '602', '603']);
+  await expect.poll(() => sleeping(other)).toHaveLength(3);
 
   for (const [shellId, command] of session.backgroundShellCommands) {
     if (!commands.includes(command)) continue;

@@ -6,7 +6,10 @@ import { join } from 'node:path';
 import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { Message } from '@zorva-agent/core';
 import { addWorkspace } from '@zorva-agent/shared/config';
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { eventually } from '@zorva-agent/shared/utils/test-waiting';
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
 import { bundleForNode } from '../../../scripts/bundle.mjs';
 import type { SessionEvent } from '../../shared/session-events.ts';
 import { SessionManager } from './session-manager.ts';
@@ -19,6 +22,9 @@ const first = await startModel('first');
 const second = await startModel('second');
 const rootPath = mkdtempSync(join(homedir(), 'workspace-'));
 const workspace = addWorkspace({ name: 'Work', rootPath });
+
+/** It does not end before it is cut short, however long that takes. */
+const COUNTING = { text: 'one two three '.repeat(500), pieces: 1000, delayMs: 200 };
 
 let events: SessionEvent[];
 let sessions: SessionManager;
@@ -35,16 +41,13 @@ afterAll(() => Promise.all([first.close(), second.close()]));
 
 /** Waits for an event of the session that has not been waited for before. */
 async function waitFor<Type extends SessionEvent['type']>(sessionId: string, type: Type) {
-  return vi.waitFor(
-    () => {
-      const index = events.findIndex(
-        (event) => event.type === type && 'sessionId' in event && event.sessionId === sessionId,
-      );
-      if (index < 0) throw new Error(`No event "${type}"`);
-      return events.splice(0, index + 1).at(-1) as Extract<SessionEvent, { type: Type }>;
-    },
-    { timeout: 90_000, interval: 20 },
-  );
+  return eventually(() => {
+    const index = events.findIndex(
+      (event) => event.type === type && 'sessionId' in event && event.sessionId === sessionId,
+    );
+    if (index < 0) throw new Error(`No event "${type}"`);
+    return events.splice(0, index + 1).at(-1) as Extract<SessionEvent, { type: Type }>;
+  });
 }
 
 async function readConversation(sessionId: string): Promise<string[]> {
@@ -58,8 +61,8 @@ function bash(command: string) {
 
 test('a session from its first message to its end', async () => {
   first.use(
-    { when: 'make a note', reply: [bash('echo done > note.txt'), { text: 'The note is made.' }] },
-    { when: 'count', reply: { text: 'one two three four five six', pieces: 6, delayMs: 500 } },
+    { when: 'make a note', reply: [bash('echo done > note.txt'), { text: 'The note is made.', pieces: 1 }] },
+    { when: 'count', reply: COUNTING },
     { when: 'never mind', reply: { text: 'Fine.' } },
   );
   const fields = { llmConnection: 'first', permissionMode: 'ask', workingDirectory: rootPath } as const;
@@ -138,30 +141,36 @@ test('ten sessions work at once on two connections, and each gets its own answer
   await Promise.all(Array.from({ length: 10 }, ask));
 });
 
-test('after an end in the middle of an answer, what was said stays, and what waited is sent', async () => {
-  first.use(
-    { when: 'count', reply: { text: 'one two three four five six', pieces: 6, delayMs: 500 } },
-    { when: 'mind', reply: { text: 'Fine.' } },
-  );
-  const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first', name: 'Counting' });
-  void sessions.sendMessage(id, 'Please count');
-  await waitFor(id, 'text_delta');
-  void sessions.sendMessage(id, 'Never mind');
-  await eventLoop(); // no longer: the answer is being cut short for it
-  await sessions.cleanup();
-  start();
+test.each(['stops', 'hangs'])(
+  'after an end in an answer whose runtime %s, what was said stays, and what waited is sent',
+  async (runtime) => {
+    first.use({ when: 'mind', reply: { text: 'Fine.' } }, { when: 'count', reply: COUNTING });
+    const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first', name: 'Counting' });
+    void sessions.sendMessage(id, 'Please count');
+    await waitFor(id, 'text_delta');
+    if (runtime === 'hangs') {
+      const mark = `ZORVA_SESSION_DIR=${getSessionPath(rootPath, id)}`;
+      const runtimes = findProcessesWith(mark).filter(({ commandLine }) => commandLine.includes('cli.js'));
+      expect(runtimes.map(({ pid }) => process.kill(pid, 'SIGSTOP'))).toContain(true);
+    }
+    void sessions.sendMessage(id, 'Never mind');
+    await eventLoop(); // no longer: the answer is being cut short for it
+    await sessions.cleanup();
+    start();
 
-  const said = ['user: Please count', expect.stringMatching(/^assistant: one/), 'user: Never mind'];
-  expect(await readConversation(id)).toEqual(said);
-  expect(events).toEqual([]); // a window has the conversation before it hears how that goes on
-  await waitFor(id, 'complete');
-  expect(await readConversation(id)).toEqual([...said, 'assistant: Fine.']);
-});
+    const said = ['user: Please count', expect.stringMatching(/^assistant: one/), 'user: Never mind'];
+    expect(await readConversation(id)).toEqual(said);
+    expect(events).toEqual([]); // a window has the conversation before it hears how that goes on
+    await waitFor(id, 'complete');
+    expect(await readConversation(id)).toEqual([...said, 'assistant: Fine.']);
+  },
+);
 
 test('after a kill in the middle of an answer, the conversation goes on where it was', async () => {
-  first.use({ when: 'count', reply: { text: 'one two three four five six', pieces: 6, delayMs: 500 } });
-  const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first' });
+  first.use({ when: 'count', reply: COUNTING });
+  const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first', name: 'Counting' });
   await sessions.sendMessage(id, '!say First');
+  await sessions.cleanup(); // the session is on the disk, and nothing of this process writes it any more
   const program = join(homedir(), 'killed.mjs');
   symlinkSync(join(import.meta.dirname, '../../../../../node_modules'), join(homedir(), 'node_modules'), 'junction');
   writeFileSync(
@@ -176,7 +185,6 @@ test('after a kill in the middle of an answer, the conversation goes on where it
   child.kill('SIGKILL');
   await once(child, 'exit');
 
-  await sessions.cleanup();
   start();
   await sessions.sendMessage(id, '!say Here I am');
   expect(await readConversation(id)).toEqual([

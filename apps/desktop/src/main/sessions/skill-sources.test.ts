@@ -9,7 +9,8 @@ test('a skill brings the sources that it needs, as far as they can be used', asy
   const workspace = new TestWorkspace();
   const session = await workspace.addSession('261221-brave-otter', { enabledSourceSlugs: ['notes'] });
   const { rootPath } = session.workspace;
-  const folder = { provider: 'filesystem', type: 'local', local: { path: rootPath } } as const;
+  // With an icon of its own: a logo would be looked for on the web.
+  const folder = { icon: '📁', provider: 'filesystem', type: 'local', local: { path: rootPath } } as const;
   await createSource(rootPath, { name: 'Notes', ...folder });
   await createSource(rootPath, { name: 'Plans', ...folder });
   await createSource(rootPath, { name: 'Off', enabled: false, ...folder });

@@ -3,12 +3,16 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { BaseAgent, type AgentEventStream } from '@zorva-agent/shared/agent';
-import { loadSession, saveSession } from '@zorva-agent/shared/sessions';
+import { loadSession, saveSession, sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
+import { afterAll } from 'vitest';
 import type { SessionEvent } from '../../shared/session-events.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
 import { SessionRegistry } from './session-registry.ts';
 
 // For tests: a workspace with stored sessions that nobody has opened, and the events that its windows get.
+
+// A write that still waits would come while the home folder is being removed.
+afterAll(() => sessionPersistenceQueue.flushAll());
 
 export const conversation: StoredMessage[] = [
   { id: 'message-1', type: 'user', content: 'Fix the build' },

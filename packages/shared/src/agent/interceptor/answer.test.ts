@@ -56,19 +56,15 @@ async function strip(pieces: Uint8Array[]) {
 test.each([
   ['\\n', sent],
   ['\\r\\n', sent.replaceAll('\n', '\r\n')],
-])(
-  'an answer with %s comes without labels, wherever it is cut',
-  async (_, text) => {
-    const bytes = new TextEncoder().encode(text);
-    const cuts = Array.from(bytes, (_, at) => [bytes.subarray(0, at), bytes.subarray(at)]);
-    for (const pieces of [...cuts, Array.from(bytes, (byte) => Uint8Array.of(byte))]) {
-      const { answer, labels } = await strip(pieces);
-      expect(answer.replaceAll('\r\n', '\n')).toBe(expected);
-      expect(labels).toEqual([['call-1', 'ファイルを書く', '🦊 お\n']]);
-    }
-  },
-  30_000,
-);
+])('an answer with %s comes without labels, wherever it is cut', async (_, text) => {
+  const bytes = new TextEncoder().encode(text);
+  const cuts = Array.from(bytes, (_, at) => [bytes.subarray(0, at), bytes.subarray(at)]);
+  for (const pieces of [...cuts, Array.from(bytes, (byte) => Uint8Array.of(byte))]) {
+    const { answer, labels } = await strip(pieces);
+    expect(answer.replaceAll('\r\n', '\n')).toBe(expected);
+    expect(labels).toEqual([['call-1', 'ファイルを書く', '🦊 お\n']]);
+  }
+});
 
 test('an answer that breaks off loses nothing', async () => {
   const whole = start(1, 'call-1') + input(1, '{"_intent":"a') + input(1, 'b');

@@ -7,12 +7,13 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { CHATGPT_OAUTH_CONFIG } from '@zorva-agent/shared/auth';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { expect, onTestFinished, test } from 'vitest';
 import { addConnection } from '../test-agents.ts';
 import { codex } from './test-backends.ts';
 import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';
-import { eventually, filesWith, inWords, prepareStage, TestChat } from './test-stage.ts';
+import { filesWith, inWords, prepareStage, TestChat } from './test-stage.ts';
 
 const stage = await prepareStage(codex);
 const { provider } = stage;

@@ -1,4 +1,4 @@
-import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import type { LlmConnection } from '@zorva-agent/core';
 import { StrictMode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -9,7 +9,6 @@ import { useOnboarding, type UseOnboardingOptions } from './use-onboarding.ts';
 
 // What the running application cannot be made to do: be on Windows, fail to save, answer at a chosen moment.
 
-configure({ asyncUtilTimeout: 20_000 });
 afterEach(cleanup);
 
 const GATEWAY: LlmConnection = {
