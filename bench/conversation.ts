@@ -1,6 +1,7 @@
 import type { CDPSession, Page } from 'playwright-core';
-import { longConversation, openSession, say } from '../apps/desktop/e2e/conversation-helpers.ts';
+import { longConversation, openSession } from '../apps/desktop/e2e/conversation-helpers.ts';
 import { type RunningSample, startSample } from '../apps/desktop/e2e/sample-home.ts';
+import { send } from '../apps/desktop/e2e/window-driver.ts';
 import { atEnd } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
@@ -100,7 +101,7 @@ async function scriptTimePerDelta(
   const text = SENTENCE.repeat(Math.ceil((kilobytes * 1000) / SENTENCE.length));
   sample.provider.use({ when: 'Explain', reply: { text, pieces: kilobytes * 10, delayMs: 30 } });
   await page.evaluate('window.streamed = { deltas: 0, length: 0 }');
-  await say(page, 'Explain');
+  await send(page, 'Explain');
 
   async function readAt(kilobyte: number) {
     await page.evaluate(`(async () => {

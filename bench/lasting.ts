@@ -1,9 +1,10 @@
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { composerOf, longConversation, say } from '../apps/desktop/e2e/conversation-helpers.ts';
+import { longConversation } from '../apps/desktop/e2e/conversation-helpers.ts';
 import { pageErrors } from '../apps/desktop/e2e/running-application.ts';
 import { type RunningSample, startSample } from '../apps/desktop/e2e/sample-home.ts';
+import { composer, send } from '../apps/desktop/e2e/window-driver.ts';
 import { atEnd } from './endings.ts';
 import type { Figure } from './figures.ts';
 import { readHoldings } from './holdings.ts';
@@ -49,10 +50,10 @@ export async function measureLasting(): Promise<Figure[]> {
   if (reads < turns) throw new Error(`Only ${reads} of ${turns} turns have read their file`);
   if (pageErrors.length > 0) throw new AggregateError(pageErrors.splice(0), 'The page has thrown');
 
-  await composerOf(page).blur();
+  await composer(page).blur();
   await sleep(CALMING_MS);
   const idle = await idleLoad(pid);
-  await composerOf(page).focus();
+  await composer(page).focus();
   const blinking = await idleLoad(pid);
   const idleBasis = `of one core, all processes, over ${IDLE_MS / 1000} s`;
 
@@ -129,7 +130,7 @@ async function work(page: Page, rounds: number): Promise<void> {
   for (let round = 0; round < rounds; round++) {
     for (const id of SESSIONS) {
       await visit(page, id);
-      await say(page, `Explain order ${++sent}`);
+      await send(page, `Explain order ${++sent}`);
       await untilEnded(sent - SIDE_BY_SIDE + 1);
     }
   }

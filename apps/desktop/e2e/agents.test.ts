@@ -57,6 +57,7 @@ test('agents are made and edited; a bad or taken slug keeps the form', async () 
   await answer('Invalid agent slug: "-bot".');
   expect(await field('名前').inputValue()).toBe('営業');
   await createAgent('Sales  Bot', '営業');
+  await field('スラッグ').waitFor({ state: 'detached' });
   await sees('エージェント (1)');
   await createAgent('sales-bot', '書記');
   await answer('Agent with slug "sales-bot" already exists.');

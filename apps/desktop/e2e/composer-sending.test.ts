@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ComposerDriver } from './composer-driver.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { storedSession } from './window-driver.ts';
+import { escapeFrom, storedSession } from './window-driver.ts';
 
 let sample: RunningSample;
 let composer: ComposerDriver;
@@ -125,6 +125,7 @@ test('a draft stays with its session, and comes back in front when it could not 
   const { page } = composer;
   await composer.clear();
   await composer.give('paste', { 'mine.md': 'Mine' });
+  await page.getByRole('list', { name: '添付ファイル' }).getByText('mine.md').waitFor();
   await composer.type('AZ');
   await composer.press('ArrowLeft');
   await composer.visit('sales');
@@ -215,8 +216,8 @@ test('the edit popover adds a label, and the sidebar shows it', async () => {
   await popover.getByText('It is there').waitFor();
   expect(JSON.stringify(sample.provider.requests.map(({ body }) => body))).toContain('colors.md');
   await composer.untilIdle();
-  await composer.press('Escape');
-  await popover.waitFor({ state: 'detached' });
+  await escapeFrom(page, 'dialog');
+  await composer.field.and(page.locator(':focus')).waitFor();
   await page.locator('[data-row-id="nav:labels"]').press('ArrowRight');
   await page.locator('[data-row-id]', { hasText: 'シマウマ' }).waitFor();
 });

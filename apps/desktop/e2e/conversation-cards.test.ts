@@ -4,8 +4,9 @@ import type { StoredMessage } from '@zorva-agent/core';
 import { loadSession } from '@zorva-agent/shared/sessions';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { composerOf, openSession, say, storedMessages } from './conversation-helpers.ts';
+import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
+import { composer, send } from './window-driver.ts';
 
 // What stands in and around a conversation: sign-in cards, the badges above the composer, the session's panel.
 
@@ -59,14 +60,14 @@ test('a sign-in card leaves the keys to a user who is typing, and saves what is 
   const wait = { tool: { name: 'Bash', input: { command: 'sleep 0.1' } } };
   sample.provider.use({ when: (turn) => turn.userText.endsWith('Connect'), reply: () => (isTyped ? { tool } : wait) });
   await openSession(page, 'asks');
-  await say(page, 'Connect');
+  await send(page, 'Connect');
   await page.keyboard.type('Half a');
   isTyped = true;
   const field = page.getByLabel('Bearer Token');
   await field.waitFor();
   await page.keyboard.type(' sentence');
-  expect(await composerOf(page).textContent()).toBe('Half a sentence');
-  await composerOf(page).clear();
+  expect(await composer(page).textContent()).toBe('Half a sentence');
+  await composer(page).clear();
 
   await field.fill(' secret-token ');
   await field.press('Enter');
@@ -76,7 +77,7 @@ test('a sign-in card leaves the keys to a user who is typing, and saves what is 
 
   // With nothing typed, the next card takes the focus, and Escape cancels it.
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
-  await say(page, 'Connect');
+  await send(page, 'Connect');
   await field.waitFor();
   await expect.poll(() => hasFocus('input[type=password]')).toBe(true);
   await page.keyboard.press('Escape');

@@ -5,18 +5,10 @@ import { openRoute } from './running-application.ts';
 /** The element that scrolls the turns. */
 export const VIEWPORT = '[data-conversation] [data-radix-scroll-area-viewport]';
 
-export const composerOf = (page: Page) => page.getByRole('textbox', { name: 'メッセージ', exact: true });
-
 export async function openSession(page: Page, sessionId: string): Promise<void> {
   await openRoute(page, `allSessions/session/${sessionId}`);
   await page.locator(VIEWPORT).waitFor();
   await page.locator('#_loader').waitFor({ state: 'detached' });
-}
-
-export async function say(page: Page, text: string): Promise<void> {
-  await composerOf(page).click();
-  await page.keyboard.insertText(text);
-  await page.keyboard.press('Enter');
 }
 
 /** Gives the messages their ids, and times in their order. */

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { composerOf, longConversation, openSession, say, storedMessages, VIEWPORT } from './conversation-helpers.ts';
+import { longConversation, openSession, storedMessages, VIEWPORT } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { row } from './window-driver.ts';
+import { composer, row, send, started } from './window-driver.ts';
 
 // The agent's runtime starts anew for each message, which is slow on a busy machine.
 
@@ -63,12 +63,13 @@ test('the view follows a working agent until the user scrolls away, and then sta
   const step = { tool: { name: 'Bash', input: { command: 'sleep 0.1' } } };
   sample.provider.use({ when: 'Work on', reply: () => (isDone ? { text: 'All done.\n\n'.repeat(12) } : step) });
   await openSession(page, 'long');
+  await started(page); // the wheel turns what was last painted
   await page.mouse.move(900, 300);
   await page.mouse.wheel(0, -400);
   await expect.poll(distanceToEnd).toBeGreaterThan(300);
 
   // Sending comes back to the end.
-  await say(page, 'Work on');
+  await send(page, 'Work on');
   const card = page.locator('[data-turn]:has-text("Work on") + [data-turn]');
   // Not by pointer: the driver scrolls to what is still gliding, and that is a reader's move.
   await card.locator('[aria-expanded=false]').first().dispatchEvent('click');
@@ -98,7 +99,7 @@ test('the view follows a working agent until the user scrolls away, and then sta
 
   // Back at the end, it stays there also when the composer grows.
   await page.locator(VIEWPORT).evaluate((view) => view.scrollTo(0, view.scrollHeight));
-  await composerOf(page).click();
+  await composer(page).click();
   await page.keyboard.insertText('line\n'.repeat(8));
   await isAtEnd();
 });
@@ -133,7 +134,7 @@ test('the search marks what is drawn, goes from match to match, and leaves the p
   await expect.poll(currentLine).toBe('The last needle.');
   await expect.poll(currentIsInSight).toBe(true);
 
-  await say(page, '!say another needle');
+  await send(page, '!say another needle');
   await page.locator('article', { hasText: 'another needle' }).waitFor();
   await expect.poll(() => marked('search-match')).toHaveLength(5);
   await searchBox.fill('');

@@ -5,8 +5,9 @@ import { once } from 'node:events';
 import { strFromU8, unzipSync } from 'fflate';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openSession, say, storedMessages } from './conversation-helpers.ts';
+import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
+import { escapeFrom, send } from './window-driver.ts';
 
 // What the agent does and says, from the real runtime to the window.
 
@@ -44,8 +45,7 @@ const fence = (language: string, body: unknown) =>
 async function expectOverlay(opener: Locator, text: string | RegExp): Promise<void> {
   await opener.click();
   await overlay().getByText(text).first().waitFor();
-  await page.keyboard.press('Escape');
-  await overlay().waitFor({ state: 'detached' });
+  await escapeFrom(page, 'dialog');
 }
 
 let questions = 0;
@@ -58,7 +58,7 @@ async function answerWith(...paragraphs: string[]): Promise<Locator> {
     when: (turn) => turn.userText.endsWith(question),
     reply: { text: [...paragraphs, end].join('\n\n') },
   });
-  await say(page, question);
+  await send(page, question);
   const card = page.locator('[data-turn] article', { hasText: end });
   await card.waitFor();
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
@@ -84,9 +84,10 @@ test('a turn is one card whose rows open their overlays, also after a reload', a
     },
   );
   await openSession(page, 'work');
-  await say(page, 'Mend it');
+  await send(page, 'Mend it');
   const card = page.locator('[data-turn^=turn-]');
-  await card.locator('article').waitFor();
+  await card.locator('article', { hasText: 'Mended' }).waitFor();
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
   await card.locator('[aria-expanded=false]').first().click();
   const group = card.getByRole('group', { name: 'Look around' });
   await group.locator('[aria-expanded=false]').click();

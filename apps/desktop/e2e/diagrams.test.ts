@@ -2,8 +2,9 @@ import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { SAMPLES } from '../../../packages/mermaid/src/samples.ts';
-import { openSession, say, storedMessages } from './conversation-helpers.ts';
+import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
+import { send, settled, untilClosed } from './window-driver.ts';
 
 // Diagrams in answers, with the browser's real fonts, colours and keys.
 
@@ -91,6 +92,8 @@ test('the viewer zooms about the pointer, pans, fits and copies, and leaves the 
         return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
       })
       .toBeLessThan(2);
+  await node.waitFor();
+  await settled(page);
   const start = await boxOf(node);
   const [x, y] = [Math.round(start.x + start.width / 2), Math.round(start.y + start.height / 2)];
 
@@ -116,6 +119,7 @@ test('the viewer zooms about the pointer, pans, fits and copies, and leaves the 
 
   await zoom.press('Enter');
   await page.getByRole('menuitem', { name: 'Zoom to Fit' }).press('Enter');
+  await untilClosed(page, 'menu');
   const picture = viewer.locator('[data-own-zoom] svg');
   await expect.poll(async () => Math.round((await boxOf(picture)).height)).toBe(Math.round(0.9 * (900 - 48)));
 
@@ -136,7 +140,7 @@ test('an answer is drawn: a hostile diagram does nothing, and what cannot be dra
   const refused = ['pie\n"Cats" : 3', 'graph TD\na --x b', `graph TD\n${'a & '.repeat(30)}a --> ${'b & '.repeat(30)}b`];
   const text = [SAMPLES.flowchart, HOSTILE, ...refused].map(fence).join('\n\nAnd more follows.\n\n');
   sample.provider.use({ when: 'Draw it', reply: { text: `${text}\n\nThe end.`, pieces: 40, delayMs: 60 } });
-  await say(page, 'Draw it');
+  await send(page, 'Draw it');
   await page.getByText('The end.').waitFor();
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
 

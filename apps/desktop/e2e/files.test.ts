@@ -11,12 +11,12 @@ test('a first start makes a workspace, the next one finds it, and a damaged conf
   const config = () => JSON.parse(readFileSync(join(folder, 'config.json'), 'utf8'));
   const made = config();
   expect(made.workspaces).toMatchObject([{ name: 'My Workspace', rootPath: '~/.zorva-agent/workspaces/my-workspace' }]);
-  first.process.kill('SIGKILL');
+  await first.quit('SIGKILL');
 
   const second = await RunningApplication.start(home);
   await second.onlyPage();
   expect(config()).toEqual(made);
-  second.process.kill('SIGKILL');
+  await second.quit('SIGKILL');
 
   writeFileSync(join(folder, 'config.json'), '{"workspaces": [{"id": ');
   const third = await RunningApplication.start(home);

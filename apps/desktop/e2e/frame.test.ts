@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { composer, go, routeOf, send, started } from './window-driver.ts';
+import { composer, escapeFrom, go, routeOf, send, settled, started } from './window-driver.ts';
 
 // The window's regions, the filter menu, and what each workspace keeps for itself.
 
@@ -98,7 +98,7 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
     await expect.poll(focusedText).toBe(reached);
   }
   await expect.poll(listed).toEqual(['cart', 'images']);
-  await page.keyboard.press('Escape');
+  await escapeFrom(page, 'menu');
 
   const second = await sample.application.newPage(() => page.evaluate(() => window.appBridge.menuNewWindow()));
   await show('state/done', await started(second));
@@ -128,7 +128,7 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
     .poll(() => second.getByRole('button', { name: 'Select workspace' }).textContent())
     .toContain('プライベート');
   expect(await second.locator('[data-filtered]').count()).toBe(0);
-  await second.evaluate(() => void window.appBridge.confirmCloseWindow());
+  await second.evaluate(() => void setTimeout(() => window.appBridge.confirmCloseWindow()));
   await sample.application.onlyPage();
 
   await button('チャットをフィルター').click();
@@ -150,6 +150,7 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await expect.poll(widths).toEqual([220, 240, 280]);
   await page.setViewportSize({ width: 1000, height: 800 });
   await region('drawer').waitFor();
+  await settled(page);
   await page.mouse.click(100, 400);
   await region('drawer').waitFor({ state: 'detached' });
 

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { routes } from '../src/shared/routes.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { flashes } from './settings-driver.ts';
-import { go, routeOf, started } from './window-driver.ts';
+import { escapeFrom, go, routeOf, started } from './window-driver.ts';
 
 const LONG_PATH = '^/v2/orders/[0-9]+/shipments/[0-9]+/tracking-events/search$';
 
@@ -59,16 +59,6 @@ const verdict = (tool: string) =>
 const showSource = (sourceSlug: string) => go(page, routes.view.sources({ sourceSlug }));
 const openMenu = (title: string) => page.locator('header').getByRole('button', { name: title, exact: true }).click();
 
-/** A layer is drawn a moment before it listens for the key. */
-async function escapeFrom(role: 'dialog' | 'menu'): Promise<void> {
-  await expect
-    .poll(async () => {
-      await page.keyboard.press('Escape');
-      return page.getByRole(role).count();
-    })
-    .toBe(0);
-}
-
 test('a local server shows its tools, and is started again only by what concerns it', async () => {
   await showSource('all');
   expect(await verdict('get-sum')).toBe('Allowed');
@@ -112,7 +102,7 @@ test('an API shows no secret, and its rules sort, copy and fill the window by ke
 
   await section('権限').getByRole('button', { name: 'フルスクリーン表示' }).press('Enter');
   await page.getByRole('dialog').getByText('2件のルール').waitFor();
-  await escapeFrom('dialog');
+  await escapeFrom(page, 'dialog');
 });
 
 test.each(['{"blockedTools": [', 'null', '{"blockedTools": "Bash"}', '{"allowedApiEndpoints": [null]}'])(
@@ -145,7 +135,7 @@ test("a skill follows its file, and only the workspace's own can be deleted", as
   await section('メタデータ').getByText('Of all workspaces').waitFor();
   await openMenu('Tidy');
   await expect.poll(() => page.getByRole('menuitem').count()).toBe(2);
-  await escapeFrom('menu');
+  await escapeFrom(page, 'menu');
 
   await go(page, routes.view.skills('tidy'));
   await section('権限モード').waitFor();

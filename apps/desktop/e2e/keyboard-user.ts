@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { composer } from './window-driver.ts';
+import { caughtUp, composer, untilClosed } from './window-driver.ts';
 
 /** More stops than any screen has: whoever has passed so many has been all the way round. */
 const MOST_STOPS = 120;
@@ -55,13 +55,7 @@ export class KeyboardUser {
   /** In the menu that is open, or about to open. */
   async choose(...path: (string | RegExp)[]): Promise<void> {
     for (const name of path) await this.use(this.page.getByRole('menuitem', { name }), 'ArrowDown');
-    await this.untilClosed('menu');
-  }
-
-  /** What closes gives the focus back, and would take it from whoever has walked on meanwhile. */
-  async untilClosed(role: 'menu' | 'dialog'): Promise<void> {
-    await expect.poll(() => this.page.getByRole(role, { includeHidden: true }).count()).toBe(0);
-    await this.#settledFocus();
+    await untilClosed(this.page, 'menu');
   }
 
   /** In the composer, Shift+Tab changes the mode: the way up to the conversation starts from the buttons below it. */
@@ -98,9 +92,9 @@ export class KeyboardUser {
   }
 
   /** Menus, lists and dialogs move the focus a task later. */
-  #settledFocus(): Promise<string> {
-    return this.page.evaluate(async () => {
-      await new Promise((next) => setTimeout(next));
+  async #settledFocus(): Promise<string> {
+    await caughtUp(this.page);
+    return this.page.evaluate(() => {
       const { tagName, ariaLabel, textContent } = document.activeElement ?? document.body;
       return (ariaLabel || textContent.trim() || tagName).slice(0, 20);
     });

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { openRoute } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { composer, go, routeOf, row, started, storedSession } from './window-driver.ts';
+import { composer, escapeFrom, go, routeOf, row, started, storedSession } from './window-driver.ts';
 
 let sample: RunningSample;
 let page: Page;
@@ -129,8 +129,7 @@ describe('keys', () => {
     expect(await page.evaluate(() => document.activeElement?.matches('main :not(form *)'))).toBe(true);
     await page.getByRole('button', { name: 'Zorva menu' }).click();
     await page.getByRole('menu').press('Shift+Tab');
-    await page.keyboard.press('Escape');
-    await page.getByRole('menu').waitFor({ state: 'detached' });
+    await escapeFrom(page, 'menu');
     await go(page, 'settings');
     await press('Shift+Tab');
     expect(await storedSession(page, 'cart')).toMatchObject({ permissionMode: 'safe' });

@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type FakeProvider, startFakeProvider } from '@zorva-agent/fake-provider';
 import type { Page } from 'playwright-core';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { contentOf, filesIn } from './home-files.ts';
 import { configDir, emptyHome, RunningApplication } from './running-application.ts';
 import { fakeBrowser, startSignInProvider } from './sign-in-provider.ts';
 import { go, send, started } from './window-driver.ts';
@@ -59,10 +60,9 @@ async function finishAndChat(): Promise<void> {
 /** The application's own files that hold the text. */
 function filesWith(secret: string): string[] {
   const browserProfile = join(configDir(application.home), 'shell');
-  return readdirSync(application.home, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !entry.parentPath.startsWith(browserProfile))
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((file) => /\.(jsonl?|log|enc)$/.test(file) && readFileSync(file).includes(secret));
+  return filesIn(application.home, (folder) => folder === browserProfile).filter(
+    (file) => /\.(jsonl?|log|enc)$/.test(file) && contentOf(file).includes(secret),
+  );
 }
 
 test('a local server needs no key, each failure has its sentence, and the next start shows no wizard', async () => {

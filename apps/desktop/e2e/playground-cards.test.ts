@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openPlayground, type Playground } from './playground-driver.ts';
+import { escapeFrom } from './window-driver.ts';
 
 let playground: Playground;
 const logged: string[] = [];
@@ -41,7 +42,7 @@ test('an overlay covers the page at once, closes, and opens with the variant cho
   const overlay = playground.page.getByRole('dialog');
   await playground.show('DataTableOverlay');
   await overlay.getByText('8 tools').waitFor();
-  await playground.page.keyboard.press('Escape');
+  await escapeFrom(playground.page, 'dialog');
   await playground.show('DataTableOverlay', 'No Subtitle');
   await button('Open Data Table').click();
   await overlay.getByText('Configuration').first().waitFor();

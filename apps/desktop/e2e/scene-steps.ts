@@ -52,7 +52,6 @@ export const chat =
     await go(page, `allSessions/session/${id}`);
     await page.locator(`[data-draft-id="${id}"]`).waitFor();
     await page.locator('.chat-leave').waitFor({ state: 'detached' });
-    await page.locator('.chat-leave').waitFor({ state: 'detached' });
   };
 export const type =
   (words: string): Step =>

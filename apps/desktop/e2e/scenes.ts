@@ -1,6 +1,5 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { SETTINGS_PAGES } from '../src/shared/settings-pages.ts';
 import { AGENTS, crowd, long, SCHEDULE } from './crowded-home.ts';
 import { startSample } from './sample-home.ts';
@@ -32,7 +31,7 @@ import {
   unfold,
   type Step,
 } from './scene-steps.ts';
-import { started } from './window-driver.ts';
+import { caughtUp, settled, started } from './window-driver.ts';
 
 // A tour of every screen, in one window. The last scenes take the workspace and the connections away: keep the order.
 
@@ -54,20 +53,12 @@ export async function startTour() {
   /** Closes what the scene before has opened, and goes through the steps. */
   async function show([, ...steps]: Scene): Promise<void> {
     while ((await page.locator(LAYERS).count()) > 0) await page.keyboard.press('Escape', { delay: 50 });
+    await caughtUp(page);
     for (const step of steps) await step(page, sample);
     await settled(page);
   }
 
   return { sample, page, show };
-}
-
-/** Nothing fades or slides any more. What turns for ever does not count. */
-async function settled(page: Page): Promise<void> {
-  await page.waitForFunction(() =>
-    document
-      .getAnimations()
-      .every(({ playState, effect }) => playState !== 'running' || effect?.getTiming().iterations === Infinity),
-  );
 }
 
 const steps = [chat('long'), unfold(css('[data-turn] [aria-expanded] >> nth=0'))];

@@ -9,7 +9,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openRoute } from './running-application.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { composer, routeOf, started } from './window-driver.ts';
+import { composer, escapeFrom, routeOf, started, untilClosed } from './window-driver.ts';
 
 // One window for all tests. They change different sessions, and the first ones change none.
 
@@ -30,12 +30,17 @@ const ANSWERS: Record<number, string> = {
 const labelConfig = getDefaultLabelConfig();
 labelConfig.labels.push({ id: 'due', name: 'Due', valueType: 'date' });
 
+/** Where it is about noon, so that no midnight turns today into yesterday. */
+const hoursPastNoon = new Date().getUTCHours() - 12;
+const TZ = `Etc/GMT${hoursPastNoon < 0 ? '' : '+'}${hoursPastNoon}`;
+
 let sample: RunningSample;
 let page: Page;
 
 beforeAll(async () => {
   sample = await startSample({
     withSessions: false,
+    env: { TZ },
     async prepare({ addSession, write }) {
       write('labels/config.json', labelConfig);
       write('statuses/config.json', getDefaultStatusConfig());
@@ -78,11 +83,6 @@ async function show(route: string): Promise<void> {
   await openRoute(page, route);
   await started(page);
   await page.locator('[data-session-id]').first().waitFor();
-}
-
-async function closeMenu(): Promise<void> {
-  await page.keyboard.press('Escape');
-  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
 }
 
 async function pressKeys(...keys: string[]): Promise<void> {
@@ -170,6 +170,7 @@ test.skipIf(process.platform === 'darwin')('a failure is told as one', async () 
   await openMenu('s0');
   await item('共有').click();
   await page.getByText('共有できなかったよ').waitFor();
+  await untilClosed(page, 'menu');
 
   await pressKeys('ControlOrMeta+f');
   await page.getByPlaceholder('タイトルと本文を検索...').fill('roadmap'.padEnd(140_000));
@@ -231,7 +232,7 @@ test('what is changed from a row shows in a second window', async () => {
   await item('Project').waitFor();
   // In one task: the first has not been confirmed when the second is made.
   await item(/Priority|Project/).evaluateAll((items) => items.forEach((each) => (each as HTMLElement).click()));
-  await closeMenu();
+  await escapeFrom(page, 'menu');
   await row('s5').hover();
   await row('s5').getByRole('button', { name: 'その他の操作' }).click();
   await item('名前を変更').click();
@@ -292,7 +293,7 @@ test('selection, focus and an open menu stay with their session while another on
   await item('ラベル').click();
   await item('Content').click();
   await item('Design').click();
-  await closeMenu();
+  await escapeFrom(page, 'menu');
   await expect.poll(() => stored('s14')?.labels).toEqual(['design']);
 
   // And a deleted label leaves a session in the middle of its turn.

@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { routes } from '../src/shared/routes.ts';
 import type { SettingsSubpage } from '../src/shared/settings-pages.ts';
-import { go } from './window-driver.ts';
+import { go, untilClosed } from './window-driver.ts';
 
 export const readJson = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
 
@@ -16,6 +16,7 @@ export async function choose(trigger: Locator, label: string): Promise<void> {
   const page = trigger.page();
   await trigger.click();
   await page.getByRole('option').getByText(label, { exact: true }).first().click();
+  await untilClosed(page, 'listbox');
 }
 
 /** Acts, and waits for a text that shows only for a moment. The page itself watches, so no delay makes it miss that. */

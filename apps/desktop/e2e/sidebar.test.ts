@@ -5,7 +5,7 @@ import { getDefaultStatusConfig } from '@zorva-agent/shared/statuses';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { composer, go, routeOf, started } from './window-driver.ts';
+import { composer, escapeFrom, go, routeOf, started } from './window-driver.ts';
 
 // The sidebar and the lists beside it, and how they follow the workspace's files.
 
@@ -108,7 +108,8 @@ test('rows and counts follow the files, leave the focus in the composer, and cha
 
   expect(await composer(page).evaluate((field) => field === document.activeElement)).toBe(true);
   expect(await other.getByRole('navigation', { name: 'Main navigation' }).textContent()).toBe(otherBefore);
-  await other.evaluate(() => void window.appBridge.confirmCloseWindow());
+  await other.evaluate(() => void setTimeout(() => window.appBridge.confirmCloseWindow()));
+  await sample.application.onlyPage();
 });
 
 test('a broken view is empty under its name, and follows its file', async () => {
@@ -217,7 +218,7 @@ test("only the workspace's own skills can be deleted, not one that a project's s
   await expect
     .poll(() => page.getByRole('menuitem').allTextContents())
     .toEqual(['新しいウィンドウで開く', 'Finderで表示']);
-  await page.keyboard.press('Escape');
+  await escapeFrom(page, 'menu');
   await navigator().getByText('Spare').click({ button: 'right' });
   await menuItem('スキルを削除').click();
   await page.getByText('Deleted skill: spare').waitFor();

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
@@ -9,9 +9,10 @@ import { addSource, sourceConfig, startApi, startReferenceServer } from '@zorva-
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { openSession, say } from './conversation-helpers.ts';
+import { openSession } from './conversation-helpers.ts';
+import { contentOf, filesIn } from './home-files.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { storedSession } from './window-driver.ts';
+import { send, storedSession } from './window-driver.ts';
 
 // The agent connects services and uses them. The tests build on each other: the later ones use the keys of the first.
 
@@ -86,7 +87,7 @@ test.each(APIS)(
     ];
     const report = onMessage(`Connect ${slug}`, steps, 2);
     const answer = onMessage(`completed for ${slug}. Credentials have been saved.`, [get(slug, 'items')]);
-    await say(page, `Connect ${slug}`);
+    await send(page, `Connect ${slug}`);
     expect(await report).toMatch(/✓ API endpoint reachable[^]*Use source_credential_prompt/);
 
     const fields = page.locator('[data-conversation] form input');
@@ -103,7 +104,7 @@ test('in Explore mode, a PDF and a long text become files', async () => {
   sample.provider.use({ when: 'You are summarizing a tool result', reply: { text: 'Many lines, all alike.' } });
   const answer = onMessage('Fetch both', [get('open', 'report'), get('open', 'all')]);
   await openSession(page, 'files');
-  await say(page, 'Fetch both');
+  await send(page, 'Fetch both');
   expect(await answer).toMatch(/long_responses[^]*Many lines, all alike/);
   expect(readdirSync(join(sessionFolder('files'), 'downloads'))).toEqual([expect.stringMatching(/\.pdf$/)]);
   await expect.poll(() => storedSession(page, 'files')).toMatchObject({ isProcessing: false });
@@ -141,11 +142,9 @@ test('the bridge program answers as the tools of the application do', async () =
 
 test('the keys are in no file, on no command line, and in nothing that the model got', () => {
   const secret = new RegExp(`k3y-|${BASIC}`);
-  const files = readdirSync(sample.home, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !/browser|\.cache/i.test(entry.parentPath))
-    .map(({ parentPath, name }) => join(parentPath, name));
+  const files = filesIn(sample.home, (folder) => /browser|\.cache/i.test(folder));
   expect(files).toContainEqual(expect.stringContaining('main.log'));
-  expect(files.filter((file) => secret.test(readFileSync(file, 'latin1')))).toEqual([]);
+  expect(files.filter((file) => secret.test(contentOf(file)))).toEqual([]);
   expect(commandLines.join()).toContain('cli.js');
   expect(commandLines.join()).not.toMatch(secret);
   expect(JSON.stringify(sample.provider.requests)).not.toMatch(secret);

@@ -9,7 +9,7 @@ import { pickFiles } from './composer-driver.ts';
 import { KeyboardUser } from './keyboard-user.ts';
 import { configDir, emptyHome, RunningApplication } from './running-application.ts';
 import { fakeBrowser, startSignInProvider } from './sign-in-provider.ts';
-import { composer, started } from './window-driver.ts';
+import { composer, escapeFrom, started, untilClosed } from './window-driver.ts';
 
 // A newcomer's first day, from an empty home folder and by keyboard alone. The runtimes are the real ones; only the
 // model and the services are stand-ins. Each test goes on where the one before has ended.
@@ -117,8 +117,7 @@ test('I read the diff', async () => {
   await user.useAbove(turn.getByRole('button', { expanded: false }).first());
   await user.use(turn.getByRole('button', { name: /Edit.*cart\.js/ }).last());
   await page.getByRole('dialog').getByText('sum(prices)').waitFor();
-  await user.press('Escape');
-  await user.untilClosed('dialog');
+  await escapeFrom(page, 'dialog');
 });
 
 test('the agent connects our stock service, asks me for its key, and draws what it finds', async () => {
@@ -158,7 +157,7 @@ test('I attach a file, and in Ask mode a command waits for my yes', async () => 
   await user.write('ask');
   await page.getByRole('option', { name: 'Ask to Edit', selected: true }).waitFor();
   await user.press('Enter');
-  await user.untilClosed('dialog');
+  await untilClosed(page, 'dialog');
 
   const order = join(home, 'order.txt');
   writeFileSync(order, 'みかん 3箱');
@@ -301,7 +300,7 @@ async function openConnections(): Promise<void> {
 async function finishWizard(): Promise<void> {
   await page.getByRole('heading', { name: '準備完了！' }).waitFor();
   await user.use(button('はじめる'));
-  await user.untilClosed('dialog');
+  await untilClosed(page, 'dialog');
 }
 
 /** A runtime is known by the name that it gives its shell. */
