@@ -1,7 +1,7 @@
 import type { CDPSession, Page } from 'playwright-core';
 import { longConversation, openSession } from '../apps/desktop/e2e/conversation-helpers.ts';
 import { type RunningSample, startSample } from '../apps/desktop/e2e/sample-home.ts';
-import { send } from '../apps/desktop/e2e/window-driver.ts';
+import { send } from '../apps/desktop/e2e/sending.ts';
 import { atEnd } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { longConversation } from '../apps/desktop/e2e/conversation-helpers.ts';
 import { pageErrors } from '../apps/desktop/e2e/running-application.ts';
 import { type RunningSample, startSample } from '../apps/desktop/e2e/sample-home.ts';
-import { composer, send } from '../apps/desktop/e2e/window-driver.ts';
+import { composer, send } from '../apps/desktop/e2e/sending.ts';
 import { atEnd } from './endings.ts';
 import type { Figure } from './figures.ts';
 import { readHoldings } from './holdings.ts';

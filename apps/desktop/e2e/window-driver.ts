@@ -3,9 +3,10 @@ import type { Route } from '../src/shared/routes.ts';
 
 // What the tests of a window's state and navigation do and look at, again and again.
 
+export { composer, send } from './sending.ts';
+
 type Layer = 'menu' | 'dialog' | 'listbox';
 
-export const composer = (page: Page) => page.locator('main [role="textbox"][contenteditable]');
 export const row = (page: Page, sessionId: string) => page.locator(`[data-session-id="${sessionId}"]`);
 export const routeOf = (page: Page) => page.evaluate(() => new URLSearchParams(location.search).get('route'));
 
@@ -52,12 +53,6 @@ export async function escapeFrom(page: Page, role: Layer): Promise<void> {
 export async function go(page: Page, route: Route): Promise<void> {
   await page.evaluate((detail) => window.dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail })), { route });
   await caughtUp(page);
-}
-
-export async function send(page: Page, text: string): Promise<void> {
-  await composer(page).click(); // waits for what covers it to go
-  await composer(page).fill(text);
-  await composer(page).press('Enter');
 }
 
 /** What the main process holds. */
