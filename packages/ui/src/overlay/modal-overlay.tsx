@@ -2,6 +2,7 @@ import { Dialog } from 'radix-ui';
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { cn } from '../lib/cn.ts';
 import { isComposing } from '../lib/composition.ts';
+import { watchWindowSize } from '../lib/watch-window-size.ts';
 
 export const OVERLAY_LAYOUT = {
   /** No real window is this wide: lower it, and previews open as a box in the windows that are. */
@@ -37,9 +38,4 @@ export function ModalOverlay({ name, onClose, children }: { name: string; onClos
       </Dialog.Portal>
     </Dialog.Root>
   );
-}
-
-function watchWindowSize(onChange: () => void): () => void {
-  window.addEventListener('resize', onChange);
-  return () => window.removeEventListener('resize', onChange);
 }

@@ -4,6 +4,7 @@ import { Document, type DocumentProps, Page, pdfjs } from 'react-pdf';
 import 'react-pdf/dist/Page/AnnotationLayer.css';
 import 'react-pdf/dist/Page/TextLayer.css';
 import { usePlatform } from '../context/platform.tsx';
+import { watchWindowSize } from '../lib/watch-window-size.ts';
 import { Note } from '../ui/block-frame.tsx';
 import { interceptLink } from './foreign-documents.ts';
 
@@ -38,18 +39,13 @@ const MAX_PAGE_WIDTH = 850;
 /** Of a page that has not been drawn yet. */
 const PAPER_RATIO = 1.3;
 
-function onResize(listener: () => void): () => void {
-  window.addEventListener('resize', listener);
-  return () => window.removeEventListener('resize', listener);
-}
-
 export function PdfDocument({ bytes, isCover, onError }: Props) {
   const { onOpenUrl } = usePlatform();
   // The worker takes the bytes away from whoever gives them.
   const file = useMemo(() => ({ data: bytes.slice() }), [bytes]);
   const [pageCount, setPageCount] = useState(0);
   const follow = (event: MouseEvent) => interceptLink(event.nativeEvent, onOpenUrl);
-  const width = useSyncExternalStore(onResize, () => Math.min(MAX_PAGE_WIDTH, window.innerWidth - 64));
+  const width = useSyncExternalStore(watchWindowSize, () => Math.min(MAX_PAGE_WIDTH, window.innerWidth - 64));
 
   return (
     <div onClickCapture={follow} onAuxClickCapture={follow}>
