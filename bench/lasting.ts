@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { longConversation } from '../apps/desktop/e2e/conversation-helpers.ts';
 import { pageErrors } from '../apps/desktop/e2e/running-application.ts';
 import { type RunningSample, startSample } from '../apps/desktop/e2e/sample-home.ts';
-import { composer, send } from '../apps/desktop/e2e/sending.ts';
+import { composer, send, untilShown } from '../apps/desktop/e2e/sending.ts';
 import { atEnd } from './endings.ts';
 import type { Figure } from './figures.ts';
 import { readHoldings } from './holdings.ts';
@@ -142,8 +142,7 @@ async function work(page: Page, rounds: number): Promise<void> {
 async function visit(page: Page, sessionId: string): Promise<void> {
   const detail = JSON.stringify({ route: `allSessions/session/${sessionId}` });
   await page.evaluate(`dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail: ${detail} }))`);
-  await page.locator(`[data-draft-id="${sessionId}"]`).waitFor();
-  await page.locator('.chat-leave').waitFor({ state: 'detached' });
+  await untilShown(page, sessionId);
 }
 
 /** In percent of one core. */

@@ -1,7 +1,7 @@
 import type { CDPSession, Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { RunningSample } from './sample-home.ts';
-import { row, started } from './window-driver.ts';
+import { row, started, untilShown } from './window-driver.ts';
 
 /** Uses the composer as a person does, with an input method and a clipboard. */
 export class ComposerDriver {
@@ -24,8 +24,7 @@ export class ComposerDriver {
 
   async visit(sessionId: string): Promise<void> {
     await row(this.page, sessionId).click();
-    await this.page.locator(`[data-draft-id="${sessionId}"]`).waitFor();
-    await this.page.locator('.chat-leave').waitFor({ state: 'detached' });
+    await untilShown(this.page, sessionId);
   }
 
   /** The main process hears of nothing until `act` is done, however slow the machine is. */

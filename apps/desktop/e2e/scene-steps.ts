@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import type { RunningSample } from './sample-home.ts';
-import { composer, go, row } from './window-driver.ts';
+import { composer, go, row, untilShown } from './window-driver.ts';
 
 // The words in which a scene is written: where a control is, and what is done with it.
 
@@ -50,8 +50,7 @@ export const chat =
   (id: string): Step =>
   async (page) => {
     await go(page, `allSessions/session/${id}`);
-    await page.locator(`[data-draft-id="${id}"]`).waitFor();
-    await page.locator('.chat-leave').waitFor({ state: 'detached' });
+    await untilShown(page, id);
   };
 export const type =
   (words: string): Step =>

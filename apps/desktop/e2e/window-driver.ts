@@ -3,7 +3,7 @@ import type { Route } from '../src/shared/routes.ts';
 
 // What the tests of a window's state and navigation do and look at, again and again.
 
-export { composer, send } from './sending.ts';
+export { composer, send, untilShown } from './sending.ts';
 
 type Layer = 'menu' | 'dialog' | 'listbox';
 
