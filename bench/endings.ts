@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 
 const endings: (() => unknown)[] = [];
 
@@ -22,6 +23,6 @@ export async function endAll(): Promise<void> {
 
 export function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-bench-'));
-  atEnd(() => rmSync(folder, { recursive: true, force: true }));
+  atEnd(() => removeTestFolder(folder));
   return folder;
 }

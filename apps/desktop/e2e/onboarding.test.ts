@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type FakeProvider, startFakeProvider } from '@zorva-agent/fake-provider';
+import { bytesOf, filesIn } from '@zorva-agent/shared/utils/test-folders';
 import type { Page } from 'playwright-core';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
-import { contentOf, filesIn } from './home-files.ts';
 import { configDir, emptyHome, RunningApplication } from './running-application.ts';
 import { fakeBrowser, startSignInProvider } from './sign-in-provider.ts';
 import { go, send, started } from './window-driver.ts';
@@ -61,7 +61,7 @@ async function finishAndChat(): Promise<void> {
 function filesWith(secret: string): string[] {
   const browserProfile = join(configDir(application.home), 'shell');
   return filesIn(application.home, (folder) => folder === browserProfile).filter(
-    (file) => /\.(jsonl?|log|enc)$/.test(file) && contentOf(file).includes(secret),
+    (file) => /\.(jsonl?|log|enc)$/.test(file) && bytesOf(file).includes(secret),
   );
 }
 

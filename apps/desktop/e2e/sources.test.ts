@@ -7,10 +7,10 @@ import type { ApiSourceConfig } from '@zorva-agent/core';
 import type { ToolCall } from '@zorva-agent/fake-provider';
 import { addSource, sourceConfig, startApi, startReferenceServer } from '@zorva-agent/shared/sources/test-sources';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { bytesOf, filesIn } from '@zorva-agent/shared/utils/test-folders';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { openSession } from './conversation-helpers.ts';
-import { contentOf, filesIn } from './home-files.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { send, storedSession } from './window-driver.ts';
 
@@ -144,7 +144,7 @@ test('the keys are in no file, on no command line, and in nothing that the model
   const secret = new RegExp(`k3y-|${BASIC}`);
   const files = filesIn(sample.home, (folder) => /browser|\.cache/i.test(folder));
   expect(files).toContainEqual(expect.stringContaining('main.log'));
-  expect(files.filter((file) => secret.test(contentOf(file)))).toEqual([]);
+  expect(files.filter((file) => secret.test(bytesOf(file).toString('latin1')))).toEqual([]);
   expect(commandLines.join()).toContain('cli.js');
   expect(commandLines.join()).not.toMatch(secret);
   expect(JSON.stringify(sample.provider.requests)).not.toMatch(secret);

@@ -1,11 +1,36 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { endProcessesWith } from './processes.ts';
 
+// For tests, and folders in which programs are running: their locks and temporary files come and go.
+
 /**
- * For tests: removes a folder, and ends what has it for its home. A runtime or a browser that was told to end still writes
+ * Removes a folder, and ends what has it for its home. A runtime or a browser that was told to end still writes
  * for a moment. `rmSync` would fail on that however often it tried, for it lists a folder only once.
  */
 export async function removeTestFolder(folder: string): Promise<void> {
   endProcessesWith(`HOME=${folder}`);
   await rm(folder, { recursive: true, force: true, maxRetries: 20 });
+}
+
+/** All files below the folder, without entering the folders that are left out. */
+export function filesIn(folder: string, isLeftOut = (_folder: string) => false): string[] {
+  const entries = unlessGone(() => readdirSync(folder, { withFileTypes: true })) ?? [];
+  return entries.flatMap((entry) => {
+    const path = join(folder, entry.name);
+    if (entry.isFile()) return [path];
+    return entry.isDirectory() && !isLeftOut(path) ? filesIn(path, isLeftOut) : [];
+  });
+}
+
+export const bytesOf = (file: string) => unlessGone(() => readFileSync(file)) ?? Buffer.alloc(0);
+
+function unlessGone<Value>(read: () => Value): Value | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    throw error;
+  }
 }

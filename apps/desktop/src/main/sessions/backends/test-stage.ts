@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,6 +9,7 @@ import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { bytesOf, filesIn } from '@zorva-agent/shared/utils/test-folders';
 import { afterAll, onTestFinished } from 'vitest';
 import { bundleForNode } from '../../../../scripts/bundle.mjs';
 import type { SessionEvent } from '../../../shared/session-events.ts';
@@ -162,20 +163,6 @@ export function inWords(messages: Message[]): string[] {
 }
 
 /** Of those in the home folder. */
-export function filesWith(text: string, folder = homedir()): string[] {
-  return unlessGone(() => readdirSync(folder, { withFileTypes: true })).flatMap((entry) => {
-    const path = join(folder, entry.name);
-    if (entry.isDirectory()) return filesWith(text, path);
-    return unlessGone(() => (entry.isFile() && readFileSync(path).includes(text) ? [path] : []));
-  });
-}
-
-/** Runtimes remove their locks and temporary files at any moment. */
-function unlessGone<Item>(read: () => Item[]): Item[] {
-  try {
-    return read();
-  } catch (error) {
-    if (Object(error).code === 'ENOENT') return [];
-    throw error;
-  }
+export function filesWith(text: string): string[] {
+  return filesIn(homedir()).filter((file) => bytesOf(file).includes(text));
 }
