@@ -9,7 +9,8 @@ export type AgentEvent =
   | (BackgroundEvent & Pick<InTurn, 'turnId'>)
   | { type: 'status' | 'info' | 'error'; message: string }
   | { type: 'typed_error'; error: TypedError }
-  | { type: 'usage_update'; usage: ContextUsage }
+  /** After each call of the model, and when the conversation has become shorter. */
+  | { type: 'usage_update'; usage: ContextUsage & Partial<TurnUsage> }
   /** A source was switched on in mid-turn: the user's message is to be sent again. */
   | { type: 'source_activated'; sourceSlug: string; originalMessage: string }
   | { type: 'complete'; usage?: TurnUsage };

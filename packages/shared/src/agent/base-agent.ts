@@ -1,5 +1,6 @@
 import type {
   AbortReason,
+  AgentEvent,
   AuthRequest,
   BasePermissionRequest,
   LoadedSource,
@@ -25,6 +26,7 @@ import type {
 import { PromptBuilder } from './core/prompt-builder.ts';
 import { SourceManager } from './core/source-manager.ts';
 import { prepareToolInput, type PreparedInput } from './core/tool-input.ts';
+import { UsageTracker, type UsageUpdate } from './core/usage-tracker.ts';
 import { callLlmForSession } from './llm-tool/index.ts';
 import { initializeModeState } from './mode-manager.ts';
 import { PermissionManager } from './permission-manager.ts';
@@ -39,8 +41,7 @@ interface PendingQuestion {
 }
 
 /**
- * What all agents share. One agent serves one session; a runtime's own class adds how it speaks with its model. It watches
- * no files and counts no tokens: each turn brings it the sources as they are, and its events tell the session what it used.
+ * What all agents share. One agent serves one session; a runtime's own class adds how it speaks with its model.
  */
 export abstract class BaseAgent {
   // Who made the agent sets these. What is not set is not told.
@@ -54,6 +55,7 @@ export abstract class BaseAgent {
   onAuthRequest?: (request: AuthRequest) => void;
   /** The model wants a source that the session has not enabled. Answers whether its tools are there now. */
   onSourceActivationRequest?: (slug: string) => Promise<boolean>;
+  onUsageUpdate?: (update: UsageUpdate) => void;
 
   protected readonly config: BackendConfig;
   /** The application's, not the runtime's. */
@@ -63,6 +65,7 @@ export abstract class BaseAgent {
   protected readonly permissionManager: PermissionManager;
   protected readonly sourceManager = new SourceManager();
   protected readonly promptBuilder: PromptBuilder;
+  protected readonly usageTracker = new UsageTracker({ onUsageUpdate: (update) => this.onUsageUpdate?.(update) });
   /** The next turn thinks as hard as it can. */
   protected ultrathink = false;
   #model: string;
@@ -155,6 +158,7 @@ export abstract class BaseAgent {
   clearHistory(): void {
     this.conversationId = null;
     this.sourceManager.resetSeenSources();
+    this.usageTracker.reset();
     this.promptBuilder.clearPinnedPreferences();
   }
 
@@ -295,6 +299,32 @@ export abstract class BaseAgent {
   /** For a turn that ends: nobody will answer its questions, and what they ask for must not run. */
   protected refuseQuestions(): void {
     for (const requestId of this.#questions.keys()) this.respondToPermission(requestId, false);
+  }
+
+  /** Counts the tokens that a turn's events tell of, so that its end tells what the turn has used. */
+  protected async *countTokens(events: AgentEventStream): AgentEventStream {
+    for await (const event of events) yield this.#countTokens(event);
+  }
+
+  #countTokens(event: AgentEvent): AgentEvent {
+    if (event.type !== 'usage_update' && event.type !== 'complete') return event;
+    const contextWindow = event.usage?.contextWindow;
+    if (contextWindow && contextWindow !== this.usageTracker.getContextWindow()) {
+      this.usageTracker.setContextWindow(contextWindow);
+    }
+    if (event.type === 'complete') {
+      const usage = event.usage ?? this.usageTracker.getTurnUsage();
+      this.usageTracker.recordTurnComplete(usage);
+      return { ...event, usage };
+    }
+    const { inputTokens, outputTokens, cacheReadTokens = 0, cacheCreationTokens = 0 } = event.usage;
+    this.usageTracker.recordMessageUsage({
+      inputTokens: inputTokens - cacheReadTokens - cacheCreationTokens,
+      outputTokens,
+      cacheReadTokens,
+      cacheCreationTokens,
+    });
+    return event;
   }
 
   /** A session tool that runs outside this process has succeeded. */

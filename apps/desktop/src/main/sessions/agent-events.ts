@@ -1,4 +1,4 @@
-import type { AgentEvent, ErrorCode, TypedError } from '@zorva-agent/core';
+import type { AgentEvent, ContextUsage, ErrorCode, TypedError } from '@zorva-agent/core';
 import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { addToAnswer } from './answer-messages.ts';
@@ -74,7 +74,7 @@ export function applyAgentEvent(
       break;
     case 'usage_update':
       updateContextUsage(session, event.usage);
-      registry.sendEvent(session, { type: 'usage_update', tokenUsage: event.usage });
+      sendContextUsage(registry, session, event.usage);
       break;
     case 'complete':
       if (event.usage) addTurnUsage(session, event.usage);
@@ -124,11 +124,16 @@ function addNotice(registry: SessionRegistry, session: ManagedSession, message: 
   markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
     log.error(`Cannot note the compaction of session ${session.id}:`, error),
   );
-  if (session.tokenUsage) {
-    const { inputTokens, contextWindow } = session.tokenUsage;
-    registry.sendEvent(session, { type: 'usage_update', tokenUsage: { inputTokens, contextWindow } });
-  }
+  if (session.tokenUsage) sendContextUsage(registry, session, session.tokenUsage);
   registry.sendEvent(session, { type: 'info', message, statusType, timestamp: notice.timestamp });
+}
+
+function sendContextUsage(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  { inputTokens, contextWindow }: ContextUsage,
+): void {
+  registry.sendEvent(session, { type: 'usage_update', tokenUsage: { inputTokens, contextWindow } });
 }
 
 export function addError(registry: SessionRegistry, session: ManagedSession, error: string): void {

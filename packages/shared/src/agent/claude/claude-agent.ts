@@ -76,7 +76,7 @@ export class ClaudeAgent extends BaseAgent {
     if (!isCommand) this.#unheard = undefined;
     try {
       if (this.#haveNewPreferences()) yield { type: 'info', message: PREFERENCES_CHANGED };
-      yield* this.#answer(turn);
+      yield* this.countTokens(this.#answer(turn));
     } catch (error) {
       yield* this.#tellFailure(error);
     } finally {

@@ -48,8 +48,9 @@ export class CodexEventAdapter extends BaseEventAdapter {
       case 'thread/tokenUsage/updated': {
         // The cached tokens are among them.
         const { last, modelContextWindow } = notice.tokenUsage;
-        const usage = { inputTokens: last.inputTokens, contextWindow: modelContextWindow ?? undefined };
-        return [{ type: 'usage_update', usage }];
+        const { inputTokens, outputTokens, cachedInputTokens: cacheReadTokens } = last;
+        const contextWindow = modelContextWindow ?? undefined;
+        return [{ type: 'usage_update', usage: { inputTokens, outputTokens, cacheReadTokens, contextWindow } }];
       }
       case 'configWarning':
         return [{ type: 'info', message: `Config warning: ${notice.summary || 'Configuration issue'}` }];

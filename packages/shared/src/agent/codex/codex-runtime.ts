@@ -43,6 +43,7 @@ export class CodexRuntime implements Runtime {
   #privateFolder: string | undefined;
   #accessToken: string | undefined;
   #threadId = '';
+  #countedTokens = 0;
   #turn: Turn | undefined;
   #isKilled = false;
 
@@ -196,9 +197,12 @@ export class CodexRuntime implements Runtime {
     this.#gate?.hear(notice);
     const turn = this.#turn;
     // The end of a sub-agent's thread is not the turn's.
-    if (!turn || (notice.threadId && notice.threadId !== this.#threadId)) return;
+    if (notice.threadId && notice.threadId !== this.#threadId) return;
+    const isRepeated = this.#isRepeatedCount(notice);
+    if (!turn) return;
     if (notice.method === 'item/completed' && notice.item.type === 'mcpToolCall') turn.resultStored = deferred();
     if (notice.method === 'thread/tokenUsage/updated') turn.resultStored?.resolve();
+    if (isRepeated) return;
     turn.adapter.adapt(notice).forEach(turn.tell);
     if (notice.method === 'turn/started') turn.id.resolve(notice.turn.id);
     if (notice.method !== 'turn/completed') return;
@@ -206,6 +210,15 @@ export class CodexRuntime implements Runtime {
     const { status, error } = notice.turn;
     if (status !== 'failed') return turn.end.resolve();
     turn.end.reject(turn.signInFailure ?? toFailure(error ?? { message: 'An error occurred' }));
+  }
+
+  /** Codex tells the latest call's tokens again when it resumes a thread, and when an account's limits have changed. */
+  #isRepeatedCount(notice: Notice): boolean {
+    if (notice.method !== 'thread/tokenUsage/updated') return false;
+    const { totalTokens } = notice.tokenUsage.total;
+    const isRepeated = totalTokens === this.#countedTokens;
+    this.#countedTokens = totalTokens;
+    return isRepeated;
   }
 
   async #answerRequest(method: string, params: unknown): Promise<object | undefined> {

@@ -57,7 +57,11 @@ const noticeSchema = z.discriminatedUnion('method', [
   notice(['item/mcpToolCall/progress'], { message: text }),
   notice(['turn/plan/updated'], { explanation: text.nullish(), plan: z.array(z.object({ step: text, status: text })) }),
   notice(['thread/tokenUsage/updated'], {
-    tokenUsage: z.object({ last: z.object({ inputTokens: z.number() }), modelContextWindow: z.number().nullish() }),
+    tokenUsage: z.object({
+      last: z.object({ inputTokens: z.number(), cachedInputTokens: z.number(), outputTokens: z.number() }),
+      total: z.object({ totalTokens: z.number() }),
+      modelContextWindow: z.number().nullish(),
+    }),
   }),
   notice(['configWarning'], { summary: text.nullish() }),
   notice(['windows/worldWritableWarning'], { samplePaths: texts, extraCount: z.number().catch(0) }),

@@ -52,8 +52,10 @@ export class CopilotEventAdapter extends BaseEventAdapter {
         return [this.#finish(event.data)];
       case 'assistant.usage': {
         // The cached tokens are among them.
-        const { inputTokens, parentToolCallId } = event.data;
-        return inputTokens && !parentToolCallId ? [{ type: 'usage_update', usage: { inputTokens } }] : [];
+        const { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, parentToolCallId } = event.data;
+        if (!inputTokens || parentToolCallId) return [];
+        const usage = { inputTokens, outputTokens, cacheReadTokens, cacheCreationTokens: cacheWriteTokens };
+        return [{ type: 'usage_update', usage }];
       }
       case 'session.usage_info': {
         const { currentTokens: inputTokens, tokenLimit: contextWindow } = event.data;

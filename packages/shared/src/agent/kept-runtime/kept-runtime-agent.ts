@@ -84,7 +84,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     this.#turn = turn;
     this.#turnEnd = this.#run(turn, options);
     try {
-      yield* turn.events.drain();
+      yield* this.countTokens(turn.events.drain());
     } finally {
       if (this.#turn === turn) await this.abort('internal_error'); // The reader has left in the middle.
     }

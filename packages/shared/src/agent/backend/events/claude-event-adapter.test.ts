@@ -140,3 +140,11 @@ test('what the model has said is not lost when it is stopped', () => {
   for (const message of readRecording('stopped').slice(0, 4)) adapter.adapt(message);
   expect(adapter.flushPending()).toMatchObject([{ type: 'text_complete', text: 'First part. ' }]);
 });
+
+test('what the model has used is not lost when it is stopped', () => {
+  const adapter = createAdapter();
+  const messages = readRecording('turn');
+  for (const message of messages.slice(0, -1)) adapter.adapt(message);
+  const calls = messages.filter((message) => JSON.stringify(message).includes('"output_tokens":7'));
+  expect(adapter.flushPending()).toMatchObject([{ type: 'usage_update', usage: { outputTokens: 7 * calls.length } }]);
+});

@@ -35,6 +35,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   /** Those that run, by the runtime's id. */
   readonly #tasks = new Map<string, Task>();
   #context: Omit<TurnUsage, 'outputTokens'> | undefined;
+  /** Of the calls that have ended. An assistant's message tells only the first of its tokens. */
+  #outputTokens = 0;
   /** The latest that a message has told. The runtime may have got over it: only the result says whether. */
   #failure: Omit<SDKErrorReport, 'apiError'> | undefined;
 
@@ -65,9 +67,11 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     }
   }
 
-  /** What the model had said when the query was broken off. */
+  /** What the model had said and used when the query was broken off. */
   flushPending(): AgentEvent[] {
-    return this.#answer.end(false);
+    const texts = this.#answer.end(false);
+    if (!this.#context) return texts;
+    return [...texts, { type: 'usage_update', usage: { ...this.#context, outputTokens: this.#outputTokens } }];
   }
 
   #adaptStreamEvent({ event, parent_tool_use_id: parent }: SDKPartialAssistantMessage): AgentEvent[] {
@@ -82,6 +86,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       case 'content_block_delta':
         return event.delta.type === 'text_delta' ? [this.#answer.addPiece(event.delta.text)] : [];
       case 'message_delta':
+        this.#outputTokens += event.usage?.output_tokens ?? 0; // Not every gateway tells.
         return this.#answer.end(event.delta.stop_reason === 'tool_use');
       default:
         return [];
@@ -115,7 +120,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     const { inputTokens } = context;
     if (inputTokens === 0 || inputTokens === this.#context?.inputTokens) return [];
     this.#context = context;
-    return [{ type: 'usage_update', usage: { inputTokens } }];
+    return [{ type: 'usage_update', usage: context }];
   }
 
   /** A call comes when the model begins to write it, and again with its input. */

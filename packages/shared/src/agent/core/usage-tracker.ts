@@ -1,0 +1,161 @@
+import type { ContextUsage, TurnUsage } from '@zorva-agent/core';
+
+export interface UsageTrackerOptions {
+  contextWindow?: number;
+  onUsageUpdate?: (update: UsageUpdate) => void;
+  onDebug?: (message: string) => void;
+}
+
+/** Of the latest model call. */
+export interface MessageUsage {
+  /** Cache included: the size of the context. */
+  inputTokens: number;
+  outputTokens: number;
+  cacheReadTokens: number;
+  cacheCreationTokens: number;
+  timestamp: number;
+}
+
+/** Of all turns since the agent was made, or has forgotten its conversation. */
+export interface SessionUsage {
+  totalInputTokens: number;
+  totalOutputTokens: number;
+  totalCacheReadTokens: number;
+  totalCacheCreationTokens: number;
+  messageCount: number;
+  startedAt: number;
+}
+
+export interface UsageUpdate extends ContextUsage {
+  /** The share of all input that came from the cache, from 0 to 1. */
+  cacheHitRate: number;
+}
+
+const FILLING_PERCENT = 80;
+const CRITICAL_PERCENT = 95;
+
+/** Counts the tokens of one agent. */
+export class UsageTracker {
+  readonly #options: UsageTrackerOptions;
+  #contextWindow: number | undefined;
+  #session = nothingUsed();
+  #lastMessage: MessageUsage | null = null;
+  /** Of the calls since the latest turn's end. */
+  #turnOutputTokens = 0;
+
+  constructor(options: UsageTrackerOptions = {}) {
+    this.#options = options;
+    this.#contextWindow = options.contextWindow;
+  }
+
+  /** `inputTokens` are those that no cache has answered or taken. */
+  recordMessageUsage({
+    inputTokens,
+    outputTokens = 0,
+    cacheReadTokens = 0,
+    cacheCreationTokens = 0,
+  }: Pick<MessageUsage, 'inputTokens'> & Partial<Omit<MessageUsage, 'timestamp'>>): void {
+    const input = inputTokens + cacheReadTokens + cacheCreationTokens;
+    this.#lastMessage = {
+      inputTokens: input,
+      outputTokens,
+      cacheReadTokens,
+      cacheCreationTokens,
+      timestamp: Date.now(),
+    };
+    this.#turnOutputTokens += outputTokens;
+    this.#debug(`Message usage: ${input} input, ${outputTokens} output, ${cacheReadTokens} cache read`);
+    this.#options.onUsageUpdate?.(this.buildUsageUpdate());
+  }
+
+  recordTurnComplete(usage: Omit<TurnUsage, 'costUsd' | 'contextWindow'> | null = this.#lastMessage): void {
+    if (usage) {
+      this.#session.totalInputTokens += usage.inputTokens;
+      this.#session.totalOutputTokens += usage.outputTokens;
+      this.#session.totalCacheReadTokens += usage.cacheReadTokens ?? 0;
+      this.#session.totalCacheCreationTokens += usage.cacheCreationTokens ?? 0;
+      this.#session.messageCount += 1;
+    }
+    this.#turnOutputTokens = 0;
+    const { messageCount, totalInputTokens } = this.#session;
+    this.#debug(`Turn complete: ${messageCount} messages, ${totalInputTokens} total input`);
+  }
+
+  setContextWindow(contextWindow: number): void {
+    this.#contextWindow = contextWindow;
+    this.#debug(`Context window set: ${contextWindow}`);
+  }
+
+  getContextWindow(): number | undefined {
+    return this.#contextWindow;
+  }
+
+  getLastMessageUsage(): MessageUsage | null {
+    return this.#lastMessage && { ...this.#lastMessage };
+  }
+
+  getSessionUsage(): SessionUsage {
+    return { ...this.#session };
+  }
+
+  /** Of the running turn, as far as it has come: the latest call's input, and the output of all its calls. */
+  getTurnUsage(): TurnUsage | undefined {
+    if (!this.#lastMessage) return undefined;
+    const { inputTokens, cacheReadTokens, cacheCreationTokens } = this.#lastMessage;
+    const contextWindow = this.#contextWindow;
+    return { inputTokens, outputTokens: this.#turnOutputTokens, cacheReadTokens, cacheCreationTokens, contextWindow };
+  }
+
+  getCurrentInputTokens(): number {
+    return this.#lastMessage?.inputTokens ?? 0;
+  }
+
+  getCacheHitRate(): number {
+    const { totalInputTokens, totalCacheReadTokens } = this.#session;
+    return totalInputTokens === 0 ? 0 : totalCacheReadTokens / totalInputTokens;
+  }
+
+  getContextUsagePercent(): number | undefined {
+    if (!this.#contextWindow || !this.#lastMessage) return undefined;
+    return (this.#lastMessage.inputTokens / this.#contextWindow) * 100;
+  }
+
+  isContextFilling(): boolean {
+    return (this.getContextUsagePercent() ?? 0) > FILLING_PERCENT;
+  }
+
+  isContextCritical(): boolean {
+    return (this.getContextUsagePercent() ?? 0) > CRITICAL_PERCENT;
+  }
+
+  reset(): void {
+    this.#session = nothingUsed();
+    this.#lastMessage = null;
+    this.#turnOutputTokens = 0;
+    this.#debug('Usage tracker reset');
+  }
+
+  buildUsageUpdate(): UsageUpdate {
+    const inputTokens = this.getCurrentInputTokens();
+    return { inputTokens, contextWindow: this.#contextWindow, cacheHitRate: this.getCacheHitRate() };
+  }
+
+  #debug(message: string): void {
+    this.#options.onDebug?.(`[UsageTracker] ${message}`);
+  }
+}
+
+export function createUsageTracker(options?: UsageTrackerOptions): UsageTracker {
+  return new UsageTracker(options);
+}
+
+function nothingUsed(): SessionUsage {
+  return {
+    totalInputTokens: 0,
+    totalOutputTokens: 0,
+    totalCacheReadTokens: 0,
+    totalCacheCreationTokens: 0,
+    messageCount: 0,
+    startedAt: Date.now(),
+  };
+}
