@@ -23,6 +23,7 @@ import type {
   SentAttachment,
   SessionToolCallbacks,
 } from './backend/types.ts';
+import { createConfigWatcherManager, type ConfigWatcherManager } from './core/config-watcher-manager.ts';
 import { PromptBuilder } from './core/prompt-builder.ts';
 import { SourceManager } from './core/source-manager.ts';
 import { prepareToolInput, type PreparedInput } from './core/tool-input.ts';
@@ -56,6 +57,10 @@ export abstract class BaseAgent {
   /** The model wants a source that the session has not enabled. Answers whether its tools are there now. */
   onSourceActivationRequest?: (slug: string) => Promise<boolean>;
   onUsageUpdate?: (update: UsageUpdate) => void;
+  onSourceChange?: (slug: string, source: LoadedSource | null) => void;
+  onSourcesListChange?: (sources: LoadedSource[]) => void;
+  /** Somebody has broken one of the files that the agent works with, such as the agent itself by a command. */
+  onConfigValidationError?: (file: string, errors: string[]) => void;
 
   protected readonly config: BackendConfig;
   /** The application's, not the runtime's. */
@@ -71,6 +76,7 @@ export abstract class BaseAgent {
   #model: string;
   #thinkingLevel: ThinkingLevel;
   readonly #endMode: () => void;
+  #configWatcher: ConfigWatcherManager | undefined;
   readonly #questions = new Map<string, PendingQuestion>();
   readonly #askedIds = new Set<string>();
 
@@ -96,6 +102,24 @@ export abstract class BaseAgent {
       session?.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
       (mode) => this.onPermissionModeChange?.(mode),
     );
+    this.startConfigWatcher();
+  }
+
+  startConfigWatcher(): void {
+    const { workspace, isHeadless } = this.config;
+    this.#configWatcher ??= createConfigWatcherManager(
+      { workspaceRootPath: workspace.rootPath, isHeadless },
+      {
+        onSourceChange: (slug, source) => this.onSourceChange?.(slug, source),
+        onSourcesListChange: (sources) => this.onSourcesListChange?.(sources),
+        onValidationError: (file, errors) => this.onConfigValidationError?.(file, errors),
+      },
+    );
+  }
+
+  stopConfigWatcher(): void {
+    this.#configWatcher?.stop();
+    this.#configWatcher = undefined;
   }
 
   /** Runs one turn. There is one at a time. */
@@ -246,6 +270,7 @@ export abstract class BaseAgent {
 
   destroy(): void {
     this.refuseQuestions();
+    this.stopConfigWatcher();
     this.#endMode();
   }
 

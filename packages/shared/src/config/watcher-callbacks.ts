@@ -37,7 +37,7 @@ export interface ConfigWatcherCallbacks {
   onAppThemeChange?: (theme: ThemeOverrides | null) => void;
   onPresetThemeChange?: (themeId: string, theme: PresetTheme | null) => void;
   onPresetThemesListChange?: (themes: PresetTheme[]) => void;
-  /** In place of a change: the receiver keeps what it had. */
+  /** In place of a change: the receiver keeps what it had. Of rules and skills, beside the change. */
   onValidationError?: (file: string, result: ValidationResult) => void;
   onError?: (file: string, error: Error) => void;
 }

@@ -1,11 +1,18 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { CONFIG_DIR } from '../directories/index.ts';
-import { getAppPermissionsDir, permissionsConfigCache } from '../permissions/index.ts';
+import {
+  getAppPermissionsDir,
+  permissionsConfigCache,
+  validateDefaultPermissions,
+  validateSourcePermissions,
+  validateWorkspacePermissions,
+} from '../permissions/index.ts';
 import { getSessionFilePath, readLongSessionHeader, readSessionHeader } from '../sessions/index.ts';
-import { downloadSkillIcon, loadAllSkills, loadSkill, skillNeedsIconDownload } from '../skills/index.ts';
+import { downloadSkillIcon, loadAllSkills, loadSkill, skillNeedsIconDownload, validateSkill } from '../skills/index.ts';
 import {
   downloadSourceIcon,
+  getSourcePath,
   loadSource,
   loadSourceGuide,
   loadWorkspaceSources,
@@ -143,13 +150,19 @@ export class ConfigWatcher {
         return this.#reportPresetTheme(file.id);
       case 'default-permissions':
         permissionsConfigCache.invalidateDefaults();
-        return callbacks.onDefaultPermissionsChange?.();
+        callbacks.onDefaultPermissionsChange?.();
+        this.#isValid('permissions/default.json', validateDefaultPermissions());
+        return;
       case 'workspace-permissions':
         permissionsConfigCache.invalidateWorkspace(workspaceDir);
-        return callbacks.onWorkspacePermissionsChange?.(workspaceId);
+        callbacks.onWorkspacePermissionsChange?.(workspaceId);
+        this.#isValid('permissions.json', validateWorkspacePermissions(workspaceDir));
+        return;
       case 'source-permissions':
         permissionsConfigCache.invalidateSource(workspaceDir, file.slug);
-        return callbacks.onSourcePermissionsChange?.(file.slug);
+        callbacks.onSourcePermissionsChange?.(file.slug);
+        this.#isValid(`sources/${file.slug}/permissions.json`, validateSourcePermissions(workspaceDir, file.slug));
+        return;
       case 'workspace-config':
         // Whoever hears this reads both files. One that is being edited is told of when it is whole again.
         if (!loadWorkspaceConfig(workspaceDir) || !loadStoredConfig()) return;
@@ -226,6 +239,7 @@ export class ConfigWatcher {
   }
 
   #reportSource(slug: string): void {
+    if (!existsSync(getSourcePath(this.workspaceDir, slug))) return; // The report of the sources' folder tells.
     if (!this.#isValid(`sources/${slug}/config.json`, validateSource(this.workspaceDir, slug))) return;
     const source = loadSource(this.workspaceDir, slug);
     this.#callbacks.onSourceChange?.(slug, source);
@@ -238,6 +252,9 @@ export class ConfigWatcher {
   #reportSkill(slug: string): void {
     const skill = loadSkill(this.workspaceDir, slug);
     this.#callbacks.onSkillChange?.(slug, skill);
+    if (!skill && existsSync(join(getWorkspaceSkillsPath(this.workspaceDir), slug, 'SKILL.md'))) {
+      this.#isValid(`skills/${slug}/SKILL.md`, validateSkill(this.workspaceDir, slug));
+    }
     if (!skill?.metadata.icon || !skillNeedsIconDownload(skill)) return;
     this.#after(downloadSkillIcon(skill.path, skill.metadata.icon), () =>
       this.#callbacks.onSkillChange?.(slug, loadSkill(this.workspaceDir, slug)),
@@ -245,9 +262,10 @@ export class ConfigWatcher {
   }
 
   #reportSession(id: string): void {
+    if (!this.#callbacks.onSessionMetadataChange) return; // Each agent has a watcher, and sessions are written all the time.
     const file = getSessionFilePath(this.workspaceDir, id);
     const header = existsSync(file) && (readSessionHeader(file) ?? readLongSessionHeader(file));
-    if (header) this.#callbacks.onSessionMetadataChange?.(id, header);
+    if (header) this.#callbacks.onSessionMetadataChange(id, header);
   }
 
   #reportSources(): void {

@@ -52,6 +52,9 @@ export function connectAgent(
   agent.onPlanSubmitted = (planPath) => {
     if (addPlan(registry, session, planPath)) pause('plan_submitted');
   };
+  agent.onConfigValidationError = (file, errors) => {
+    if (session.turn && session.agent === agent) addConfigWarning(registry, session, file, errors);
+  };
   agent.onAuthRequest = (request) => {
     addSignInRequest(registry, session, request);
     pause('auth_request');
@@ -72,6 +75,17 @@ function addPlan(registry: SessionRegistry, session: ManagedSession, planPath: s
   registry.sendEvent(session, { type: 'plan_submitted', message });
   persistSession(session);
   return true;
+}
+
+/** In the middle of a turn a source or skill may leave without a word, when a command has spoilt its file. */
+function addConfigWarning(registry: SessionRegistry, session: ManagedSession, file: string, errors: string[]): void {
+  const message = `設定ファイルに誤りがあります: ${file} (${errors.join(', ')})`;
+  // Each further save of the file tells the same.
+  const start = session.messages.findIndex(({ id }) => id === session.turn?.outgoing.messageId);
+  if (session.messages.slice(start + 1).some(({ content }) => content === message)) return;
+  const { timestamp } = addToAnswer(registry, session, { role: 'info', infoLevel: 'warning', content: message });
+  registry.sendEvent(session, { type: 'info', level: 'warning', message, timestamp });
+  persistSession(session);
 }
 
 /** What was said before the message that the agent is to answer now. */

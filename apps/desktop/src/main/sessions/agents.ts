@@ -55,7 +55,7 @@ export class SessionAgents {
 
   /** For one short task that is no part of the conversation, on the session's connection. */
   async createHeadlessAgent(session: ManagedSession): Promise<AgentBackend> {
-    return createOnConnection(session, findConnection(session));
+    return createOnConnection(session, findConnection(session), { isHeadless: true });
   }
 
   #createAgent(session: ManagedSession): AgentBackend {

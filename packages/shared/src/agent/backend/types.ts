@@ -24,6 +24,8 @@ export interface BackendConfig extends PromptBuilderConfig {
   /** The connection whose credentials the agent uses. */
   connectionSlug?: string;
   session?: SessionPersistentFields;
+  /** For one short task, without a conversation: it watches no files. */
+  isHeadless?: boolean;
   /** Absent means the runtime's default. */
   model?: string;
   /** For titles, summaries and other short work. */
