@@ -174,7 +174,7 @@ export class Shell extends Emitter<ShellEvents> {
       }
       case 'list-folder':
         if (!window.page.link.isAsking) throw new Error('No folder is being chosen');
-        return listFolder(message.path);
+        return listFolder(message.path, message.isNew);
       case 'loaded':
         if (!this.#focus.set(window, message.hasFocus)) window.emit('focus', message.hasFocus);
         return;

@@ -13,8 +13,8 @@ export type FromPage =
   | { kind: 'close' }
   | { kind: 'new-window'; url: string }
   | { kind: 'leaving'; url: string }
-  /** The folder picker looks into a folder: a call like the others, but to the shell itself. */
-  | { kind: 'list-folder'; id: number; path: string };
+  /** The folder picker looks into a folder, or makes it first: a call like the others, but to the shell itself. */
+  | { kind: 'list-folder'; id: number; path: string; isNew: boolean };
 
 export type ToPage =
   | { kind: 'event'; channel: string }

@@ -140,6 +140,15 @@ describe('messages', () => {
     expect(agents.loadMessages(w).map(({ status }) => status)).toEqual(['processed', 'processed']);
   });
 
+  test('a thread has the latest messages of two agents, in both directions', () => {
+    for (const [at, subject] of ['1', '2', '3', '4'].entries()) {
+      vi.advanceTimersByTime(1);
+      send({ subject, ...(at % 2 && { fromAgentSlug: 'b', toAgentSlug: 'a' }) });
+      send({ subject: 'to another', toAgentSlug: 'c' });
+    }
+    expect(agents.getThread(w, 'b', 'a', 2).map(({ subject }) => subject)).toEqual(['3', '4']);
+  });
+
   test('a backlog is read over several runs', () => {
     for (const length of [70_000, 25_000, 25_000, 25_000]) send({ body: 'x'.repeat(length) });
     expect([1, 2, 3].map(() => agents.takeMessages(w, 'b').text.match(/<message /g)?.length)).toEqual([1, 2, 1]);

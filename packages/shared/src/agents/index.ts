@@ -16,6 +16,7 @@ export { releaseTakenMessages, takeMessages } from './inbox.ts';
 export {
   getMessageQueuePath,
   getPendingMessages,
+  getThread,
   loadMessages,
   markDelivered,
   markProcessed,

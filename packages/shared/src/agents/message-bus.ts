@@ -92,6 +92,12 @@ export function getPendingMessages(workspaceId: string, agentSlug: string): Agen
     .toSorted((a, b) => PRIORITIES.indexOf(a.priority) - PRIORITIES.indexOf(b.priority) || a.createdAt - b.createdAt);
 }
 
+/** The latest messages between two agents, the oldest of them first. */
+export function getThread(workspaceId: string, slugA: string, slugB: string, limit = 20): AgentMessage[] {
+  const thread = loadMessages(workspaceId).filter(isBetween(slugA, slugB));
+  return limit > 0 ? thread.toSorted((a, b) => a.createdAt - b.createdAt).slice(-limit) : [];
+}
+
 export function markDelivered(workspaceId: string, ids: string | string[]): void {
   updateMessageStatus(workspaceId, ids, 'delivered', { deliveredAt: Date.now() });
 }

@@ -4,11 +4,11 @@ import { join } from 'node:path';
 
 // Where everything of the user's lies that belongs to no workspace. Fixed for the life of the process.
 
-/** Configuration, preferences, drafts, themes and tool icons. */
+/** Configuration, preferences, drafts, themes, tool icons and release notes. */
 export const CONFIG_DIR =
   process.env.TOLVAN_CONFIG_DIR || process.env.ZORVA_CONFIG_DIR || join(homedir(), '.tolvan-rudozivori');
 
-/** Credentials, the agents' docs, release notes and the default place of workspaces: always here. */
+/** Credentials, the agents' docs and the default place of workspaces: always here. */
 export const LEGACY_CONFIG_DIR = join(homedir(), '.zorva-agent');
 
 export const DEFAULT_WORKSPACES_DIR = join(LEGACY_CONFIG_DIR, 'workspaces');

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { copyBundledTexts, readBundledTexts } from '../directories/bundled-files.ts';
-import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
+import { CONFIG_DIR } from '../directories/index.ts';
 import { debug } from '../utils/index.ts';
 import { compareVersions } from '../version/index.ts';
 
@@ -15,12 +15,11 @@ export const MAX_DISPLAY_NOTES = 10;
 let isInitialized = false;
 let bundledNotes: Map<string, string> | undefined;
 
-/** Copies the notes beside the docs, where an agent finds them, once in the life of the process. */
+/** Copies the notes beside the configuration, where an agent finds them, once in the life of the process. */
 export function initializeReleaseNotes(): void {
   if (isInitialized) return;
   isInitialized = true;
-  ensureLegacyConfigDir();
-  copyBundledTexts(getBundledNotes(), join(LEGACY_CONFIG_DIR, 'release-notes'));
+  copyBundledTexts(getBundledNotes(), join(CONFIG_DIR, 'release-notes'));
   debug(`[release-notes] Synced ${getBundledNotes().size} release notes`);
 }
 

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { setBundledAssetsRoot } from '../directories/index.ts';
+import { CONFIG_DIR, setBundledAssetsRoot } from '../directories/index.ts';
 import { getCombinedReleaseNotes, getReleaseNotesList, initializeReleaseNotes } from './index.ts';
 
 test('the ten newest versions are listed, in the order of their numbers, and all are copied', () => {
@@ -40,5 +40,5 @@ test('the ten newest versions are listed, in the order of their numbers, and all
   ]);
   expect(getCombinedReleaseNotes()).toMatch(/^# 1\n\n---\n\n# 0\.10\.0\n/);
   initializeReleaseNotes();
-  expect(readdirSync(join(homedir(), '.zorva-agent/release-notes'))).toHaveLength(versions.length);
+  expect(readdirSync(join(CONFIG_DIR, 'release-notes'))).toHaveLength(versions.length);
 });

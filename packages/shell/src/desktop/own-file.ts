@@ -1,6 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { atomicWriteFile } from '@zorva-agent/shared/utils';
+import { hasCode } from './error-code.ts';
 
 // Small files by which the system knows this application, in folders where other programs have theirs.
 
@@ -9,7 +10,7 @@ export async function readOwnFile(file: string): Promise<string | null> {
   try {
     return await readFile(file, 'utf8');
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return null;
+    if (hasCode(error, 'ENOENT')) return null;
     throw error;
   }
 }

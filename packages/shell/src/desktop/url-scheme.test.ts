@@ -41,6 +41,13 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     expect(readFileSync(calls, 'utf8')).toBe(call.repeat(3));
   });
 
+  test('lists the application also where there is no xdg-mime', async () => {
+    vi.stubEnv('PATH', join(home, 'empty'));
+    await claimUrlScheme({ id: 'app', name: 'App', command: ['/opt/app'], isListed: true }, 'applink');
+    const entry = readFileSync(join(home, '.local/share/applications/app.desktop'), 'utf8');
+    expect(entry).toContain('Categories=Development;');
+  });
+
   const hasXdgUtils = spawnSync('xdg-mime', ['--version']).status === 0;
 
   test.skipIf(!hasXdgUtils)('a link that any program opens reaches the application (needs xdg-utils)', async () => {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Application } from './application.ts';
 import { desktopEntry, execValue, userFolder } from './desktop-entry.ts';
+import { hasCode } from './error-code.ts';
 import { readOwnFile, writeOwnFile } from './own-file.ts';
 import { readRegistry, windowsCommandLine, writeRegistry } from './windows-registry.ts';
 
@@ -34,8 +35,11 @@ async function claimOnLinux(app: Application, scheme: string): Promise<void> {
   const file = join(userFolder('XDG_DATA_HOME', '.local/share'), 'applications', name);
   const entry = applicationEntry(app, scheme);
   if ((await readOwnFile(file)) === entry) return;
-  // The file comes last: as long as it is missing, the next start tries again.
-  await promisify(execFile)('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`]);
+  // The file comes last: as long as it is missing, the next start tries again. Without the program there is nothing to
+  // try, and the file still shows the application among the others.
+  await promisify(execFile)('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`]).catch((error: unknown) => {
+    if (!hasCode(error, 'ENOENT')) throw error;
+  });
   await writeOwnFile(file, entry);
 }
 

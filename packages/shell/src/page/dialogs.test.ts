@@ -203,6 +203,19 @@ describe('showFolderPicker', () => {
     expect(await answer()).toBe(join(dir, '企画 書'));
   });
 
+  test('makes a folder that was typed, opens it, and says why one cannot be made', async () => {
+    const make = page.getByRole('button', { name: '新規作成' });
+    expect(await make.isDisabled()).toBe(true);
+    await path().fill(join(dir, 'a'));
+    await make.click();
+    await page.getByRole('alert').filter({ hasText: 'EEXIST' }).waitFor();
+    await path().fill(join(dir, 'a/new'));
+    await make.click();
+    await expect.poll(() => make.isDisabled()).toBe(true);
+    await press('選択');
+    expect(await answer()).toBe(join(dir, 'a/new'));
+  });
+
   test('leaves Enter and Escape to the input method while it composes', async () => {
     await path().fill('');
     const devtools = await page.context().newCDPSession(page);
@@ -241,7 +254,8 @@ describe('showFolderPicker', () => {
   });
 });
 
-function listFolder(folder: string): FolderListing {
+function listFolder(folder: string, isNew: boolean): FolderListing {
+  if (isNew) mkdirSync(folder);
   const path = realpathSync(folder);
   return { path, parent: dirname(path), folders: readdirSync(path).toSorted() };
 }

@@ -2,18 +2,20 @@ import type { FolderListing } from '../types.ts';
 import { element, openDialog } from './dialog.ts';
 
 /**
- * Lets a person choose a folder; null when they chose none. `list` answers what is in a folder, or fails with a text for
- * the person. The field always says which folder 「選択」 would answer, and `list` gives the path that is answered.
+ * Lets a person choose a folder; null when they chose none. `list` answers what is in a folder, which it makes first if it
+ * is new, or fails with a text for the person. The field always says which folder 「選択」 would answer, and `list` gives
+ * the path that is answered.
  */
 export function showFolderPicker(
   title: string,
   start: string,
-  list: (folder: string) => Promise<FolderListing>,
+  list: (folder: string, isNew: boolean) => Promise<FolderListing>,
 ): Promise<string | null> {
   return openDialog<string | null>((answer) => {
     const parent = element('button', { textContent: '↑', disabled: true });
     parent.title = parent.ariaLabel = '上のフォルダーへ';
     const path = element('input', { value: start, ariaLabel: 'フォルダーのパス', spellcheck: false });
+    const make = element('button', { textContent: '新規作成', title: 'この名前のフォルダーを作る', disabled: true });
     const problem = element('p', { role: 'alert' });
     const folders = element('select', { size: 10, ariaLabel: 'フォルダー' });
     const cancel = element('button', { textContent: 'キャンセル' });
@@ -23,33 +25,43 @@ export function showFolderPicker(
     let latest = 0;
 
     /** Null when the folder cannot be listed, and when the person has asked for another one meanwhile. */
-    async function look(folder: string): Promise<FolderListing | null> {
+    async function look(folder: string, isNew = false): Promise<FolderListing | null> {
       const request = ++latest;
-      const result = await list(folder).catch((error: Error) => error);
+      const result = await list(folder, isNew).catch((error: Error) => error);
       if (request !== latest) return null;
       problem.textContent = result instanceof Error ? result.message : '';
       return result instanceof Error ? null : result;
     }
 
-    async function open(folder: string): Promise<void> {
+    async function open(folder: string, isNew = false): Promise<void> {
       const before = path.value;
-      const listing = await look(folder);
+      const listing = await look(folder, isNew);
       if (!listing) return;
       shown = listing;
-      if (path.value === before) path.value = listing.path; // else the person has begun to type
+      if (path.value === before) show(listing.path); // else the person has begun to type
       parent.disabled = listing.parent === null;
       folders.replaceChildren(...listing.folders.map((name) => element('option', { textContent: name })));
+    }
+
+    /** In the field. Only a typed folder can be a new one. */
+    function show(folder: string): void {
+      path.value = folder;
+      make.disabled = true;
     }
 
     /** Marks a folder of the list; -1 is the shown folder itself. */
     function mark(at: number): void {
       folders.selectedIndex = at;
       const name = shown?.folders[at];
-      if (shown) path.value = name === undefined ? shown.path : inside(shown.path, name);
+      if (shown) show(name === undefined ? shown.path : inside(shown.path, name));
     }
 
     parent.onclick = () => shown?.parent && open(shown.parent);
-    path.oninput = () => (folders.selectedIndex = -1);
+    path.oninput = () => {
+      folders.selectedIndex = -1;
+      make.disabled = false;
+    };
+    make.onclick = () => open(path.value, true);
     folders.onchange = () => mark(folders.selectedIndex);
     folders.onclick = ({ target }) => target === folders && mark(-1); // beside the names
     folders.ondblclick = ({ target }) => target !== folders && open(path.value);
@@ -63,7 +75,7 @@ export function showFolderPicker(
     return {
       role: 'dialog',
       heading: title,
-      content: [element('div', {}, [parent, path]), problem, folders],
+      content: [element('div', {}, [parent, path, make]), problem, folders],
       buttons: [cancel, choose],
       css,
       start: folders,
@@ -94,6 +106,7 @@ dialog { width: min(540px, 100vw - 32px); }
 #content { display: flex; flex-direction: column; gap: 10px; height: 380px; margin-top: 14px; }
 #content > div { display: flex; gap: 8px; }
 #content button { min-width: 36px; padding: 0; }
+#content button:last-child { flex: none; padding: 0 10px; }
 [role='alert'] { margin: 0; color: light-dark(#b3261e, #ffaba3); font-size: 13px; }
 [role='alert']:empty { display: none; }
 input, select {

@@ -38,8 +38,8 @@ export function openLink(address: string, ticket: string): OpenLink {
     });
   }
 
-  function listFolder(path: string): Promise<FolderListing> {
-    return request((id) => ({ kind: 'list-folder', id, path })) as Promise<FolderListing>; // so the shell answers
+  function listFolder(path: string, isNew: boolean): Promise<FolderListing> {
+    return request((id) => ({ kind: 'list-folder', id, path, isNew })) as Promise<FolderListing>; // so the shell answers
   }
 
   async function receive(message: ToPage, values: unknown[]): Promise<void> {

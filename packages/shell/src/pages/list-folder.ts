@@ -1,11 +1,18 @@
-import { readdir, stat } from 'node:fs/promises';
+import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import type { FolderListing } from '../types.ts';
 
-/** For the folder picker. Fails with a text that it can show. */
-export async function listFolder(folder: string): Promise<FolderListing> {
+/** For the folder picker. A new folder is made first. Fails with a text that the picker can show. */
+export async function listFolder(folder: string, isNew: boolean): Promise<FolderListing> {
   const path = resolve(homedir(), folder);
+  if (isNew) {
+    await mkdir(path).catch((error: NodeJS.ErrnoException) => {
+      throw new Error(
+        error.code === 'EEXIST' ? '同じ名前のものがすでにあります。' : 'ここにはフォルダーを作れません。',
+      );
+    });
+  }
   const entries = await readdir(path, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
     throw new Error(error.code === 'ENOENT' ? 'フォルダーが見つかりません。' : 'このフォルダーは開けません。');
   });

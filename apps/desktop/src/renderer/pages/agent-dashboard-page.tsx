@@ -1,6 +1,6 @@
 import { useAtomValue } from 'jotai';
 import { Bot, Plus } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { agentsAtom, workspaceData } from '@/atoms/workspace-data.ts';
 import { AgentsTab } from '@/components/agents/agents-tab.tsx';
 import { PageBody } from '@/components/agents/parts.tsx';
@@ -25,6 +25,8 @@ export function AgentDashboard({ workspaceId }: { workspaceId: string }) {
 function Dashboard({ workspaceId }: { workspaceId: string }) {
   const agents = useAtomValue(agentsAtom);
   const [teams, setTeams] = useState(() => listAgentTeams(workspaceId));
+  // Another window may have changed them.
+  useEffect(() => setTeams(listAgentTeams(workspaceId)), [workspaceId, agents.length]);
   const [tab, setTab] = useState<DashboardTab>('agents');
   const [shownForms, setShownForms] = useState({ agents: false, teams: false });
   const formOf = (owner: DashboardTab) => ({
