@@ -37,6 +37,8 @@ export function startLogging(): void {
   for (const [method, level] of Object.entries(levels)) {
     Object.assign(console, { [method]: (...values: unknown[]) => write({ level, values }) });
   }
+  // Only for who has set this in a build from sources: the log then holds whole conversations.
+  process.env.ZORVA_LOG_REQUESTS = !application.isPackaged && process.env.ZORVA_DEBUG === '1' ? '1' : '0';
   if (!isDebugMode) return;
   process.env.ZORVA_DEBUG = '1'; // for the programs that this one starts
   enableDebug();

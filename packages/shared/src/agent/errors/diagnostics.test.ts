@@ -60,6 +60,19 @@ test.each([
   expect(requests).toEqual([{ path: `/${slug}/v1/models`, key: `key of ${slug}` }]);
 });
 
+test.each([
+  [401, 'Authentication Failed'],
+  [402, 'Billing Error'],
+  [429, 'Rate Limit Exceeded'],
+  [503, 'Service Error'],
+  [400, 'Agent Stopped'],
+])('the provider had answered %i', async (status, title) => {
+  await addConnection('fine', `http://${address}/fine/`);
+  const apiError = { status, statusText: '', message: 'Said by the provider', timestamp: Date.now() };
+  const run = { error: new Error('Killed'), stderr: '', cwd: homedir(), apiError, connectionSlug: 'fine' };
+  expect(await runErrorDiagnostics(run)).toMatchObject({ title });
+});
+
 test('a full disk is no fault of the provider', async () => {
   const error = new Error('ENOSPC: no space left on device, write');
   const run = { error, stderr: '', cwd: homedir(), apiError: null, connectionSlug: 'broken' };

@@ -44,7 +44,7 @@ export async function runErrorDiagnostics(run: FailedRun): Promise<TypedError> {
   const { detail, problem } = await checkConnection(connectionSlug);
   // It is a hint only: the runtime itself tells which answer has ended a turn.
   const answers = apiError ? [`API error: ${apiError.status} - ${apiError.message}`] : [];
-  return toTypedError(problem ?? AGENT_STOPPED, run, [...answers, detail]);
+  return toTypedError(problem ?? findRefusal(apiError) ?? AGENT_STOPPED, run, [...answers, detail]);
 }
 
 const AGENT_STOPPED: Finding = {
@@ -52,6 +52,12 @@ const AGENT_STOPPED: Finding = {
   title: 'Agent Stopped',
   message: 'The program that runs the agent ended unexpectedly. Try again in a moment.',
 };
+
+/** The provider's answer that the runtime met last, when one of its kind can have ended it. */
+function findRefusal(apiError: LastApiError | null): Finding | undefined {
+  if (!apiError || !([401, 402, 429].includes(apiError.status) || apiError.status >= 500)) return undefined;
+  return mapSDKErrorToTypedError({ code: 'unknown', text: String(apiError.status), apiError });
+}
 
 function findLocalCause(run: FailedRun, text: string): Finding | undefined {
   const code = 'unknown_error';

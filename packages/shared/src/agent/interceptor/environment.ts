@@ -20,5 +20,6 @@ export function runOf(env: NodeJS.ProcessEnv): InterceptedRun {
     },
     runId: env.ZORVA_RUN_ID,
     sessionDir: env.ZORVA_SESSION_DIR,
+    isLogged: env.ZORVA_LOG_REQUESTS === '1',
   };
 }

@@ -7,6 +7,7 @@ import { captureApiError } from './api-errors.ts';
 import { isFields, parseFields } from './fields.ts';
 import { addMetadataToAllTools, injectMetadataIntoHistory, type KeepLabels } from './labels.ts';
 import { debugLog, kindOf } from './log.ts';
+import { logRequest, logResponse } from './request-log.ts';
 import { toolMetadataStore } from './tool-metadata.ts';
 
 export interface InterceptedRun {
@@ -16,6 +17,8 @@ export interface InterceptedRun {
   sessionDir?: string;
   /** The id under which failures are recorded. Without it they are not. */
   runId?: string;
+  /** Whether requests and answers are written to the log of a developer. */
+  isLogged?: boolean;
 }
 
 /**
@@ -23,7 +26,7 @@ export interface InterceptedRun {
  * the labels. A fault in here costs labels, never a request.
  */
 export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof fetch {
-  const { sessionDir, runId } = run;
+  const { sessionDir, runId, isLogged } = run;
   const keepLabels: KeepLabels = async (toolUseId, metadata) => {
     if (sessionDir) await attempt('store labels', () => toolMetadataStore.set(toolUseId, metadata, sessionDir));
   };
@@ -32,8 +35,12 @@ export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof 
     const url = target instanceof Request ? target.url : String(target);
     if (init?.method?.toUpperCase() !== 'POST' || !isApiMessagesUrl(url, run.baseUrl)) return send(target, init);
     const start = Date.now();
-    const response = await send(target, rewriteRequest(init, sessionDir));
-    debugLog(`The model's provider answered ${response.status} after ${Date.now() - start} ms`);
+    const request = rewriteRequest(init, sessionDir);
+    if (isLogged) logRequest(url, request);
+    const response = await send(target, request);
+    const milliseconds = Date.now() - start;
+    debugLog(`The model's provider answered ${response.status} after ${milliseconds} ms`);
+    if (isLogged) await attempt('log an answer', () => logResponse(url, response, milliseconds));
     if (response.ok) return stripMetadataFromResponse(response, keepLabels);
     if (runId) await attempt('record a failure', () => captureApiError(runId, response.clone(), init.headers));
     return response;

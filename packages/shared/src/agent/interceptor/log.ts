@@ -7,8 +7,8 @@ const MAX_LOG_BYTES = 1_000_000;
 
 /**
  * Writes a line for developers, when the debug log is on. What the runtime writes to its error output is shown to the
- * user, so this log has a file of its own. It gets numbers and names only: nothing of a header, a message or an error's
- * text.
+ * user, so this log has a file of its own. It gets numbers and names only, nothing of a header, a message or an error's
+ * text, unless a developer has asked for the requests.
  */
 export function debugLog(text: string): void {
   if (!isDebugEnabled()) return;
