@@ -233,9 +233,10 @@ export abstract class BaseAgent {
     return validateTitle(await this.runMiniCompletion(buildTitlePrompt(message)));
   }
 
+  /** Somebody waits for this one: it fails with the provider's reason. */
   async regenerateTitle(recentUserMessages: string[], lastAssistantResponse: string): Promise<string | null> {
     const prompt = buildRegenerateTitlePrompt(recentUserMessages, lastAssistantResponse);
-    return validateTitle(await this.runMiniCompletion(prompt));
+    return validateTitle((await this.queryLlm({ prompt })).text);
   }
 
   /** For the tools of sources, whose long answers the session's own connection sums up. */

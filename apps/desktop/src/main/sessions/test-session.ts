@@ -55,7 +55,7 @@ export class TestAgent extends BaseAgent {
   forceAbort = () => {};
   abort = async () => {};
   runMiniCompletion = async (_prompt: string): Promise<string | null> => null;
-  queryLlm = async () => ({ text: '' });
+  queryLlm = async (_query: { prompt: string }) => ({ text: '' });
 
   override dispose(): void {
     super.dispose();

@@ -49,6 +49,7 @@ describe('the title from the agent', () => {
   const answering = (answer: TestAgent['runMiniCompletion']) => {
     const agent = new TestAgent(session);
     agent.runMiniCompletion = answer;
+    agent.queryLlm = async ({ prompt }) => ({ text: (await answer(prompt)) ?? '' });
     return agent;
   };
   const noAgent = () => Promise.reject(new Error('No such connection'));

@@ -116,7 +116,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     try {
       return (await this.#ask({ prompt })).text || null;
     } catch (error) {
-      debug(`[${this.#kind.name}] No short answer: ${this.#kind.explain(error).originalError}`);
+      debug(`[${this.#kind.name}] No short answer: ${reasonOf(error)}`);
       return null;
     }
   }
@@ -299,7 +299,12 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const isForeign = this.#kind.provider === 'openai' && getModelProvider(query.model ?? '') === 'anthropic';
     const model = this.#resolveModel((!isForeign && query.model) || this.config.miniModel || this.getModel());
     const ending = AbortSignal.any([this.#life.signal, ...(signal ? [signal] : [])]);
-    return { text: await getShortAnswer(this.#kind, this.#connectionSlug, { ...query, model }, ending), model };
+    const answer = getShortAnswer(this.#kind, this.#connectionSlug, { ...query, model }, ending);
+    const text = await answer.catch((failure: unknown) => {
+      const { code, message, originalError } = this.#kind.explain(failure);
+      throw new Error(code === 'unknown_error' ? originalError : message, { cause: failure });
+    });
+    return { text, model };
   }
 
   #resolveModel(model: string): string {
