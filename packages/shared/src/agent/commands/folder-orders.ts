@@ -28,18 +28,31 @@ const ORDER_FILES = new Map(
   }),
 );
 
-/** Build and test tools load these even to print their help, which may list the project's own tasks. */
-const LOADED_FOR_HELP = new RegExp(
+/** To print their help, these look at no file of the folder. */
+const EXPLAINS_ITSELF_ALONE = new Set(
+  [
+    'git gh docker docker-compose podman kubectl helm terraform aws az gcloud systemctl journalctl brew apt apt-get dpkg',
+    'go pip pip3 python python3 node deno ruby perl java javac gcc g++ clang make cmake ninja',
+    'ls cat head tail less more find fd locate grep rg ag ack sed awk gawk sort uniq cut tr wc tee xargs column diff cmp',
+    'comm paste join split stat file du df tree touch mkdir rmdir rm cp mv ln chmod chown date env printenv echo printf',
+    'basename dirname realpath readlink seq sleep timeout whoami id uname hostname uptime free ps top htop kill pkill',
+    'tar zip unzip gzip gunzip bzip2 xz zstd jq yq base64 md5sum sha1sum sha256sum od xxd hexdump strings patch bat fzf',
+    'curl wget ssh scp sftp rsync ping dig host nslookup netstat ss ip lsof openssl gpg',
+    'ffmpeg ffprobe convert magick identify pandoc pdftotext pdfinfo sqlite3 psql mysql redis-cli',
+  ].flatMap((names) => names.split(' ')),
+);
+
+/**
+ * What no program takes orders from. Build and test tools load their own files even to print their help, which may list
+ * the project's tasks, and any other file can be one of them: `SConstruct`, `premake5.lua`.
+ */
+const NO_ORDERS = new RegExp(
   `^(?:${[
-    '.*\\.(?:py|rb|exs|clj|sbt|gradle(?:\\.kts)?)|pyproject\\.toml|(?:tox|pytest)\\.ini|setup\\.cfg',
-    '(?:Gem|Rake|Vagrant|Grunt|Gulp|Jake)file(?:\\..*)?|\\.mvn|\\.(?:mocharc|npmrc|yarnrc).*|composer\\.json',
-    // Programs that hand over to the project's own copy of them, or load its extensions.
-    'node_modules|\\.pnp\\..*|rust-toolchain(?:\\.toml)?|\\.(?:hg|sl|jj)|.*\\.bazel|WORKSPACE',
+    '\\.git(?:ignore|attributes)?|\\.DS_Store|(?:readme|license|licence|copying|changelog|authors|notice)(?:\\..*)?',
+    '.*\\.(?:md|txt|rst|adoc|pdf|docx?|xlsx?|pptx?|csv|tsv|log|html?|css|png|jpe?g|gif|webp|svg|ico|mp[34]|mov|wav|zip)',
   ].join('|')})$`,
   'i',
 );
-const EXPLAINS_ITSELF_ALONE =
-  /^(?:git|gh|docker|kubectl|helm|go|pip3?|python3?|node|ruby|rg|fd|jq|curl|tar|make|ls|cat|grep|find|sed|awk|sort|diff)$/;
 
 /** Files that many projects have, and that start something only when they say so. */
 const ORDER_TEXTS = [
@@ -80,17 +93,22 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
   const name = program.replace(/^.*\//s, '').toLowerCase();
   const isHelp = args.at(-1)?.text === '--help';
   if (!isHelp && !ONLY_LOOKS.test(args[0]?.text ?? '')) return undefined;
-  const orders = ORDER_FILES.get(name) ?? (isHelp && !EXPLAINS_ITSELF_ALONE.test(name) ? LOADED_FOR_HELP : undefined);
+  const orderFiles = ORDER_FILES.get(name);
+  const isUnknown = isHelp && !orderFiles && !EXPLAINS_ITSELF_ALONE.has(name);
+  const givesOrders = (file: string) => orderFiles?.test(file) ?? (isUnknown && !NO_ORDERS.test(file));
   const command = [name, ...args.map(({ text }) => text)].join(' ');
   const texts = ORDER_TEXTS.filter((row) => row.command.test(command));
+  const takesOrders = isUnknown || orderFiles !== undefined;
   if (!folders) {
-    return orders && `\`${program}\` takes orders from files of the folder where it runs. Name that folder plainly`;
+    return takesOrders
+      ? `\`${program}\` takes orders from files of the folder where it runs. Name that folder plainly`
+      : undefined;
   }
-  if (!orders && texts.length === 0) return undefined;
+  if (!takesOrders && texts.length === 0) return undefined;
   const file = folders
     .flatMap(withFoldersAbove)
     .flatMap((folder) => [
-      ...(orders ? listFiles(folder).filter((name) => orders.test(name)) : []).map((name) => join(folder, name)),
+      ...(takesOrders ? listFiles(folder).filter(givesOrders) : []).map((file) => join(folder, file)),
       ...texts.filter(({ file, text }) => maySay(join(folder, file), text)).map(({ file }) => join(folder, file)),
     ])
     .at(0);
