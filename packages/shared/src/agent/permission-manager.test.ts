@@ -74,7 +74,8 @@ describe('with the built-in rules', () => {
     ...writes(`${outside}/x.md`, `${linked}/x.md`, `${linked}/../x.md`, `${data}/dangling.md`, `${plans}/../x.md`),
     ...writes(`${plans}2/x.md`, 'x.md', '~/x.md', `${data}/.git/config`, `${data}/repository/HEAD`, `${data}/json.py`),
     // What a program that the user always allows would obey later.
-    ...writes(`${data}/package.json`, `${data}/Makefile`, `${data}\\x.md`),
+    ...writes(`${data}/package.json`, `${data}/Makefile`, `${data}\\x.md`, `${data}/pyproject.toml`),
+    ...writes(`${data}/pnpm-workspace.yaml`, `${data}/docker-compose.yml`, `${data}/a.yaml.sh`),
     ['write', { file_path: `${outside}/x` }],
     ['BASH', { command: 'rm x' }],
     ['NotebookEdit', { file_path: `${plans}/x.md`, notebook_path: `${outside}/x` }],
@@ -139,7 +140,7 @@ describe('with the built-in rules', () => {
 
   /** Explore mode has room for them; whoever wants to be asked is asked. */
   const sessionWork: Call[] = [
-    ...writes(`${plans}/plan.md`, `${data}/a/b/../table.json`),
+    ...writes(`${plans}/plan.md`, `${data}/a/b/../table.json`, `${data}/a.yaml`, `${data}/a.sql`, `${data}/a.toml`),
     ['NotebookEdit', { notebook_path: `${data}/x.ipynb` }],
     ...bash(`echo "# Plan" > ${plans}/plan.md`, `printf '%s' x >> ${data}/x.txt`, `git log > "${data}/log.txt"`),
     ['mcp__crm__list_contacts'],

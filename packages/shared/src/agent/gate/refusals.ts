@@ -37,7 +37,7 @@ export function explainWrite(what: string, target: string, rules: Rules, session
   const { plansFolderPath, dataFolderPath } = session;
   const isWrongKind = isInSession(target, session);
   const hint = isWrongKind
-    ? 'Hint: These folders take documents and data (.md, .txt, .json, .csv, .html), no code, settings or hidden files.'
+    ? 'Hint: These folders take documents and data (such as .md, .csv, .json, .yaml, .html), no code, settings or hidden files.'
     : getPathHint(target, plansFolderPath);
   return [
     `${what} blocked (Explore mode) - ${isWrongKind ? 'not a document or data file' : 'target not in allowed folders'}:`,

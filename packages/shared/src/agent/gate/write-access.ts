@@ -8,7 +8,13 @@ import type { SessionContext } from './tool-call.ts';
 // Which files may be written in Explore mode. What counts is the file that a write reaches, through any link.
 
 /** What a session's own folders are for. Code and settings would wait there for a program to obey them. */
-const DOCUMENT = /\.(?:csv|html?|ipynb|jsonl?|log|md|mmd|pdf|svg|tsv|txt|xml)$/i;
+const DOCUMENT = new RegExp(
+  `\\.(?:${[
+    'adoc|bib|css|diff|docx|dot|html?|ics|ipynb|log|md|mmd|patch|pdf|png|po|pptx|puml|rst|rtf|srt|svg|tex|txt|vcf|vtt',
+    'csv|geojson|jsonl?|ndjson|parquet|sql|toml|tsv|xlsx|xml|ya?ml',
+  ].join('|')})$`,
+  'i',
+);
 
 export function isInSession(path: string, session: SessionContext): boolean {
   return pathInSession(path, session) !== null;
@@ -51,8 +57,14 @@ export function coverageOfWrite(path: string, { workingDirectory }: SessionConte
   return /(?:^|\/)\./.test(normalizePath(relative(folder, file))) ? file : folder;
 }
 
-const BUILD_FILE =
-  /^(?:(?:deno|nx|package|project|turbo|.*config)\.json|(?:build|pom)\.xml|(?:cmakelists|.*requirements.*)\.txt)$/i;
+const BUILD_FILE = new RegExp(
+  `^(?:${[
+    '(?:deno|nx|package|project|turbo|.*config)\\.json|(?:build|pom)\\.xml|(?:cmakelists|.*requirements.*)\\.txt',
+    '(?:bunfig|cargo|mise|pixi|poetry|pyproject|rust-toolchain|uv|.*config)\\.toml',
+    '(?:.*compose.*|buildspec|lefthook|pnpm-workspace|skaffold|taskfile|.*(?:config|pipelines?))\\.ya?ml',
+  ].join('|')})$`,
+  'i',
+);
 
 function isObeyed(path: string): boolean {
   return isRunByPrograms(path) || BUILD_FILE.test(basename(path)) || steersAgents(path);
