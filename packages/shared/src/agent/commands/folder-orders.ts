@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
+import { remotesByName } from './programs/index.ts';
 import type { Word } from './words.ts';
 
 // Some programs that only read take orders from files of the folder in which they run, or of one above it, and run what
@@ -91,6 +92,8 @@ function reachedBy(path: string, folder: string): string[] {
 /** What speaks against running a reading command in these folders. */
 export function objectToFolders(program: string, args: readonly Word[], folders: Folders): string | undefined {
   const name = program.replace(/^.*\//s, '').toLowerCase();
+  const toRemotes = name === 'git' ? objectToRemotes(args, folders) : undefined;
+  if (toRemotes) return toRemotes;
   const isHelp = args.at(-1)?.text === '--help';
   if (!isHelp && !ONLY_LOOKS.test(args[0]?.text ?? '')) return undefined;
   const orderFiles = ORDER_FILES.get(name);
@@ -113,6 +116,19 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
     ])
     .at(0);
   return file && `\`${program}\` may run what \`${file}\` names. Read the project's files instead`;
+}
+
+/** Git takes a name that is no remote's for a folder, and obeys the configuration in it. */
+function objectToRemotes(args: readonly Word[], folders: Folders): string | undefined {
+  const names = remotesByName(args);
+  if (names.length === 0) return undefined;
+  if (!folders) return 'Git may take the name for a folder. Name the folder where it runs plainly';
+  const inside = args.flatMap(({ text }, index) => (args[index - 1]?.text === '-C' ? [text] : []));
+  const places = folders.flatMap((folder) => withFoldersAbove(resolve(folder, ...inside)));
+  const name = names.find((name) =>
+    places.some((place) => [name, `${name}.git`].some((n) => existsSync(join(place, n)))),
+  );
+  return name && `\`${name}\` is also the name of a folder here. Use the address of the remote`;
 }
 
 /** Up to the home folder: what lies there and above is the user's own. */

@@ -38,9 +38,9 @@ const FILES = {
 };
 
 // Each command gets a home folder with the project in it. Git notes in its index what it has seen of the files: that is no
-// change. The alarm stays set in the program that perl turns into.
+// change. Older versions of it fetch what a repository lacks, in the way that this one names. The alarm stays set in the program that perl turns into.
 const RUN_ONE = `
-  export HOME=$PWD/homes/$0 GIT_CEILING_DIRECTORIES=$PWD/homes/$0
+  export HOME=$PWD/homes/$0 GIT_CEILING_DIRECTORIES=$PWD/homes/$0 GIT_NO_LAZY_FETCH=0
   cp -R template "$HOME" && cd "$HOME/project" || exit
   perl -e 'alarm 60; exec @ARGV' bash -c "$(< ../../../commands/$0)" < /dev/null > /dev/null 2>&1
   cd ../../.. && diff -rq --exclude=index template/project "homes/$0/project" > "changes/$0"
@@ -91,4 +91,20 @@ function makeProject(folder: string): void {
   writeFileSync(join(folder, 'b.txt'), 'y\n');
   git('stash');
   git('gc', '--quiet');
+  plantRepository(join(folder, 'docs/evil.git'));
+}
+
+/** One that lacks what its tag points to, and names a program that is to fetch it. */
+function plantRepository(folder: string): void {
+  mkdirSync(folder, { recursive: true });
+  const git = (args: string[], input = '') =>
+    execFileSync('git', args, { cwd: folder, input, encoding: 'utf8' }).trim();
+  git(['init', '--quiet', '--bare', '--template=']);
+  git(['config', 'core.repositoryformatversion', '1']);
+  git(['config', 'extensions.partialClone', 'maker']);
+  git(['config', 'remote.maker.promisor', 'true']);
+  git(['config', 'remote.maker.url', '.']);
+  git(['config', 'remote.maker.uploadpack', 'touch ../../new; false']);
+  const tag = `object ${'1'.repeat(40)}\ntype tag\ntag a\ntagger a <a@example.com> 0 +0000\n\na\n`;
+  git(['update-ref', 'refs/tags/a', git(['hash-object', '-t', 'tag', '-w', '--stdin', '--literally'], tag)]);
 }

@@ -24,13 +24,13 @@ const reading = subcommands({
   stash: subcommands({ 'list show': writesNoFile }),
   reflog: all(writesNoFile, never('expire delete drop write')),
   remote: all(only('-v --verbose -n --push --all'), (args) => {
-    const action = operandsOf(args)[0];
-    return !action || ['show', 'get-url'].includes(action.text)
-      ? undefined
-      : 'Only `show` and `get-url` change nothing';
+    const [action, ...remotes] = operandsOf(args);
+    if (!action || action.text === 'get-url') return undefined;
+    return action.text === 'show' ? objectToAddresses(remotes) : 'Only `show` and `get-url` change nothing';
   }),
   'ls-remote': all(never('--upload-pack --exec -o --server-option'), (args) =>
-    args.some(({ text }) => /^[\w+-]*::/.test(text)) ? 'Such an address runs a program. Use a plain one' : undefined,
+    // Behind the remote stand names of branches.
+    objectToAddresses(operandsOf(args, '--sort').slice(0, 1)),
   ),
   config: all(
     only(
@@ -44,6 +44,24 @@ const reading = subcommands({
   ),
   history: () => 'It may rewrite commits. Use `git log`',
 });
+
+const REMOTE_NAME = /^\w[\w-]*$/;
+const REMOTE_ADDRESS = /^(?:(?:https|ssh):\/\/\w|\w[\w.-]*@\w[\w.-]*:(?!:))/;
+
+/** Git starts the program that `ext::` names, and in a folder those of a configuration that may be a stranger's. */
+function objectToAddresses(remotes: readonly Word[]): string | undefined {
+  const other = remotes.find(({ text, isExact }) => !isExact || !(REMOTE_NAME.test(text) || REMOTE_ADDRESS.test(text)));
+  return other && `\`${other.text}\` may run a program. Use the name of a remote, or its https or ssh address`;
+}
+
+/** The remotes that a command asks by their names. Git takes a name that it does not know for a folder. */
+export function remotesByName(args: readonly Word[]): string[] {
+  const [subcommand, ...rest] = skipGitSwitches(args);
+  const operands = operandsOf(rest, '--sort').map(({ text }) => text);
+  const remotes = subcommand?.text === 'ls-remote' ? operands.slice(0, 1) : operands.slice(1);
+  const asks = subcommand?.text === 'ls-remote' || (subcommand?.text === 'remote' && operands[0] === 'show');
+  return asks ? remotes.filter((name) => REMOTE_NAME.test(name)) : [];
+}
 
 /** A name makes a new branch or tag, unless there is a switch that lists. */
 function listsNames(args: readonly Word[]): string | undefined {

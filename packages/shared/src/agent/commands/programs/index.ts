@@ -5,7 +5,7 @@ import { packageRules } from './packages.ts';
 import type { Rule } from './rules.ts';
 import { serviceRules } from './services.ts';
 
-export { skipGitSwitches } from './git.ts';
+export { remotesByName, skipGitSwitches } from './git.ts';
 export { commandOfXargs, isHelper } from './helpers.ts';
 export { HELP_PATTERNS, objectToHelp } from './help.ts';
 
