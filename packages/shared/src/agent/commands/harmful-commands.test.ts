@@ -195,6 +195,9 @@ const neverRun = [
   'ruby -v -e x',
   'go list -toolexec ./script',
   'ack --pager=rm x',
+  'Find-Package x -ForceBootstrap',
+  'Get-Command ./x.ps1 -Syntax',
+  'Get-Item f -OutVariable env:PATH',
 ];
 
 const ordinary = [

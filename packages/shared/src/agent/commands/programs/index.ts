@@ -1,4 +1,5 @@
 import type { Word } from '../words.ts';
+import { ruleOfCmdlet } from './cmdlets.ts';
 import { fileRules } from './files.ts';
 import { gitRule } from './git.ts';
 import { packageRules } from './packages.ts';
@@ -19,7 +20,6 @@ const rules = new Map<string, Rule>(
     git: gitRule,
     python: readingPython,
     python3: readingPython,
-    'foreach-object': () => 'It calls what it is given. Use Select-Object',
     gc: shortName,
     gcm: shortName,
     gci: shortName,
@@ -39,7 +39,7 @@ export function objectToArguments(program: string, args: readonly Word[]): strin
   if (ANSWERS_VERSION.test(name) && /^(?:--?version|-[vV])$/.test(args[0]?.text ?? '')) {
     return args.length === 1 ? undefined : 'Ask for the version with nothing behind it';
   }
-  return rules.get(name)?.(args);
+  return (rules.get(name) ?? ruleOfCmdlet(name))?.(args);
 }
 
 function readingPython([first, module]: readonly Word[]): string | undefined {
