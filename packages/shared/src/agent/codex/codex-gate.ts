@@ -1,4 +1,5 @@
 import { existsSync, realpathSync } from 'node:fs';
+import { userInfo } from 'node:os';
 import { resolve } from 'node:path';
 import { pathStartsWith, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
@@ -62,7 +63,7 @@ export class CodexGate {
     let verdict: Verdict;
     try {
       call = await this.#translate(call);
-      verdict = await this.#options.judge(call);
+      verdict = await this.#judge(call);
     } catch (error) {
       verdict = { kind: 'refuse', reason: `${tool_name} cannot be judged, and does not run: ${reasonOf(error)}` };
     }
@@ -105,7 +106,6 @@ export class CodexGate {
 
   async #translate({ name, input }: ToolCall): Promise<ToolCall> {
     if (name === 'apply_patch') return toPatchCall(input.command, this.#options.cwd);
-    if (name === 'Bash' && process.platform === 'win32') return { name, input: { ...input, shell: 'powershell' } };
     // Most tools for sub-agents come with their namespace in front.
     if (!name.startsWith('mcp__')) return { name: name.replace(/^multi_agent_v\d/, ''), input };
     // The hook has "_" for every other sign in the names of servers and tools.
@@ -130,7 +130,10 @@ export class CodexGate {
     if (folder === cwd) return null;
     // A yes holds for the whole working folder. What passes unasked may depend on what lies in the folder.
     if (pathStartsWith(folder, cwd)) return wasAsked ? null : this.#objectTo(call, folder);
-    return this.#objectTo({ name, input: { ...input, command: `cd ${quoteForShell(folder)} && ${input.command}` } });
+    return this.#objectTo({
+      name,
+      input: { ...input, command: `cd ${quoteForShell(folder)}${usesPowerShell() ? ';' : ' &&'} ${input.command}` },
+    });
   }
 
   async #checkFiles({ call }: Passed, item: Item | undefined): Promise<string | null> {
@@ -163,8 +166,22 @@ export class CodexGate {
   }
 
   async #objectTo(call: ToolCall, cwd?: string): Promise<string | null> {
-    const verdict = await this.#options.judge(call, cwd);
+    const verdict = await this.#judge(call, cwd);
     return verdict.kind === 'refuse' ? verdict.reason : null;
+  }
+
+  #judge(call: ToolCall, cwd?: string): Promise<Verdict> {
+    return this.#options.judge(call.name === 'Bash' && usesPowerShell() ? { ...call, name: 'PowerShell' } : call, cwd);
+  }
+}
+
+/** Codex calls every shell "Bash", and takes the one in which the user logs in. */
+function usesPowerShell(): boolean {
+  if (process.platform === 'win32') return true;
+  try {
+    return /pwsh|powershell/i.test(userInfo().shell ?? '');
+  } catch {
+    return false; // A user without an entry has no such shell.
   }
 }
 

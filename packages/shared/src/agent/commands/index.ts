@@ -2,5 +2,6 @@ export { getBashRejectionReason } from './judgement.ts';
 export { formatBashRejectionMessage } from './messages.ts';
 export { getPathHint } from './path-hint.ts';
 export { isRunByPrograms } from './planted-code.ts';
+export type { Shell } from './redirections.ts';
 export type { BashRejectionReason } from './rejection.ts';
 export { extractBashWriteTarget } from './write-target.ts';

@@ -13,6 +13,7 @@ export function getBashRejectionReason(
   if (command.includes('\0')) {
     return { type: 'control_char', char: '\\0', explanation: 'Null byte can truncate strings unexpectedly' };
   }
+  if (options.shell === 'powershell') return getPowerShellRejectionReason(command, config, options);
   // To the parser a blank, to the shell a letter: after a backslash it hides the end of a command.
   if (command.includes('\r')) {
     return { type: 'control_char', char: '\\r', explanation: 'End lines with a line feed alone' };
@@ -24,8 +25,7 @@ export function getBashRejectionReason(
         'Windows CMD syntax (if/for/set/copy/move) is not supported in Explore mode. Use PowerShell equivalents or bash commands instead.',
     };
   }
-  // It is a bash that runs the command: what PowerShell makes of it can only speak against it.
-  return judgeScript(command, config, options) ?? getPowerShellRejectionReason(command, config, options);
+  return judgeScript(command, config, options);
 }
 
 const CMD_BUILTIN =

@@ -5,12 +5,13 @@ import { delimiter, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { setBundledAssetsRoot } from '../../directories/index.ts';
 import { ensureDefaultPermissions, permissionsConfigCache } from '../../permissions/index.ts';
+import { PLANNING_TOOLS } from '../../prompts/codex-sections.ts';
 import { getBashRejectionReason } from './judgement.ts';
 import { getPowerShellRejectionReason } from './powershell.ts';
 import type { PowerShellElement, PowerShellNode } from './powershell-syntax.ts';
 
-// A small program stands in for PowerShell and answers what is recorded for a command. Where there is a real PowerShell,
-// it judges the same commands after it.
+// A small program stands in for PowerShell and answers what its parser would for a command. Where there is a real
+// PowerShell, it judges the same commands after it.
 
 const folder = mkdtempSync(join(tmpdir(), 'powershell-'));
 const inFolder = (name: string) => join(folder, name);
@@ -59,7 +60,9 @@ function command(text: string, invocation = 'Unknown'): PowerShellNode {
 function toElement(text: string): PowerShellElement {
   const parameter = /^-(\w+)/.exec(text)?.[1];
   if (parameter) return node('CommandParameter', text, parameter);
-  const type = { '"': 'ExpandableString', '(': 'Paren', '{': 'ScriptBlock', $: 'Variable' }[text.charAt(0)];
+  const type = { '"': 'ExpandableString', '(': 'Paren', '{': 'ScriptBlock', '@': 'Variable', $: 'Variable' }[
+    text.charAt(0)
+  ];
   return type
     ? node(`${type}Expression`, text)
     : node('StringConstantExpression', text, text.replace(/^'(.*)'$/, '$1'));
@@ -132,6 +135,52 @@ const commands: [code: string, nodes: PowerShellNode[], verdict: object | null][
     [node('IfStatement', '…'), command('Test-Path f'), node('StatementBlock', '…'), command('Get-Content f')],
     null,
   ],
+  [
+    'if (-not (Test-Path f)) { Write-Output none }',
+    [node('UnaryExpression', '-not (Test-Path f)'), command('Test-Path f'), command('Write-Output none')],
+    null,
+  ],
+];
+
+/** Of one command each, which alone decides. */
+const reading = [
+  String.raw`Get-ChildItem 'C:\Users\me\' -Recurse -Filter *.ts`,
+  'gci src',
+  'dir',
+  'Get-Content $path -TotalCount 5',
+  'Where-Object Name -in a',
+  'Find-Package x -AllVersions',
+  'Get-Command git',
+  'Get-Help Get-Item -Examples',
+  'git log -5 --oneline',
+  "git log -- '*.md'",
+  'rg \'"name"\' src',
+  'git log --help',
+  'npm ls',
+];
+const harmful = [
+  // cmdlets with parameters that do more
+  'Find-Package x -ForceBootstrap',
+  'Find-Module x -Force',
+  'Get-Command ./x.ps1 -Syntax',
+  String.raw`Get-Help .\x.ps1`,
+  'Get-Module -FullyQualifiedName x',
+  'Get-Item f -OutVariable env:PATH',
+  'Write-Output f -pv env:PATH',
+  'Measure-Command f',
+  'Get-Item @more',
+  // not what asks a program for its help
+  'mkdir --help',
+  'Stop-Computer --help',
+  // programs, which get the words in another way
+  'git branch new',
+  'sort -o new f',
+  'git log --% --output=new',
+  'git log \'a" --output=new "b\'',
+  `git -C 'a" reset "b' log`,
+  `git -C '' log reset`,
+  'rg x *',
+  "sed -n '*.md'",
 ];
 
 test.each(commands)('%s', (code, nodes, verdict) => {
@@ -142,6 +191,29 @@ test.each(commands)('%s', (code, nodes, verdict) => {
 
 test.skipIf(!hasPowerShell).each(commands)('PowerShell itself: %s', (code, _, verdict) => {
   expect(getPowerShellRejectionReason(code, rules())).toEqual(verdict && expect.objectContaining(verdict));
+});
+
+const single = [...reading.map((code) => [code, true] as const), ...harmful.map((code) => [code, false] as const)];
+
+test.skipIf(!hasPowerShell).each(single)('PowerShell itself: %s passes: %s', (code, isReading) => {
+  expect(getPowerShellRejectionReason(code, rules()) === null).toBe(isReading);
+});
+
+test.each(single)('%s passes: %s', (code, isReading) => {
+  installPowerShell(code, [...script(), command(code)]);
+  expect(getPowerShellRejectionReason(code, rules()) === null).toBe(isReading);
+});
+
+test('programs take orders from the folder here, too', () => {
+  writeFileSync(inFolder('.npmrc'), '');
+  const judge = (cwd: string, ...texts: string[]) => {
+    const code = texts.join('; ');
+    installPowerShell(code, [...script(), ...texts.map((text) => command(text))]);
+    return getPowerShellRejectionReason(code, rules(), { cwd });
+  };
+  expect(judge('/', 'npm ls')).toBeNull();
+  expect(judge(folder, 'npm ls')).not.toBeNull();
+  expect(judge('/', `Set-Location ${folder}`, 'npm ls')).not.toBeNull();
 });
 
 test.each([
@@ -178,23 +250,44 @@ test.each([
   });
 });
 
-test("bash's rules come first, and its own commands never start PowerShell", () => {
-  const judge = (code: string) => {
-    installPowerShell(code, [...script(), node('ScriptBlockExpression', '{rm}')]);
-    return getBashRejectionReason(code, rules());
+test('a command is read as the shell reads that runs it', () => {
+  const judge = (code: string, nodes: PowerShellNode[], shell?: 'powershell') => {
+    installPowerShell(code, [...script(), ...nodes]);
+    return getBashRejectionReason(code, rules(), { shell });
   };
-  expect(judge('cat test-data.txt; git diff @{u}; echo $PATH | sort')).toBeNull();
-  expect(judge('Get-Item f; rm f')).toMatchObject(refused('rm f'));
+  const question = 'if (Test-Path f) { Get-Content f }';
+  expect(judge(question, [command('Test-Path f'), command('Get-Content f')])).toMatchObject({ type: 'parse_error' });
+  expect(judge('cat f; Get-Item f; git diff @{u}', [node('ScriptBlockExpression', '{u}')])).toBeNull();
   expect(existsSync(inFolder('code'))).toBe(false);
-  expect(judge('Get-Item f | Sort-Object {rm}')).toMatchObject(construct('{ }'));
+  expect(judge(question, [command('Test-Path f'), command('Get-Content f')], 'powershell')).toBeNull();
+  expect(judge('Get-Item `rm f`', [command('Get-Item rm'), command('Remove-Item f')], 'powershell')).not.toBeNull();
 });
 
-test('a machine without PowerShell is asked once', async () => {
+test('Explore mode lets Codex write a plan file on Windows in the way that the prompt shows', () => {
+  const [, shown = ''] = /^```powershell\n(.+)$/m.exec(PLANNING_TOOLS) ?? [];
+  const code = shown.replace(/'C:.*(?=\\)./, `'${folder}/`);
+  const [lines = '', writing = ''] = code.split(' | ');
+  const texts = lines.split(', ').map((text) => node('StringConstantExpression', text, text.slice(1, -1)));
+  installPowerShell(code, [
+    ...script(),
+    node('CommandExpression', lines),
+    node('ArrayLiteral', lines),
+    ...texts,
+    command(writing),
+  ]);
+  const judge = (allowed: string) =>
+    getBashRejectionReason(code, rules(), { shell: 'powershell', mayWriteTo: (path) => path === allowed });
+  expect(judge(inFolder('add-column.md'))).toBeNull();
+  expect(judge(inFolder('other.md'))).not.toBeNull();
+});
+
+test('a machine without PowerShell is asked once, and runs no such command', async () => {
   vi.resetModules();
   const { getPowerShellRejectionReason } = await import('./powershell.ts');
   process.env.PATH = inFolder('nothing');
-  expect(getPowerShellRejectionReason('Remove-Item f', rules())).toBeNull();
-  installPowerShell('Remove-Item f', [command('Remove-Item f')]);
-  expect(getPowerShellRejectionReason('Remove-Item f', rules())).toBeNull();
+  const refused = { type: 'parse_error', error: 'PowerShell is not there to read the command' };
+  expect(getPowerShellRejectionReason('Get-Item f', rules())).toEqual(refused);
+  installPowerShell('Get-Item f', [command('Get-Item f')]);
+  expect(getPowerShellRejectionReason('Get-Item f', rules())).toEqual(refused);
   expect(existsSync(inFolder('code'))).toBe(false);
 });

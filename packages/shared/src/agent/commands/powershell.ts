@@ -1,53 +1,43 @@
 import { reasonOf } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
+import { foldersAfter, type Folders } from './folder-orders.ts';
 import { noSafePattern } from './hints.ts';
-import { parsePowerShell, type PowerShellElement, type PowerShellNode } from './powershell-syntax.ts';
+import { parsePowerShell, type PowerShellNode } from './powershell-syntax.ts';
+import { readCommand } from './powershell-words.ts';
 import { writeTargetOf } from './powershell-writes.ts';
+import { HELP_PATTERNS } from './programs/index.ts';
 import type { JudgementOptions } from './redirections.ts';
 import type { BashRejectionReason } from './rejection.ts';
 import { judgeSimpleCommand } from './simple-command.ts';
 import type { Word } from './words.ts';
 
-/**
- * What speaks against a command that bash's rules let through, when it is PowerShell. Null when nothing does: at once
- * for a command without any PowerShell in it, and on a machine without PowerShell.
- */
+/** The first thing in a PowerShell script that speaks against running it, or null. */
 export function getPowerShellRejectionReason(
   command: string,
   { readOnlyBashPatterns: patterns }: MergedPermissionsConfig,
-  { mayWriteTo, isPowerShell }: JudgementOptions = {},
+  { mayWriteTo, cwd }: JudgementOptions = {},
 ): BashRejectionReason | null {
-  if (!isPowerShell && !BEGINS_WITH_CMDLET.test(command)) return null;
   let nodes: PowerShellNode[] | null;
   try {
     nodes = parsePowerShell(command);
   } catch (error) {
     return { type: 'parse_error', error: reasonOf(error) };
   }
+  if (!nodes) return { type: 'parse_error', error: 'PowerShell is not there to read the command' };
 
-  if (!nodes && isPowerShell) return { type: 'parse_error', error: 'PowerShell is not there to read the command' };
-
-  const lastCommand = nodes?.findLast(({ type }) => type === 'CommandAst');
-  for (const node of nodes ?? []) {
+  let folders: Folders = cwd === undefined ? [] : [cwd];
+  const lastCommand = nodes.findLast(({ type }) => type === 'CommandAst');
+  for (const node of nodes) {
     // Of the commands only the last one may write: the others are read-only.
     const target = node.type !== 'CommandAst' || node === lastCommand ? writeTargetOf(node) : null;
     if (target !== null && mayWriteTo?.(target)) continue;
-    const reason = node.type === 'CommandAst' ? judgeCommand(node, patterns) : judgeConstruct(node);
+    const words = node.type === 'CommandAst' ? readCommand(node.elements) : [];
+    folders = foldersAfter(words, folders);
+    const reason = node.type === 'CommandAst' ? judgeCommand(node, words, patterns, folders) : judgeConstruct(node);
     if (reason) return reason;
   }
   return null;
 }
-
-const VERBS =
-  'add|clear|compare|convertfrom|convertto|copy|disable|enable|export|find|foreach|format|get|group|import|install|' +
-  'invoke|join|measure|move|new|out|pop|publish|push|read|register|remove|rename|resolve|restart|save|select|set|sort|' +
-  'split|start|stop|tee|test|uninstall|unregister|update|where|write';
-
-// Not anywhere in a command: "test-data" is a file as a rule, and PowerShell takes its time to start.
-const BEGINS_WITH_CMDLET = new RegExp(
-  String.raw`(?:^|[\n;|&({=])[ \t]*(?:[\w.]+\\)?(?:(?:${VERBS})-\w|(?:gci|gcm|gps|gsv|gjb)\b)`,
-  'i',
-);
 
 function judgeConstruct({ type, text, detail, elements }: PowerShellNode): BashRejectionReason | null {
   switch (type) {
@@ -68,6 +58,8 @@ function judgeConstruct({ type, text, detail, elements }: PowerShellNode): BashR
     case 'InvokeMemberExpressionAst':
       if (READING_METHODS.has(detail.toLowerCase())) return null;
       return substitution('Invoke-Expression', `Method invocation could execute code (found: ${text})`);
+    case 'UnaryExpressionAst':
+      return /^(?:!|-not\b)/i.test(text) ? null : unsupported(text);
     case 'ScriptBlockAst':
       return detail ? unsupported(detail) : null;
     default:
@@ -102,20 +94,33 @@ const HARMLESS_CONSTRUCTS = new Set([
 ]);
 
 function judgeCommand(
-  { detail: invocation, elements }: PowerShellNode,
+  { detail: invocation }: PowerShellNode,
+  words: readonly Word[],
   patterns: MergedPermissionsConfig['readOnlyBashPatterns'],
+  folders: Folders,
 ): BashRejectionReason | null {
   if (invocation === 'Dot') {
     return substitution('. (dot-sourcing)', 'Dot-sourcing (.) executes scripts in current scope');
   }
   if (invocation === 'Ampersand') return substitution('{ }', 'Call operator (&) executes commands/scripts');
-  const words = elements.flatMap(toWords);
-  return CHANGING_COMMANDS.has(nameOf(words[0]?.text))
-    ? noSafePattern(words.map(({ text }) => text).join(' '), patterns)
-    : judgeSimpleCommand(words, patterns);
+  const name = words[0]?.text.replace(/^.*\\/s, '').toLowerCase() ?? '';
+  if (CHANGING_COMMANDS.has(name)) return noSafePattern(words.map(({ text }) => text).join(' '), patterns);
+  // To a cmdlet or a function `--help` is a text like any other: `mkdir --help` makes a folder.
+  const known = EXPLAINS_ITSELF.test(name) ? patterns : patterns.filter(({ source }) => !HELP_PATTERNS.has(source));
+  return judgeSimpleCommand(words, [...known, PASSING_ON], folders);
 }
 
-/** No rule lets these through: not with `--help` either, which to them is a text like any other. */
+/** Programs that no alias or function of PowerShell hides. */
+const EXPLAINS_ITSELF = /^(?:git|gh|docker|kubectl|helm|az|aws|npm|node|pip3?|python3?|go|cargo|dotnet|rg|fd|jq)$/;
+
+/** They show what they are given, and need no permission rule of the user's. */
+const PASSING_ON = toPattern('^(?:Write-Output|Write-Host|Out-String|Out-Null)\\b');
+
+function toPattern(source: string): MergedPermissionsConfig['readOnlyBashPatterns'][number] {
+  return { source, regex: new RegExp(source) };
+}
+
+/** No rule lets these through. */
 const CHANGING_COMMANDS = new Set(
   [
     'out-file set-content add-content new-item copy-item move-item remove-item rename-item clear-content',
@@ -125,24 +130,6 @@ const CHANGING_COMMANDS = new Set(
     'del rd rm rmdir erase ri mi ni sp',
   ].flatMap((names) => names.split(' ')),
 );
-
-/** Without the module in front of it: `Microsoft.PowerShell.Management\Remove-Item`. */
-function nameOf(command = ''): string {
-  return command.replace(/^.*\\/s, '').toLowerCase();
-}
-
-function toWords({ type, text, detail }: PowerShellElement): Word[] {
-  if (type === 'StringConstantExpressionAst') return [exactWord(detail)];
-  if (type === 'ConstantExpressionAst') return [exactWord(text)];
-  if (type !== 'CommandParameterAst') return [{ text, isExact: false, isSingle: false, hidesSwitches: true }];
-  // `-MemberName:Delete` is a switch and its value.
-  const name = `-${detail}`;
-  return [exactWord(name), ...(text === name ? [] : [exactWord(text.slice(name.length + 1))])];
-}
-
-function exactWord(text: string): Word {
-  return { text, isExact: true, isSingle: true, hidesSwitches: false };
-}
 
 function operator(text: string, explanation: string): BashRejectionReason {
   return { type: 'dangerous_operator', operator: text, explanation };

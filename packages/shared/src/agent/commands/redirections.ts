@@ -5,6 +5,9 @@ import type { BashRejectionReason } from './rejection.ts';
 import type { Redirection, Script } from './syntax.ts';
 import { readWord } from './words.ts';
 
+/** "bash" stands for zsh and sh, too. */
+export type Shell = 'bash' | 'powershell';
+
 export interface JudgementOptions {
   /**
    * Says whether output may be redirected into a file: the session's own folders. It gets absolute paths without any
@@ -13,8 +16,8 @@ export interface JudgementOptions {
   mayWriteTo?: (path: string) => boolean;
   /** Where the command runs. Some programs take orders from the files there. */
   cwd?: string;
-  /** PowerShell runs it, whatever it looks like. */
-  isPowerShell?: boolean;
+  /** What runs the command; bash when it is absent. The same text can mean two things to them. */
+  shell?: Shell;
 }
 
 // The parser's numbers.

@@ -24,7 +24,9 @@ export function createHooks(
   async function translate({ toolName, toolArgs }: CopilotCall, cwd: string): Promise<ToolCall> {
     const list = toolName.includes('-') ? await getSession()?.rpc.tools.getCurrentMetadata() : undefined;
     const { mcpServerName, mcpToolName } = list?.tools?.find(({ name }) => name === toolName) ?? {};
-    return translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }, cwd);
+    const call = translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }, cwd);
+    // Only the pages have one name for every shell.
+    return toolName === 'powershell' ? { ...call, name: 'PowerShell' } : call;
   }
 
   return {

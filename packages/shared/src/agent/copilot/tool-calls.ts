@@ -46,7 +46,6 @@ export function translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }
   if (mcpServerName && mcpToolName) return { name: `mcp__${mcpServerName}__${mcpToolName}`, input };
   if (toolName === 'apply_patch') return toPatchCall(toolArgs, cwd);
   const name = COPILOT_TOOL_NAME_MAP.get(toolName) ?? toolName;
-  if (toolName === 'powershell') return { name, input: { ...input, shell: 'powershell' } };
   if (!FILE_TOOLS.includes(name)) return { name, input };
   // Only what the runtime reads: a `content` beside `file_text` would be checked, and the other one written.
   const fields = Object.entries(FILE_FIELDS).flatMap(([own, usual]) => (own in input ? [[usual, input[own]]] : []));

@@ -6,6 +6,7 @@ import { coverageOfLine } from './remembered-commands.ts';
 import {
   isWritingTool,
   parseMcpName,
+  shellOf,
   textOf,
   writeTargets,
   type SessionContext,
@@ -32,12 +33,13 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
     const folders = writeTargets(call).map((target) => coverageOfWrite(textOf(target), session));
     return folders.length > 0 && folders.every(Boolean) ? folders.map((folder) => `${name} ${folder}`) : null;
   }
-  if (name === 'Bash') {
+  const shell = shellOf(name);
+  if (shell) {
     if (typeof input.command !== 'string') return null;
     const rules = permissionsConfigCache.getMergedConfig(session);
     // What is remembered is read as bash reads it. In PowerShell the same line may do more.
-    if (input.shell === 'powershell') {
-      return getBashRejectionReason(input.command, rules, { cwd: session.cwd, isPowerShell: true }) ? null : [];
+    if (shell === 'powershell') {
+      return getBashRejectionReason(input.command, rules, { cwd: session.cwd, shell }) ? null : [];
     }
     const coverage = coverageOfLine(input.command, rules, session.cwd);
     return coverage && coverage.map((entry) => `$ ${entry}`);
@@ -49,7 +51,7 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
 
 export function askAbout(call: ToolCall, session: SessionContext): ToolPermissionResult {
   const { name, input } = call;
-  if (name === 'Bash') return { kind: 'ask', type: 'bash', command: textOf(input.command) };
+  if (shellOf(name)) return { kind: 'ask', type: 'bash', command: textOf(input.command) };
   if (isWritingTool(name)) {
     return { kind: 'ask', type: 'file_write', command: writeTargets(call).map(textOf).join(', ') || 'unknown' };
   }

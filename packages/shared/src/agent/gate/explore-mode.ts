@@ -1,5 +1,10 @@
 import { permissionsConfigCache, type MergedPermissionsConfig } from '../../permissions/index.ts';
-import { extractBashWriteTarget, formatBashRejectionMessage, getBashRejectionReason } from '../commands/index.ts';
+import {
+  extractBashWriteTarget,
+  formatBashRejectionMessage,
+  getBashRejectionReason,
+  type Shell,
+} from '../commands/index.ts';
 import { isAllowedCall, readApiCall } from './api-calls.ts';
 import { askAbout } from './ask-mode.ts';
 import { isHarmless, isScript } from './harmless-tools.ts';
@@ -13,6 +18,7 @@ import {
 } from './refusals.ts';
 import {
   isWritingTool,
+  shellOf,
   toToolCall,
   writeTargets,
   type SessionContext,
@@ -40,7 +46,8 @@ function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: 
   if (isWritingTool(name)) return objectToWriting(call, rules, session);
   if (isBlocked(name, rules)) return explainBlockedTool(name, rules);
   if (isHarmless(call, session)) return null;
-  if (name === 'Bash') return objectToCommand(call, rules, session);
+  const shell = shellOf(name);
+  if (shell) return objectToCommand(call, shell, rules, session);
 
   const apiCall = readApiCall(call, session.workspaceRootPath);
   if (apiCall) return isAllowedCall(apiCall, rules) ? null : explainApiCall(apiCall, rules);
@@ -49,7 +56,9 @@ function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: 
 }
 
 function isBlocked(name: string, { blockedTools }: MergedPermissionsConfig): boolean {
-  return [...blockedTools].some((blocked) => toToolCall(blocked, {}).name.toLowerCase() === name.toLowerCase());
+  // Who blocks "Bash" wants no commands at all.
+  const names = [name, ...(shellOf(name) ? ['Bash'] : [])].map((each) => each.toLowerCase());
+  return [...blockedTools].some((blocked) => names.includes(toToolCall(blocked, {}).name.toLowerCase()));
 }
 
 function objectToWriting(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
@@ -63,15 +72,16 @@ function objectToWriting(call: ToolCall, rules: MergedPermissionsConfig, session
   return null;
 }
 
-function objectToCommand(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
-  const { command, shell } = call.input;
+function objectToCommand(
+  call: ToolCall,
+  shell: Shell,
+  rules: MergedPermissionsConfig,
+  session: SessionContext,
+): string | null {
+  const { command } = call.input;
   if (typeof command !== 'string') return explainMissingCommand(rules);
   const mayWriteTo = (path: string) => mayWriteInSession(path, session);
-  const rejection = getBashRejectionReason(command, rules, {
-    mayWriteTo,
-    cwd: session.cwd,
-    isPowerShell: shell === 'powershell',
-  });
+  const rejection = getBashRejectionReason(command, rules, { mayWriteTo, cwd: session.cwd, shell });
   if (!rejection) return null;
   const target = extractBashWriteTarget(command);
   return target && !mayWriteTo(target)

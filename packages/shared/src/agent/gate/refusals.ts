@@ -1,7 +1,7 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { getPathHint } from '../commands/index.ts';
 import type { ApiCall } from './api-calls.ts';
-import type { SessionContext } from './tool-call.ts';
+import { shellOf, type SessionContext } from './tool-call.ts';
 import { isInSession } from './write-access.ts';
 
 // What the model reads when Explore mode refuses its call, so that it can go on in another way.
@@ -11,7 +11,7 @@ type Rules = Pick<MergedPermissionsConfig, 'displayName' | 'shortcutHint'>;
 export function explainBlockedTool(name: string, rules: Rules): string {
   const blocked = (what: string, purpose: string) =>
     `${what} blocked in ${rules.displayName}. ${switchMode(purpose, rules)}`;
-  if (name === 'Bash') return blocked('Bash commands are', 'run commands');
+  if (shellOf(name)) return blocked(`${name} commands are`, 'run commands');
   if (['Write', 'Edit', 'MultiEdit'].includes(name)) return blocked('File modifications are', 'make changes');
   if (name.startsWith('mcp__session__')) {
     return blocked('Session configuration changes are', 'create, update, or delete sources and agents');

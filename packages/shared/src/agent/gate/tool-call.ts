@@ -1,6 +1,7 @@
 import type { BasePermissionRequest } from '@zorva-agent/core';
 import * as z from 'zod';
 import type { PermissionsContext } from '../../permissions/index.ts';
+import type { Shell } from '../commands/index.ts';
 
 /** A call as the model made it: the input may hold anything. */
 export interface ToolCall {
@@ -27,7 +28,7 @@ export type ToolPermissionResult =
 
 const WRITING_TOOLS = ['Write', 'Edit', 'MultiEdit', 'NotebookEdit'];
 const KNOWN_NAMES = new Map([
-  ...['Bash', 'Task', ...WRITING_TOOLS].map((name) => [name.toLowerCase(), name] as const),
+  ...['Bash', 'PowerShell', 'Task', ...WRITING_TOOLS].map((name) => [name.toLowerCase(), name] as const),
   // The Claude runtime lists it as "Task", and calls it by this name.
   ['agent', 'Task'],
 ]);
@@ -47,6 +48,12 @@ export type FileChange = z.infer<typeof fileChangesSchema>[number];
 
 export function toToolCall(toolName: string, toolInput: unknown): ToolCall {
   return { name: KNOWN_NAMES.get(toolName.toLowerCase()) ?? toolName, input: inputSchema.parse(toolInput) };
+}
+
+/** Of a tool that runs commands. */
+export function shellOf(name: string): Shell | null {
+  if (name === 'PowerShell') return 'powershell';
+  return name === 'Bash' ? 'bash' : null;
 }
 
 export function isWritingTool(name: string): boolean {
