@@ -11,7 +11,7 @@ export type {
   ToolServer,
 } from './backend/types.ts';
 export { ConfigValidator, type FormatCheck } from './core/config-validator.ts';
-export { PathProcessor } from './core/path-processor.ts';
+export { PathProcessor } from '../utils/index.ts';
 export * from './core/session-lifecycle.ts';
 export * from './global-permissions.ts';
 export { CredentialsMissingError, findConnectionAccess, NO_KEY } from './core/connection-access.ts';

@@ -1,7 +1,7 @@
 import { closeSync, openSync, readFileSync, readSync, statSync, type Stats } from 'node:fs';
-import { basename, join, resolve } from 'node:path';
+import { basename, resolve } from 'node:path';
 import type { FileAttachment } from '@zorva-agent/core';
-import { debug } from '../utils/index.ts';
+import { debug, paths } from '../utils/index.ts';
 import { MAX_FILE_SIZE } from './file-limit.ts';
 import { getFileType, getMimeType } from './file-types.ts';
 
@@ -13,7 +13,7 @@ export const MAX_TEXT_SIZE = 100 * KIB;
 
 /** The file as the composer holds it, or null when it cannot be attached. Fails when it is too large. */
 export function readFileAttachment(path: string): FileAttachment | null {
-  const absolutePath = resolveHome(path);
+  const absolutePath = resolve(paths.expandTilde(path));
   const name = basename(absolutePath);
   const file = findFile(absolutePath);
   if (!file) return null;
@@ -40,11 +40,6 @@ function findFile(path: string): Stats | undefined {
   } catch {
     return undefined;
   }
-}
-
-function resolveHome(path: string): string {
-  if (!path.startsWith('~/')) return resolve(path);
-  return resolve(join(process.env.HOME ?? process.env.USERPROFILE ?? '', path.slice(2)));
 }
 
 function readText(path: string, size: number): string {

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
 import * as fsAsync from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { ensureFolder } from './folders.ts';
+import { followLinks } from './links.ts';
 
 // Every file of ours is written here, and read whole: a reader finds the old content or the new one, never a part.
 
@@ -63,7 +64,7 @@ export async function atomicWriteFile(
 /** Writes a configuration file, in a folder that is made when only it is missing. A damaged file in its place is kept beside it. */
 export function writeJsonFileSync(file: string, value: unknown, options: WriteOptions = {}): string | null {
   ensureFolder(dirname(file));
-  removeLeftovers(followLinks(file));
+  removeLeftovers(findTarget(file));
   return atomicWriteFileSync(file, JSON.stringify(value, null, 2), {
     flush: true,
     readOld: readJsonFileSync,
@@ -99,7 +100,7 @@ export function keepDamagedFile(
     read(file);
     return null;
   } catch {
-    const target = followLinks(file);
+    const target = findTarget(file);
     const kept = `${target}.broken-${Date.now()}`;
     keep(target, kept);
     console.error(`[files] ${file} cannot be read and is about to be replaced. Kept as ${kept}`);
@@ -135,19 +136,15 @@ function linkOrMove(from: string, to: string): void {
   }
 }
 
-/** The file that a link names, also when it does not exist yet: writing must not replace the link itself. */
-function followLinks(file: string): string {
-  let target = file;
-  for (let links = 0; links < 40; links++) {
-    if (!fs.lstatSync(target, { throwIfNoEntry: false })?.isSymbolicLink()) return target;
-    // The folder may be behind a link too, and ".." leads out of where it really is.
-    target = resolve(fs.realpathSync(dirname(target)), fs.readlinkSync(target));
-  }
-  throw new Error(`Too many links: ${file}`);
+/** Writing must not replace a link itself. */
+function findTarget(file: string): string {
+  const target = followLinks(file);
+  if (target === null) throw new Error(`Too many links: ${file}`);
+  return target;
 }
 
 function planWrite(file: string, options: WriteOptions): { target: string; temporary: string; mode?: number } {
-  const target = followLinks(file);
+  const target = findTarget(file);
   const temporaryName = options.temporaryName ?? `${basename(target)}.${randomBytes(6).toString('hex')}.tmp`;
   const oldFile = fs.statSync(target, { throwIfNoEntry: false });
   return {

@@ -1,4 +1,7 @@
 export { expandPath, isEntryName, normalizePath, toPortablePath } from './paths.ts';
+export { getContentType, matchesPath, type ContentType } from './content-type.ts';
+export { followLinks } from './links.ts';
+export { PathProcessor, paths } from './path-processor.ts';
 export {
   atomicWriteFile,
   atomicWriteFileSync,

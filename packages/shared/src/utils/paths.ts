@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { isAbsolute, join, normalize, resolve } from 'node:path';
+import { isAbsolute, normalize, resolve, sep } from 'node:path';
 
 // A path under the home folder is stored with a leading "~", so that it survives a move of that folder.
 
@@ -9,11 +9,15 @@ export function expandPath(path: string | undefined, baseFolder?: string): strin
 export function expandPath(path: string | undefined, baseFolder = process.cwd()): string | undefined {
   if (!path) return path;
   const home = homedir();
-  if (path === '~') return home;
-  const expanded = (path.startsWith('~/') ? join(home, path.slice(2)) : path)
+  const expanded = expandTilde(path, home)
     .replaceAll('${HOME}', () => home)
     .replace(/\$HOME(?=\/|$)/g, () => home);
   return normalize(isAbsolute(expanded) ? expanded : resolve(baseFolder, expanded));
+}
+
+/** Only a leading "~" that stands for the given home folder. */
+export function expandTilde(path: string, home: string): string {
+  return path.replace(sep === '\\' ? /^~(?=[\\/]|$)/ : /^~(?=\/|$)/, () => home);
 }
 
 /** The form in which a path is stored. An empty or absent one stays as it is. */

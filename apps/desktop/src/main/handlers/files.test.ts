@@ -16,6 +16,7 @@ afterEach(() => vi.unstubAllEnvs());
 test.each([
   ['notes/a.md', 'Only absolute'],
   ['~/../x', 'Only absolute'],
+  ['~bob/x', 'Only absolute'],
   ['/etc/hosts', 'outside allowed directories'],
   ['~/.ssh/id_ed25519.pub', 'sensitive'],
   ['~/.aws/credentials', 'sensitive'],

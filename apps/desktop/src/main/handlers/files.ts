@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import { getMimeType, readFileAttachment } from '@zorva-agent/shared/attachments';
-import { expandPath } from '@zorva-agent/shared/utils';
+import { paths } from '@zorva-agent/shared/utils';
 import { openUrl } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { makePreview } from '../attachments/images.ts';
@@ -72,7 +72,7 @@ function withPath<Value>(failure: string, use: (path: string) => Promise<Value>,
 }
 
 function toAbsolute(path: string): string {
-  return /^~(\/|$)/.test(path) ? expandPath(path) : resolve(path);
+  return resolve(paths.expandTilde(path));
 }
 
 async function readWhole(path: string): Promise<Buffer> {

@@ -3,6 +3,7 @@ import { homedir, tmpdir } from 'node:os';
 import { isAbsolute, join, normalize } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
+import { followLinks, paths } from '@zorva-agent/shared/utils';
 
 // Paths come to a page from the conversation, and so from anybody. It may have what lies in the home folder and the
 // temporary one, less keys and credentials.
@@ -26,7 +27,7 @@ export async function validateFilePath(given: string, platform = process.platfor
   // Merely to look at "\\host\share", Windows signs in to that host in the user's name.
   if (platform === 'win32' && /^[/\\](?:[/\\]|\?\?)/.test(given) && !pathStartsWith(normalize(given), homedir(), true))
     throw new Error(OUTSIDE);
-  const expanded = normalize(given).replace(/^~/, () => homedir());
+  const expanded = paths.expandTilde(normalize(given));
   if (!isAbsolute(expanded)) throw new Error('Only absolute file paths are allowed');
   const path = await resolveLinks(expanded);
   const ignoresCase = platform === 'darwin' || platform === 'win32';
@@ -43,7 +44,7 @@ export async function validateFilePath(given: string, platform = process.platfor
   return path;
 }
 
-/** What is not there is judged as it is written, and fails when it is read. */
+/** Without holding up the application, which a drive that does not answer would. */
 function resolveLinks(path: string): Promise<string> {
-  return realpath(path).catch(() => path);
+  return realpath(path).catch(() => followLinks(path) ?? path);
 }

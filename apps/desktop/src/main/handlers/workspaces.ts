@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { normalizePathForComparison } from '@zorva-agent/core/utils';
 import { addWorkspace, getWorkspaces, setActiveWorkspace } from '@zorva-agent/shared/config';
-import { expandPath, isEntryName, readJsonFileSync } from '@zorva-agent/shared/utils';
+import { expandPath, isEntryName, paths, readJsonFileSync } from '@zorva-agent/shared/utils';
 import { getDefaultWorkspacesDir, getWorkspacePath, isValidWorkspace } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
@@ -17,7 +17,7 @@ export function workspaceHandlers({ windows }: Services) {
   return {
     [IPC_CHANNELS.GET_WORKSPACES]: () => getWorkspaces(),
     [IPC_CHANNELS.CREATE_WORKSPACE]: taking([text, text], (_, folder, name) => {
-      if (!isAbsolute(folder) && !folder.startsWith('~/')) throw new Error('Only absolute folder paths are allowed');
+      if (!isAbsolute(paths.expandTilde(folder))) throw new Error('Only absolute folder paths are allowed');
       const rootPath = expandPath(folder);
       if (hasForeignConfig(rootPath)) {
         const file = join(rootPath, 'config.json');

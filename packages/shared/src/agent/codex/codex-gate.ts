@@ -1,8 +1,8 @@
-import { existsSync, realpathSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { resolve } from 'node:path';
 import { pathStartsWith, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
+import { followLinks } from '../../utils/index.ts';
 import { toToolCall, writeTargets, type ToolCall } from '../gate/tool-call.ts';
 import { toPatchCall } from '../kept-runtime/patch.ts';
 import type { Conversation, Verdict } from '../kept-runtime/types.ts';
@@ -126,7 +126,7 @@ export class CodexGate {
     const { cwd } = this.#options;
     const { name, input } = call;
     if (name !== 'Bash' || !named) return NOT_JUDGED;
-    const folder = existsSync(named) ? realpathSync(named) : named; // A link may lead out of the working folder.
+    const folder = followLinks(named) ?? named; // A link may lead out of the working folder.
     if (folder === cwd) return null;
     // A yes holds for the whole working folder. What passes unasked may depend on what lies in the folder.
     if (pathStartsWith(folder, cwd)) return wasAsked ? null : this.#objectTo(call, folder);

@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { remotesByName } from './programs/index.ts';
+import { followLinks, paths } from '../../utils/index.ts';
 import type { Word } from './words.ts';
 
 // Some programs that only read take orders from files of the folder in which they run, or of one above it, and run what
@@ -80,13 +81,14 @@ export function foldersAfter([program, target, ...rest]: readonly Word[], folder
   // `-` and `~name` are folders that only the shell knows.
   if (rest.length > 0 || !target.isExact || /^(?:-|~[^/])/.test(target.text) || folders.length > MAX_FOLDERS)
     return null;
-  const paths = [target.text, target.text.replace(/^~/, homedir())];
-  return [...new Set([...folders, ...folders.flatMap((folder) => paths.flatMap((path) => reachedBy(path, folder)))])];
+  // In quotes it is a folder of this name.
+  const named = [target.text, paths.expandTilde(target.text)];
+  return [...new Set([...folders, ...folders.flatMap((folder) => named.flatMap((path) => reachedBy(path, folder)))])];
 }
 
 /** The shell takes `link/../x` for `x`. Where there is none, it follows the link and goes up from there. */
 function reachedBy(path: string, folder: string): string[] {
-  return [resolve(folder, path), realPathOf(isAbsolute(path) ? path : `${folder}/${path}`)];
+  return [resolve(folder, path), followLinks(isAbsolute(path) ? path : `${folder}/${path}`) ?? folder];
 }
 
 /** What speaks against running a reading command in these folders. */
@@ -134,19 +136,11 @@ function objectToRemotes(args: readonly Word[], folders: Folders): string | unde
 /** Up to the home folder: what lies there and above is the user's own. */
 function withFoldersAbove(start: string): string[] {
   const folders: string[] = [];
-  for (let folder of new Set([start, realPathOf(start)])) {
+  for (let folder of new Set([start, followLinks(start) ?? start])) {
     for (; folder !== dirname(folder) && !pathStartsWith(homedir(), folder); folder = dirname(folder))
       folders.push(folder);
   }
   return folders;
-}
-
-function realPathOf(folder: string): string {
-  try {
-    return realpathSync.native(folder);
-  } catch {
-    return resolve(folder); // no command runs there
-  }
 }
 
 function listFiles(folder: string): string[] {

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { expandPath } from '../../utils/index.ts';
+import { paths } from '../../utils/index.ts';
 import type { ToolCall } from '../gate/tool-call.ts';
 import { toAbsolute, toPatchCall } from '../kept-runtime/patch.ts';
 
@@ -49,7 +49,7 @@ export function translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }
   if (!FILE_TOOLS.includes(name)) return { name, input };
   // Only what the runtime reads: a `content` beside `file_text` would be checked, and the other one written.
   const fields = Object.entries(FILE_FIELDS).flatMap(([own, usual]) => (own in input ? [[usual, input[own]]] : []));
-  const path = typeof input.path === 'string' ? toAbsolute(expandHome(input.path.trim()), cwd) : input.path;
+  const path = typeof input.path === 'string' ? toAbsolute(paths.expandTilde(input.path.trim()), cwd) : input.path;
   return { name, input: { file_path: path, ...Object.fromEntries(fields) } };
 }
 
@@ -65,8 +65,4 @@ function parseArguments(toolArgs: unknown): ToolCall['input'] {
   } catch {
     return {}; // Plain text, as a patch is.
   }
-}
-
-function expandHome(path: string): string {
-  return /^~(?:\/|$)/.test(path) ? expandPath(path) : path;
 }

@@ -1,6 +1,4 @@
-import { normalizePath, safeJsonParse } from '../../utils/index.ts';
-
-export type ContentType = 'json' | 'toml' | 'yaml';
+import { getContentType, matchesPath, safeJsonParse, type ContentType } from '../../utils/index.ts';
 
 export interface FormatCheck {
   valid: boolean;
@@ -8,26 +6,10 @@ export interface FormatCheck {
   warnings?: string[];
 }
 
-const CONFIG_FILE_PATTERNS: [RegExp, ContentType][] = [
-  [/\.jsonc?$/i, 'json'],
-  [/\.toml$/i, 'toml'],
-  [/\.ya?ml$/i, 'yaml'],
-];
-
 const ZORVA_AGENT_CONFIG_PATTERNS = [
   /\.zorva-agent\/(config|preferences|permissions\/[^/]+|tool-icons\/tool-icons)\.json$/,
   /\.zorva-agent\/workspaces\/[^/]+\/(sources\/[^/]+\/config|statuses\/config|permissions|theme|labels)\.json$/,
 ];
-
-export function getContentType(path: string): ContentType | null {
-  return CONFIG_FILE_PATTERNS.find(([pattern]) => pattern.test(path))?.[1] ?? null;
-}
-
-/** The patterns are written with "/". On Windows letter case means nothing. */
-export function matchesPath(patterns: RegExp[], path: string): boolean {
-  const flags = process.platform === 'win32' ? 'i' : '';
-  return patterns.some((pattern) => new RegExp(pattern, flags).test(normalizePath(path)));
-}
 
 /**
  * A quick look at the format of any configuration file; at TOML and YAML line by line, without a parser. What the

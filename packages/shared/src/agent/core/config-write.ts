@@ -1,5 +1,5 @@
-import { readFileSync, readlinkSync, realpathSync } from 'node:fs';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join, relative, resolve } from 'node:path';
 import * as z from 'zod';
 import {
   CONFIG_DIR,
@@ -8,7 +8,7 @@ import {
   validateConfigFileContent,
   type ConfigFileDetection,
 } from '../../config/index.ts';
-import { debug } from '../../utils/index.ts';
+import { debug, followLinks } from '../../utils/index.ts';
 import { formatValidationResult } from '../../validation/index.ts';
 import { fileChanges, isWritingTool, writeTargets, type FileChange, type ToolCall } from '../gate/tool-call.ts';
 
@@ -86,25 +86,11 @@ function readText(file: string): string {
 
 /** A link may lead to a configuration file, and a skill's folder may be a link that leads out of the workspace. */
 function findConfigFile(file: string, workspaceRoot: string): ConfigFileDetection | null {
-  const realFile = followLinks(file);
+  const leadingTo = (path: string) => followLinks(path) ?? path;
+  const realFile = leadingTo(file);
   return (
     detectConfigFileType(file, workspaceRoot) ??
-    detectConfigFileType(realFile, followLinks(workspaceRoot)) ??
-    detectAppConfigFileType(join(CONFIG_DIR, relative(followLinks(CONFIG_DIR), realFile)))
+    detectConfigFileType(realFile, leadingTo(workspaceRoot)) ??
+    detectAppConfigFileType(join(CONFIG_DIR, relative(leadingTo(CONFIG_DIR), realFile)))
   );
-}
-
-/** Where a write to the path ends. The file need not exist, nor what a link names. */
-function followLinks(path: string, maxLinks = 40): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    if (maxLinks === 0 || path === dirname(path)) return path;
-  }
-  const file = join(followLinks(dirname(path), maxLinks), basename(path));
-  try {
-    return followLinks(resolve(dirname(file), readlinkSync(file)), maxLinks - 1);
-  } catch {
-    return file;
-  }
 }

@@ -1,7 +1,7 @@
 import type { Workspace } from '@zorva-agent/core';
 import { AGENTS_PLUGIN_NAME } from '../../mentions/index.ts';
 import { loadSkillBySlug } from '../../skills/index.ts';
-import { debug, expandPath } from '../../utils/index.ts';
+import { debug, paths } from '../../utils/index.ts';
 import { extractWorkspaceSlug } from '../../workspaces/index.ts';
 import { withSlashes } from '../commands/index.ts';
 import { toToolCall } from '../gate/index.ts';
@@ -47,8 +47,7 @@ function expandToolPaths(toolName: string, input: Input): Input {
   const expanded = Object.entries(input).flatMap(([field, value]) => {
     if (!PATH_FIELDS.includes(field) || typeof value !== 'string') return [];
     // The Claude runtime trims paths: what is judged has to be what it uses.
-    const written = value.trim();
-    const path = /^~(?:\/|$)/.test(written) ? expandPath(written) : written;
+    const path = paths.expandTilde(value.trim());
     return path === value ? [] : [[field, path]];
   });
   return expanded.length > 0 ? { ...input, ...Object.fromEntries(expanded) } : input;

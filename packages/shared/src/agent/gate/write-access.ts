@@ -1,7 +1,6 @@
-import { lstatSync, realpathSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, normalize, relative, sep } from 'node:path';
+import { basename, dirname, isAbsolute, normalize, relative } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
-import { expandPath, normalizePath } from '../../utils/index.ts';
+import { followLinks, normalizePath, paths } from '../../utils/index.ts';
 import { isRunByPrograms } from '../commands/index.ts';
 import type { SessionContext } from './tool-call.ts';
 
@@ -27,7 +26,7 @@ export function mayWriteInSession(path: string, session: SessionContext): boolea
 
 /** Files that programs obey need a pattern that names them: `*.py`, not `**`. */
 export function matchesAllowedWritePath(path: string, patterns: readonly string[]): boolean {
-  const file = findFile(path);
+  const file = paths.findFile(path);
   if (file === null) return false;
   const matching = patterns.filter((pattern) => globToRegex(pattern).test(normalizePath(file)));
   return matching.some((pattern) => isObeyed(pattern) || !isObeyed(file));
@@ -50,9 +49,9 @@ function steersAgents(path: string): boolean {
  * settings, which programs obey: a yes to one of them covers nothing else. Null for what is asked about every time.
  */
 export function coverageOfWrite(path: string, { workingDirectory }: SessionContext): string | null {
-  const file = findFile(path);
+  const file = paths.findFile(path);
   if (file === null || steersAgents(path) || steersAgents(file)) return null;
-  const workingFolder = workingDirectory ? findFile(workingDirectory) : null;
+  const workingFolder = workingDirectory ? paths.findFile(workingDirectory) : null;
   const folder = workingFolder && pathStartsWith(file, workingFolder) ? workingFolder : dirname(file);
   return /(?:^|\/)\./.test(normalizePath(relative(folder, file))) ? file : folder;
 }
@@ -72,47 +71,17 @@ function isObeyed(path: string): boolean {
 
 /** From the "/" behind the folder on. */
 function pathInSession(path: string, { plansFolderPath, dataFolderPath }: SessionContext): string | null {
-  const file = findFile(path);
+  const file = paths.findFile(path);
   if (file === null) return null;
-  const root = [plansFolderPath, dataFolderPath].map(findFile).find((folder) => folder && pathStartsWith(file, folder));
+  const root = [plansFolderPath, dataFolderPath]
+    .map((path) => paths.findFile(path))
+    .find((folder) => folder && pathStartsWith(file, folder));
   return root ? normalizePath(file.slice(root.length)) : null;
-}
-
-/** Null when it is not certain which file the path means. */
-function findFile(path: string): string | null {
-  const written = expandHome(path);
-  // Where a backslash is a letter, it is a separator to the patterns.
-  if (!isAbsolute(written) || (sep === '/' && written.includes('\\'))) return null;
-  const file = followLinks(written);
-  // The shell follows a link before it goes up by "..". A file tool goes up first, and trims and composes the path.
-  return file === followLinks(normalize(written.trim().normalize('NFC'))) ? file : null;
-}
-
-/** Also for what does not exist yet. */
-function followLinks(path: string): string | null {
-  const missing: string[] = [];
-  for (let existing = path; ; existing = dirname(existing)) {
-    try {
-      return join(realpathSync.native(existing), ...missing);
-    } catch {
-      // To write through a link that leads nowhere makes the file that it names.
-      if (isLink(existing) || existing === dirname(existing)) return null;
-      missing.unshift(basename(existing));
-    }
-  }
-}
-
-function isLink(path: string): boolean {
-  try {
-    return lstatSync(path).isSymbolicLink();
-  } catch {
-    return false;
-  }
 }
 
 /** `**` stands for anything, `*` for anything but "/", `?` for one character. */
 function globToRegex(glob: string): RegExp {
-  const pattern = normalizePath(expandHome(glob));
+  const pattern = normalizePath(paths.expandTilde(glob));
   // The folder in front of the first wildcard may be reached through a link, too.
   const [folder = ''] = /^[^*?]*(?=\/|$)/.exec(pattern) ?? [];
   const realFolder = (isAbsolute(folder) && followLinks(folder)) || folder;
@@ -120,8 +89,4 @@ function globToRegex(glob: string): RegExp {
     .replace(/[.+^${}()|[\]\\]/g, '\\$&')
     .replace(/\*\*|\*|\?/g, (wildcard) => ({ '**': '.*', '*': '[^/]*' })[wildcard] ?? '.');
   return new RegExp(`^${source}$`, process.platform === 'win32' ? 'i' : '');
-}
-
-function expandHome(path: string): string {
-  return /^~(?:\/|$)/.test(path) ? expandPath(path) : path;
 }

@@ -1,8 +1,9 @@
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, normalize, resolve, sep } from 'node:path';
 import { normalizePathForComparison, pathStartsWith } from '@zorva-agent/core/utils';
-import { expandPath, normalizePath, toPortablePath } from '../../utils/index.ts';
-import { getContentType, matchesPath, type ContentType } from './config-validator.ts';
+import { getContentType, matchesPath, type ContentType } from './content-type.ts';
+import { followLinks } from './links.ts';
+import { expandPath, expandTilde, normalizePath, toPortablePath } from './paths.ts';
 
 const CONFIG_FILE_PATTERNS = [
   /\.zorva-agent\/.+\/(config|permissions|theme|guide|labels|statuses)\.json$/,
@@ -12,21 +13,35 @@ const CONFIG_FILE_PATTERNS = [
   /\.env(\.[^/]+)?$/,
 ];
 
-/** Paths as they are written. It follows no link, so it is not what a permission is decided by: that is `gate`. */
+/** Says which file a path means: to the gate, to the runtimes' file tools and to the pages alike. */
 export class PathProcessor {
-  readonly #homeDir: string;
+  readonly #homeDir: string | undefined;
 
-  constructor({ homeDir = homedir() }: { homeDir?: string } = {}) {
+  constructor({ homeDir }: { homeDir?: string } = {}) {
     this.#homeDir = homeDir;
+  }
+
+  /**
+   * The file that a tool reaches by this path, through any link; it need not exist. Null when that is not certain: for a
+   * relative path, and where a tool and a shell would read it in two ways.
+   */
+  findFile(path: string): string | null {
+    const written = this.expandTilde(path);
+    // Where a backslash is a letter, it is a separator to the patterns.
+    if (!isAbsolute(written) || (sep === '/' && written.includes('\\'))) return null;
+    if (sep === '\\' && isReadTwoWaysByWindows(written)) return null;
+    const file = followLinks(written);
+    // The shell follows a link before it goes up by "..". A file tool goes up first, and trims and composes the path.
+    return file === followLinks(normalize(written.trim().normalize('NFC'))) ? file : null;
   }
 
   expandPath(path: string, baseFolder?: string): string {
     return expandPath(path, baseFolder);
   }
 
-  /** Only the user's own "~", and no variables. */
+  /** Only the user's own "~": who "~bob" is, only a shell knows. No variables. */
   expandTilde(path: string): string {
-    return path.replace(/^~(?=\/|$)/, () => this.#homeDir);
+    return expandTilde(path, this.getHomeDir());
   }
 
   normalize(path: string): string {
@@ -63,7 +78,7 @@ export class PathProcessor {
   }
 
   getHomeDir(): string {
-    return this.#homeDir;
+    return this.#homeDir ?? homedir();
   }
 
   getBasename(path: string): string {
@@ -81,4 +96,17 @@ export class PathProcessor {
   resolve(baseFolder: string, ...parts: string[]): string {
     return resolve(baseFolder, ...parts);
   }
+}
+
+/** For the user who runs the application. */
+export const paths = new PathProcessor();
+
+/**
+ * Windows has more than one name for a file: it drops dots and blanks at the end of a name, takes what follows a colon for a
+ * part of the file, and passes `\\?\\` on as it is. `nul.txt` is a device.
+ */
+export function isReadTwoWaysByWindows(path: string): boolean {
+  return /^[\\/]{2}[?.][\\/]|(?<!^[a-z]):|[^\\/. ][. ]+(?=[\\/]|$)|[\\/](?:aux|con|nul|prn|com\d|lpt\d)(?:\.[^\\/]*)?$/i.test(
+    path,
+  );
 }

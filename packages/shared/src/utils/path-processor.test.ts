@@ -1,0 +1,63 @@
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { followLinks } from './links.ts';
+import { isReadTwoWaysByWindows, PathProcessor } from './path-processor.ts';
+
+const paths = new PathProcessor({ homeDir: '/home/$&' });
+
+test.each([
+  ['~', '/home/$&'],
+  ['~/a', '/home/$&/a'],
+  ['~bob/a', '~bob/a'],
+  ['$HOME/~', '$HOME/~'],
+])('the tilde of %s', (path, expanded) => expect(paths.expandTilde(path)).toBe(expanded));
+
+test('a path means the file behind all its links, also one that does not exist yet', () => {
+  const folder = realpathSync(mkdtempSync(join(homedir(), 'links-')));
+  const at = (path: string) => `${folder}/${path}`;
+  mkdirSync(at('real/inner'), { recursive: true });
+  symlinkSync('real/inner', at('linked'));
+  symlinkSync('linked/../new.md', at('dangling'));
+  symlinkSync('circle', at('circle'));
+  const processor = new PathProcessor({ homeDir: folder });
+
+  expect(
+    ['linked/a/b', 'linked/../a', 'dangling', 'missing/../a', 'circle'].map((path) => followLinks(at(path))),
+  ).toEqual([at('real/inner/a/b'), at('real/a'), at('real/new.md'), at('a'), null]);
+  expect(['~/linked/a', '~/dangling', '~'].map((path) => processor.findFile(path))).toEqual([
+    at('real/inner/a'),
+    at('real/new.md'),
+    folder,
+  ]);
+  // The shell and a file tool would go elsewhere, or nobody knows where the path begins.
+  const unclear = ['~/linked/../a', 'a', '~bob/a', '~/a\\b', '~/circle'];
+  expect(unclear.map((path) => processor.findFile(path))).toEqual(unclear.map(() => null));
+});
+
+test.each([
+  [String.raw`C:\Users\me\..\a b.md`, false],
+  [String.raw`\\server\share\.hidden\console.md`, false],
+  [String.raw`C:\a\x.md::$DATA`, true],
+  [String.raw`C:\a\x.md. `, true],
+  [String.raw`C:\a.\x.md`, true],
+  [String.raw`C:\a\NUL.md`, true],
+  [String.raw`\\?\C:\a\x.md`, true],
+])('Windows may take %s for another file: %s', (path, expected) => expect(isReadTwoWaysByWindows(path)).toBe(expected));
+
+test.each([
+  ['~/.zorva-agent/workspaces/w/skills/tidy/SKILL.md', true, 'md'],
+  ['~/.zorva-agent/preferences.json', true, 'json'],
+  ['~/.zorva-agent/../theme/theme.json', false, 'json'],
+  ['app/Cargo.toml', true, 'toml'],
+  ['app/.env.local', true, 'env'],
+  ['app/.env.d/notes', false, null],
+  ['app/.envoy.YML', false, 'yaml'],
+])('%s', (path, isConfig, type) => {
+  expect([paths.isConfigFile(path), paths.getConfigType(path)]).toEqual([isConfig, type]);
+});
+
+test('a relative path lies in the current folder, unless it climbs out', () => {
+  expect(['a/b', '../a'].map((path) => paths.isWithinDirectory(path, process.cwd()))).toEqual([true, false]);
+});
