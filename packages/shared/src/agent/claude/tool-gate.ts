@@ -1,6 +1,8 @@
 import type { HookCallback, Options } from '@anthropic-ai/claude-agent-sdk';
 import { reasonOf } from '@zorva-agent/core/utils';
+import * as z from 'zod';
 import type { RuntimeHooks } from '../backend/types.ts';
+import { withSlashes } from '../commands/index.ts';
 import type { PreparedInput } from '../core/tool-input.ts';
 
 /** Answers a refusal, or the input with which the tool runs. */
@@ -22,13 +24,14 @@ export function createToolGate(
   const judgeInHook: HookCallback = async (input) => {
     if (input.hook_event_name !== 'PreToolUse') return {};
     const { tool_use_id: id, tool_name: name, tool_input, cwd } = input;
-    const verdict = await judge(id, name, tool_input, cwd).catch((error): PreparedInput => ({
+    const readable = name === 'Bash' ? withReadablePaths(tool_input) : undefined;
+    const verdict = await judge(id, name, readable ?? tool_input, cwd).catch((error): PreparedInput => ({
       kind: 'refuse',
       reason: `${name} cannot be judged, and does not run: ${reasonOf(error)}`,
     }));
     if (verdict.kind === 'refuse') return deny(verdict.reason);
     letThrough.add(id);
-    const { updatedInput } = verdict;
+    const updatedInput = verdict.updatedInput ?? readable;
     return { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'allow', updatedInput } };
   };
 
@@ -43,6 +46,14 @@ export function createToolGate(
         ? { behavior: 'allow', updatedInput: input }
         : { behavior: 'deny', message: `${name} was not judged, and does not run.` },
   };
+}
+
+const callSchema = z.looseObject({ command: z.string() });
+
+/** Before the command is judged: if bash ran another text than that, a harmful one could pass. */
+function withReadablePaths(input: unknown): Record<string, unknown> | undefined {
+  const call = process.platform === 'win32' ? callSchema.safeParse(input).data : undefined;
+  return call && { ...call, command: withSlashes(call.command) };
 }
 
 function deny(permissionDecisionReason: string) {

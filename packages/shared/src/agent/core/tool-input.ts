@@ -3,7 +3,6 @@ import { AGENTS_PLUGIN_NAME } from '../../mentions/index.ts';
 import { loadSkillBySlug } from '../../skills/index.ts';
 import { debug, paths } from '../../utils/index.ts';
 import { extractWorkspaceSlug } from '../../workspaces/index.ts';
-import { withSlashes } from '../commands/index.ts';
 import { toToolCall } from '../gate/index.ts';
 import { withoutLabels } from '../interceptor/labels.ts';
 import { validateConfigWrite } from './config-write.ts';
@@ -27,7 +26,7 @@ export type PreparedInput =
 /** What every runtime's tool calls go through before the permission manager judges them. */
 export function prepareToolInput(toolName: string, toolInput: unknown, context: ToolInputContext): PreparedInput {
   const { name, input } = toToolCall(toolName, toolInput);
-  const expanded = name === 'Bash' ? withBashPaths(input) : expandToolPaths(name, input);
+  const expanded = expandToolPaths(name, input);
   const reason =
     name === 'Skill'
       ? objectToSkill(input, context)
@@ -51,13 +50,6 @@ function expandToolPaths(toolName: string, input: Input): Input {
     return path === value ? [] : [[field, path]];
   });
   return expanded.length > 0 ? { ...input, ...Object.fromEntries(expanded) } : input;
-}
-
-/** Changed before the command is judged: another reading than the shell's would let harmful commands through. */
-function withBashPaths(input: Input): Input {
-  if (process.platform !== 'win32' || typeof input.command !== 'string') return input;
-  const command = withSlashes(input.command);
-  return command === input.command ? input : { ...input, command };
 }
 
 /** The Claude runtime knows a skill by its plugin and its slug. What the model takes for the plugin does not count. */

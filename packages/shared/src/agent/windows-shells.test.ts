@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createToolGate } from './claude/tool-gate.ts';
+import { CodexGate } from './codex/codex-gate.ts';
+import { createHooks } from './copilot/copilot-gate.ts';
+import { toToolCall, type ToolCall } from './gate/tool-call.ts';
+
+// Which shell runs a command on Windows. The tests of the runtimes themselves only see this system's.
+
+const system = process.platform;
+beforeEach(() => void Object.defineProperty(process, 'platform', { value: 'win32' }));
+afterEach(() => void Object.defineProperty(process, 'platform', { value: system }));
+
+const input = { command: 'Get-Content f', shell: 'the model may write anything here' };
+const judged: ToolCall[] = [];
+const judge = (call: ToolCall) => {
+  judged.push(call);
+  return Promise.resolve({ kind: 'allow', wasAsked: false } as const);
+};
+afterEach(() => void judged.splice(0));
+
+test('Codex runs PowerShell', async () => {
+  const gate = new CodexGate({ cwd: '/', judge, listMcpTools: () => Promise.resolve([]), onRefusal: () => {} });
+  await gate.answerHook({ session_id: 's', tool_use_id: 'c', tool_name: 'Bash', tool_input: input });
+  expect(judged).toEqual([{ name: 'PowerShell', input }]);
+  // The pages have one name for every shell.
+  expect(gate.findCall('s', 'c')?.name).toBe('Bash');
+});
+
+test('Copilot names the shell', async () => {
+  const hook = createHooks({ judge, shorten: () => Promise.resolve(null) }, () => undefined)?.onPreToolUse;
+  for (const toolName of ['powershell', 'bash']) {
+    const call = { sessionId: 's', timestamp: new Date(), workingDirectory: '/', toolName, toolArgs: input };
+    await hook?.(call, { sessionId: 's' });
+  }
+  expect(judged.map(({ name }) => name)).toEqual(['PowerShell', 'Bash']);
+});
+
+test('Claude runs bash, with paths that it can read, and as it was judged', async () => {
+  const judgeInput = (_: string, name: string, toolInput: unknown) => {
+    judged.push(toToolCall(name, toolInput));
+    return Promise.resolve({ kind: 'ready' } as const);
+  };
+  const [matcher] = createToolGate(judgeInput).hooks?.PreToolUse ?? [];
+  const event = { session_id: 's', transcript_path: '', cwd: '/', tool_use_id: 'c', tool_name: 'Bash' };
+  const tool_input = { command: String.raw`ls C:\Users\me`, timeout: 5 };
+  const answer = await matcher?.hooks[0]?.({ ...event, hook_event_name: 'PreToolUse', tool_input }, 'c', {
+    signal: new AbortController().signal,
+  });
+  const updatedInput = { command: 'ls C:/Users/me', timeout: 5 };
+  expect(answer).toMatchObject({ hookSpecificOutput: { permissionDecision: 'allow', updatedInput } });
+  expect(judged).toEqual([{ name: 'Bash', input: updatedInput }]);
+});
