@@ -78,6 +78,8 @@ describe('with the built-in rules', () => {
     ...writes(`${data}/pnpm-workspace.yaml`, `${data}/docker-compose.yml`, `${data}/a.yaml.sh`),
     ['write', { file_path: `${outside}/x` }],
     ['BASH', { command: 'rm x' }],
+    ['Bash', { command: 'if (Test-Path x) { rm x }', shell: 'powershell' }],
+    ['PowerShell', { command: 'Remove-Item x' }],
     ['NotebookEdit', { file_path: `${plans}/x.md`, notebook_path: `${outside}/x` }],
     ['Edit', { path: `${outside}/x`, file_path: `${plans}/x.md` }],
     ['Write', { file_path: [`${plans}/x.md`] }],

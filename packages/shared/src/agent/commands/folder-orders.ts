@@ -2,8 +2,8 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
-import { remotesByName } from './programs/index.ts';
 import { followLinks, paths } from '../../utils/index.ts';
+import { remotesByName } from './programs/index.ts';
 import type { Word } from './words.ts';
 
 // Some programs that only read take orders from files of the folder in which they run, or of one above it, and run what
