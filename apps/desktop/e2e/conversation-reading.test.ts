@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { longConversation, openSession, storedMessages, VIEWPORT } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
@@ -32,6 +32,17 @@ afterAll(() => sample.stop());
 const turns = () => page.locator('[data-turn]');
 const distanceToEnd = () =>
   page.locator(VIEWPORT).evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);
+/** Where it stands once the wheel's movement has run out. */
+const placeAtRest = (shown: Locator) =>
+  shown.evaluate(async (element) => {
+    for (let still = 0, top = 0; ;) {
+      await new Promise(requestAnimationFrame);
+      const now = element.getBoundingClientRect().top;
+      still = now === top ? still + 1 : 0;
+      top = now;
+      if (still === 10) return top;
+    }
+  });
 const isAtEnd = () => expect.poll(distanceToEnd).toBeLessThan(2);
 
 test('a long session opens at its end, and older turns come without a jump', async () => {
@@ -80,28 +91,56 @@ test('the view follows a working agent until the user scrolls away, and then sta
   await page.mouse.wheel(0, -300);
   await expect.poll(distanceToEnd).toBeGreaterThan(280);
   const read = page.getByText('Question 498');
-  const placeOfRead = () =>
-    read.evaluate(async (element) => {
-      // Once the wheel's movement has run out.
-      for (let still = 0, top = 0; ;) {
-        await new Promise(requestAnimationFrame);
-        const now = element.getBoundingClientRect().top;
-        still = now === top ? still + 1 : 0;
-        top = now;
-        if (still === 10) return top;
-      }
-    });
-  const place = await placeOfRead();
+  const place = await placeAtRest(read);
   isDone = true;
   await card.getByText('All done.').nth(11).waitFor();
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
-  expect(await placeOfRead()).toBe(place);
+  expect(await placeAtRest(read)).toBe(place);
 
   // Back at the end, it stays there also when the composer grows.
   await page.locator(VIEWPORT).evaluate((view) => view.scrollTo(0, view.scrollHeight));
   await composer(page).click();
   await page.keyboard.insertText('line\n'.repeat(8));
   await isAtEnd();
+});
+
+test('nobody is moved by content that shrinks and grows within a frame, nor loses the end by a zoom', async () => {
+  await openSession(page, 'long');
+  await started(page);
+  // The browser lays out in between, as when a card measures itself: a view at its end then has less to scroll.
+  const shake = () =>
+    page.locator(VIEWPORT).evaluate(async (view) => {
+      const last = [...view.querySelectorAll<HTMLElement>('[data-turn]')].at(-1);
+      const frame = view.parentElement?.parentElement;
+      if (!last || !frame) throw new Error('There is no conversation');
+      for (let round = 0; round < 30; round++) {
+        last.style.display = 'none';
+        frame.style.marginBottom = '-150px';
+        view.getBoundingClientRect();
+        last.style.display = '';
+        frame.style.marginBottom = `${(round % 3) * 20}px`;
+        last.style.paddingBottom = `${(round % 4) * 30}px`;
+        for (let frames = round % 3; frames >= 0; frames--) await new Promise(requestAnimationFrame);
+      }
+    });
+  await isAtEnd();
+  await shake();
+  await isAtEnd();
+  const size = () => page.evaluate(() => devicePixelRatio);
+  await page.evaluate(() => window.appBridge.menuZoomIn());
+  await expect.poll(size).toBeGreaterThan(1);
+  await isAtEnd();
+  await page.evaluate(() => window.appBridge.menuZoomReset());
+  await expect.poll(size).toBe(1);
+  await isAtEnd();
+
+  await page.mouse.move(900, 300);
+  await page.mouse.wheel(0, -100);
+  const read = page.getByText('Question 499');
+  const place = await placeAtRest(read);
+  expect(await distanceToEnd()).toBeGreaterThan(90);
+  await shake();
+  expect(await placeAtRest(read)).toBe(place);
 });
 
 test('the search marks what is drawn, goes from match to match, and leaves the page alone', async () => {

@@ -7,15 +7,22 @@ const SETTLE_MS = 500;
 /** In this time a glide covers about two thirds of its way. */
 const GLIDE_MS = 70;
 
-/** Keeps a view at the end of its growing content, until the reader scrolls away. */
+/**
+ * Keeps a view at the end of its content, until the reader scrolls away.
+ *
+ * A browser moves a view up when its content has become too short for its place, even if that lasts for less than a
+ * frame. Nothing tells this from the reader's own move. So an invisible floor under the view keeps the content long
+ * enough: while it lies there, only the reader can move the view.
+ */
 export class ScrollFollower {
   readonly #viewport: HTMLElement;
   readonly #content: HTMLElement;
   readonly #onNearTop?: () => void;
+  readonly #floor = document.createElement('div');
   readonly #listeners = new AbortController();
   readonly #sizes = new ResizeObserver((entries) => this.#resized(entries));
   #isFollowing = true;
-  #lastTop = 0;
+  #lastPlace = 0;
   #settledAt = 0;
   #glide = 0;
 
@@ -27,9 +34,11 @@ export class ScrollFollower {
 
   /** Opens the view at its end. */
   start(): void {
-    const options = { passive: true, signal: this.#listeners.signal };
-    this.#viewport.addEventListener('scroll', () => this.#scrolled(), options);
-    this.#viewport.addEventListener('wheel', (event) => this.#wheeled(event), options);
+    this.#floor.style.cssText =
+      'position: absolute; width: 1px; height: 100%; visibility: hidden; overflow-anchor: none';
+    this.#viewport.style.position = 'relative';
+    this.#viewport.append(this.#floor);
+    this.#viewport.addEventListener('scroll', () => this.#scrolled(), { signal: this.#listeners.signal });
     this.#sizes.observe(this.#viewport);
     this.#sizes.observe(this.#content);
     this.#settledAt = performance.now() + SETTLE_MS;
@@ -40,7 +49,9 @@ export class ScrollFollower {
   dispose(): void {
     this.#listeners.abort();
     this.#sizes.disconnect();
-    cancelAnimationFrame(this.#glide);
+    this.#stopGlide();
+    this.#floor.remove();
+    this.#viewport.style.position = '';
     this.#viewport.style.overflowAnchor = '';
   }
 
@@ -67,19 +78,26 @@ export class ScrollFollower {
 
   // Only a move upwards leaves the end: content that grows and a glide on its way are far from it too.
   #noticeMove(): void {
-    const top = this.#viewport.scrollTop;
-    if (top === this.#lastTop) return;
-    if (this.#distance < END_DISTANCE) this.#setFollowing(true);
-    else if (top < this.#lastTop) this.#setFollowing(false);
-    this.#lastTop = top;
+    const way = this.#place - this.#lastPlace;
+    if (way < 0) this.#stopGlide(); // it would outrun the reader's first small steps
+    if (way !== 0 && this.#distance < END_DISTANCE) this.#setFollowing(true);
+    else if (way < 0) this.#setFollowing(false);
+    this.#keepPlace();
   }
 
-  // A glide would outrun the first small steps of the wheel.
-  #wheeled({ deltaY }: WheelEvent): void {
-    if (deltaY < 0 && this.#glide) this.release();
+  /** In the screen's own pixels, which a zoom leaves as they are. */
+  get #place(): number {
+    return Math.round(this.#viewport.scrollTop * devicePixelRatio);
+  }
+
+  #keepPlace(): void {
+    this.#lastPlace = this.#place;
+    this.#floor.style.top = `${Math.ceil(this.#viewport.scrollTop)}px`;
   }
 
   #resized(entries: ResizeObserverEntry[]): void {
+    // The content has found its size: where it is shorter now, the view comes to stand at its end.
+    this.#floor.style.top = '0';
     this.#noticeMove();
     if (!this.#isFollowing) return;
     const hasViewportChanged = entries.some(({ target }) => target === this.#viewport);
@@ -107,7 +125,12 @@ export class ScrollFollower {
 
   #moveTo(top: number): void {
     this.#viewport.scrollTop = top;
-    this.#lastTop = this.#viewport.scrollTop;
+    this.#keepPlace();
+  }
+
+  #stopGlide(): void {
+    cancelAnimationFrame(this.#glide);
+    this.#glide = 0;
   }
 
   #setFollowing(isFollowing: boolean): void {
