@@ -73,12 +73,13 @@ describe('grouping', () => {
     expect(turn.activities.at(-1)).toMatchObject({ status: 'error', error: 'Interrupted' });
   });
 
-  test('the end of a compaction completes its row', () => {
-    const turns = group(
-      { role: 'status', statusType: 'compacting' },
-      { role: 'info', statusType: 'compaction_complete', content: 'Done' },
-    );
-    expect(turns).toMatchObject([{ activities: [{ status: 'completed', content: 'Done' }] }]);
+  test('the end of a compaction completes its row, or else is a notice of its own', () => {
+    const end: Draft = { role: 'info', statusType: 'compaction_complete', content: 'Done' };
+    expect(group({ role: 'status', statusType: 'compacting' }, end, end)).toMatchObject([
+      { activities: [{ status: 'completed', content: 'Done' }] },
+      { type: 'system', message: { content: 'Done' } },
+    ]);
+    expect(group({ role: 'user' }, end)).toMatchObject([{ type: 'user' }, { type: 'system' }]);
   });
 
   test('a sub-agent holds all that ran inside it, and takes its figures from the output call', () => {

@@ -44,9 +44,11 @@ export function groupMessagesByTurn(messages: readonly Message[]): Turn[] {
 
   for (const message of messages.toSorted((a, b) => a.timestamp - b.timestamp)) {
     const { role, timestamp } = message;
-    if (role === 'info' && message.statusType === 'compaction_complete') {
-      const compacting = open?.activities.find(({ statusType }) => statusType === 'compacting');
-      if (compacting) Object.assign(compacting, { status: 'completed', content: message.content });
+    const compacting =
+      message.statusType === 'compaction_complete' &&
+      open?.activities.find(({ statusType, status }) => statusType === 'compacting' && status === 'running');
+    if (compacting) {
+      Object.assign(compacting, { status: 'completed', content: message.content });
     } else if (role === 'assistant' || role === 'tool' || role === 'plan' || role === 'status') {
       open ??= openTurn(message);
       addMessage(open, message);
