@@ -9,9 +9,7 @@ import { extractOverlayData, type OverlayData } from '../tools/overlay-data.ts';
 /** All that can cover the window, as data. `OverlayHost` draws it. */
 export type Overlay =
   | OverlayData
-  | { type: 'multi-diff'; changes: FileChange[]; consolidated: boolean; focusedChangeId?: string }
-  | { type: 'image'; filePath: string }
-  | { type: 'pdf'; filePath: string };
+  | { type: 'multi-diff'; changes: FileChange[]; consolidated: boolean; focusedChangeId?: string };
 
 /** An edit opens among all the changes of its turn; a written document opens as a document. */
 export function activityOverlay(activity: ActivityItem, turnActivities: ActivityItem[]): Overlay | null {

@@ -1,5 +1,5 @@
 import type { TerminalData } from '../code/terminal-data.ts';
-import { getFileExtension } from '../lib/file-kinds.ts';
+import { classifyFile, getFileExtension } from '../lib/file-kinds.ts';
 import { parseJsonStructure, stringifyJson } from '../lib/json.ts';
 import type { ActivityItem } from './activity.ts';
 import {
@@ -26,6 +26,7 @@ export type OverlayData = { error?: string } & (
   | { type: 'document'; content: string; filePath?: string; title?: string; toolName?: string }
   | { type: 'json'; data: unknown; title?: string; filePath?: string }
   | { type: 'generic'; content: string; title: string }
+  | { type: 'image' | 'pdf'; filePath: string }
 );
 
 export function extractOverlayData(activity: ActivityItem): OverlayData {
@@ -39,6 +40,10 @@ function readResult(activity: ActivityItem): OverlayData {
     case 'read': {
       // What a shell command printed is the file itself, also where its lines begin with numbers.
       const result = call.command ? { content: text } : parseReadResult(text);
+      const { type } = classifyFile(call.path ?? '');
+      // Of these the result holds no text, unless they were read line by line, as a drawing in SVG is.
+      const isText = call.command || result.startLine !== undefined || status === 'error';
+      if (call.path && !isText && (type === 'image' || type === 'pdf')) return { type, filePath: call.path };
       return { type: 'code', mode: 'read', filePath: call.path ?? 'file', command: call.command, ...result };
     }
     case 'write': {
