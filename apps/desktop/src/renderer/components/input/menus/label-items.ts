@@ -20,14 +20,13 @@ export function offeredLabels(
   ]);
 }
 
+/** More than any path scores: a label that is named comes before all that lies below it. */
+const OWN_NAME_SCORE = 1000;
+
 /** "pri/h" finds High below Priority: each segment has to match a later part of the path. */
 export function filterItems(items: LabelMenuItem[], filter: string): LabelMenuItem[] {
   const segments = segmentsOf(filter);
-  return segments.length > 0
-    ? rank(items, ({ ancestors, label, config }) =>
-        pathScore([...ancestors.map((name) => [name]), [label, config.id]], segments),
-      )
-    : items;
+  return segments.length > 0 ? rank(items, (item) => labelScore(item, segments)) : items;
 }
 
 export function filterSessionStatuses<Status extends { id: string; label: string }>(
@@ -47,12 +46,18 @@ function segmentsOf(filter: string): string[] {
 }
 
 /** Ids count beside names: behind "#" a Japanese name cannot be typed. */
-function pathScore(parts: string[][], [segment, ...later]: string[]): number | null {
+function labelScore({ ancestors, label, config }: LabelMenuItem, segments: string[]): number | null {
+  const ownScore = bestScore([label, config.id], segments.at(-1) ?? '');
+  const scoreAbove = ownScore > 0 ? pathScore(ancestors, segments.slice(0, -1)) : null;
+  return scoreAbove === null ? pathScore(ancestors, segments) : OWN_NAME_SCORE + ownScore + scoreAbove;
+}
+
+function pathScore(names: string[], [segment, ...later]: string[]): number | null {
   if (segment === undefined) return 0;
-  for (const [index, part] of parts.entries()) {
-    const score = bestScore(part, segment);
+  for (const [index, name] of names.entries()) {
+    const score = bestScore([name], segment);
     if (score === 0) continue;
-    const rest = pathScore(parts.slice(index + 1), later);
+    const rest = pathScore(names.slice(index + 1), later);
     return rest === null ? null : score + rest;
   }
   return null;

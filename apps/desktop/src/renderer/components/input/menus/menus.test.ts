@@ -61,6 +61,7 @@ test.each([
   ['語\u3000/read', ['safe']],
   ['#', ['status done', 'label priority', 'label urgent', 'label high', 'label low']],
   ['a #pri/h', ['label high', 'label urgent']],
+  ['#Priority', ['label priority', 'label high', 'label low', 'label urgent']],
   ['#zzz', ['add']],
   ['use (@zzz', []],
   ['@re', ['[file:docs/README.md]', '[skill:my-ws:d]', '[skill:.agents:c]', '[skill:my-ws:a]', '[skill:my-ws:b]']],
