@@ -24,6 +24,8 @@ const press = (keys: string) =>
 test.each<[string, Partial<RovingOptions>, string, boolean]>([
   ['ArrowUp', {}, 'c', true],
   ['ArrowDown', { selectedId: 'c' }, 'a', true],
+  ['Shift+ArrowDown', { selectedId: 'c' }, 'c', true],
+  ['Shift+ArrowUp', {}, 'a', true],
   ['ArrowUp', { wrap: false }, 'a', true],
   ['ArrowDown', { wrap: false, selectedId: 'c' }, 'c', true],
   ['ArrowRight', {}, 'a', false],

@@ -71,7 +71,8 @@ export function useRovingTabIndex(options: RovingOptions) {
 
   /** True when the key is one that moves. */
   function move(fromId: string | undefined, { key, shiftKey }: KeyboardEvent, takesFocus: boolean): boolean {
-    const id = idAfterKey(ids, fromId, key, options);
+    // A range that went on from the other end would take in nearly the whole list.
+    const id = idAfterKey(ids, fromId, key, shiftKey ? { ...options, wrap: false } : options);
     if (!id) return false;
     if (id === activeId && id === selectedId) return true;
     setActiveId(id);
