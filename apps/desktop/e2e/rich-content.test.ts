@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
+import { caughtUp, escapeFrom } from './window-driver.ts';
 
 // Working with the tables, previews and diffs of a stored conversation.
 
@@ -112,6 +113,23 @@ test('the rows of a large table come as the reader does', async () => {
   expect(drawn).toBeLessThan(50_000);
   await rows.last().scrollIntoViewIfNeeded();
   await expect.poll(() => rows.count()).toBeGreaterThan(drawn);
+
+  // In the whole window the keys scroll the rows, and the headings stay.
+  await button('View Fullscreen').last().click();
+  const heading = overlay().getByRole('columnheader', { name: 'Price' });
+  await heading.waitFor();
+  const place = await heading.boundingBox();
+  await caughtUp(page);
+  await page.keyboard.press('End');
+  await expect
+    .poll(() =>
+      overlay()
+        .locator('table')
+        .evaluate((table) => table.getBoundingClientRect().top),
+    )
+    .toBeLessThan(0);
+  expect(await heading.boundingBox()).toEqual(place);
+  await escapeFrom(page, 'dialog');
 });
 
 test('links in a preview scroll it and do not leave it; in the whole window it has its full height', async () => {

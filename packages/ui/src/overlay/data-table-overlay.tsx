@@ -9,8 +9,8 @@ export function DataTableOverlay({
 }: OverlayProps & { title: string; subtitle?: string; headerActions?: ReactNode; children: ReactNode }) {
   return (
     <PreviewOverlay typeBadge={{ icon: Table2, label: 'Table' }} {...props}>
-      <div className="px-6">
-        <div className={cn(OVERLAY_CARD, FIT_CONTENT, 'mx-auto select-text')}>{children}</div>
+      <div className="flex min-h-0 flex-col px-6">
+        <div className={cn(OVERLAY_CARD, FIT_CONTENT, 'mx-auto flex min-h-0 flex-col select-text')}>{children}</div>
       </div>
     </PreviewOverlay>
   );

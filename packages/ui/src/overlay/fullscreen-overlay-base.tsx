@@ -67,7 +67,9 @@ function OpenOverlay({
           )}
           style={style}
           // No control takes the focus, but the keys scroll the content and reach nothing behind it.
-          onOpenAutoFocus={(event) => moveFocus(event, body.current)}
+          onOpenAutoFocus={(event) =>
+            moveFocus(event, body.current?.querySelector('[data-scrolls-itself]') ?? body.current)
+          }
           onCloseAutoFocus={(event) => moveFocus(event, document.activeElement === document.body ? opener : null)}
           onEscapeKeyDown={(event) => isComposing(event) && event.preventDefault()}
           // Only toasts and other dialogs lie outside.
@@ -86,7 +88,7 @@ function OpenOverlay({
   );
 }
 
-/** Scrolls under a fade, and centres what is shorter than itself. */
+/** Scrolls under a fade, and centres what is shorter than itself. What scrolls itself is not made higher than this. */
 export function OverlayBody({ error, children, ...props }: { error?: OverlayError } & ComponentProps<'div'>) {
   return (
     <div
@@ -94,7 +96,7 @@ export function OverlayBody({ error, children, ...props }: { error?: OverlayErro
       className="mask-fade-y min-h-0 flex-1 scroll-pt-[24px] overflow-y-auto py-[24px] outline-hidden"
       {...props}
     >
-      <div className="flex min-h-full flex-col justify-center">
+      <div className="flex min-h-full flex-col justify-center has-[[data-scrolls-itself]]:h-full">
         {error && (
           <div className="px-6 pb-4">
             <OverlayErrorBanner {...error} />

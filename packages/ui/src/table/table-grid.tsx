@@ -41,7 +41,9 @@ export function TableGrid({ kind, columns, view, isInline, emptyNote = 'No rows'
     <div
       ref={scrollRef}
       style={{ maskImage: isInline ? maskImage : undefined }}
-      className={cn('overflow-auto bg-background', isInline && 'max-h-[400px]')}
+      className={cn('overflow-auto bg-background outline-hidden', isInline && 'max-h-[400px]')}
+      data-scrolls-itself={isInline ? undefined : true}
+      tabIndex={isInline ? undefined : 0}
     >
       <table data-kind={kind} className="data-grid">
         <thead className="sticky top-0 bg-background">
