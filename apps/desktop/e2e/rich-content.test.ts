@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -11,10 +13,16 @@ import { caughtUp, escapeFrom } from './window-driver.ts';
 const LONG_ID = '1234567890123456789';
 const fence = (language: string, body: string) => `\`\`\`${language}\n${body}\n\`\`\``;
 
+/** Serves one drawing at every address. */
+const images = createServer((_, response) =>
+  response.setHeader('content-type', 'image/svg+xml').end('<svg xmlns="http://www.w3.org/2000/svg" width="40"/>'),
+);
+
 let sample: RunningSample;
 let page: Page;
 
 beforeAll(async () => {
+  await once(images.listen(0, '127.0.0.1'), 'listening');
   sample = await startSample({
     withSessions: false,
     async prepare({ addSession, project }) {
@@ -42,6 +50,11 @@ beforeAll(async () => {
       );
       writeFileSync(join(project, 'short.html'), '<h1>Second</h1>');
       await answer('pages', fence('html-preview', '{"items":[{"src":"./long.html"},{"src":"./short.html"}]}'));
+
+      const address = images.address();
+      const port = typeof address === 'object' && address?.port;
+      writeFileSync(join(project, 'mail.html'), `<img src="http://127.0.0.1:${port}/logo" alt="Logo">`);
+      await answer('mail', fence('html-preview', '{"src":"./mail.html"}'));
 
       const copies = (level: number) => `<g id="l${level + 1}">${`<use href="#l${level}"/>`.repeat(8)}</g>`;
       const drawing = (levels: number) =>
@@ -81,6 +94,7 @@ beforeAll(async () => {
   await page.setViewportSize({ width: 1300, height: 900 });
 });
 afterAll(() => sample.stop());
+afterAll(() => images.close());
 
 const overlay = () => page.getByRole('dialog');
 const colorsOf = (words: Locator) => words.evaluateAll((all) => all.map((word) => getComputedStyle(word).color));
@@ -130,6 +144,15 @@ test('the rows of a large table come as the reader does', async () => {
     .toBeLessThan(0);
   expect(await heading.boundingBox()).toEqual(place);
   await escapeFrom(page, 'dialog');
+});
+
+test('a mail shows its pictures after a click, also from an address without encryption', async () => {
+  await openSession(page, 'mail');
+  const picture = page.frameLocator('iframe').getByAltText('Logo');
+  const width = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth);
+  expect(await width()).toBe(0);
+  await button('Load images').click();
+  await expect.poll(width).toBe(40);
 });
 
 test('links in a preview scroll it and do not leave it; in the whole window it has its full height', async () => {

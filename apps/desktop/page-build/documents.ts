@@ -4,7 +4,7 @@ const shippedPolicy = {
   'default-src': "'self'",
   'script-src': "'self'",
   'style-src': "'self' 'unsafe-inline'",
-  'img-src': "'self' data: blob: https: file: thumbnail:",
+  'img-src': "'self' data: blob: http: https: file: thumbnail:",
   'connect-src': "'self'",
   'font-src': "'self'",
   'worker-src': "'self' blob:",
