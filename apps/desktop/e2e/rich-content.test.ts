@@ -13,6 +13,22 @@ import { caughtUp, escapeFrom } from './window-driver.ts';
 const LONG_ID = '1234567890123456789';
 const fence = (language: string, body: string) => `\`\`\`${language}\n${body}\n\`\`\``;
 
+/** Each page is one large link to the last page. */
+function paper(pageCount: number): string {
+  const pages = Array.from({ length: pageCount }, (_, index) => index + 3);
+  const link = `/Subtype /Link /Rect [0 0 595 842] /Dest [${pages.at(-1)} 0 R /Fit]`;
+  return [
+    '%PDF-1.4',
+    '1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj',
+    `2 0 obj << /Type /Pages /Kids [${pages.map((id) => `${id} 0 R`).join(' ')}] /Count ${pageCount} >> endobj`,
+    ...pages.map(
+      (id) =>
+        `${id} 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Annots [<< /Type /Annot ${link} >>] >> endobj`,
+    ),
+    'trailer << /Root 1 0 R >>',
+  ].join('\n');
+}
+
 /** Serves one drawing at every address. */
 const images = createServer((_, response) =>
   response.setHeader('content-type', 'image/svg+xml').end('<svg xmlns="http://www.w3.org/2000/svg" width="40"/>'),
@@ -54,7 +70,9 @@ beforeAll(async () => {
       const address = images.address();
       const port = typeof address === 'object' && address?.port;
       writeFileSync(join(project, 'mail.html'), `<img src="http://127.0.0.1:${port}/logo" alt="Logo">`);
+      writeFileSync(join(project, 'paper.pdf'), paper(12));
       await answer('mail', fence('html-preview', '{"src":"./mail.html"}'));
+      await answer('paper', fence('pdf-preview', '{"src":"./paper.pdf"}'));
 
       const copies = (level: number) => `<g id="l${level + 1}">${`<use href="#l${level}"/>`.repeat(8)}</g>`;
       const drawing = (levels: number) =>
@@ -153,6 +171,26 @@ test('a mail shows its pictures after a click, also from an address without encr
   expect(await width()).toBe(0);
   await button('Load images').click();
   await expect.poll(width).toBe(40);
+});
+
+test('a PDF is no wider than its place, and its links reach pages that are not drawn yet', async () => {
+  await page.setViewportSize({ width: 800, height: 700 });
+  await openSession(page, 'paper');
+  const cover = page.locator('[data-turn] canvas');
+  await cover.waitFor();
+  const sides = () =>
+    cover.evaluate((canvas) => {
+      const frame = canvas.closest('.overflow-hidden')?.getBoundingClientRect();
+      const { left, right } = canvas.getBoundingClientRect();
+      return frame && [left >= frame.left, right <= frame.right];
+    });
+  await expect.poll(sides).toEqual([true, true]);
+
+  await button('View Fullscreen').last().click();
+  await overlay().locator('section a').first().click();
+  await expect.poll(async () => (await overlay().locator('[data-sheet="12"]').boundingBox())?.y).toBeLessThan(100);
+  await page.setViewportSize({ width: 1300, height: 900 });
+  await escapeFrom(page, 'dialog');
 });
 
 test('links in a preview scroll it and do not leave it; in the whole window it has its full height', async () => {

@@ -35,7 +35,7 @@ export function PDFPreviewOverlay({
     >
       {isLoading && <Note>Loading PDF...</Note>}
       {content && !message && (
-        <div className="select-text">
+        <div className="px-[32px] select-text">
           <LazyPdf key={path} bytes={content} onError={({ message: reason }) => setUnreadable({ path, reason })} />
         </div>
       )}

@@ -1,10 +1,9 @@
 import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url';
-import { type MouseEvent, useMemo, useState, useSyncExternalStore } from 'react';
+import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { Document, type DocumentProps, Page, pdfjs } from 'react-pdf';
 import 'react-pdf/dist/Page/AnnotationLayer.css';
 import 'react-pdf/dist/Page/TextLayer.css';
 import { usePlatform } from '../context/platform.tsx';
-import { watchWindowSize } from '../lib/watch-window-size.ts';
 import { Note } from '../ui/block-frame.tsx';
 import { interceptLink } from './foreign-documents.ts';
 
@@ -45,18 +44,31 @@ export function PdfDocument({ bytes, isCover, onError }: Props) {
   const file = useMemo(() => ({ data: bytes.slice() }), [bytes]);
   const [pageCount, setPageCount] = useState(0);
   const follow = (event: MouseEvent) => interceptLink(event.nativeEvent, onOpenUrl);
-  const width = useSyncExternalStore(watchWindowSize, () => Math.min(MAX_PAGE_WIDTH, window.innerWidth - 64));
+  const box = useRef<HTMLDivElement>(null);
+  const [boxWidth, setBoxWidth] = useState(0);
+  const width = Math.min(isCover ? COVER_WIDTH : MAX_PAGE_WIDTH, boxWidth);
+
+  useEffect(() => {
+    if (!box.current) return undefined;
+    const observer = new ResizeObserver(([entry]) => entry && setBoxWidth(Math.floor(entry.contentRect.width)));
+    observer.observe(box.current);
+    return () => observer.disconnect();
+  }, []);
 
   return (
-    <div onClickCapture={follow} onAuxClickCapture={follow}>
+    <div ref={box} onClickCapture={follow} onAuxClickCapture={follow}>
       <PdfFile
         file={file}
         className="flex flex-col items-center gap-4"
         onLoadSuccess={({ numPages }) => setPageCount(numPages)}
         onLoadError={onError}
+        // The library itself finds only the pages that are drawn.
+        onItemClick={({ pageNumber }) =>
+          box.current?.querySelector(`[data-sheet="${pageNumber}"]`)?.scrollIntoView({ block: 'start' })
+        }
       >
-        {isCover ? (
-          <Page pageNumber={1} width={COVER_WIDTH} loading="" renderTextLayer={false} renderAnnotationLayer={false} />
+        {boxWidth === 0 ? null : isCover ? (
+          <Page pageNumber={1} width={width} loading="" renderTextLayer={false} renderAnnotationLayer={false} />
         ) : (
           Array.from({ length: pageCount }, (_, index) => <LazyPage key={index} number={index + 1} width={width} />)
         )}
@@ -93,7 +105,7 @@ function LazyPage({ number, width }: { number: number; width: number }) {
     return () => observer.disconnect();
   };
   return (
-    <div ref={isNear ? undefined : watch} className="shadow-middle">
+    <div ref={isNear ? undefined : watch} data-sheet={number} className="shadow-middle">
       {isNear ? <Page pageNumber={number} width={width} loading={blank} /> : blank}
     </div>
   );
