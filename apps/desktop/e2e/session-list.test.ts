@@ -112,6 +112,17 @@ test('sessions come by day, twenty at a time, and are walked by keyboard', async
   await composer(page).and(page.locator(':focus')).waitFor();
 });
 
+test('a session that a link opens is in sight and marked, also far down in the list', async () => {
+  await show('allSessions/session/s40');
+  await expect.poll(selected).toBe('s40');
+  await expect.poll(async () => (await row('s40').boundingBox())?.y).toBeLessThan(800);
+  await page.evaluate((detail) => dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail })), {
+    route: 'allSessions/session/s1',
+  });
+  await expect.poll(selected).toBe('s1');
+  await expect.poll(async () => (await row('s1').boundingBox())?.y).toBeGreaterThan(0);
+});
+
 test('each filter lists what the sidebar counts, and chips narrow it', async () => {
   await show('allSessions/session/s0');
   await sidebar('labels').press('ArrowRight');
@@ -179,7 +190,7 @@ test.skipIf(process.platform === 'darwin')('a failure is told as one', async () 
 });
 
 test('a row that is selected alone is the one that is open', async () => {
-  await show('allSessions/session/s30'); // not among the drawn rows, so a range has nowhere to begin
+  await show('allSessions/session/s45'); // archived and not in the list, so a range has nowhere to begin
   await press('s1', { modifiers: ['Shift'] });
   await expect.poll(() => routeOf(page)).toBe('allSessions/session/s1');
 });

@@ -1,5 +1,6 @@
 import { useAtomValue } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
+import { shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { isSearchActiveAtom, searchQueryAtom } from '@/atoms/search.ts';
 import { orderedSessionsAtom, sessionMatcherAtom, type SessionMatcher } from '@/atoms/session-filter.ts';
 import { windowWorkspaceIdAtom, type SessionMeta } from '@/atoms/sessions.ts';
@@ -19,6 +20,7 @@ export function useListContent(filter: SessionFilter) {
   const sessions = useAtomValue(orderedSessionsAtom);
   const chips = useAtomValue(viewFiltersAtom(filter));
   const createMatcher = useAtomValue(sessionMatcherAtom);
+  const shownId = useAtomValue(shownSessionIdAtom);
 
   const typed = useAtomValue(searchQueryAtom);
   const query = useAtomValue(isSearchActiveAtom) && typed.length >= MIN_QUERY_LENGTH ? typed : undefined;
@@ -57,6 +59,12 @@ export function useListContent(filter: SessionFilter) {
   const isInView = createMatcher(filter, chips);
   const found = findFirst(sessions, isInView, page.limit + 1);
   const rows = found.slice(0, page.limit);
+  // A link or a notification can open a session that lies far down in the list.
+  const shown = sessions.find(({ id }) => id === shownId);
+  if (shown && !rows.includes(shown) && isInView(shown)) {
+    const place = sessions.slice(0, sessions.indexOf(shown)).filter(isInView).length;
+    setPage({ typed, limit: place + BATCH_SIZE });
+  }
   return {
     sections: groupSessionsByDate(rows),
     rows,

@@ -11,7 +11,7 @@ import { store } from '@/atoms/store.ts';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
 import { useFocusContext } from '@/context/focus.tsx';
 import { useFocusZone } from '@/hooks/keyboard/use-focus-zone.ts';
-import { useRovingTabIndex } from '@/hooks/keyboard/use-roving-tab-index.ts';
+import { itemElementId, useRovingTabIndex } from '@/hooks/keyboard/use-roving-tab-index.ts';
 import { navigate } from '@/lib/navigate.ts';
 import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
 import { rendererPerf } from '@/lib/perf.ts';
@@ -47,6 +47,12 @@ export function useListSelection(filter: SessionFilter, rowIds: string[], isList
     const { navigator } = store.get(navigationStateAtom);
     if (only && all.size === 1 && navigator === 'sessions' && only !== store.get(shownSessionIdAtom)) open(only);
   });
+
+  // Also when a link has opened it, or the search that hid it has ended. Results begin with the best one.
+  const isInList = !isSearchActive && selected !== null && rowIds.includes(selected);
+  useEffect(() => {
+    if (isInList) document.getElementById(itemElementId(selected))?.scrollIntoView({ block: 'nearest' });
+  }, [selected, isInList]);
 
   // What the batch does must not reach a session that the user cannot see.
   useEffect(() => {
