@@ -164,6 +164,14 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await expect.poll(widths).toEqual([180, 240]);
   await dragEdge('リストの幅', 30);
 
+  // A window for one session has no other regions, and so room for it.
+  const address = page.url();
+  await page.goto(`${address}&focused=true`);
+  await button('サイドバーを開く').click();
+  await expect.poll(widths).toEqual([0, 0, 300]);
+  await button('サイドバーを閉じる').click();
+  await page.goto(address);
+
   await page.setViewportSize({ width: 1400, height: 900 });
   await button('サイドバーを開く').click();
   await page.locator('[data-row-id="nav:skills"]').click();

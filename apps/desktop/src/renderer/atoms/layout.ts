@@ -45,19 +45,24 @@ windowWidthAtom.onMount = (setWidth) => {
   return () => window.removeEventListener('resize', measure);
 };
 
-/** The window is too narrow for four regions, and the right sidebar is a drawer. */
+const leftRegionsAtom = atom((get) => {
+  if (get(isFocusModeAtom)) return [];
+  return get(isSidebarVisibleAtom) ? [sidebarRegion, navigatorRegion] : [navigatorRegion];
+});
+
+/** The window is too narrow for one more region, and the right sidebar is a drawer. */
 export const isOverlayModeAtom = atom((get) => {
-  const sidebarWidth = get(isSidebarVisibleAtom) ? get(sidebarRegion.wantedWidthAtom) : 0;
-  return get(windowWidthAtom) < MIN_INLINE_SPACE + sidebarWidth + get(navigatorRegion.wantedWidthAtom);
+  const takenSpace = get(leftRegionsAtom).reduce((sum, { wantedWidthAtom }) => sum + get(wantedWidthAtom), 0);
+  return get(windowWidthAtom) < MIN_INLINE_SPACE + takenSpace;
 });
 
 /** Where the main panel would be too narrow, the regions beside it give way. What is stored stays. */
 const drawnWidthsAtom = atom((get): Map<StorageKey, number> => {
-  const hasLeftRegions = !get(isFocusModeAtom);
+  const leftRegions = get(leftRegionsAtom);
   const columns = [
     { ...rightSidebarRegion, isShown: get(isRightSidebarOpenAtom) && !get(isOverlayModeAtom) },
-    { ...navigatorRegion, isShown: hasLeftRegions },
-    { ...sidebarRegion, isShown: hasLeftRegions && get(isSidebarVisibleAtom) },
+    { ...navigatorRegion, isShown: leftRegions.includes(navigatorRegion) },
+    { ...sidebarRegion, isShown: leftRegions.includes(sidebarRegion) },
   ].map((column) => ({ ...column, width: get(column.wantedWidthAtom) }));
   const widths = fitWidths(columns, get(windowWidthAtom) - MIN_MAIN_SPACE);
   return new Map(columns.map(({ key, width }, index) => [key, widths[index] ?? width]));
