@@ -143,6 +143,49 @@ test('nobody is moved by content that shrinks and grows within a frame, nor lose
   expect(await placeAtRest(read)).toBe(place);
 });
 
+test('every way to scroll up leaves the end of an answer that grows', async () => {
+  await openSession(page, 'long');
+  await started(page);
+  await page.locator(VIEWPORT).evaluate((view) => {
+    const last = [...view.querySelectorAll<HTMLElement>('[data-turn]')].at(-1);
+    let height = 0;
+    const grow = () => {
+      if (last?.isConnected) last.style.paddingBottom = `${(height += 3)}px`;
+      requestAnimationFrame(grow);
+    };
+    grow();
+  });
+  const input = await page.context().newCDPSession(page);
+  const thumb = page.locator('[data-conversation] [data-slot=scroll-bar] > div');
+  const ways: Record<string, () => Promise<unknown>> = {
+    async wheel() {
+      for (let step = 0; step < 12; step++) await page.mouse.wheel(0, -5);
+    },
+    key: () => page.keyboard.press('PageUp'),
+    async 'scroll bar'() {
+      await thumb.hover();
+      await page.mouse.down();
+      await page.mouse.move(1290, 200, { steps: 5 });
+      await page.mouse.up();
+    },
+    focus: () => page.evaluate(`document.querySelector('[data-turn] button').focus()`),
+    async touch() {
+      const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+        input.send('Input.dispatchTouchEvent', { type, touchPoints });
+      await touch('touchStart', { x: 900, y: 200 });
+      for (let y = 210; y < 400; y += 10) await touch('touchMove', { x: 900, y });
+      await touch('touchEnd');
+    },
+  };
+  for (const [name, scrollUp] of Object.entries(ways)) {
+    await page.locator(VIEWPORT).evaluate((view) => view.scrollTo(0, view.scrollHeight));
+    await page.mouse.click(900, 300); // the keys go to the conversation
+    await expect.poll(distanceToEnd).toBeLessThan(50);
+    await scrollUp();
+    await expect.poll(distanceToEnd, { message: name }).toBeGreaterThan(500);
+  }
+});
+
 test('the search marks what is drawn, goes from match to match, and leaves the page alone', async () => {
   const marked = (name: string) =>
     page.evaluate((name) => Array.from(CSS.highlights.get(name) ?? [], (range) => `${range}`), name);

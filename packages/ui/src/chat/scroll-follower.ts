@@ -6,6 +6,8 @@ const TOP_DISTANCE = 100;
 const SETTLE_MS = 500;
 /** In this time a glide covers about two thirds of its way. */
 const GLIDE_MS = 70;
+/** So long after a step of the reader upwards, a glide waits for the next one. It would outrun small steps. */
+const PULL_MS = 150;
 
 /**
  * Keeps a view at the end of its content, until the reader scrolls away.
@@ -24,6 +26,7 @@ export class ScrollFollower {
   #isFollowing = true;
   #lastPlace = 0;
   #settledAt = 0;
+  #pulledAt = 0;
   #glide = 0;
 
   constructor(viewport: HTMLElement, content: HTMLElement, onNearTop?: () => void) {
@@ -49,7 +52,7 @@ export class ScrollFollower {
   dispose(): void {
     this.#listeners.abort();
     this.#sizes.disconnect();
-    this.#stopGlide();
+    cancelAnimationFrame(this.#glide);
     this.#floor.remove();
     this.#viewport.style.position = '';
     this.#viewport.style.overflowAnchor = '';
@@ -79,8 +82,9 @@ export class ScrollFollower {
   // Only a move upwards leaves the end: content that grows and a glide on its way are far from it too.
   #noticeMove(): void {
     const way = this.#place - this.#lastPlace;
-    if (way < 0) this.#stopGlide(); // it would outrun the reader's first small steps
-    if (way !== 0 && this.#distance < END_DISTANCE) this.#setFollowing(true);
+    const distance = this.#distance;
+    if (way < 0 && distance > 1) this.#pulledAt = performance.now();
+    if (way !== 0 && distance < END_DISTANCE) this.#setFollowing(true);
     else if (way < 0) this.#setFollowing(false);
     this.#keepPlace();
   }
@@ -114,9 +118,11 @@ export class ScrollFollower {
       this.#noticeMove();
       if (!this.#isFollowing) return;
       const distance = this.#distance;
-      if (distance <= 2) return this.#moveTo(this.#viewport.scrollHeight);
       const now = performance.now();
-      this.#moveTo(this.#viewport.scrollTop + Math.max(2, distance * (1 - Math.exp((before - now) / GLIDE_MS))));
+      if (now - this.#pulledAt > PULL_MS) {
+        if (distance <= 2) return this.#moveTo(this.#viewport.scrollHeight);
+        this.#moveTo(this.#viewport.scrollTop + Math.max(2, distance * (1 - Math.exp((before - now) / GLIDE_MS))));
+      }
       before = now;
       this.#glide = requestAnimationFrame(step);
     };
@@ -126,11 +132,6 @@ export class ScrollFollower {
   #moveTo(top: number): void {
     this.#viewport.scrollTop = top;
     this.#keepPlace();
-  }
-
-  #stopGlide(): void {
-    cancelAnimationFrame(this.#glide);
-    this.#glide = 0;
   }
 
   #setFollowing(isFollowing: boolean): void {
