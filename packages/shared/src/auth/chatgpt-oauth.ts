@@ -24,7 +24,7 @@ export interface ChatGptOAuthTokens extends TokenAnswer {
 const pending = new PendingSignIn();
 let signIn = new AbortController();
 let lastStart: Promise<unknown> = Promise.resolve();
-const refreshes = new Map<string, Promise<ChatGptOAuthTokens>>();
+const refreshes = new Map<string, Promise<TokenAnswer>>();
 
 /** Whether a code can be exchanged. */
 export const hasValidChatGptOAuthState = (): boolean => pending.isValid();
@@ -47,17 +47,25 @@ export async function exchangeChatGptCode(
   const { codeVerifier } = pending.get();
   pending.end();
   onStatus('Exchanging authorization code for tokens...');
-  const tokens = await askForTokens(
-    'Token exchange failed',
-    { grant_type: 'authorization_code', code, redirect_uri: redirectUri(), code_verifier: codeVerifier },
-    signIn.signal,
-  );
+  const failure = 'Token exchange failed';
+  const grant = {
+    grant_type: 'authorization_code',
+    code,
+    redirect_uri: redirectUri(),
+    code_verifier: codeVerifier,
+  };
+  const { idToken, ...tokens } = await askForTokens(failure, grant, signIn.signal);
+  // It names the account, without which nothing works.
+  if (!idToken) throw new Error(`${failure}: the answer has no id token`);
   onStatus('Authentication successful!');
-  return tokens;
+  return { ...tokens, idToken };
 }
 
-/** A refresh token is good for one use, so all who come with the same one get the same answer. */
-export function refreshChatGptTokens(refreshToken: string): Promise<ChatGptOAuthTokens> {
+/**
+ * A refresh token is good for one use, so all who come with the same one get the same answer. The provider may leave the id
+ * token out: the one of the sign-in stays good.
+ */
+export function refreshChatGptTokens(refreshToken: string): Promise<TokenAnswer> {
   const running = refreshes.get(refreshToken);
   if (running) return running;
   const refresh = requestRefresh(refreshToken).finally(() => refreshes.delete(refreshToken));
@@ -133,7 +141,7 @@ async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onSta
 }
 
 /** Keeps the refresh token when the provider gives no new one. */
-async function requestRefresh(refreshToken: string): Promise<ChatGptOAuthTokens> {
+async function requestRefresh(refreshToken: string): Promise<TokenAnswer> {
   requireSettings('CHATGPT', CHATGPT_OAUTH_CONFIG);
   const grant = { grant_type: 'refresh_token', refresh_token: refreshToken };
   const tokens = await askForTokens('Token refresh failed', grant);
@@ -144,13 +152,9 @@ async function askForTokens(
   failure: string,
   grant: Record<string, string>,
   signal?: AbortSignal,
-): Promise<ChatGptOAuthTokens> {
+): Promise<TokenAnswer> {
   const { TOKEN_URL, CLIENT_ID } = CHATGPT_OAUTH_CONFIG;
-  const body = new URLSearchParams({ client_id: CLIENT_ID, ...grant });
-  const { idToken, ...tokens } = await requestTokens(TOKEN_URL, { failure, body, signal });
-  // Nothing works without it.
-  if (!idToken) throw new Error(`${failure}: the answer has no id token`);
-  return { ...tokens, idToken };
+  return requestTokens(TOKEN_URL, { failure, body: new URLSearchParams({ client_id: CLIENT_ID, ...grant }), signal });
 }
 
 function redirectUri(): string {

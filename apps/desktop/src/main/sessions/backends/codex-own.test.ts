@@ -107,7 +107,8 @@ test('signed in with ChatGPT, a session gets over a 401 by one refresh; signed o
   const refreshes: string[] = [];
   const signIns = createServer(async (request, response) => {
     refreshes.push(await text(request));
-    response.end(JSON.stringify({ access_token: second, refresh_token: 'refresh-2', id_token: idToken }));
+    // As the provider may: without an id token, which names the account.
+    response.end(JSON.stringify({ access_token: second, refresh_token: 'refresh-2' }));
   });
   await once(signIns.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => signIns.close().closeAllConnections());
@@ -124,7 +125,8 @@ test('signed in with ChatGPT, a session gets over a 401 by one refresh; signed o
   expect(provider.requests.filter(({ turn }) => turn).map(({ headers }) => headers)).toMatchObject(
     [first, second].map((sent) => ({ authorization: `Bearer ${sent}`, 'chatgpt-account-id': 'account-1' })),
   );
-  expect(await credentials.getLlmOAuth('chatgpt')).toMatchObject({ accessToken: second, refreshToken: 'refresh-2' });
+  const renewed = { accessToken: second, refreshToken: 'refresh-2', idToken };
+  expect(await credentials.getLlmOAuth('chatgpt')).toMatchObject(renewed);
 
   await credentials.deleteLlmCredentials('chatgpt');
   provider.reset();
