@@ -27,9 +27,12 @@ export const AGENTS_PLUGIN_NAME = '.agents';
 /** A character of the name that may stand before a skill's slug. Part of a regular expression. */
 export const WS_ID_CHARS = '[\\w .-]';
 
+/** The name of a folder, which may be a person's own choice. */
+const SLUG = '[^\\][:\\r\\n]+';
+
 const patterns = {
-  source: /\[source:([\w-]+)\]/g,
-  skill: new RegExp(`\\[skill:(?:${WS_ID_CHARS}+:)?([\\w-]+)\\]`, 'g'),
+  source: new RegExp(`\\[source:(${SLUG})\\]`, 'g'),
+  skill: new RegExp(`\\[skill:(?:${WS_ID_CHARS}+:)?(${SLUG})\\]`, 'g'),
   file: /\[file:([^\]]+)\]/g,
   folder: /\[folder:([^\]]+)\]/g,
 };

@@ -9,20 +9,20 @@ import {
 } from './index.ts';
 
 const text = `Use [skill:My Work.v2:commit] and [skill:.agents:commit], [skill:仕事:commit], [skill:gone]
-on [file:/a b/日本.md] [folder:src] [file:] with [source:linear] [source:git hub]
+on [file:/a b/日本.md] [folder:src] [file:] with [source:linear] [source:] [source:仕事 2] [skill:要約]
 [source:linear]`;
 
 test('finds each available mention once, in its order', () => {
-  expect(parseMentions(text, ['commit'], ['linear', 'git'])).toEqual({
-    skills: ['commit'],
-    sources: ['linear'],
+  expect(parseMentions(text, ['commit', '要約'], ['linear', '仕事 2'])).toEqual({
+    skills: ['commit', '要約'],
+    sources: ['linear', '仕事 2'],
     files: ['/a b/日本.md'],
     folders: ['src'],
   });
 });
 
 test('removes every mention, also of what is not there, and nothing that only looks like one', () => {
-  expect(stripAllMentions(text)).toBe('Use and , [skill:仕事:commit], on [file:] with [source:git hub]');
+  expect(stripAllMentions(text)).toBe('Use and , [skill:仕事:commit], on [file:] with [source:]');
 });
 
 test('matches come in the order of the text, with their places in UTF-16 units', () => {
