@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { ApiEndpointRule, PermissionsConfigFile } from '@zorva-agent/core';
 import { DOCS_DIR } from '../docs/index.ts';
-import { debug, escapeRegex } from '../utils/index.ts';
+import { debug, escapeRegex, toServerName, withServerNames } from '../utils/index.ts';
 import { getDefaultPermissionsPath, getWorkspacePermissionsPath, patternOf, validateRegex } from './rules-file.ts';
 
 /** What Explore mode lets through. One record serves many callers, who only read it. */
@@ -64,7 +64,7 @@ export function isApiEndpointAllowed(method: string, path: string, rules: Merged
 
 function compileRules(file: PermissionsConfigFile, sourceSlug?: string) {
   return {
-    blockedTools: (file.blockedTools ?? []).map(patternOf),
+    blockedTools: (file.blockedTools ?? []).map((entry) => withServerNames(patternOf(entry))),
     readOnlyBashPatterns: (file.allowedBashPatterns ?? []).flatMap((entry) =>
       compile('bash pattern', patternOf(entry)).map((regex) => ({
         regex,
@@ -73,7 +73,7 @@ function compileRules(file: PermissionsConfigFile, sourceSlug?: string) {
       })),
     ),
     readOnlyMcpPatterns: (file.allowedMcpPatterns ?? [])
-      .flatMap((entry) => compile('MCP pattern', patternOf(entry)))
+      .flatMap((entry) => compile('MCP pattern', withServerNames(patternOf(entry))))
       .map((regex) => (sourceSlug === undefined ? regex : scopeToSource(regex, sourceSlug))),
     allowedApiEndpoints: (file.allowedApiEndpoints ?? []).flatMap(({ method, path }) =>
       compile('API endpoint path pattern', path).map((pathPattern) => ({ method, pathPattern })),
@@ -93,6 +93,5 @@ function compile(kind: string, pattern: string): RegExp[] {
 
 /** A source's "list|get" allows tools of that source only. */
 function scopeToSource(pattern: RegExp, slug: string): RegExp {
-  const literalSlug = escapeRegex(slug);
-  return new RegExp(`^mcp__${literalSlug}__.*(?:${pattern.source})`);
+  return new RegExp(`^mcp__${escapeRegex(toServerName(slug))}__.*(?:${pattern.source})`);
 }

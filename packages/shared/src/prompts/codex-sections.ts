@@ -24,7 +24,7 @@ printf '%s\\n' '# Plan' '' '1. Add the column' '2. Fill it' > '/path/of/plansFol
 
 export const MCP_TOOL_NAMING = `## MCP Tool Naming
 
-The tools of a source are called \`mcp__{slug}__{tool}\`: the namespace \`mcp__{slug}\`, in which hyphens become underscores, and the tool. The slug is the one in the \`<sources>\` block, never an id or the provider's name. REST APIs share a server: \`mcp__api_bridge__api_{slug}\`. The server \`session\` has the session tools, such as \`mcp__session__SubmitPlan\` and \`mcp__session__source_test\`.
+The tools of a source are called \`mcp__{slug}__{tool}\`: the namespace \`mcp__{slug}\`, in which hyphens become underscores, and the tool. The slug is the one in the \`<sources>\` block, never an id or the provider's name; where that block says how a source is called in the names of its tools, it is that. REST APIs share a server: \`mcp__api_bridge__api_{slug}\`. The server \`session\` has the session tools, such as \`mcp__session__SubmitPlan\` and \`mcp__session__source_test\`.
 
 - **These tools are not in your list at first.** Find them with \`tool_search\`, by the slug of an MCP server ("linear") or the exact name of a tool ("SubmitPlan", "api_notion").
 - Never look for them with \`list_mcp_resources\`, and never call them through the shell.

@@ -6,7 +6,7 @@ import {
   type InspectOptions,
   type McpValidationResult,
 } from '../mcp/index.ts';
-import { createLogger, perf } from '../utils/index.ts';
+import { createLogger, perf, toApiToolName } from '../utils/index.ts';
 import { isLocalMcpEnabled } from '../workspaces/index.ts';
 import { createApiTool, type ApiToolContext } from './api/index.ts';
 
@@ -30,7 +30,7 @@ export async function buildServersFromSources(sources: LoadedSource[]): Promise<
     if (server) servers.mcpServers[slug] = server;
     if (await isCallableApi(source)) {
       servers.apiServers[slug] = (context) =>
-        createInProcessServer({ name: `api_${slug}`, tools: [createApiTool(source)], context });
+        createInProcessServer({ name: toApiToolName(slug), tools: [createApiTool(source)], context });
     }
   }
   span.setMetadata('mcpCount', Object.keys(servers.mcpServers).length);

@@ -15,6 +15,7 @@ export {
   getSourcesBySlugs,
   isSourceUsable,
   loadAllSources,
+  loadConfigByTool,
   loadSource,
   loadSourceConfig,
   loadWorkspaceSources,

@@ -107,6 +107,13 @@ describe('saving', () => {
     expect(markSourceAuthenticated(workspace, 'missing')).toBe(false);
   });
 
+  test('works for a folder that a person has named', () => {
+    write('仕事', { ...linear, slug: '仕事' });
+    expect(markSourceAuthenticated(workspace, '仕事')).toBe(true);
+    expect(loadSourceConfig(workspace, '仕事')).toMatchObject({ slug: '仕事', isAuthenticated: true });
+    expect(readdirSync(dirname(fileOf('仕事')))).toEqual(['config.json']);
+  });
+
   test('keeps a faulty file whose faults loading has left out', () => {
     const written = { ...linear, cards: [{ label: 'Long work, one slip' }] };
     write('linear', written);

@@ -4,19 +4,20 @@ import type { FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
 import {
   debug,
   expandPath,
+  findToolSource,
   isEntryName,
   readJsonFileSync,
   toPortablePath,
   tryListFolders,
   writeJsonFileSync,
 } from '../utils/index.ts';
+import { validateValue } from '../validation/index.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/index.ts';
 import { loadSourceGuide } from './guide.ts';
 import { findSourceIcon } from './icon.ts';
 import { ensureSourcesDir, getSourcePath } from './layout.ts';
 import { toSourceConfig } from './loaded-config.ts';
-import { FolderSourceConfigSchema } from './schema.ts';
-import { validateSourceConfig } from './validators.ts';
+import { FolderSourceConfigSchema, LoadedSourceConfigSchema } from './schema.ts';
 
 // A source is a folder with a configuration file. People and agents edit it: each call reads it again.
 
@@ -76,9 +77,18 @@ export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSou
   }
 }
 
-/** Writes into the folder that the slug names. Fails, and writes nothing, when the configuration is not valid. */
+/** The source that a tool belongs to, by the tool's full name. */
+export function loadConfigByTool(workspaceRoot: string, toolName: string): FolderSourceConfig | null {
+  const slug = findToolSource(toolName, tryListFolders(getWorkspaceSourcesPath(workspaceRoot)));
+  return slug === undefined ? null : loadSourceConfig(workspaceRoot, slug);
+}
+
+/**
+ * Writes into the folder that the slug names. Fails, and writes nothing, when the configuration is not valid. A person may
+ * have given the folder any name; only a new one has to keep the rule.
+ */
 export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConfig): void {
-  assertSourceConfig(config);
+  assertSourceConfig(config, sourceExists(workspaceRoot, config.slug) ? LoadedSourceConfigSchema : undefined);
   const file = configFile(workspaceRoot, config.slug);
   ensureSourcesDir(workspaceRoot);
   const stored = { ...withLocalPath(config, toPortablePath), updatedAt: Date.now() };
@@ -86,7 +96,7 @@ export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConf
     // An MCP server's environment and an OAuth client hold secrets.
     mode: 0o600,
     // What loading left out of a faulty file is not in the configuration any more.
-    readOld: (path) => FolderSourceConfigSchema.parse(readJsonFileSync(path)),
+    readOld: (path) => LoadedSourceConfigSchema.parse(readJsonFileSync(path)),
   });
 }
 
@@ -111,8 +121,11 @@ export function deleteSource(workspaceRoot: string, slug: string): void {
   if (isEntryName(slug)) rmSync(getSourcePath(workspaceRoot, slug), { recursive: true, force: true });
 }
 
-export function assertSourceConfig(config: unknown): asserts config is FolderSourceConfig {
-  const { valid, errors } = validateSourceConfig(config);
+export function assertSourceConfig(
+  config: unknown,
+  schema = FolderSourceConfigSchema,
+): asserts config is FolderSourceConfig {
+  const { valid, errors } = validateValue(config, 'config.json', schema);
   if (valid) return;
   debug('[saveSourceConfig] Validation failed:', errors);
   throw new Error(`Invalid source config: ${errors.map(({ path, message }) => `${path}: ${message}`).join(', ')}`);

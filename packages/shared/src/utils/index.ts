@@ -23,4 +23,5 @@ export { readLines } from './read-lines.ts';
 export { createRedactor, withoutSecrets } from './secrets.ts';
 export { firstFreeName, toFreeId, toSlug } from './slugs.ts';
 export { ensureFolder, isFolder, listFolders, tryListFolders } from './folders.ts';
+export { findToolSource, toApiToolName, toServerName, withServerNames } from './tool-names.ts';
 export { watchFolders } from './watch-folders.ts';

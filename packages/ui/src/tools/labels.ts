@@ -9,7 +9,7 @@ export interface ToolLabel {
   icon?: string;
 }
 
-const SERVER_PREFIX = /^mcp__[^_]+__/;
+const SERVER_PREFIX = /^mcp__.+?__/;
 const UNSUMMARIZED_KEYS = ['_intent', 'description'];
 
 export function getToolDisplayName(toolName: string): string {

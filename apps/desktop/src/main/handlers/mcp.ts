@@ -5,6 +5,7 @@ import { permissionsConfigCache } from '@zorva-agent/shared/permissions';
 import { loadSource } from '@zorva-agent/shared/sources';
 import { inspectMcpSource, toMcpServer } from '@zorva-agent/shared/source-servers';
 import { refreshExpiringTokens } from '@zorva-agent/shared/auth';
+import { toServerName } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { toPageConfig } from '../page-sources.ts';
 import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
@@ -32,7 +33,7 @@ export function mcpHandlers() {
           name,
           description,
           // As the runtime names it.
-          allowed: isMcpToolAllowedInExploreMode(`mcp__${slug}__${name.replace(/[^\w-]/g, '_')}`, rules),
+          allowed: isMcpToolAllowedInExploreMode(`mcp__${toServerName(slug)}__${name.replace(/[^\w-]/g, '_')}`, rules),
         }));
         return { tools };
       }),

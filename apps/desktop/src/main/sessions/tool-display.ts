@@ -1,7 +1,6 @@
 import type { ToolDisplayMeta } from '@zorva-agent/core';
-import { parseMcpName } from '@zorva-agent/shared/agent';
 import { loadSkillBySlug } from '@zorva-agent/shared/skills';
-import { findSourceIcon, loadSourceConfig } from '@zorva-agent/shared/sources';
+import { findSourceIcon, loadConfigByTool } from '@zorva-agent/shared/sources';
 import { encodeIconToDataUrl, getEmojiIcon, getToolIconsDir, resolveToolIcon } from '@zorva-agent/shared/tool-icons';
 
 /** Tools of the agents and of our own tool servers. */
@@ -61,13 +60,9 @@ function describeSkill(reference: unknown, workspaceRoot: string): ToolDisplayMe
 }
 
 function describeSource(toolName: string, workspaceRoot: string): ToolDisplayMeta | undefined {
-  const { server, tool } = parseMcpName(toolName) ?? {};
-  if (!server || !tool) return undefined;
-  // This server has one tool for each of the sources that it serves.
-  const slug = server === 'api-bridge' && tool.startsWith('api_') ? tool.slice('api_'.length) : server;
-  const source = loadSourceConfig(workspaceRoot, slug);
+  const source = loadConfigByTool(workspaceRoot, toolName);
   if (!source) return undefined;
-  const { name, icon, tagline } = source;
+  const { name, slug, icon, tagline } = source;
   const iconDataUrl = iconOf(findSourceIcon(workspaceRoot, slug), icon);
   return { displayName: name, iconDataUrl, description: tagline, category: 'source' };
 }

@@ -10,7 +10,7 @@ import {
 } from '../../config/index.ts';
 import { getSessionPath } from '../../sessions/index.ts';
 import type { SourceServers } from '../../source-servers/index.ts';
-import { debug } from '../../utils/index.ts';
+import { debug, toServerName } from '../../utils/index.ts';
 import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
 import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from '../backend/types.ts';
@@ -329,12 +329,15 @@ export class ClaudeAgent extends BaseAgent {
     const sources = Object.entries(this.#mcpServers).filter(([, { type }]) => isLocalAllowed || type !== 'stdio');
     const session = await createSessionTools?.(this.sessionToolCallbacks);
     const apiContext = { sessionPath: this.#sessionDir, summarize: this.getSummarizeCallback() };
-    const apis = Object.entries(this.#apiServers).map(async ([slug, create]) => [slug, await create(apiContext)]);
+    const apis = Object.entries(this.#apiServers).map(async ([slug, create]) => [
+      toServerName(slug),
+      await create(apiContext),
+    ]);
     return {
       preferences: await createPreferencesServer(),
       ...(session && { session }),
       ...(docsServerUrl && { 'zorva-agents-docs': { type: 'http', url: docsServerUrl } }),
-      ...Object.fromEntries(sources.map(([slug, server]) => [slug, startedAsTested(server)])),
+      ...Object.fromEntries(sources.map(([slug, server]) => [toServerName(slug), startedAsTested(server)])),
       ...Object.fromEntries(await Promise.all(apis)),
     };
   }

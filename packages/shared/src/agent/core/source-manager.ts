@@ -1,8 +1,7 @@
 import type { LoadedSource } from '@zorva-agent/core';
 import { getAuthToolName, sourceNeedsAuthentication } from '../../auth/index.ts';
 import { asAttribute, asFact } from '../../prompts/index.ts';
-import { debug } from '../../utils/index.ts';
-import { parseMcpName } from '../gate/index.ts';
+import { debug, findToolSource, toServerName } from '../../utils/index.ts';
 
 export interface InactiveSourceToolError {
   sourceSlug: string;
@@ -75,7 +74,7 @@ export class SourceManager {
       `Active: ${active.join(', ') || 'none'}`,
       ...(inactive.length > 0 ? [`Inactive: ${inactive.join(', ')}`] : []),
       ...(unseen.length > 0 ? ['', ...(isFirst ? [] : ['New:'])] : []),
-      ...unseen.map(({ config }) => `- ${asFact(config.slug)}: ${asFact(config.tagline || config.provider)}`),
+      ...unseen.map(introduce),
       '</sources>',
     ].join('\n');
     return [block, ...this.#allSources.filter(isIntended).flatMap(formatIssue)].join('\n\n');
@@ -87,11 +86,17 @@ export class SourceManager {
       /No (?:such )?tool available:\s*([^\s<]+)/i.exec(errorText)?.[1] ||
       calledTool ||
       /\bTool\s+['"`]([^'"`]+)['"`]\s+not found/i.exec(errorText)?.[1];
-    const sourceSlug = toolName && parseMcpName(toolName)?.server;
-    if (!sourceSlug) return null;
-    const exists = this.#allSources.some(({ config }) => config.slug === sourceSlug);
-    return exists && !this.#activeSlugs.has(sourceSlug) ? { sourceSlug, toolName } : null;
+    const slugs = this.#allSources.map(({ config }) => config.slug);
+    const sourceSlug = toolName && findToolSource(toolName, slugs);
+    return sourceSlug && !this.#activeSlugs.has(sourceSlug) ? { sourceSlug, toolName } : null;
   }
+}
+
+function introduce({ config }: LoadedSource): string {
+  const { slug, tagline, provider } = config;
+  const serverName = toServerName(slug);
+  const spelling = serverName === slug ? '' : ` (in the names of its tools: ${serverName})`;
+  return `- ${asFact(slug)}${spelling}: ${asFact(tagline || provider)}`;
 }
 
 function whyInactive(source: LoadedSource): string {

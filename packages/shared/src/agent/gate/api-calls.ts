@@ -1,6 +1,7 @@
 import { inferSlackServiceFromUrl } from '../../auth/index.ts';
 import { isApiEndpointAllowed, type MergedPermissionsConfig } from '../../permissions/index.ts';
-import { loadSourceConfig } from '../../sources/index.ts';
+import { loadConfigByTool } from '../../sources/index.ts';
+import { toApiToolName } from '../../utils/index.ts';
 import { parseMcpName, textOf, type ToolCall } from './tool-call.ts';
 
 /** A request to a REST API, as the model wrote it. */
@@ -15,12 +16,9 @@ export interface ApiCall {
  * an MCP server can call its tools the same.
  */
 export function readApiCall({ name, input }: ToolCall, workspaceRootPath: string): ApiCall | null {
-  const { server, tool } = parseMcpName(name) ?? {};
-  if (!server || !tool) return null;
-  const slug = server === 'api-bridge' ? tool.replace('api_', '') : server;
-  if (tool !== `api_${slug}`) return null;
-  const source = loadSourceConfig(workspaceRootPath, slug);
-  if (source?.type !== 'api') return null;
+  const { tool } = parseMcpName(name) ?? {};
+  const source = tool?.startsWith('api_') ? loadConfigByTool(workspaceRootPath, name) : null;
+  if (source?.type !== 'api' || tool !== toApiToolName(source.slug)) return null;
   const method = textOf(input.method || 'GET');
   const path = textOf(input.path ?? '');
   const isSlack = inferSlackServiceFromUrl(source.api.baseUrl) !== undefined;

@@ -1,4 +1,5 @@
 import { permissionsConfigCache } from '../../permissions/index.ts';
+import { findToolSource } from '../../utils/index.ts';
 import { getBashRejectionReason } from '../commands/index.ts';
 import { readApiCall } from './api-calls.ts';
 import { isHarmless, isScript } from './harmless-tools.ts';
@@ -57,8 +58,9 @@ export function askAbout(call: ToolCall, session: SessionContext): ToolPermissio
   }
   const { server, tool } = parseMcpName(name) ?? {};
   if (!server) return { kind: 'ask', command: textOf(input) };
+  const owner = findToolSource(name, session.activeSourceSlugs ?? []) ?? server;
   const apiCall = readApiCall(call, session.workspaceRootPath);
-  if (apiCall) return { kind: 'ask', type: 'api_mutation', command: `${server}: ${apiCall.method} ${apiCall.path}` };
+  if (apiCall) return { kind: 'ask', type: 'api_mutation', command: `${owner}: ${apiCall.method} ${apiCall.path}` };
   const script = () => `${textOf(input.language)} > ${textOf(input.outputFile)}\n${textOf(input.script)}`;
-  return { kind: 'ask', type: 'mcp_mutation', command: isScript(call) ? script() : `${server}/${tool}` };
+  return { kind: 'ask', type: 'mcp_mutation', command: isScript(call) ? script() : `${owner}/${tool}` };
 }

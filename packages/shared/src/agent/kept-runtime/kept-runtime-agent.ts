@@ -4,7 +4,7 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshExpiringTokens } from '../../auth/index.ts';
 import { getModelProvider } from '../../config/index.ts';
 import { getSessionPath } from '../../sessions/index.ts';
-import { debug, expandPath } from '../../utils/index.ts';
+import { debug, expandPath, findToolSource, toApiToolName, toServerName } from '../../utils/index.ts';
 import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { EventQueue } from '../backend/event-queue.ts';
 import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from '../backend/types.ts';
@@ -240,7 +240,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       folder: session?.workingDirectory ? expandPath(session.workingDirectory) : this.#sessionDir,
       tools: {
         servers: {
-          ...(hasSources && Object.fromEntries(sources)),
+          ...(hasSources && Object.fromEntries(sources.map(([slug, server]) => [toServerName(slug), server]))),
           ...(url && { 'zorva-agents-docs': { type: 'http', url } }),
         },
         apiSlugs: hasSources ? this.#apiSlugs : [],
@@ -265,7 +265,11 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     // Copilot tells a call of a tool that it does not have, by the name that the tool would have.
     const sourceSlug = this.getAllSources()
       .map(({ config }) => config.slug)
-      .filter((slug) => result.toolName?.startsWith(`${slug}-`) || result.toolName === `api-bridge-api_${slug}`)
+      .filter(
+        (slug) =>
+          result.toolName?.startsWith(`${toServerName(slug)}-`) ||
+          result.toolName === `api-bridge-${toApiToolName(slug)}`,
+      )
       .toSorted((a, b) => b.length - a.length)[0];
     if (!sourceSlug || this.isSourceServerActive(sourceSlug)) return;
     if (!(await this.onSourceActivationRequest?.(sourceSlug)) || turn.stopReason) return;
@@ -282,7 +286,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       await turn?.followUp;
       // The bridge reads a source's token, and cannot renew it.
       await refreshExpiringTokens(
-        this.getAllSources().filter(({ config }) => name === `mcp__api-bridge__api_${config.slug}`),
+        this.getAllSources().filter(({ config }) => config.type === 'api' && findToolSource(name, [config.slug])),
       );
       if (isOver()) return STOPPED;
       const verdict = await this.judgeToolCall(requestId, name, input, cwd);

@@ -4,7 +4,7 @@ import * as z from 'zod';
 import { getSourceCredentialManager, networkReasonOf, refreshExpiringTokens } from '../../auth/index.ts';
 import { defineTool, handleLargeResponse, type Tool, type ToolAnswer, type ToolResponse } from '../../mcp/index.ts';
 import { isSourceUsable, loadSource } from '../../sources/index.ts';
-import { cutText, debug, withoutSecrets } from '../../utils/index.ts';
+import { cutText, debug, toApiToolName, withoutSecrets } from '../../utils/index.ts';
 import { DownloadFailure } from './downloads.ts';
 import { buildUrl, redactorOf, RequestTimeout, sendApiRequest, type ApiAccess } from './request.ts';
 import { readResponse } from './response.ts';
@@ -40,7 +40,7 @@ type Input = z.output<typeof inputSchema>;
 export function createApiTool(source: LoadedSource): Tool<ApiToolContext> {
   const { slug, name } = source.config;
   return defineTool({
-    name: `api_${slug}`,
+    name: toApiToolName(slug),
     description: buildToolDescription(source),
     input: inputSchema,
     async run(context: ApiToolContext, input, signal) {
@@ -79,7 +79,7 @@ async function callApi(
     debug(`[api-tools] ${slug}: ${method} ${withoutSecrets(buildUrl({ ...access, credential: null }, input))}`);
     const response = await sendApiRequest(access, input, call.signal, FETCH_TIMEOUT_MS);
     const whole = await readResponse(response, { path, sessionPath, redact });
-    const context = { toolName: `api_${slug}`, path, input: params, intent };
+    const context = { toolName: toApiToolName(slug), path, input: params, intent };
     const text =
       (sessionPath && (await handleLargeResponse({ text: whole, sessionPath, context, summarize }))) || whole;
     if (response.ok) return { text };

@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { once } from 'node:events';
+import { toServerName } from '@zorva-agent/shared/utils';
 import { expect, onTestFinished, test } from 'vitest';
 import { writeFile } from '../../handlers/test-handlers.ts';
 import { filesWith, inWords, KEY, TestChat, type Stage } from './test-stage.ts';
@@ -34,6 +35,34 @@ export function testPermissions(stage: Stage): void {
     expect(chat.lastRequest(), 'the model learns why').toContain('[ERROR] ');
     expect([chat.has('made'), chat.has('written'), chat.questions]).toEqual([false, false, []]);
     expect(readFileSync(plan, 'utf8').trim()).toBe('A plan');
+  });
+
+  test('sources in folders of any name have tools of their own, each under its own rules', async () => {
+    const chat = await TestChat.start(stage, 'safe');
+    const api = createServer((_, response) => response.end('Three customers'));
+    await once(api.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(() => api.close().closeAllConnections());
+    const baseUrl = `http://127.0.0.1:${(api.address() as AddressInfo).port}`;
+    await chat.addSource('顧客', { type: 'api', api: { baseUrl, authType: 'none' } }, false);
+    for (const slug of ['仕事', '資料']) await chat.addMcpSource({ WHOSE: `${slug}の道具` }, false, slug);
+    writeFile(join(chat.root, 'sources/資料/permissions.json'), { allowedMcpPatterns: ['toggle'] });
+    await chat.sessions.runCommand(chat.id, { type: 'setSources', sourceSlugs: ['仕事', '資料', '顧客'] });
+
+    const [work, papers, customers] = ['仕事', '資料', '顧客'].map(toServerName);
+    const call = (tool: string, server = '') => mcp(server, tool, { a: 1 });
+    const calls = ['get-env', 'toggle-simulated-logging'].flatMap((tool) => [call(tool, work), call(tool, papers)]);
+    const list = backend.api(customers ?? '', { method: 'GET', path: '/' });
+    const shownAs = (displayName: string) => ({ toolDisplayMeta: { displayName, category: 'source' } });
+    expect(await chat.call(...calls, list)).toMatchObject([
+      { ...shownAs('仕事'), ...ran('仕事の道具') },
+      { ...shownAs('資料'), ...ran('資料の道具') },
+      { ...shownAs('仕事'), ...refused },
+      { ...shownAs('資料'), ...ran() },
+      { ...shownAs('顧客'), ...ran('Three customers') },
+    ]);
+    expect(chat.lastRequest(), 'the model knows whose tools they are').toContain(
+      `仕事 (in the names of its tools: ${work})`,
+    );
   });
 
   test("a source's program does not start in the working folder, whose files it might run", async () => {

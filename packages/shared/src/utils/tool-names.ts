@@ -1,0 +1,32 @@
+import { createHash } from 'node:crypto';
+import { toSlug } from './slugs.ts';
+
+// An agent runtime and its provider take only ASCII letters, digits, "-" and "_" in a tool's name, and a server's name ends
+// at two underscores. A source's folder may have any name.
+
+const FITTING_NAME = /^_?[a-z\d-]+(?:_[a-z\d-]+)*$/i;
+
+/** The name of a source's tool server: its slug, or where that does not fit, one that no other source has. */
+export function toServerName(slug: string): string {
+  if (FITTING_NAME.test(slug)) return slug;
+  const mark = createHash('sha256').update(slug).digest('hex').slice(0, 8);
+  return `${toSlug(slug, 20) || 'source'}-${mark}`;
+}
+
+/** The name of the one tool that a REST API has. */
+export function toApiToolName(slug: string): string {
+  return `api_${toServerName(slug)}`;
+}
+
+/** The source that a tool belongs to, by the tool's full name. The APIs of Codex and Copilot share a server. */
+export function findToolSource(toolName: string, slugs: Iterable<string>): string | undefined {
+  return [...slugs].find(
+    (slug) =>
+      toolName.startsWith(`mcp__${toServerName(slug)}__`) || toolName === `mcp__api-bridge__${toApiToolName(slug)}`,
+  );
+}
+
+/** For rules, in which people write the slug: a tool's full name, or a pattern for it, with the server's name. */
+export function withServerNames(pattern: string): string {
+  return pattern.replace(/mcp__([^\\^$.*+?()[\]{}|]+?)__/g, (_, slug: string) => `mcp__${toServerName(slug)}__`);
+}
