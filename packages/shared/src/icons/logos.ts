@@ -129,7 +129,7 @@ export function extractRootDomain(host: string): string {
 /** Nothing for a machine of the user's own network. */
 function publicHost(url: string): string | null {
   const host = extractDomain(url);
-  const isPrivate = host === 'localhost' || host?.endsWith('.local') || /^[\d.]+$|^\[/.test(host ?? '');
+  const isPrivate = host === 'localhost' || /\.(?:invalid|local)$/.test(host ?? '') || /^[\d.]+$|^\[/.test(host ?? '');
   return isPrivate ? null : host;
 }
 

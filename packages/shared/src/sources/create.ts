@@ -5,7 +5,7 @@ import { firstFreeName, isFolder, toSlug } from '../utils/index.ts';
 import { saveSourceGuide } from './guide.ts';
 import { downloadSourceIcon } from './icon.ts';
 import { getSourcePath } from './layout.ts';
-import { assertSourceConfig, loadSourceConfig, saveSourceConfig } from './storage.ts';
+import { assertSourceConfig, deleteSource, loadSourceConfig, saveSourceConfig } from './storage.ts';
 
 export interface CreateSourceInput {
   name: string;
@@ -21,7 +21,13 @@ export interface CreateSourceInput {
 /** The agent finds the tools of the application itself under these names. */
 const OWN_SERVERS = ['api-bridge', 'preferences', 'session', 'zorva-agents-docs'];
 
-/** Fails when the block of the source's type is missing or not valid. An icon that cannot be had is no failure. */
+/** Of a new MCP source that does not say yet where its server is. The name never resolves. */
+const NO_SERVER: McpSourceConfig = { url: 'https://new-source.invalid/mcp', authType: 'none' };
+
+/**
+ * Fails when the block of an API or a folder is missing, or any block is not valid, and leaves nothing then. An icon that
+ * cannot be had is no failure.
+ */
 export async function createSource(workspaceRoot: string, input: CreateSourceInput): Promise<FolderSourceConfig> {
   const { name, provider, type, enabled = true } = input;
   const slug = generateSourceSlug(workspaceRoot, name);
@@ -36,13 +42,18 @@ export async function createSource(workspaceRoot: string, input: CreateSourceInp
     type,
     createdAt: now,
     updatedAt: now,
-    [type]: input[type],
+    [type]: input[type] ?? (type === 'mcp' ? NO_SERVER : undefined),
     ...(icon && { icon }),
   };
   assertSourceConfig(config);
-  saveSourceConfig(workspaceRoot, config);
-  // Before the icon is fetched: meanwhile an agent may write its own guide, or somebody delete the source.
-  saveSourceGuide(workspaceRoot, slug, { raw: guideTemplate(name) });
+  try {
+    saveSourceConfig(workspaceRoot, config);
+    // Before the icon is fetched: meanwhile an agent may write its own guide, or somebody delete the source.
+    saveSourceGuide(workspaceRoot, slug, { raw: guideTemplate(name) });
+  } catch (error) {
+    deleteSource(workspaceRoot, slug); // Its folder would keep the slug from being used.
+    throw error;
+  }
   await fetchIcon(workspaceRoot, config);
   return loadSourceConfig(workspaceRoot, slug) ?? config;
 }

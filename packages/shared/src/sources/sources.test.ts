@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -210,6 +211,25 @@ describe('a new source', () => {
     await createSource(workspace, input);
     await createSource(workspace, { ...input, icon: 'https://example.com/icon.svg' });
     expect(readdirSync(join(workspace, 'sources'))).toEqual([]);
+  });
+
+  test('needs no more than a name when it is an MCP source, and asks nobody for a logo', async () => {
+    const fetching = vi.spyOn(globalThis, 'fetch');
+    const config = await createSource(workspace, { name: 'New Source', provider: 'custom', type: 'mcp' });
+    expect(config).toMatchObject({ name: 'New Source', enabled: true, type: 'mcp' });
+    expect(loadWorkspaceSources(workspace)).toMatchObject([{ config }]);
+    expect(fetching).not.toHaveBeenCalled();
+  });
+
+  test('that a full disk has no room for leaves its slug free', async ({ skip }) => {
+    if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', workspace]).status !== 0) skip();
+    try {
+      expect(() => writeFileSync(join(workspace, 'filling'), Buffer.alloc(2 ** 17))).toThrow('ENOSPC');
+      await expect(createSource(workspace, input)).rejects.toThrow('ENOSPC');
+      expect(readdirSync(join(workspace, 'sources'))).toEqual([]);
+    } finally {
+      spawnSync('umount', [workspace]);
+    }
   });
 
   test('without what to connect to fails, and leaves nothing', async () => {
