@@ -143,6 +143,18 @@ export class SourceCredentialManager {
     }
   }
 
+  /**
+   * Whether a source without a valid credential gets one once its provider is within reach. Otherwise only a new sign-in
+   * helps, and the source is marked.
+   */
+  async canRecover(source: LoadedSource): Promise<boolean> {
+    // A refusal has marked it already, with its reason.
+    if (!loadSourceConfig(source.workspaceRootPath, source.config.slug)?.isAuthenticated) return false;
+    if ((await this.load(source))?.refreshToken) return true;
+    this.markSourceNeedsReauth(source, 'Token missing or expired');
+    return false;
+  }
+
   async #refresh(source: LoadedSource): Promise<string | null> {
     const { config } = source;
     const found = await find(source);

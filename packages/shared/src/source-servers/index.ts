@@ -67,19 +67,20 @@ async function buildMcpServer(source: LoadedSource): Promise<McpServerConfig | n
   if (config.mcp.authType === 'none') return toMcpServer(config.mcp);
 
   const credentials = getSourceCredentialManager();
-  const credential = await credentials.load(source);
-  if (credential && !credentials.isExpired(credential)) return toMcpServer(config.mcp, credential.value);
+  const token = await credentials.getToken(source);
+  if (token) return toMcpServer(config.mcp, token);
   log.warn(`The source ${config.slug} has no tools: its token is missing or expired`);
-  // One that can be refreshed will be, once the provider is within reach.
-  if (!credential?.refreshToken) credentials.markSourceNeedsReauth(source, 'Token missing or expired');
+  await credentials.canRecover(source);
   return null;
 }
 
-/** Also with a token that has expired: each call tries to renew it. */
+/** Also with a token that has expired and can be renewed: each call tries to. */
 async function isCallableApi(source: LoadedSource): Promise<boolean> {
   const { config } = source;
   if (config.type !== 'api') return false;
-  if (config.api.authType === 'none' || (await getSourceCredentialManager().load(source))) return true;
+  const credentials = getSourceCredentialManager();
+  if (config.api.authType === 'none' || (await credentials.hasValidCredentials(source))) return true;
+  if (await credentials.canRecover(source)) return true;
   log.warn(`The source ${config.slug} has no tools: it needs credentials`);
   return false;
 }

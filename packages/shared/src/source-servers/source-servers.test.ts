@@ -67,6 +67,19 @@ test('a source that has lost its token has no tools, and asks for a new sign-in'
   expect(reload().config).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
 });
 
+test('an API with a token that has ended for good asks for a new sign-in, too; one that can be renewed is kept', async () => {
+  const api = { baseUrl: 'https://a.example', authType: 'bearer' } as const;
+  const kind = { type: 'api', provider: 'google', enabled: true, isAuthenticated: true } as const;
+  saveSourceConfig(workspace, { id: 'notes', slug: 'notes', name: 'Notes', ...kind, api });
+  const ended = { value: 'old', expiresAt: Date.now() - 1 };
+  await credentials.save(reload(), { ...ended, refreshToken: 'refresh' });
+  expect(Object.keys((await buildServersFromSources([reload()])).apiServers)).toEqual(['notes']);
+  expect(reload().config.connectionStatus).toBeUndefined();
+  await credentials.save(reload(), ended);
+  expect((await buildServersFromSources([reload()])).apiServers).toEqual({});
+  expect(reload().config).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
+});
+
 test('a token goes to no other server, whoever changed the address or has a workspace of this name', async () => {
   const source = addSource({ url: 'https://notes.example/mcp', authType: 'bearer' });
   await credentials.save(source, { value: 'secret' });

@@ -4,7 +4,9 @@ import { Readable } from 'node:stream';
 import type { ApiSourceConfig } from '@zorva-agent/core';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getSourceCredentialManager } from '../../auth/index.ts';
+import { oauthSettings } from '../../auth/oauth-settings.ts';
 import { callTool } from '../../mcp/index.ts';
+import { loadSourceConfig } from '../../sources/index.ts';
 import { addSource, startApi, temporaryWorkspace } from '../../sources/test-sources.ts';
 import { createApiTool } from './index.ts';
 
@@ -112,6 +114,20 @@ test('a changed address and a sign-out hold from the next call', async () => {
   addSource(shop.root, 'shop', { api: shop.api, isAuthenticated: false });
   expect(await shop.call()).toEqual(refusal);
   expect(shop.requests).toEqual([]);
+});
+
+test('a provider out of reach is no reason to sign in again, but a token that cannot be renewed is', async () => {
+  const shop = await connect((_, response) => response.writeHead(503).end(), { authType: 'bearer' });
+  Object.assign(oauthSettings, { GOOGLE_TOKEN_URL: `${shop.url}/token`, GOOGLE_OAUTH_CLIENT_ID: 'c' });
+  const source = addSource(shop.root, 'shop', { api: shop.api, provider: 'google', isAuthenticated: true });
+  const status = () => loadSourceConfig(shop.root, 'shop')?.connectionStatus;
+  const ended = { value: 'old', expiresAt: 1, clientId: 'c', clientSecret: 's' };
+  await getSourceCredentialManager().save(source, { ...ended, refreshToken: 'refresh' });
+  expect(await shop.call()).toEqual({ isError: true, text: expect.stringContaining('still signed in') });
+  expect([shop.requests.length, status()]).toEqual([1, undefined]);
+  await getSourceCredentialManager().save(source, ended);
+  expect(await shop.call()).toEqual({ isError: true, text: expect.stringContaining('Authentication required') });
+  expect(status()).toBe('needs_auth');
 });
 
 describe('files', () => {

@@ -45,21 +45,29 @@ export function createApiTool(source: LoadedSource): Tool<ApiToolContext> {
     input: inputSchema,
     async run(context: ApiToolContext, input, signal) {
       const access = await findAccess(source.workspaceRootPath, slug);
-      if (access) return callApi(slug, access, context, input, signal);
-      const text = `Authentication required for ${name}. Please authenticate the source in Zorva Agent settings.`;
-      return { text, isError: true };
+      if (typeof access !== 'string') return callApi(slug, access, context, input, signal);
+      return { text: NO_ACCESS[access](name), isError: true };
     },
   });
 }
 
-async function findAccess(workspaceRoot: string, slug: string): Promise<ApiAccess | null> {
+const NO_ACCESS = {
+  'signed out': (name: string) =>
+    `Authentication required for ${name}. Please authenticate the source in Zorva Agent settings.`,
+  'not renewed': (name: string) =>
+    `The access to ${name} has to be renewed, and its sign-in service cannot be reached now. The user is still signed in: try again in some minutes.`,
+};
+
+async function findAccess(workspaceRoot: string, slug: string): Promise<ApiAccess | keyof typeof NO_ACCESS> {
   const source = loadSource(workspaceRoot, slug);
-  if (source?.config.type !== 'api' || !isSourceUsable(source)) return null;
+  if (source?.config.type !== 'api' || !isSourceUsable(source)) return 'signed out';
   const { api } = source.config;
   if (api.authType === 'none') return { api, credential: null };
   await refreshExpiringTokens([source]);
-  const credential = await getSourceCredentialManager().getApiCredential(source);
-  return credential ? { api, credential } : null;
+  const credentials = getSourceCredentialManager();
+  const credential = await credentials.getApiCredential(source);
+  if (credential) return { api, credential };
+  return (await credentials.canRecover(source)) ? 'not renewed' : 'signed out';
 }
 
 async function callApi(
