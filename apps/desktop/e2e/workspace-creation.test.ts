@@ -96,4 +96,14 @@ test('an existing folder is opened, unless it has a config.json of its own', asy
   await browseTo(sample.project);
   await button('開く').click();
   await expectShown('shop', sample.project);
+
+  // A typed name is meant; the folder's, which stands there, is not.
+  for (const typed of ['店', '']) {
+    await add('フォルダを開く');
+    await browseTo(sample.project);
+    if (typed) await nameField().fill(typed);
+    await button('開く').click();
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await expectShown('店', sample.project);
+  }
 });

@@ -104,7 +104,8 @@ export interface Requests {
   ): void;
 
   [IPC_CHANNELS.GET_WORKSPACES](): Workspace[];
-  [IPC_CHANNELS.CREATE_WORKSPACE](folderPath: string, name: string): Workspace;
+  /** Without a name, a folder that is a workspace keeps its own, and any other gives the workspace the folder's. */
+  [IPC_CHANNELS.CREATE_WORKSPACE](folderPath: string, name?: string): Workspace;
   /** Looks in `parent`, or else in the default folder of workspaces. */
   [IPC_CHANNELS.CHECK_WORKSPACE_SLUG](slug: string, parent?: string): { exists: boolean; path: string };
 

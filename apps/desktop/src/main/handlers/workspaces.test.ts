@@ -16,7 +16,9 @@ test("a folder becomes a workspace, unless its config.json is a project's", asyn
   await expect(bridge.createWorkspace(dirname(own), '仕事')).rejects.toThrow("not a workspace's configuration");
   await expect(bridge.createWorkspace('', '仕事')).rejects.toThrow('absolute');
   const { id, rootPath } = await bridge.createWorkspace('~/work', '仕事');
-  expect(await bridge.createWorkspace(rootPath, 'work')).toMatchObject({ id, name: '仕事' });
+  expect(await bridge.createWorkspace(rootPath, '副業')).toMatchObject({ id, name: '副業' });
+  expect(await bridge.createWorkspace(rootPath, '仕事')).toMatchObject({ id, name: '仕事' });
+  expect(await bridge.createWorkspace(rootPath)).toMatchObject({ id, name: '仕事' });
   expect(await bridge.getWorkspaces()).toMatchObject([{}, { name: '仕事' }]);
 
   const later = await startHandlers(); // has never heard of it

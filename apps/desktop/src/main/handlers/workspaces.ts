@@ -1,9 +1,14 @@
 import { existsSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
+import { basename, isAbsolute, join } from 'node:path';
 import { normalizePathForComparison } from '@zorva-agent/core/utils';
 import { addWorkspace, getWorkspaces, setActiveWorkspace } from '@zorva-agent/shared/config';
 import { expandPath, isEntryName, paths, readJsonFileSync } from '@zorva-agent/shared/utils';
-import { getDefaultWorkspacesDir, getWorkspacePath, isValidWorkspace } from '@zorva-agent/shared/workspaces';
+import {
+  getDefaultWorkspacesDir,
+  getWorkspacePath,
+  isValidWorkspace,
+  renameWorkspaceFolder,
+} from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
@@ -16,18 +21,19 @@ const workspaceFile = z.object({ id: text, name: text, slug: text, createdAt: z.
 export function workspaceHandlers({ windows }: Services) {
   return {
     [IPC_CHANNELS.GET_WORKSPACES]: () => getWorkspaces(),
-    [IPC_CHANNELS.CREATE_WORKSPACE]: taking([text, text], (_, folder, name) => {
+    [IPC_CHANNELS.CREATE_WORKSPACE]: taking([text, text.optional()], (_, folder, name) => {
       if (!isAbsolute(paths.expandTilde(folder))) throw new Error('Only absolute folder paths are allowed');
       const rootPath = expandPath(folder);
       if (hasForeignConfig(rootPath)) {
         const file = join(rootPath, 'config.json');
         throw new Error(`${file} is not a workspace's configuration and would be overwritten. Choose another folder.`);
       }
-      const workspace = addWorkspace({ name, rootPath });
+      const isNew = !isValidWorkspace(rootPath);
+      const workspace = addWorkspace({ name: name || basename(rootPath), rootPath });
+      if (name && !isNew) renameWorkspaceFolder(rootPath, name);
       setActiveWorkspace(workspace.id);
-      ipcLog.info(`Created workspace "${name}" at ${rootPath}`);
+      ipcLog.info(`${isNew ? 'Created' : 'Added'} the workspace at ${rootPath}`);
       windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
-      // A folder that was a workspace before keeps its own name.
       return getWorkspaceOrThrow(workspace.id);
     }),
     [IPC_CHANNELS.CHECK_WORKSPACE_SLUG]: taking([text, text.refine(isAbsolute).optional()], (_, slug, parent) => {

@@ -5,6 +5,7 @@ import { type AddWorkspaceStepProps, BrowseButton, FolderPath, NameField, Worksp
 export function OpenFolderStep({ onCreate, ...form }: AddWorkspaceStepProps) {
   const [folder, setFolder] = useState('');
   const [name, setName] = useState('');
+  const suggestedName = fileName(folder) || folder;
 
   function choose(chosen: string): void {
     form.onClearError();
@@ -18,7 +19,8 @@ export function OpenFolderStep({ onCreate, ...form }: AddWorkspaceStepProps) {
       title="既存のフォルダを選択"
       description="ワークスペースとして使うフォルダを選んでください。"
       button={{ children: '開く', loadingText: '開いています...', disabled: !folder || !name.trim() }}
-      onSubmit={() => onCreate(folder, name.trim())}
+      // A folder that is a workspace already may have another name, which only a typed one replaces.
+      onSubmit={() => onCreate(folder, name === suggestedName ? undefined : name.trim())}
     >
       <div className="flex items-center gap-3 rounded-xl border p-3 text-sm">
         <div className="min-w-0 flex-1">

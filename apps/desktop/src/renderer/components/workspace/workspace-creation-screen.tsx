@@ -22,7 +22,7 @@ export function WorkspaceCreationScreen({ onWorkspaceCreated, onClose }: Workspa
   const [isCreating, setCreating] = useState(false);
   const [error, setError] = useState<string>();
 
-  async function onCreate(folder: string | Promise<string>, name: string): Promise<void> {
+  async function onCreate(folder: string | Promise<string>, name?: string): Promise<void> {
     setCreating(true);
     setError(undefined);
     try {

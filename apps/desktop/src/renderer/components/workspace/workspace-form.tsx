@@ -16,8 +16,8 @@ import { reportFailure } from '@/lib/failure.ts';
 
 export interface AddWorkspaceStepProps {
   onBack: () => void;
-  /** The folder may still be being looked for. */
-  onCreate: (folder: string | Promise<string>, name: string) => void;
+  /** The folder may still be being looked for. Without a name, it is the one that the folder has. */
+  onCreate: (folder: string | Promise<string>, name?: string) => void;
   isCreating: boolean;
   /** Why the last creation has failed. */
   error?: string;
