@@ -135,11 +135,21 @@ describe('files', () => {
     ['filename="100%.pdf"', 'a', /^100%\.pdf$/],
     ["filename*=UTF-8''na%C3%AFve%00.txt", 'a', /^naïve_\.txt$/],
     ['filename="../../Q1 report.pdf"', 'a', /^\.\._\.\._Q1_report\.pdf$/],
+    [`attachment; filename="Ann's; report.pdf"; size=3`, 'a', /^Ann's;_report\.pdf$/],
+    ['attachment; filename="a \\"b\\".pdf"', 'a', /^a_b_\.pdf$/],
+    [`attachment; filename=plain.pdf; filename*=UTF-8''%E8%AB%8B%E6%B1%82.pdf`, 'a', /^請求\.pdf$/],
+    [`attachment; filename*=Shift_JIS''%90%BF%8B%81.pdf; filename="?.pdf"`, 'a', /^請求\.pdf$/],
+    [`attachment; filename="${Buffer.from('請求 50%.pdf').toString('latin1')}"`, 'a', /^請求_50%\.pdf$/],
+    ['attachment; filename=%E8%AB%8B.pdf', 'a', /^請\.pdf$/],
     ['filename=""', '/x/named.pdf?v=1.2', /^named\.pdf$/],
     ['filename=".."', 'a', /^download_[\dT-]{19}\.pdf$/],
     [`filename*=UTF-8''${encodeURIComponent('請'.repeat(150))}.pdf`, 'a', /^請{83}\.pdf$/],
   ])('the name by %s', async (disposition, path, name) => {
-    const shop = await connect((_, response) => response.setHeader('content-disposition', disposition).end(PDF));
+    // With a length, Node would change the bytes of this header.
+    const shop = await connect((_, response) => {
+      response.setHeader('content-disposition', disposition).write(PDF);
+      response.end();
+    });
     const record = JSON.parse((await shop.call({ path })).text);
     expect(record).toMatchObject({ type: 'file_download', filename: expect.stringMatching(name), size: PDF.length });
     expect(readFileSync(join(shop.sessionPath, 'downloads', record.filename))).toEqual(PDF);
@@ -153,6 +163,15 @@ describe('files', () => {
       { authType: 'query' },
     );
     expect(readFileSync(JSON.parse((await shop.call()).text).path).equals(lines('[REDACTED]'))).toBe(true);
+  });
+
+  test.each([
+    ['text/csv; charset=Shift_JIS', Buffer.from([0x90, 0xbf, 0x8b, 0x81])],
+    ['application/json;charset="EUC-JP"', Buffer.from([0xc0, 0xc1, 0xb5, 0xe1])],
+    ['text/plain; charset=of-tomorrow', Buffer.from('請求')],
+  ])('a text of the type %s is read in its encoding', async (type, bytes) => {
+    const shop = await connect((_, response) => response.setHeader('content-type', type).end(bytes));
+    expect(await shop.call()).toEqual({ text: '請求' });
   });
 
   test('calls at once get a file each', async () => {

@@ -4,6 +4,7 @@ import { pipeline } from 'node:stream/promises';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { cutText } from '../../utils/index.ts';
 import { getMimeExtension } from './file-types.ts';
+import { readFilename } from './headers.ts';
 
 /** Its message is the whole answer. */
 export class DownloadFailure extends Error {}
@@ -70,22 +71,13 @@ async function createFile(folder: string, name: string): Promise<{ filename: str
 }
 
 function extractFilename({ disposition, path, mimeType, head }: Download): string {
-  const given = /filename\*?=(?:UTF-8'')?["']?([^"';\n]*)/i.exec(disposition)?.[1] ?? '';
   const lastSegment = path.replace(/\?.*/s, '').replace(/.*\//s, '');
   const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19);
   return (
-    sanitizeFilename(decodeName(given)) ||
+    sanitizeFilename(readFilename(disposition)) ||
     (lastSegment.includes('.') && sanitizeFilename(lastSegment)) ||
     `download_${time}${getMimeExtension(mimeType, head) ?? '.bin'}`
   );
-}
-
-function decodeName(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name; // "100%.pdf"
-  }
 }
 
 /** Empty for what names no file. */

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { DownloadFailure, formatBytes, saveDownload } from './downloads.ts';
 import { getMimeExtension, HEAD_SIZE, isTextContentType, looksLikeBinary } from './file-types.ts';
+import { decodeBody } from './headers.ts';
 
 export const MAX_DOWNLOAD_SIZE = 500 * 1024 * 1024;
 
@@ -39,7 +40,7 @@ export async function readResponse(
 
   const chunks: Uint8Array[] = [];
   for await (const chunk of content) chunks.push(chunk);
-  const text = Buffer.concat(chunks).toString();
+  const text = decodeBody(Buffer.concat(chunks), mimeType);
   const attachment = folder && mimeType?.includes('application/json') && decodeMailAttachment(text);
   return attachment
     ? saveDownload(folder, { ...origin, mimeType: null, head: attachment, content: [attachment] })
