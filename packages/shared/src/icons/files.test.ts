@@ -1,9 +1,9 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
-import { downloadIcon } from './files.ts';
+import { downloadIcon, findIconFile, needsIconDownload } from './files.ts';
 
 let server: Server;
 let address: string;
@@ -12,9 +12,9 @@ let folder: string;
 beforeAll(async () => {
   server = createServer((request, response) => {
     const url = new URL(request.url ?? '', 'http://localhost');
-    const type = url.searchParams.get('type');
-    response.writeHead(Number(url.searchParams.get('status') ?? 200), type ? { 'content-type': type } : {});
-    response.end(Buffer.alloc(Number(url.searchParams.get('size') ?? 3), 'x'));
+    response.writeHead(Number(url.searchParams.get('status') ?? 200), { 'content-type': 'image/png' });
+    response.write(url.searchParams.get('content') ?? '<svg/>', 'latin1');
+    response.end(Buffer.alloc(Number(url.searchParams.get('size') ?? 0), 'x'));
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const bound = server.address();
@@ -27,16 +27,30 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
+const addressOf = (content: string) => `${address}/a.gif?content=${encodeURIComponent(content)}`;
+
 test.each([
-  ['the type that the server names', '/a.gif?type=image/png;charset=x', 'icon.png'],
-  ['else the address', '/a.JPEG?type=application/octet-stream', 'icon.jpg'],
-  ['else SVG', '/a', 'icon.svg'],
-])('the extension is of %s', async (_, path, name) => {
-  expect(await downloadIcon(folder, address + path)).toBe(join(folder, name));
-  expect(readFileSync(join(folder, name), 'utf8')).toBe('xxx');
+  ['\x89PNG\r\n', 'icon.png'],
+  ['RIFF\x10\0\0\0WEBPVP8', 'icon.webp'],
+  ['<?xml version="1.0"?>\n<!-- <b> -->\n<!DOCTYPE svg>\n<svg xmlns="x">', 'icon.svg'],
+])('an image is kept by what it is, whatever the server says: %j', async (content, name) => {
+  expect(await downloadIcon(folder, addressOf(content))).toBe(join(folder, name));
+  expect(readFileSync(join(folder, name), 'latin1')).toBe(content);
+});
+
+test('another address brings another image in its place, but not in that of a picture of the user', async () => {
+  const [first, second] = [addressOf('<svg/>'), addressOf('GIF89a')];
+  const needs = (icon: string) => needsIconDownload(icon, findIconFile(folder));
+  expect(needs(first)).toBe(true);
+  await downloadIcon(folder, first);
+  expect([needs(first), needs(second), needs('🍵')]).toEqual([false, true, false]);
+  expect(await downloadIcon(folder, second)).toBe(findIconFile(folder));
+  writeFileSync(join(folder, 'icon.gif'), 'my own');
+  expect(needs(first)).toBe(false);
 });
 
 test.each([
+  ['a page', () => addressOf('<!doctype html><html><svg/></html>')],
   ['a missing image', () => `${address}/a.png?status=404`],
   ['an endless image', () => `${address}/a.png?size=${6 * 1024 * 1024}`],
   ['a server that is not there', () => 'http://127.0.0.1:1/a.png'],

@@ -1,20 +1,24 @@
-import { existsSync } from 'node:fs';
-import { extname, join } from 'node:path';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
 import { atomicWriteFile, debug, readBody } from '../utils/index.ts';
+import { isIconUrl } from './emoji.ts';
 
 /** In the order in which they are looked for. */
 export const ICON_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp', '.gif'];
 
-const CONTENT_TYPE_TO_EXT = new Map([
-  ['image/svg+xml', '.svg'],
-  ['image/png', '.png'],
-  ['image/jpeg', '.jpg'],
-  ['image/jpg', '.jpg'],
-  ['image/x-icon', '.ico'],
-  ['image/vnd.microsoft.icon', '.ico'],
-  ['image/webp', '.webp'],
-  ['image/gif', '.gif'],
-]);
+/** Where it stands in the file, and for which extension. */
+const SIGNATURES = [
+  ['\x89PNG', 0, '.png'],
+  ['\xff\xd8\xff', 0, '.jpg'],
+  ['GIF8', 0, '.gif'],
+  ['WEBP', 8, '.webp'],
+  ['\0\0\x01\0', 0, '.ico'],
+] as const;
+
+/** So much of a drawing is looked at to find its first element. */
+const HEAD_SIZE = 8192;
 
 const TIME_LIMIT_MS = 30_000;
 const SIZE_LIMIT = 5 * 1024 * 1024;
@@ -24,7 +28,7 @@ export function findIconFile(folder: string, baseName = 'icon'): string | undefi
   return ICON_EXTENSIONS.map((extension) => join(folder, baseName + extension)).find((file) => existsSync(file));
 }
 
-/** Puts the image in the folder. Answers the file, or null when that failed. */
+/** Puts the image in the place of the folder's icon. Answers the file, or null when that failed. */
 export async function downloadIcon(
   folder: string,
   url: string,
@@ -42,13 +46,18 @@ export async function downloadIcon(
       await response.body?.cancel();
       return null;
     }
-    let extension = extensionOf(response, url);
+    const image = await readBody(response, SIZE_LIMIT);
+    const extension = findImageExtension(image);
     if (!extension) {
-      debug(`[${context}] Could not determine icon type, defaulting to .svg`);
-      extension = '.svg';
+      debug(`[${context}] This is no image:`, url);
+      return null;
     }
     const file = join(folder, baseName + extension);
-    await atomicWriteFile(file, await readBody(response, SIZE_LIMIT));
+    await atomicWriteFile(originFile(file), `${url}\n${digestOf(image)}`);
+    await atomicWriteFile(file, image);
+    for (const other of ICON_EXTENSIONS) {
+      if (other !== extension) await rm(join(folder, baseName + other), { force: true });
+    }
     debug(`[${context}] Icon downloaded successfully:`, file);
     return file;
   } catch (error) {
@@ -57,11 +66,35 @@ export async function downloadIcon(
   }
 }
 
-function extensionOf(response: Response, url: string): string | undefined {
-  const contentType = response.headers.get('content-type')?.split(';')[0]?.trim() ?? '';
-  const named = extname(new URL(url).pathname).toLowerCase();
-  return (
-    CONTENT_TYPE_TO_EXT.get(contentType) ??
-    ICON_EXTENSIONS.find((extension) => extension === named)?.replace('.jpeg', '.jpg')
-  );
+/**
+ * Whether the icon is the address of an image that is not here yet. A picture that did not come from an address is the
+ * user's own, and stays.
+ */
+export function needsIconDownload(icon: string | undefined, localPath: string | undefined): boolean {
+  if (icon === undefined || !isIconUrl(icon)) return false;
+  if (!localPath) return true;
+  try {
+    const [address, digest] = readFileSync(originFile(localPath), 'utf8').split('\n');
+    return address !== icon && digest === digestOf(readFileSync(localPath));
+  } catch {
+    return false; // Nobody has noted where it is from.
+  }
+}
+
+/** Beside a downloaded icon. It has the image's address and digest. */
+function originFile(icon: string): string {
+  return join(dirname(icon), `.${basename(icon, extname(icon))}.origin`);
+}
+
+function digestOf(image: Uint8Array): string {
+  return createHash('sha256').update(image).digest('hex');
+}
+
+/** By its content: many servers name no type or a wrong one, or answer with a page. */
+function findImageExtension(image: Uint8Array): string | undefined {
+  const head = Buffer.from(image.subarray(0, HEAD_SIZE));
+  const start = head.toString('latin1');
+  const [, firstElement] = /<([a-z][\w:-]*)/i.exec(head.toString().replace(/<!--[^]*?-->/g, '')) ?? [];
+  const signed = SIGNATURES.find(([signature, place]) => start.startsWith(signature, place));
+  return signed?.[2] ?? (firstElement === 'svg' ? '.svg' : undefined);
 }

@@ -1,4 +1,4 @@
-export { downloadIcon, findIconFile, ICON_EXTENSIONS } from './files.ts';
+export { downloadIcon, findIconFile, ICON_EXTENSIONS, needsIconDownload } from './files.ts';
 export {
   _resetProviderDomainCache,
   deriveServiceUrl,
@@ -11,12 +11,4 @@ export {
 } from './logos.ts';
 export { urlExists } from './site-icons.ts';
 export { DEFAULT_ICON_SVGS, getDefaultIconSvg } from './status-icons.ts';
-export {
-  isEmoji,
-  isIconUrl,
-  isInvalidIconValue,
-  needsIconDownload,
-  resolveIcon,
-  validateIconValue,
-  type ResolvedIcon,
-} from './values.ts';
+export { isEmoji, isIconUrl, isInvalidIconValue, resolveIcon, validateIconValue, type ResolvedIcon } from './values.ts';

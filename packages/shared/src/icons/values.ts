@@ -25,10 +25,6 @@ export function validateIconValue(icon: unknown, context = 'Icon'): string | und
   return undefined;
 }
 
-export function needsIconDownload(icon: string | undefined, localPath: string | undefined): boolean {
-  return icon !== undefined && isIconUrl(icon) && !localPath;
-}
-
 /** What to show of an entity that may have both an icon value and an icon file. */
 export function resolveIcon(icon: string | undefined, localPath: string | undefined): ResolvedIcon {
   if (icon && isEmoji(icon)) return { type: 'emoji', value: icon };

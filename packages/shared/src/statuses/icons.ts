@@ -1,7 +1,7 @@
-import { existsSync, rmSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { StatusConfig } from '@zorva-agent/core';
-import { DEFAULT_ICON_SVGS, downloadIcon, findIconFile, ICON_EXTENSIONS, needsIconDownload } from '../icons/index.ts';
+import { DEFAULT_ICON_SVGS, downloadIcon, findIconFile, needsIconDownload } from '../icons/index.ts';
 import { atomicWriteFileSync, debug, ensureFolder, isFolder } from '../utils/index.ts';
 
 /** In a workspace's folder. A status's icon file has the status's id as its name. */
@@ -14,8 +14,8 @@ export const STATUS_ID = /^[a-z0-9-]+$/;
 export function ensureDefaultIconFiles(workspaceRoot: string): void {
   if (!isFolder(workspaceRoot)) return;
   for (const [id, svg] of DEFAULT_ICON_SVGS) {
+    if (findStatusIcon(workspaceRoot, id)) continue;
     const file = join(workspaceRoot, STATUS_ICONS_DIR, `${id}.svg`);
-    if (existsSync(file)) continue;
     try {
       ensureIconsDir(workspaceRoot);
       atomicWriteFileSync(file, svg);
@@ -30,7 +30,9 @@ export function findStatusIcon(workspaceRoot: string, statusId: string): string 
 }
 
 export function statusNeedsIconDownload(workspaceRoot: string, { id, icon }: StatusConfig): boolean {
-  return needsIconDownload(icon, findStatusIcon(workspaceRoot, id));
+  const file = findStatusIcon(workspaceRoot, id);
+  const isBuiltIn = file?.endsWith('.svg') && readFileSync(file, 'utf8') === DEFAULT_ICON_SVGS.get(id);
+  return needsIconDownload(icon, isBuiltIn ? undefined : file);
 }
 
 /** Puts the image in the place of the status's icon file. Answers the new file, or null when that failed. */
@@ -39,10 +41,7 @@ export async function downloadStatusIcon(workspaceRoot: string, statusId: string
   try {
     const folder = ensureIconsDir(workspaceRoot);
     const file = await downloadIcon(folder, url, 'Statuses', statusId);
-    if (!file) return null;
-    const ofTheStatus = ICON_EXTENSIONS.map((extension) => join(folder, statusId + extension));
-    for (const old of ofTheStatus.filter((path) => path !== file)) rmSync(old, { force: true });
-    debug(`[downloadStatusIcon] Icon saved for ${statusId}:`, file);
+    if (file) debug(`[downloadStatusIcon] Icon saved for ${statusId}:`, file);
     return file;
   } catch (error) {
     debug(`[downloadStatusIcon] Failed to replace the icon of ${statusId}:`, error);

@@ -52,9 +52,12 @@ test('a workspace without a file has the built-in statuses and their icons', () 
   expect(existsSync(file)).toBe(false);
   expect(readdirSync(join(root, 'statuses/icons'))).toHaveLength(6);
   rmSync(join(root, 'statuses/icons/done.svg'));
-  writeFileSync(join(root, 'statuses/icons/done.png'), '');
   loadStatusConfig(root);
   expect(findStatusIcon(root, 'done')).toBe(join(root, 'statuses/icons/done.svg'));
+  rmSync(join(root, 'statuses/icons/done.svg'));
+  writeFileSync(join(root, 'statuses/icons/done.png'), 'my own');
+  loadStatusConfig(root);
+  expect(findStatusIcon(root, 'done')).toBe(join(root, 'statuses/icons/done.png'));
 });
 
 test('statuses are listed by order, equal ones as they stand in the file', () => {
@@ -103,7 +106,7 @@ test('a downloaded icon takes the place of the old one, and an id that is no nam
   let requests = 0;
   const server = createServer((_, response) => {
     requests++;
-    response.writeHead(200, { 'content-type': 'image/png' }).end('new');
+    response.writeHead(200, { 'content-type': 'image/png' }).end('\x89PNG', 'latin1');
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const bound = server.address();
@@ -118,7 +121,8 @@ test('a downloaded icon takes the place of the old one, and an id that is no nam
       downloadStatusIcon(root, 'urgent', icon),
     ]);
     expect([first, second]).toEqual([findStatusIcon(root, 'blocked'), findStatusIcon(root, 'urgent')]);
-    expect(readdirSync(join(root, 'statuses/icons')).toSorted()).toEqual(['blocked.png', 'urgent.png']);
+    const files = readdirSync(join(root, 'statuses/icons')).filter((name) => !name.startsWith('.'));
+    expect(files.toSorted()).toEqual(['blocked.png', 'urgent.png']);
     expect(await downloadStatusIcon(root, '../blocked', icon)).toBeNull();
     expect(requests).toBe(2);
   } finally {

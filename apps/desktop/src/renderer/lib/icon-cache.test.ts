@@ -36,7 +36,8 @@ function loadSource(icon?: string) {
 
 test.each([
   ['an emoji wins over a file', '🍵', { 'sources/a/icon.png': 'png' }, 'emoji:🍵'],
-  ['so does an address', 'https://a.test/i.png', { 'sources/a/icon.png': 'png' }, 'https://a.test/i.png'],
+  ['a downloaded file wins over its address', 'http://a.test/i', { 'sources/a/icon.webp': 'webp' }, 'webp'],
+  ['without the file, the address', 'https://a.test/i.png', {}, 'https://a.test/i.png'],
   ['a file that the source names', './mark.png', { 'sources/a/mark.png': 'mark', 'sources/a/icon.png': 'png' }, 'mark'],
   ['a JPEG is found', undefined, { 'sources/a/icon.jpg': 'jpg' }, 'jpg'],
   [

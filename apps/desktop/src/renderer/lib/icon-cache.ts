@@ -1,5 +1,6 @@
 import type { FolderSourceConfig, LoadedSkill } from '@zorva-agent/core';
 import {
+  configuredAddress,
   configuredIcon,
   type IconRequest,
   type ResolvedEntityIcon,
@@ -120,7 +121,7 @@ async function find(request: IconRequest): Promise<Found> {
   );
   const index = contents.findIndex(Boolean);
   const content = contents[index];
-  if (!content) return image(await findLogo(request));
+  if (!content) return image(configuredAddress(request) ?? (await findLogo(request)));
   if (!request.files[index]?.toLowerCase().endsWith('.svg')) return image(content);
   if (request.entityType === 'workspace') return image(svgToDataUrl(content));
 

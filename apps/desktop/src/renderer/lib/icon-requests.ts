@@ -8,7 +8,7 @@ export interface IconRequest {
   entityType: 'source' | 'skill' | 'status' | 'workspace';
   workspaceId: string;
   identifier: string;
-  /** From the configuration. An emoji or a web address wins over all else. */
+  /** From the configuration. An emoji wins over a file, and a file over the address that it was downloaded from. */
   iconValue?: string;
   /** Relative to the workspace's folder. The first that exists is taken. */
   files: string[];
@@ -26,7 +26,7 @@ export interface ResolvedEntityIcon {
   rawSvg?: string;
 }
 
-const ICON_FILE_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg'];
+const ICON_FILE_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp', '.gif'];
 
 export function sourceIconRequest(config: FolderSourceConfig, workspaceId: string): IconRequest {
   const { slug, icon } = config;
@@ -58,11 +58,15 @@ export function workspaceIconRequest({ id, iconUrl }: Pick<Workspace, 'id' | 'ic
   return { entityType: 'workspace', workspaceId: id, identifier: id, iconValue: iconUrl, files: name ? [name] : [] };
 }
 
-/** The icon, when the configuration names it outright. */
+/** The icon, when the configuration holds it. */
 export function configuredIcon({ iconValue }: IconRequest): ResolvedEntityIcon | undefined {
-  if (typeof iconValue !== 'string') return undefined;
-  if (isEmoji(iconValue)) return { kind: 'emoji', value: iconValue, colorable: false };
-  return isIconUrl(iconValue) ? { kind: 'file', value: iconValue, colorable: false } : undefined;
+  if (typeof iconValue !== 'string' || !isEmoji(iconValue)) return undefined;
+  return { kind: 'emoji', value: iconValue, colorable: false };
+}
+
+/** The image's address, when the configuration names one. */
+export function configuredAddress({ iconValue }: IconRequest): string | undefined {
+  return typeof iconValue === 'string' && isIconUrl(iconValue) ? iconValue : undefined;
 }
 
 function serviceUrlOf(config: FolderSourceConfig): string | undefined {
@@ -71,6 +75,7 @@ function serviceUrlOf(config: FolderSourceConfig): string | undefined {
 }
 
 function candidates(folder: string, name: string, iconValue: unknown): string[] {
-  if (!iconValue) return ICON_FILE_EXTENSIONS.map((extension) => `${folder}/${name}${extension}`);
+  if (!iconValue || (typeof iconValue === 'string' && isIconUrl(iconValue)))
+    return ICON_FILE_EXTENSIONS.map((extension) => `${folder}/${name}${extension}`);
   return typeof iconValue === 'string' && iconValue.startsWith('./') ? [`${folder}/${iconValue.slice(2)}`] : [];
 }
