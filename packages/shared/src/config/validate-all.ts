@@ -62,7 +62,7 @@ export function validateConfigFileContent(
 ): ValidationResult {
   switch (type) {
     case 'source':
-      return validateSourceConfigContent(text);
+      return validateSourceConfigContent(text, slug);
     case 'skill':
       return validateSkillContent(text, slug);
     case 'statuses':

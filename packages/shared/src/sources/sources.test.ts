@@ -113,6 +113,7 @@ describe('saving', () => {
     expect(markSourceAuthenticated(workspace, '仕事')).toBe(true);
     expect(loadSourceConfig(workspace, '仕事')).toMatchObject({ slug: '仕事', isAuthenticated: true });
     expect(readdirSync(dirname(fileOf('仕事')))).toEqual(['config.json']);
+    expect(validateSource(workspace, '仕事').errors).toEqual([]);
   });
 
   test('keeps a faulty file whose faults loading has left out', () => {

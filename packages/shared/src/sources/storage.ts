@@ -11,13 +11,13 @@ import {
   tryListFolders,
   writeJsonFileSync,
 } from '../utils/index.ts';
-import { validateValue } from '../validation/index.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/index.ts';
 import { loadSourceGuide } from './guide.ts';
 import { findSourceIcon } from './icon.ts';
 import { ensureSourcesDir, getSourcePath } from './layout.ts';
 import { toSourceConfig } from './loaded-config.ts';
-import { FolderSourceConfigSchema, LoadedSourceConfigSchema } from './schema.ts';
+import { LoadedSourceConfigSchema } from './schema.ts';
+import { validateSourceConfig } from './validators.ts';
 
 // A source is a folder with a configuration file. People and agents edit it: each call reads it again.
 
@@ -88,7 +88,7 @@ export function loadConfigByTool(workspaceRoot: string, toolName: string): Folde
  * have given the folder any name; only a new one has to keep the rule.
  */
 export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConfig): void {
-  assertSourceConfig(config, sourceExists(workspaceRoot, config.slug) ? LoadedSourceConfigSchema : undefined);
+  assertSourceConfig(config, sourceExists(workspaceRoot, config.slug) ? config.slug : undefined);
   const file = configFile(workspaceRoot, config.slug);
   ensureSourcesDir(workspaceRoot);
   const stored = { ...withLocalPath(config, toPortablePath), updatedAt: Date.now() };
@@ -121,11 +121,8 @@ export function deleteSource(workspaceRoot: string, slug: string): void {
   if (isEntryName(slug)) rmSync(getSourcePath(workspaceRoot, slug), { recursive: true, force: true });
 }
 
-export function assertSourceConfig(
-  config: unknown,
-  schema = FolderSourceConfigSchema,
-): asserts config is FolderSourceConfig {
-  const { valid, errors } = validateValue(config, 'config.json', schema);
+export function assertSourceConfig(config: unknown, folderName?: string): asserts config is FolderSourceConfig {
+  const { valid, errors } = validateSourceConfig(config, folderName);
   if (valid) return;
   debug('[saveSourceConfig] Validation failed:', errors);
   throw new Error(`Invalid source config: ${errors.map(({ path, message }) => `${path}: ${message}`).join(', ')}`);

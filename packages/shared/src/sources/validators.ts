@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import * as z from 'zod';
 import { isEntryName } from '../utils/index.ts';
 import {
+  isRecord,
   issuesOf,
   toResult,
   validateFile,
@@ -12,15 +13,17 @@ import {
   type ValidationResult,
 } from '../validation/index.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/index.ts';
-import { FolderSourceConfigSchema } from './schema.ts';
+import { FolderSourceConfigSchema, LoadedSourceConfigSchema } from './schema.ts';
 
-export function validateSourceConfig(config: unknown): ValidationResult {
-  return validateValue(config, 'config.json', FolderSourceConfigSchema);
+/** A person may give a source's folder any name: where that is known, it will do as the slug. */
+export function validateSourceConfig(config: unknown, folderName?: string): ValidationResult {
+  const isNamed = isRecord(config) && config.slug === folderName;
+  return validateValue(config, 'config.json', isNamed ? LoadedSourceConfigSchema : FolderSourceConfigSchema);
 }
 
-/** Checks a text that is to be a source's configuration file. */
-export function validateSourceConfigContent(text: string): ValidationResult {
-  return validateJson(text, 'config.json', FolderSourceConfigSchema);
+/** Checks a text that is to be the configuration file in a source's folder. */
+export function validateSourceConfigContent(text: string, folderName?: string): ValidationResult {
+  return validateJson(text, 'config.json', z.unknown(), (config) => validateSourceConfig(config, folderName).errors);
 }
 
 /** Checks a source's folder: its configuration, and whether it has a guide. */
@@ -41,7 +44,7 @@ export function validateSource(workspaceRoot: string, slug: string): ValidationR
     error('', 'config.json not found', 'Create a config.json file in the source folder'),
     (text) =>
       validateJson(text, name, z.unknown(), (config) => [
-        ...validateSourceConfig(config).errors,
+        ...validateSourceConfig(config, slug).errors,
         ...(existsSync(join(folder, 'guide.md')) ? [] : [noGuide]),
       ]),
     'Invalid JSON',
