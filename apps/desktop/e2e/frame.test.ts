@@ -180,6 +180,16 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await expect.poll(widths).toEqual([220, 300, 0]);
 });
 
+test('without a site for the documentation, nothing leads there', async () => {
+  await show('allSessions/session/cart');
+  await button('共有').click();
+  await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['オンラインで共有']);
+  await escapeFrom(page, 'menu');
+  await show('sources/local');
+  await button('ソースを追加').first().waitFor();
+  expect(await button('詳しく見る').or(button('ヘルプとドキュメント')).count()).toBe(0);
+});
+
 test("a table's column follows a drag of its edge, from where it was", async () => {
   await show('settings/permissions');
   const header = page.getByRole('columnheader', { name: 'パターン' }).first();

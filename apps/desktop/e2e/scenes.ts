@@ -40,7 +40,7 @@ export type Scene = [name: string, ...steps: Step[]];
 const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], [data-region=drawer]';
 
 export async function startTour() {
-  const sample = await startSample({ prepare: crowd });
+  const sample = await startSample({ prepare: crowd, env: { TOLVAN_DOCS_URL: 'https://docs.example.com' } });
   const page = await started(await sample.application.onlyPage());
   await page.evaluate(
     async ({ agents, schedule }) => {

@@ -1,4 +1,3 @@
-import { toast } from 'sonner';
 import { reportFailure } from './failure.ts';
 
 export const DOC_LINKS = {
@@ -24,15 +23,10 @@ export function getDocUrl(site: string, feature?: DocFeature): string {
   return site.replace(/\/+$/, '') + (feature ? DOC_LINKS[feature] : '');
 }
 
-/** Opens the documentation in the system's browser, or says that no site is set up. */
+/** Opens the documentation in the system's browser. Who offers it asks `useHasDocs` first. */
 export async function openDocs(feature?: DocFeature): Promise<void> {
   try {
-    const site = await window.appBridge.getDocsUrl();
-    if (site) return await window.appBridge.openUrl(getDocUrl(site, feature));
-    toast.info('ドキュメントのアドレスが設定されていません', {
-      id: 'no-docs',
-      description: '環境変数 TOLVAN_DOCS_URL で設定できます。',
-    });
+    await window.appBridge.openUrl(getDocUrl(await window.appBridge.getDocsUrl(), feature));
   } catch (error) {
     reportFailure('ドキュメントを開けませんでした', error);
   }

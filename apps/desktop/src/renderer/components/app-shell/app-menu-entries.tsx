@@ -38,6 +38,7 @@ import {
   StyledDropdownMenuSubContent,
   StyledDropdownMenuSubTrigger,
 } from '@/components/ui/styled-dropdown.tsx';
+import { useHasDocs } from '@/hooks/use-has-docs.ts';
 import { openDocs } from '@/lib/docs.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { isMac } from '@/lib/platform.ts';
@@ -92,6 +93,7 @@ const roleHandlers = {
 
 export function AppMenuEntries() {
   const isDebugMode = useAtomValue(isDebugModeAtom);
+  const hasDocs = useHasDocs();
   return (
     <>
       <ActionEntry icon={SquarePenRounded} label="新しいチャット" action="app.newChat" />
@@ -113,7 +115,7 @@ export function AppMenuEntries() {
         ))}
       </Submenu>
       <Submenu icon={CircleQuestionMark} label="ヘルプ">
-        <Entry icon={CircleQuestionMark} label="ヘルプ" hint={<ExternalLink />} run={() => openDocs()} />
+        {hasDocs && <Entry icon={CircleQuestionMark} label="ヘルプ" hint={<ExternalLink />} run={() => openDocs()} />}
         <ActionEntry icon={Keyboard} label="キーボードショートカット" action="app.keyboardShortcuts" />
       </Submenu>
       {isDebugMode && (

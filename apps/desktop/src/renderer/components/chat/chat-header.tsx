@@ -16,6 +16,7 @@ import {
   StyledDropdownMenuItem,
   StyledDropdownMenuSeparator,
 } from '@/components/ui/styled-dropdown.tsx';
+import { useHasDocs } from '@/hooks/use-has-docs.ts';
 import { openDocs } from '@/lib/docs.ts';
 import { getSessionTitle } from '@/lib/session-title.ts';
 
@@ -59,6 +60,7 @@ export function ChatHeader({ session }: { session: SessionMeta }) {
 }
 
 function ShareButton({ sessionId, sharedUrl }: { sessionId: string; sharedUrl?: string }) {
+  const hasDocs = useHasDocs();
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -78,11 +80,15 @@ function ShareButton({ sessionId, sharedUrl }: { sessionId: string; sharedUrl?: 
             オンラインで共有
           </StyledDropdownMenuItem>
         )}
-        <StyledDropdownMenuSeparator />
-        <StyledDropdownMenuItem onSelect={() => void openDocs('sharing')}>
-          <Info />
-          詳しく見る
-        </StyledDropdownMenuItem>
+        {hasDocs && (
+          <>
+            <StyledDropdownMenuSeparator />
+            <StyledDropdownMenuItem onSelect={() => void openDocs('sharing')}>
+              <Info />
+              詳しく見る
+            </StyledDropdownMenuItem>
+          </>
+        )}
       </StyledDropdownMenuContent>
     </DropdownMenu>
   );

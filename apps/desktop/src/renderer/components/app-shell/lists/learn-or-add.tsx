@@ -1,5 +1,6 @@
 import type { EditContextKey } from '@/components/chat/edit-popover/edit-contexts.ts';
 import { Button } from '@/components/ui/button.tsx';
+import { useHasDocs } from '@/hooks/use-has-docs.ts';
 import { openDocs, type DocFeature } from '@/lib/docs.ts';
 import { WorkspaceEditPopover } from '../workspace-edit-popover.tsx';
 
@@ -13,11 +14,14 @@ export function LearnOrAdd({
   editKey: EditContextKey;
   addLabel: string;
 }) {
+  const hasDocs = useHasDocs();
   return (
     <>
-      <Button variant="ghost" size="sm" onClick={() => openDocs(topic)}>
-        詳しく見る
-      </Button>
+      {hasDocs && (
+        <Button variant="ghost" size="sm" onClick={() => openDocs(topic)}>
+          詳しく見る
+        </Button>
+      )}
       <WorkspaceEditPopover
         editKey={editKey}
         align="center"

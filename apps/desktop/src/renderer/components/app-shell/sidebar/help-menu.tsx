@@ -7,6 +7,7 @@ import {
   StyledDropdownMenuItem,
   StyledDropdownMenuSeparator,
 } from '@/components/ui/styled-dropdown.tsx';
+import { useHasDocs } from '@/hooks/use-has-docs.ts';
 import { openDocs } from '@/lib/docs.ts';
 
 const TOPICS = [
@@ -17,6 +18,8 @@ const TOPICS = [
 ] as const;
 
 export function HelpMenu() {
+  const hasDocs = useHasDocs();
+  if (!hasDocs) return null;
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>

@@ -7,6 +7,7 @@ import type { EditContextKey } from '@/components/chat/edit-popover/edit-context
 import { ContextMenuProvider, useMenuComponents } from '@/components/ui/menu-context.tsx';
 import { ContextMenu, ContextMenuTrigger, StyledContextMenuContent } from '@/components/ui/styled-context-menu.tsx';
 import { useAfterClose } from '@/hooks/use-after-close.ts';
+import { useHasDocs } from '@/hooks/use-has-docs.ts';
 import { openDocs } from '@/lib/docs.ts';
 import { openInNewWindow, routes } from '@/lib/navigate.ts';
 import { reportFailure } from '@/lib/failure.ts';
@@ -46,6 +47,7 @@ interface SidebarMenuProps {
 
 function SidebarMenu({ config, onEdit }: SidebarMenuProps) {
   const { MenuItem, Separator } = useMenuComponents();
+  const hasDocs = useHasDocs();
   const entry = (Icon: LucideIcon, text: string, onClick: () => void) => (
     <MenuItem onClick={onClick}>
       <Icon />
@@ -86,10 +88,11 @@ function SidebarMenu({ config, onEdit }: SidebarMenuProps) {
       return (
         <>
           {entry(Plus, 'ソースを追加', () => onEdit(addSourceKey(sourceType)))}
-          <Separator />
-          {entry(ExternalLink, `${subject}について詳しく見る`, () =>
-            openDocs(sourceType ? `sources-${sourceType}` : 'sources'),
-          )}
+          {hasDocs && <Separator />}
+          {hasDocs &&
+            entry(ExternalLink, `${subject}について詳しく見る`, () =>
+              openDocs(sourceType ? `sources-${sourceType}` : 'sources'),
+            )}
         </>
       );
     }
