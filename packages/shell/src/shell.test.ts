@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -196,6 +197,26 @@ describe('a window', () => {
     await close();
     await eventually(() => expect(closing.isClosed).toBe(true));
     expect(application.shell.windows).not.toContain(closing);
+  });
+
+  test('closes when its page has saved and the main process has stored that, or when it takes too long', async () => {
+    const stored: unknown[] = [];
+    application.shell.answer('store', async (_, text) => {
+      await sleep(100);
+      stored.push(text);
+    });
+    const { window: saving, page: savingPage } = await openPage();
+    const { window: hanging, page: hangingPage } = await openPage();
+    await savingPage.evaluate(() => {
+      bridge.beforeEnd(() => Promise.reject(new Error('Another part fails')));
+      bridge.beforeEnd(async () => void bridge.call('store', 'last words'));
+    });
+    await hangingPage.evaluate(() => void bridge.beforeEnd(() => new Promise(() => {})));
+    saving.on('closed', () => stored.push('closed'));
+    saving.destroy();
+    hanging.destroy();
+    await eventually(() => expect([saving.isClosed, hanging.isClosed]).toEqual([true, true]));
+    expect(stored.slice(0, 2)).toEqual(['last words', 'closed']);
   });
 
   test.each<[string, 'leaving' | 'new-window', () => Promise<unknown>]>([

@@ -77,6 +77,11 @@ export class Shell extends Emitter<ShellEvents> {
     }
   }
 
+  /** Before `dispose`: has every page save what a person has typed or changed a moment ago. */
+  async savePages(): Promise<void> {
+    await Promise.all(this.windows.map(({ page }) => page.link.settle()));
+  }
+
   /** Closes the windows without asking and ends the browser. */
   async dispose(): Promise<void> {
     this.#isDisposed = true;

@@ -84,6 +84,8 @@ export interface PageLink {
   call(channel: string, ...args: unknown[]): Promise<unknown>;
   tell(channel: string, ...args: unknown[]): void;
   hear(channel: string, listener: (...args: unknown[]) => void): Off;
+  /** `save` hands over what the page has not saved yet. It runs before the page ends, and the shell waits for it a moment. */
+  beforeEnd(save: () => Promise<unknown>): Off;
   versions: { runtime: string; engine: string; shell: string };
 }
 

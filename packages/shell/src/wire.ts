@@ -21,7 +21,9 @@ export type ToPage =
   | { kind: 'result'; id: number }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'message-box'; id: number; box: MessageBox }
-  | { kind: 'pick-folder'; id: number; title: string; start: string };
+  | { kind: 'pick-folder'; id: number; title: string; start: string }
+  /** The page is about to end. It answers when it has handed over what it had still to save. */
+  | { kind: 'save'; id: number };
 
 /** The main process ends a link that brings a larger frame, in bytes: it could not hold one as text. */
 export const largestFrame = 500_000_000;

@@ -8,6 +8,7 @@ export interface Link {
   tell(channel: string, ...args: unknown[]): void;
   /** The returned function ends the registration. Calling it again does nothing. */
   hear(channel: string, listener: (...values: unknown[]) => void): () => void;
+  beforeEnd(save: () => Promise<unknown>): () => void;
   versions: { runtime: string; engine: string; shell: string };
 }
 
@@ -38,6 +39,7 @@ export function createAppBridge(link: Link): AppBridge {
     getAuthState: async () => (await askAuth()).authState,
     getSetupNeeds: async () => (await askAuth()).setupNeeds,
     debugLog: (...values: unknown[]) => link.tell(IPC_CHANNELS.DEBUG_LOG, ...values),
+    beforePageEnds: (save: () => Promise<unknown>) => link.beforeEnd(save),
     getVersions: () => ({ ...link.versions }),
   });
 }

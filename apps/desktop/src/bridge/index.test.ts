@@ -27,6 +27,10 @@ class LinkDouble implements Link {
     return () => void this.#listeners.delete(listener);
   }
 
+  beforeEnd() {
+    return () => {};
+  }
+
   send(channel: string, ...values: unknown[]) {
     for (const [listener, heard] of this.#listeners) if (heard === channel) listener(...values);
   }

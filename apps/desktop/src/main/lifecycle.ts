@@ -58,7 +58,7 @@ export class Lifecycle {
 
     const bridge = new Bridge(shell);
     const power = new PowerManager(shell);
-    const windows = new WindowManager(shell, bridge, (left) => sessions.setActiveViewingSession(null, left));
+    const windows = new WindowManager(shell, bridge, (unseen) => sessions.setActiveViewingSession(null, unseen));
     const send: SendToWindows = (workspaceId, channel, ...args) =>
       workspaceId === null
         ? windows.broadcastToAll(channel, ...args)
@@ -158,6 +158,7 @@ export class Lifecycle {
     if (this.#hasStarted) saveWindowState(this.#windows.getWindowState({ withLastClosed }));
     this.#tray?.remove();
     this.#stopModelRefresh?.();
+    await attempt('let the pages save', () => this.#shell.savePages());
     await Promise.all([
       attempt('flush sessions', () => this.#sessions.cleanup()),
       attempt('end the browser', () => this.#shell.dispose()),

@@ -288,6 +288,8 @@ export interface AppBridge extends RequestMembers, EventMembers {
   getAuthState(): Promise<AuthState>;
   getSetupNeeds(): Promise<SetupNeeds>;
 
+  /** `save` hands over what the page has not saved yet. The window, or the application, waits a moment for it. */
+  beforePageEnds(save: () => Promise<unknown>): () => void;
   /** Writes to the main process's log. */
   debugLog(...values: unknown[]): void;
   /** Answered in the page itself. */

@@ -2,7 +2,13 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CONFIG_DIR } from '../directories/index.ts';
-import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from './drafts.ts';
+import {
+  deleteSessionDraft,
+  forgetSentDraft,
+  getAllSessionDrafts,
+  getSessionDraft,
+  setSessionDraft,
+} from './drafts.ts';
 
 test('drafts last until they are emptied, whatever else the file holds', () => {
   expect(getSessionDraft('a')).toBeNull();
@@ -14,6 +20,9 @@ test('drafts last until they are emptied, whatever else the file holds', () => {
   setSessionDraft('a', '');
   deleteSessionDraft('d');
   deleteSessionDraft('never there');
+  setSessionDraft('e', ' sent ');
+  forgetSentDraft('e', 'sent');
+  forgetSentDraft('c', 'thi');
   expect([getSessionDraft('a'), getSessionDraft('c')]).toEqual([null, 'third\n']);
   expect(JSON.parse(readFileSync(join(CONFIG_DIR, 'drafts.json'), 'utf8'))).toEqual({
     drafts: { c: 'third\n' },

@@ -42,6 +42,11 @@ export function deleteSessionDraft(sessionId: string): void {
   setSessionDraft(sessionId, '');
 }
 
+/** For a message that has arrived. What is still being written besides stays. */
+export function forgetSentDraft(sessionId: string, text: string): void {
+  if (getSessionDraft(sessionId)?.trim() === text.trim()) deleteSessionDraft(sessionId);
+}
+
 function readDrafts(file: string): z.infer<typeof schema> {
   return schema.parse(readJsonFileSync(file));
 }

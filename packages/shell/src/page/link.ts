@@ -20,6 +20,7 @@ export function openLink(address: string, ticket: string): OpenLink {
   const waiting: Frame[] = [];
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const events = new Emitter<Record<string, unknown[]>>();
+  const savers = new Set<{ save(): Promise<unknown> }>();
   let lastCall = 0;
 
   function send(message: FromPage, values: unknown[] = []): void {
@@ -42,6 +43,10 @@ export function openLink(address: string, ticket: string): OpenLink {
     return request((id) => ({ kind: 'list-folder', id, path, isNew })) as Promise<FolderListing>; // so the shell answers
   }
 
+  /** One that fails has said so itself, and must not keep the page from ending. */
+  const saveAll = () => Promise.allSettled([...savers].map(({ save }) => save()));
+  addEventListener('pagehide', () => void saveAll()); // for a reload, of which the shell hears too late
+
   async function receive(message: ToPage, values: unknown[]): Promise<void> {
     switch (message.kind) {
       case 'event':
@@ -62,6 +67,9 @@ export function openLink(address: string, ticket: string): OpenLink {
         return send({ kind: 'answer', id: message.id }, [
           await showFolderPicker(message.title, message.start, listFolder),
         ]);
+      case 'save':
+        await saveAll();
+        return send({ kind: 'answer', id: message.id });
     }
   }
 
@@ -81,6 +89,11 @@ export function openLink(address: string, ticket: string): OpenLink {
       send({ kind: 'tell', channel }, args);
     },
     hear: (channel, listener) => events.on(channel, listener),
+    beforeEnd(save) {
+      const saver = { save };
+      savers.add(saver);
+      return () => void savers.delete(saver);
+    },
     report: send,
   };
 }

@@ -1,13 +1,17 @@
 import { randomBytes } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
 import { MessageReader, writeMessage, type Frame, type FromPage, type ToPage } from '../wire.ts';
 
-type Question = Extract<ToPage, { kind: 'message-box' | 'pick-folder' }>;
+type Question = Extract<ToPage, { kind: 'message-box' | 'pick-folder' | 'save' }>;
 /** A question as it is asked: the number is given here. */
 type WithoutId<Message> = Message extends unknown ? Omit<Message, 'id'> : never;
 
 /** What the page sends, but the answers to questions. A call's answer is what is returned. */
 export type Received = Exclude<FromPage, { kind: 'answer' }>;
+
+/** How long a page may take to save, and the main process to carry out what the page has asked for. */
+const saveLimit = 1500;
 
 /** The main process's end of a page's link. It stays when the page reloads: what is sent meanwhile waits for the new page. */
 export class LinkEnd {
@@ -15,6 +19,8 @@ export class LinkEnd {
   readonly ticket = randomBytes(24).toString('base64url');
   readonly #receive: (message: Received, values: unknown[]) => unknown;
   readonly #questions = new Map<number, (answer: unknown) => void>();
+  /** The page's calls that have no answer yet. */
+  readonly #calls = new Set<Promise<unknown>>();
   #lastQuestion = 0;
   #socket: WebSocket | null = null;
   #waiting: Frame[] = [];
@@ -48,6 +54,13 @@ export class LinkEnd {
     return new Promise((resolve) => this.#questions.set(id, resolve));
   }
 
+  /** Before the page ends: resolves when what it had to save and to ask for is done, or when that takes too long. */
+  async settle(): Promise<void> {
+    if (!this.#socket) return;
+    const isDone = this.ask({ kind: 'save' }).then(() => Promise.all(this.#calls));
+    await Promise.race([isDone, sleep(saveLimit, undefined, { ref: false })]);
+  }
+
   get isAsking(): boolean {
     return this.#questions.size > 0;
   }
@@ -66,7 +79,10 @@ export class LinkEnd {
       this.#questions.get(message.id)?.(values[0]);
       this.#questions.delete(message.id);
     } else if ('id' in message) {
-      const frames = await this.#answer(message, values);
+      const answer = this.#answer(message, values);
+      this.#calls.add(answer);
+      const frames = await answer;
+      this.#calls.delete(answer);
       for (const frame of frames) socket.send(frame); // to the page that asked: another one may have the link by now
     } else {
       try {

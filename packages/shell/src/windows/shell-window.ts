@@ -97,9 +97,12 @@ export class ShellWindow extends Emitter<WindowEvents> {
     if (!this.page.isReachable || this.#mayClose()) this.destroy();
   }
 
+  /** Asks nobody, but lets the page save. */
   destroy(): void {
-    if (this.#inBrowser) this.#inBrowser.close();
-    else this.end();
+    void this.page.link.settle().then(() => {
+      if (this.#inBrowser) this.#inBrowser.close();
+      else this.end();
+    });
   }
 
   /** For the shell. */

@@ -40,6 +40,7 @@ export async function startHandlers() {
     call: async (channel, ...args) => handlers.get(channel)?.(page, ...args),
     tell() {},
     hear: () => () => {},
+    beforeEnd: () => () => {},
     versions: { runtime: '', engine: '', shell: '' },
   });
   return { bridge, workspace, events };

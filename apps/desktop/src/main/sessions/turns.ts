@@ -1,5 +1,6 @@
 import type { AbortReason, Message, StoredAttachment } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
+import { forgetSentDraft } from '@zorva-agent/shared/config';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { keepStreamedText } from './agent-events.ts';
@@ -74,6 +75,7 @@ export class SessionTurns {
     session.messages.push(message);
     session.lastMessageRole = 'user';
     persistSession(session);
+    forgetDraft(session, text);
     const { optimisticMessageId } = options;
     const status = isQueued ? 'queued' : 'accepted';
     this.#registry.sendEvent(session, { type: 'user_message', message, status, optimisticMessageId });
@@ -184,4 +186,13 @@ function getRunningTurn({ turn }: ManagedSession): RunningTurn | null {
 
 function findMessage({ messages }: ManagedSession, { messageId }: OutgoingMessage): Message | undefined {
   return messages.findLast(({ id }) => id === messageId);
+}
+
+/** What was sent must not come back as unsent, also when its window closes at once. */
+function forgetDraft({ id }: ManagedSession, text: string): void {
+  try {
+    forgetSentDraft(id, text);
+  } catch (error) {
+    log.warn(`The draft of session ${id} stays, though it was sent:`, error);
+  }
 }

@@ -1,5 +1,6 @@
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
+import { isWaiting, saveNow, saveSoon } from '@/lib/waiting-saves.ts';
 import type { FileAttachment } from '../../shared/types.ts';
 import { getSessionMeta } from './sessions.ts';
 import { store } from './store.ts';
@@ -10,14 +11,13 @@ export interface Draft {
   attachments: FileAttachment[];
 }
 
-export const DRAFT_SAVE_DEBOUNCE_MS = 500;
-
 const EMPTY_DRAFT: Draft = { text: '', attachments: [] };
 
 /** By session id; under any other id, a draft is not saved. To be read: the functions below change it. */
 export const draftAtomFamily = atomFamily((_id: string) => atom(EMPTY_DRAFT));
 
-const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
+/** By session id: texts that were taken out to be sent. Until one has arrived, it is stored in front of the draft. */
+const beingSent = new Map<string, string[]>();
 /** Typed in since the stored drafts were asked for. */
 const typedIn = new Set<string>();
 
@@ -31,46 +31,48 @@ export function updateDraft(id: string, change: (draft: Draft) => Partial<Draft>
   store.set(draftAtomFamily(id), draft);
   if (draft.text === before.text || !getSessionMeta(id)) return;
   typedIn.add(id);
-  clearTimeout(saveTimers.get(id));
-  saveTimers.set(
-    id,
-    setTimeout(() => void save(id), DRAFT_SAVE_DEBOUNCE_MS),
-  );
+  saveSoon(subjectOf(id), () => save(id));
 }
 
 export function setDraftText(id: string, text: string): void {
   updateDraft(id, () => ({ text }));
 }
 
-/** Empties the draft for a send. Saved at once: what was sent must not come back as unsent. */
+/** Empties the draft for a send. */
 export function takeDraft(id: string): Draft {
   const draft = store.get(draftAtomFamily(id));
+  if (draft.text && getSessionMeta(id)) beingSent.set(id, [...(beingSent.get(id) ?? []), draft.text]);
   updateDraft(id, () => EMPTY_DRAFT);
-  if (saveTimers.has(id)) void save(id);
   return draft;
+}
+
+/** A message has been accepted, from this window or another one: its text is no draft any more. */
+export function forgetSentText(id: string, text: string): void {
+  if (!stopSending(id, text)) {
+    if (getDraft(id).trim() !== text.trim()) return;
+    setDraftText(id, '');
+  }
+  saveAtOnce(id);
 }
 
 /** Puts back what could not be sent, in front of what was typed since. */
 export function restoreDraft(id: string, unsent: Draft): void {
+  stopSending(id, unsent.text);
   updateDraft(id, ({ text, attachments }) => ({
     text: [unsent.text, text].filter(Boolean).join('\n'),
     attachments: [...unsent.attachments, ...attachments],
   }));
 }
 
-/** Saves what waits to be saved. Never fails. */
-export async function flushDrafts(): Promise<void> {
-  await Promise.all([...saveTimers.keys()].map(save));
-}
-
 /** Takes over the stored texts, except where the user was quicker. */
 export async function loadDrafts(): Promise<void> {
   typedIn.clear();
+  beingSent.clear(); // another workspace's: whether they have arrived, this window did not hear
   try {
     const stored = new Map(Object.entries(await window.appBridge.getAllDrafts()));
     for (const id of new Set([...stored.keys(), ...draftAtomFamily.getParams()])) {
       const text = stored.get(id) ?? '';
-      if (typedIn.has(id) || saveTimers.has(id) || text === getDraft(id)) continue;
+      if (typedIn.has(id) || isWaiting(subjectOf(id)) || text === getDraft(id)) continue;
       store.set(draftAtomFamily(id), (draft) => ({ ...draft, text }));
     }
   } catch (error) {
@@ -80,17 +82,32 @@ export async function loadDrafts(): Promise<void> {
 
 /** For a session that is gone. */
 export function dropDraft(id: string): void {
-  const isStored = saveTimers.has(id) || getDraft(id) !== '';
+  const isStored = beingSent.delete(id) || isWaiting(subjectOf(id)) || getDraft(id) !== '';
   store.set(draftAtomFamily(id), EMPTY_DRAFT);
-  if (isStored) void save(id);
+  if (isStored) saveAtOnce(id);
   draftAtomFamily.remove(id);
 }
 
+const subjectOf = (id: string) => `draft of ${id}`;
+
+/** False when it is not among the texts on their way. */
+function stopSending(id: string, text: string): boolean {
+  const texts = beingSent.get(id) ?? [];
+  const at = texts.findIndex((sent) => sent.trim() === text.trim());
+  if (at === -1) return false;
+  if (texts.length === 1) beingSent.delete(id);
+  else beingSent.set(id, texts.toSpliced(at, 1));
+  return true;
+}
+
+function saveAtOnce(id: string): void {
+  saveSoon(subjectOf(id), () => save(id));
+  void saveNow(subjectOf(id));
+}
+
 async function save(id: string): Promise<void> {
-  clearTimeout(saveTimers.get(id));
-  saveTimers.delete(id);
   try {
-    await window.appBridge.setDraft(id, getDraft(id));
+    await window.appBridge.setDraft(id, [...(beingSent.get(id) ?? []), getDraft(id)].filter(Boolean).join('\n'));
   } catch (error) {
     console.error('Failed to save a draft:', error);
   }

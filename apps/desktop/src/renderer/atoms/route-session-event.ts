@@ -3,7 +3,7 @@ import { reportAgentError } from '@/lib/crash-reports.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import type { SessionEvent } from '../../shared/types.ts';
 import { dropBackgroundTasks, handleBackgroundTaskEvent } from './background-tasks.ts';
-import { dropDraft } from './drafts.ts';
+import { dropDraft, forgetSentText } from './drafts.ts';
 import { showSessionNotification } from './notifications.ts';
 import { dropQuestions, queueQuestion } from './questions.ts';
 import { selectedIdsAtom, selection } from './selection.ts';
@@ -44,6 +44,8 @@ function react(event: EventOfSession): void {
     case 'permission_resolved':
       return dropQuestions(event.sessionId, event.requestId);
     case 'user_message':
+      // One that has waited is told a second time.
+      if (event.status !== 'processing') forgetSentText(event.sessionId, event.message.content);
       return confirmMessage(event.optimisticMessageId);
     case 'error':
       takeBackMessage(event.sessionId, event.refusedMessageId);

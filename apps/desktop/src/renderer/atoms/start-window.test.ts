@@ -1,8 +1,9 @@
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { saveAll } from '@/lib/waiting-saves.ts';
 import type { Message, Session, SessionEvent } from '../../shared/types.ts';
 import { backgroundTasksAtomFamily } from './background-tasks.ts';
-import { draftAtomFamily, flushDrafts, getDraft, loadDrafts, setDraftText } from './drafts.ts';
+import { draftAtomFamily, getDraft, loadDrafts, setDraftText, takeDraft } from './drafts.ts';
 import { pendingPermissionAtomFamily, respondToPermission } from './questions.ts';
 import { routeSessionEvent } from './route-session-event.ts';
 import { sendMessage } from './send-message.ts';
@@ -76,7 +77,7 @@ beforeEach(async () => {
   await selectWorkspace('w');
 });
 
-afterEach(flushDrafts);
+afterEach(saveAll);
 
 test('a piece of text leaves the list as it is', () => {
   routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'He' });
@@ -209,12 +210,31 @@ test.each([
   expect(bridge.sendMessage.mock.lastCall?.[4]).toMatchObject({ badges });
 });
 
+test('a text is stored until its message is accepted, which takes an equal draft out of every window', async () => {
+  const accepted = (content: string, status: 'accepted' | 'processing' = 'accepted') =>
+    routeSessionEvent({ type: 'user_message', sessionId: 'a', message: said(content), status });
+  const lastStored = () => bridge.setDraft.mock.lastCall;
+  setDraftText('a', 'first ');
+  takeDraft('a');
+  setDraftText('a', 'first');
+  await saveAll();
+  expect(lastStored()).toEqual(['a', 'first \nfirst']);
+
+  accepted('first');
+  expect([getDraft('a'), lastStored()]).toEqual(['first', ['a', 'first']]);
+  accepted('first', 'processing');
+  accepted('other');
+  expect(getDraft('a')).toBe('first');
+  accepted('first'); // from another window
+  expect([getDraft('a'), lastStored()]).toEqual(['', ['a', '']]);
+});
+
 test('stored drafts do not replace what was typed while they came', async () => {
   const stored = later<unknown>();
   bridge.getAllDrafts.mockReturnValue(stored.promise);
   const loading = loadDrafts();
   setDraftText('a', 'typed');
-  await flushDrafts();
+  await saveAll();
   stored.resolve({ a: 'old', b: 'kept' });
   await loading;
   expect([getDraft('a'), getDraft('b')]).toEqual(['typed', 'kept']);
@@ -225,13 +245,15 @@ test('a switch of workspace saves the drafts first, and drops what comes late fo
   bridge.getSessions.mockReturnValueOnce(list.promise).mockResolvedValue([session('x', { workspaceId: 'other' })]);
   bridge.getSessionMessages.mockReturnValue(opened.promise);
   const late = Promise.all([loadSessions(), ensureSessionMessagesLoaded('a')]);
+  setDraftText('a', 'sent');
+  takeDraft('a');
   setDraftText('a', 'unsent');
   await selectWorkspace('other');
   list.resolve([session('a')]);
   opened.resolve(session('a'));
   await late;
   expect(ids()).toEqual(['x']);
-  expect(bridge.setDraft.mock.calls).toEqual([['a', 'unsent']]);
+  expect(bridge.setDraft.mock.calls).toEqual([['a', 'sent\nunsent']]);
 });
 
 test('a list that cannot be loaded says why, until another try succeeds', async () => {

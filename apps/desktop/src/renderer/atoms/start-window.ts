@@ -2,9 +2,10 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { atom } from 'jotai';
 import { reportFailure } from '@/lib/failure.ts';
 import { initRendererPerf } from '@/lib/perf.ts';
+import { finishTyping, saveAll } from '@/lib/waiting-saves.ts';
 import { dropBackgroundTasks } from './background-tasks.ts';
 import { refreshLlmConnections } from './connections.ts';
-import { flushDrafts, loadDrafts } from './drafts.ts';
+import { loadDrafts } from './drafts.ts';
 import { unreadCountAtom, updateBadgeCount } from './notifications.ts';
 import { pendingPermissionsAtom } from './questions.ts';
 import { routeSessionEvent } from './route-session-event.ts';
@@ -35,7 +36,8 @@ export async function startWindow(): Promise<void> {
   appBridge.onSettingsChanged(() => {
     for (const refresh of [refreshWorkspaces, refreshLlmConnections, updateBadgeCount]) void refresh();
   });
-  for (const leaving of ['blur', 'pagehide']) window.addEventListener(leaving, () => void flushDrafts());
+  appBridge.beforePageEnds(finishTyping);
+  window.addEventListener('blur', () => void saveAll());
   store.sub(unreadCountAtom, () => void updateBadgeCount());
   void askForDebugMode();
   try {
@@ -66,7 +68,7 @@ export async function selectWorkspace(workspaceId: string, openInNewWindow = fal
   if (workspaceId === store.get(windowWorkspaceIdAtom)) return;
   try {
     if (openInNewWindow) return await window.appBridge.openWorkspace(workspaceId);
-    await flushDrafts();
+    await saveAll();
     await window.appBridge.switchWorkspace(workspaceId);
   } catch (error) {
     return reportFailure('ワークスペースを開けませんでした', error);
@@ -96,11 +98,6 @@ export async function loadSessions(): Promise<void> {
     console.error('Failed to load the sessions:', error);
     if (request === newestListRequest) store.set(sessionsErrorAtom, reasonOf(error));
   }
-}
-
-export async function quitApplication(): Promise<void> {
-  await flushDrafts();
-  await window.appBridge.menuQuit();
 }
 
 /** Never fails. The drafts are asked for before the list, so that a chat appears with its text. */

@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import { flushDrafts } from '@/atoms/drafts.ts';
 import { useModalRegistry } from '@/context/modal.tsx';
 
 /** Answers the request to close the window: an open dialog closes in its place. */
@@ -7,10 +6,9 @@ export function useWindowCloseHandler(): void {
   const modals = useModalRegistry();
   useEffect(() => {
     const { appBridge } = window;
-    return appBridge.onCloseRequested(async () => {
-      if (closeMessageBox() || modals.closeTopModal()) return appBridge.cancelCloseWindow();
-      await flushDrafts();
-      await appBridge.confirmCloseWindow();
+    return appBridge.onCloseRequested(() => {
+      const staysOpen = closeMessageBox() || modals.closeTopModal();
+      return void (staysOpen ? appBridge.cancelCloseWindow() : appBridge.confirmCloseWindow());
     });
   }, [modals]);
 }

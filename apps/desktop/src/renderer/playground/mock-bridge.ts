@@ -93,6 +93,7 @@ export function createMockAppBridge(): AppBridge {
     },
     tell: (_channel, ...values) => log('debugLog called:', ...values),
     hear: () => () => {},
+    beforeEnd: () => () => {},
     versions: { runtime: 'none', engine: 'none', shell: 'none' },
   });
 }

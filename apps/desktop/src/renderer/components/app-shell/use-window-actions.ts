@@ -6,7 +6,6 @@ import { shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { closeSearch, isSearchActiveAtom } from '@/atoms/search.ts';
 import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-options.ts';
 import { getSessionMeta } from '@/atoms/sessions.ts';
-import { quitApplication } from '@/atoms/start-window.ts';
 import { store } from '@/atoms/store.ts';
 import { enabledModesAtom } from '@/atoms/workspace-data.ts';
 import { nextPermissionMode } from '@zorva-agent/shared/permissions/modes';
@@ -45,7 +44,7 @@ export function useWindowActions(): void {
     else store.set(isSearchActiveAtom, true);
   });
   useAction('app.newWindow', () => window.appBridge.menuNewWindow());
-  useAction('app.quit', quitApplication);
+  useAction('app.quit', () => window.appBridge.menuQuit());
 
   useAction('nav.focusSidebar', () => focusZone('sidebar', { intent: 'keyboard' }));
   useAction('nav.focusSessionList', () => focusZone('session-list', { intent: 'keyboard' }));

@@ -75,8 +75,8 @@ function NameField({ session }: { session: SessionMeta }) {
   const id = useId();
   // While it is edited the field has its own text: the stored name would eat a typed blank and break a composition.
   const [typed, setTyped] = useState<string | null>(null);
-  const { schedule, flush } = useDelayedSave((text) => {
-    if (text.trim() && getSessionMeta(session.id)) void renameSession(session.id, text.trim());
+  const { schedule, flush } = useDelayedSave(async (text) => {
+    if (text.trim() && getSessionMeta(session.id)) await renameSession(session.id, text.trim());
   });
   return (
     <div className="space-y-1.5">
@@ -104,9 +104,9 @@ function NameField({ session }: { session: SessionMeta }) {
 function NotesField({ sessionId }: { sessionId: string }) {
   const id = useId();
   const [notes, setNotes] = useState<string | null>(null);
-  const { schedule, flush } = useDelayedSave((text) => {
+  const { schedule, flush } = useDelayedSave(async (text) => {
     if (!getSessionMeta(sessionId)) return; // deleted, and its notes with it
-    window.appBridge
+    await window.appBridge
       .setSessionNotes(sessionId, text)
       .catch((error) => reportFailure('メモを保存できませんでした', error));
   });

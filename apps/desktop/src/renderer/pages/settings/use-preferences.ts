@@ -20,7 +20,7 @@ export function usePreferences() {
   const { value: file, error, reload } = useLoaded(readFile, onWindowFocus);
   const [unsaved, setUnsaved] = useState<Partial<Profile>>({});
   const hasFailed = useRef(false);
-  const { schedule, flush } = useDelayedSave((changes: Partial<Profile>) => void save(changes));
+  const { schedule, flush } = useDelayedSave(save);
 
   async function save(changes: Partial<Profile>): Promise<void> {
     hasFailed.current = false;

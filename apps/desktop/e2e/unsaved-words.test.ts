@@ -1,0 +1,87 @@
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { configDir } from './running-application.ts';
+import { startSample, type RunningSample } from './sample-home.ts';
+import { openSettings } from './settings-driver.ts';
+import { composer, go, started, untilShown } from './window-driver.ts';
+
+// What somebody types is there at the next start, also when the application ends before it would have been saved.
+
+let sample: RunningSample;
+
+beforeAll(async () => {
+  sample = await startSample();
+});
+afterAll(() => sample?.stop());
+
+const notes = (page: Page) => page.getByLabel('メモ', { exact: true });
+const city = (page: Page) => page.getByLabel('市区町村', { exact: true });
+
+async function showChat(page: Page): Promise<void> {
+  await go(page, 'allSessions/session/cart');
+  await untilShown(page, 'cart');
+  if (!(await notes(page).isVisible())) await page.getByRole('button', { name: 'サイドバーを開く' }).last().click();
+  await expect.poll(() => notes(page).isEnabled()).toBe(true);
+}
+
+async function showPreferences(page: Page): Promise<void> {
+  await openSettings(page, 'preferences');
+  await city(page).waitFor();
+}
+
+test.each<[string, (page: Page) => unknown]>([
+  ['Ctrl+Q', (page) => page.keyboard.press('Control+q')],
+  ['SIGTERM', () => sample.application.process.kill('SIGTERM')],
+  [
+    'closing each window',
+    () => Promise.all(sample.application.pages().map((page) => page.close({ runBeforeUnload: true }))),
+  ],
+])('nothing typed is lost at %s', async (way, end) => {
+  const { application } = sample;
+  const [chat = await application.onlyPage()] = application.pages();
+  await started(chat);
+  const settings = await started(
+    await application.newPage(() => chat.evaluate(() => window.appBridge.menuNewWindow())),
+  );
+  await showChat(chat);
+  await showPreferences(settings);
+
+  const hasEnded = once(application.process, 'exit');
+  await city(settings).fill(`City at ${way}`);
+  await notes(chat).fill(`Notes at ${way}`);
+  await composer(chat).fill(`Message at ${way}`);
+  void Promise.resolve(end(chat)).catch(() => {}); // the page goes
+  expect(await hasEnded).toEqual([0, null]);
+
+  await sample.restart();
+  await expect.poll(() => sample.application.pages().length).toBeGreaterThan(0);
+  const [page = chat] = sample.application.pages();
+  await started(page);
+  await showChat(page);
+  await expect.poll(() => composer(page).textContent()).toBe(`Message at ${way}`);
+  await expect.poll(() => notes(page).inputValue()).toBe(`Notes at ${way}`);
+  await showPreferences(page);
+  await expect.poll(() => city(page).inputValue()).toBe(`City at ${way}`);
+});
+
+test('a reload keeps what was typed, and an end the word that the input method still holds', async () => {
+  const { application } = sample;
+  const [page = await application.onlyPage()] = application.pages();
+  await showChat(await started(page));
+  await notes(page).fill('Notes at a reload');
+  await composer(page).fill('Message at a reload ');
+  await page.reload();
+  await started(page);
+  await expect.poll(() => composer(page).textContent()).toBe('Message at a reload ');
+  await expect.poll(() => notes(page).inputValue()).toBe('Notes at a reload');
+
+  await composer(page).focus();
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Input.imeSetComposition', { text: '変換中', selectionStart: 3, selectionEnd: 3 });
+  await application.quit();
+  const stored = readFileSync(join(configDir(sample.home), 'drafts.json'), 'utf8');
+  expect(JSON.parse(stored).drafts.cart).toContain('変換中');
+});

@@ -1,0 +1,43 @@
+// What a person types is saved when the typing pauses. Whatever waits for that waits here, so that nothing is left behind
+// when the page ends.
+
+const SAVE_DELAY_MS = 500;
+
+type Save = () => Promise<unknown>;
+
+/** By what is saved: its newest state takes the place of an older one. */
+const waiting = new Map<unknown, { timer: number; save: Save }>();
+const running = new Set<Promise<unknown>>();
+
+export function saveSoon(subject: unknown, save: Save): void {
+  clearTimeout(waiting.get(subject)?.timer);
+  waiting.set(subject, { timer: window.setTimeout(() => void saveNow(subject), SAVE_DELAY_MS), save });
+}
+
+export function isWaiting(subject: unknown): boolean {
+  return waiting.has(subject);
+}
+
+/** Does nothing when nothing waits. Who gave the save deals with its failure. */
+export async function saveNow(subject: unknown): Promise<void> {
+  const due = waiting.get(subject);
+  if (!due) return;
+  clearTimeout(due.timer);
+  waiting.delete(subject);
+  const saved = due.save();
+  running.add(saved);
+  await saved.finally(() => running.delete(saved));
+}
+
+/** Resolves when everything is saved, also what was on its way already. */
+export async function saveAll(): Promise<void> {
+  for (const subject of waiting.keys()) saveNow(subject).catch(() => {});
+  await Promise.allSettled(running);
+}
+
+/** Before the page ends. */
+export function finishTyping(): Promise<void> {
+  // A word that the input method still holds is typed too, and some fields are read only when they are left.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  return saveAll();
+}
