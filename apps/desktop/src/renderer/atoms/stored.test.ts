@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { get, KEYS, set } from '@/lib/local-storage.ts';
 import { store } from './store.ts';
-import { storedAtom } from './stored.ts';
+import { storedAtom, withMember } from './stored.ts';
 
 const texts = z.array(z.string());
 
@@ -18,7 +18,9 @@ test('a change starts from what another window has stored, and each workspace ha
   expect(store.get(listAtom)).toEqual([]);
   set(KEYS.collapsedSidebarItems, ['theirs'], 'one');
   store.set(listAtom, (list) => [...list, 'ours']);
+  set(KEYS.collapsedSidebarItems, ['theirs', 'ours', 'both'], 'one');
+  store.set(listAtom, (list) => withMember(list, 'both', true));
   store.set(workspaceAtom, 'two');
   expect(store.get(listAtom)).toEqual([]);
-  expect(get(KEYS.collapsedSidebarItems, texts, null, 'one')).toEqual(['theirs', 'ours']);
+  expect(get(KEYS.collapsedSidebarItems, texts, null, 'one')).toEqual(['theirs', 'ours', 'both']);
 });

@@ -1,7 +1,7 @@
 import { useAtom } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
 import { z } from 'zod';
-import { storedAtom } from '@/atoms/stored.ts';
+import { storedAtom, withMember } from '@/atoms/stored.ts';
 import { KEYS } from '@/lib/local-storage.ts';
 import type { SessionFile } from '../../../shared/records.ts';
 import { FileTreeItem } from './file-tree-item.tsx';
@@ -12,8 +12,7 @@ export function SessionFilesSection({ sessionId }: { sessionId: string }) {
   const [expanded, setExpanded] = useAtom(
     useMemo(() => storedAtom(KEYS.sessionFilesExpandedFolders, z.array(z.string()), [], sessionId), [sessionId]),
   );
-  const toggle = (path: string) =>
-    setExpanded((paths) => (paths.includes(path) ? paths.filter((each) => each !== path) : [...paths, path]));
+  const toggle = (path: string) => setExpanded((paths) => withMember(paths, path, !expanded.includes(path)));
 
   return (
     <section aria-label="ファイル" className="flex min-h-0 flex-1 flex-col select-none">

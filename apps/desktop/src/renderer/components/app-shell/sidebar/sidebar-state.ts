@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { navigationStateAtom } from '@/atoms/navigation.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
-import { storedAtom } from '@/atoms/stored.ts';
+import { storedAtom, withMember } from '@/atoms/stored.ts';
 import { labelsAtom, statusConfigsAtom, viewsAtom } from '@/atoms/workspace-data.ts';
 import { KEYS } from '@/lib/local-storage.ts';
 import { currentRowId } from './sidebar-ids.ts';
@@ -38,6 +38,6 @@ export const focusedRowIdAtom = atom(
 );
 
 export function toggleExpanded(rowId: string): void {
-  const ids = store.get(collapsedItemsAtom);
-  store.set(collapsedItemsAtom, ids.includes(rowId) ? ids.filter((id) => id !== rowId) : [...ids, rowId]);
+  const isCollapsed = store.get(collapsedItemsAtom).includes(rowId);
+  store.set(collapsedItemsAtom, (ids) => withMember(ids, rowId, !isCollapsed));
 }
