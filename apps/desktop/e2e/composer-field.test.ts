@@ -128,6 +128,17 @@ test('"@" finds a file that the first answer had no room for', async () => {
   await composer.expectShown('See <zebra.ts> ');
 });
 
+test('an Enter that comes while files are searched chooses what is found, and sends when there is nothing', async () => {
+  await composer.type('See @zebr');
+  await composer.press('Enter');
+  await composer.expectShown('See <zebra.ts> ');
+  await composer.clear();
+  await composer.type('Ping @bob');
+  await composer.press('Enter');
+  await composer.expectAsked('Ping @bob');
+  await composer.untilIdle();
+});
+
 test('"/" and "#" act on the session and leave the text, and a source comes and goes with its mention', async () => {
   const { page } = composer;
   await composer.type('Fix #123');

@@ -8,6 +8,7 @@ import { AttachmentPreview } from './attachment-preview.tsx';
 import { addFiles, addLongText, filesBeingReadAtomFamily, pickFiles, removeAttachment } from './attachments.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
 import type { Edit } from './field/field-editor.ts';
+import { replaceSpan } from './field/pieces.ts';
 import { inputSettingsAtom } from './input-settings.ts';
 import { InlineMenuList } from './menus/inline-menu-list.tsx';
 import { useComposerMenus } from './menus/use-composer-menus.ts';
@@ -34,7 +35,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
   const field = useRef<RichTextInputHandle>(null);
   const isWalkingBack = useRef(false);
   const sources = useSourceSelection(props);
-  const menu = useComposerMenus(field, sources, props);
+  const menu = useComposerMenus(field, sources, props, handleLateEnter);
   const { isDraggingOver, dropProps } = useFileDrop((files) => !disabled && void addFiles(draftId, files));
   useComposerEvents(draftId, field, props);
   useImperativeHandle<RichTextInputHandle | null, RichTextInputHandle | null>(inputRef, () => field.current);
@@ -52,6 +53,12 @@ export function FreeFormInput(props: FreeFormInputProps) {
     if (corrected) field.current?.replace(corrected);
     if (edit.isFromHistory || document.activeElement !== field.current?.element) menu.close();
     else menu.handleEdit(corrected?.value ?? edit.value, corrected?.selection.end ?? edit.caret);
+  }
+
+  /** The browser has been kept from breaking the line. */
+  function handleLateEnter(event: KeyboardEvent) {
+    if (isSendKey(event, settings.sendMessageKey)) submit(event);
+    else if (field.current) field.current.replace(replaceSpan(field.current.value, field.current.selection, '\n'));
   }
 
   /** Who comes from the toolbar by Shift+Tab goes on with it to what lies above the field, and changes no mode. */

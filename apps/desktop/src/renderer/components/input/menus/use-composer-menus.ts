@@ -1,5 +1,5 @@
 import { useAtomValue } from 'jotai';
-import type { RefObject } from 'react';
+import type { KeyboardEvent, RefObject } from 'react';
 import { setSessionStatus } from '@/atoms/session-commands.ts';
 import { windowWorkspaceSlugAtom } from '@/atoms/workspaces.ts';
 import { useSessionStatuses } from '@/components/entities/session-statuses.tsx';
@@ -18,6 +18,7 @@ export function useComposerMenus(
   field: RefObject<RichTextInputHandle | null>,
   selection: SourceSelection,
   props: FreeFormInputProps,
+  onLateKey: (event: KeyboardEvent) => void,
 ) {
   const { sessionId, skills = [], sources = [], permissionMode = 'ask', ultrathinkEnabled = false } = props;
   const workspaceSlug = useAtomValue(windowWorkspaceSlugAtom) ?? undefined;
@@ -39,5 +40,5 @@ export function useComposerMenus(
     statuses,
     onStatusChange: (statusId) => sessionId && void setSessionStatus(sessionId, statusId),
   });
-  return useInlineMenu(field, props.compactMode ? [] : [commands, { ...mentions, ...search }, labels]);
+  return useInlineMenu(field, props.compactMode ? [] : [commands, { ...mentions, ...search }, labels], onLateKey);
 }

@@ -1,4 +1,4 @@
-import { useId, useState, type KeyboardEvent, type RefObject } from 'react';
+import { useEffect, useEffectEvent, useId, useState, type KeyboardEvent, type RefObject } from 'react';
 import type { RichTextInputHandle } from '../rich-text-input.tsx';
 import { applyChoice, findTrigger, type InlineMenu, type MenuRow, type Trigger } from './inline-menu.ts';
 
@@ -17,12 +17,21 @@ export interface OpenMenu {
 
 const LINE_HEIGHT = 20;
 
-/** Opens one of the menus when its sign stands before the caret. The field keeps the focus and hands its keys here. */
-export function useInlineMenu(field: RefObject<RichTextInputHandle | null>, menus: readonly InlineMenu[]) {
+/**
+ * Opens one of the menus when its sign stands before the caret. The field keeps the focus and hands its keys here.
+ * `onLateKey` gets back an Enter for which the menu has found nothing.
+ */
+export function useInlineMenu(
+  field: RefObject<RichTextInputHandle | null>,
+  menus: readonly InlineMenu[],
+  onLateKey?: (event: KeyboardEvent) => void,
+) {
   const id = useId();
   const [trigger, setTrigger] = useState<(Trigger & Pick<OpenMenu, 'position'>) | null>(null);
   // By its key, so that a row stays under the highlight when others arrive.
   const [highlightedKey, setHighlightedKey] = useState<string>();
+  /** Pressed while the menu was still looking for its rows: whether it was meant for one is known afterwards. */
+  const [earlyKey, setEarlyKey] = useState<KeyboardEvent | null>(null);
   const menu = trigger && menus[trigger.menuIndex];
   const rows = menu ? menu.rows(trigger.query) : [];
   const highlighted = Math.max(
@@ -34,6 +43,7 @@ export function useInlineMenu(field: RefObject<RichTextInputHandle | null>, menu
   function follow(next: typeof trigger) {
     setTrigger(next);
     setHighlightedKey(undefined);
+    setEarlyKey(null);
     menus.forEach(({ onQuery }, index) => onQuery?.(index === next?.menuIndex ? next.query : null));
   }
 
@@ -51,6 +61,18 @@ export function useInlineMenu(field: RefObject<RichTextInputHandle | null>, menu
     row.onChoose?.();
   }
 
+  const carryOutEarlyKey = useEffectEvent(() => {
+    if (!earlyKey) return;
+    const row = rows[highlighted];
+    if (row) return onChoose(row);
+    close();
+    if (earlyKey.key === 'Enter') onLateKey?.(earlyKey);
+  });
+  const isSearching = menu?.isSearching === true;
+  useEffect(() => {
+    if (!isSearching) carryOutEarlyKey();
+  }, [isSearching]);
+
   /** True when the key was the menu's. */
   function handleKeyDown(event: KeyboardEvent): boolean {
     if (!menu) return false;
@@ -62,7 +84,8 @@ export function useInlineMenu(field: RefObject<RichTextInputHandle | null>, menu
     else if (row && key === 'ArrowDown') onHighlight(highlighted + 1);
     else if (row && key === 'ArrowUp') onHighlight(highlighted - 1);
     // An Enter that was meant for a file must not send half of its name.
-    else if (!(isChoice && menu.isSearching)) return false;
+    else if (isChoice && isSearching) setEarlyKey(event);
+    else return false;
     event.preventDefault();
     return true;
   }
