@@ -8,6 +8,8 @@ export interface ActionDefinition {
   scope?: 'global' | 'session-list' | 'chat' | 'sidebar';
   /** Works also while the keyboard focus is in a text field. */
   inputSafe?: boolean;
+  /** Works also while a dialog covers the window: it changes nothing behind that. */
+  dialogSafe?: boolean;
 }
 
 export type ActionId = keyof typeof table;
@@ -18,6 +20,7 @@ const view = { category: 'View' } as const;
 const sessionList = { category: 'Session List', scope: 'session-list' } as const;
 const chat = { category: 'Chat' } as const;
 const inputSafe = true;
+const dialogSafe = true;
 
 // Of two actions with one hotkey, the upper one is tried first. No native menu serves any of these keys, so what
 // belongs in one is safe in text fields. So are the keys that lead out of the composer, where the focus mostly is.
@@ -25,11 +28,11 @@ const inputSafe = true;
 const table = {
   'app.newChat': { ...general, inputSafe, defaultHotkey: 'mod+n', label: '新しいチャット', description: '新しいチャットセッションを作成' },
   'app.settings': { ...general, inputSafe, defaultHotkey: 'mod+,', label: '設定', description: 'アプリケーション設定を開く' },
-  'app.toggleTheme': { ...general, defaultHotkey: 'mod+shift+a', label: 'Toggle Theme', description: 'Switch between light and dark mode' },
+  'app.toggleTheme': { ...general, dialogSafe, defaultHotkey: 'mod+shift+a', label: 'Toggle Theme', description: 'Switch between light and dark mode' },
   'app.search': { ...general, inputSafe, defaultHotkey: 'mod+f', label: 'Search', description: 'Open search panel' },
   'app.keyboardShortcuts': { ...general, inputSafe, defaultHotkey: 'mod+/', label: 'キーボードショートカット', description: 'キーボードショートカット一覧を表示' },
-  'app.newWindow': { ...general, inputSafe, defaultHotkey: 'mod+shift+n', label: 'New Window', description: 'Open a new window' },
-  'app.quit': { ...general, inputSafe, defaultHotkey: 'mod+q', label: 'Quit', description: 'Quit the application' },
+  'app.newWindow': { ...general, inputSafe, dialogSafe, defaultHotkey: 'mod+shift+n', label: 'New Window', description: 'Open a new window' },
+  'app.quit': { ...general, inputSafe, dialogSafe, defaultHotkey: 'mod+q', label: 'Quit', description: 'Quit the application' },
   'nav.focusSidebar': { ...navigation, inputSafe, defaultHotkey: 'mod+1', label: 'Focus Sidebar' },
   'nav.focusSessionList': { ...navigation, inputSafe, defaultHotkey: 'mod+2', label: 'Focus Session List' },
   'nav.focusChat': { ...navigation, inputSafe, defaultHotkey: 'mod+3', label: 'Focus Chat' },

@@ -41,3 +41,17 @@ test('a text field keeps its own keys, and Escape while something in it is selec
   field.select();
   expect(press(escape, field)).toBeNull();
 });
+
+test('behind an open dialog nothing happens, and behind a popover all does', () => {
+  const layer = Object.assign(document.createElement('div'), { role: 'dialog' });
+  layer.dataset.state = 'open';
+  document.body.append(layer);
+  expect(press({ key: 'n', ctrlKey: true })).toBeNull();
+  expect(press({ key: 'q', ctrlKey: true })).toBe('app.quit');
+  layer.dataset.state = 'closed'; // and fading out
+  expect(press({ key: 'n', ctrlKey: true })).toBe('app.newChat');
+  layer.dataset.state = 'open';
+  layer.toggleAttribute('data-radix-popper-content-wrapper');
+  expect(press({ key: 'n', ctrlKey: true })).toBe('app.newChat');
+  layer.remove();
+});

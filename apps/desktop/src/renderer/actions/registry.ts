@@ -1,4 +1,5 @@
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
+import { hasOpenDialog } from '@/lib/overlay-detection.ts';
 import { type ActionId, actionList } from './definitions.ts';
 import { matchesHotkey } from './hotkeys.ts';
 
@@ -34,11 +35,11 @@ export function createActionRegistry() {
       lastKey = event;
       if (isWalkingBack) return;
       const field = textFieldOf(event);
-      for (const { id, defaultHotkey, inputSafe } of actionList) {
+      for (const { id, defaultHotkey, inputSafe, dialogSafe } of actionList) {
         if (!matchesHotkey(event, defaultHotkey)) continue;
         if (field && (!inputSafe || (defaultHotkey === 'escape' && hasSelection(field)))) continue;
         const handler = findHandler(id);
-        if (!handler) continue;
+        if (!handler || (!dialogSafe && hasOpenDialog())) continue;
         event.preventDefault();
         event.stopPropagation();
         // Escape that is held down is one press, not the two that stop an agent.
