@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { go, row, send, started, storedSession } from './window-driver.ts';
+import { composer, go, row, send, started, storedSession } from './window-driver.ts';
 
 let sample: RunningSample;
 let first: Page;
@@ -72,6 +72,26 @@ test.each<[string, string, (page: Page) => Promise<unknown>, RegExp]>([
   await second.reload();
   await started(second);
   await agree();
+});
+
+test('a draft that one window has sent leaves the other, and only the window with the focus reads the answer', async () => {
+  const storedDraft = () => first.evaluate(() => window.appBridge.getDraft('answer'));
+  await open(first, 'answer');
+  await composer(first).fill('!say Only once');
+  await expect.poll(storedDraft).toBe('!say Only once');
+  await second.reload(); // which gets it the focus
+  await open(await started(second), 'answer');
+  expect(await composer(second).textContent()).toBe('!say Only once');
+
+  await open(second, 'tool');
+  await open(first, 'stop');
+  await open(first, 'answer');
+  await composer(first).press('Enter');
+  await expect.poll(() => storedSession(first, 'answer')).toMatchObject({ isProcessing: false, hasUnread: true });
+  expect(await storedDraft()).toBeNull();
+  await open(second, 'answer');
+  expect(await composer(second).textContent()).toBe('');
+  await expect.poll(() => storedSession(first, 'answer')).toMatchObject({ hasUnread: false });
 });
 
 test('a question shows in both windows, also after a reload, and goes from both when it is over', async () => {

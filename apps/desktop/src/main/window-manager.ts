@@ -48,16 +48,16 @@ interface ManagedWindow {
 export class WindowManager {
   readonly #shell: Shell;
   readonly #bridge: Bridge;
-  readonly #onWorkspaceLeft: (workspaceId: string) => void;
+  readonly #onUnseen: (workspaceId: string) => void;
   /** By page id, oldest first. */
   readonly #windows = new Map<number, ManagedWindow>();
   #lastClosed: SavedWindow | undefined;
 
-  /** `onWorkspaceLeft` hears when the last window of a workspace has closed, or gone to another one. */
-  constructor(shell: Shell, bridge: Bridge, onWorkspaceLeft: (workspaceId: string) => void) {
+  /** `onUnseen` hears when the user looks at none of a workspace's sessions, until the page with the focus says which. */
+  constructor(shell: Shell, bridge: Bridge, onUnseen: (workspaceId: string) => void) {
     this.#shell = shell;
     this.#bridge = bridge;
-    this.#onWorkspaceLeft = onWorkspaceLeft;
+    this.#onUnseen = onUnseen;
     shell.on('dark', (isDark) => this.broadcastToAll(IPC_CHANNELS.SYSTEM_THEME_CHANGED, isDark));
   }
 
@@ -66,7 +66,11 @@ export class WindowManager {
     const window = this.#shell.open({ page: PAGE, query: queryOf(options), bounds, minimumSize: MINIMUM_SIZE });
     const managed: ManagedWindow = { window, workspaceId, isFocusedMode: focused };
     this.#windows.set(window.page.id, managed);
-    window.on('focus', (hasFocus) => this.#bridge.send(window.page, IPC_CHANNELS.WINDOW_FOCUS_STATE, hasFocus));
+    window.on('focus', (hasFocus) => {
+      const { workspaceId } = managed;
+      if (hasFocus || this.#focusedWorkspace !== workspaceId) this.#onUnseen(workspaceId);
+      this.#bridge.send(window.page, IPC_CHANNELS.WINDOW_FOCUS_STATE, hasFocus);
+    });
     window.on('new-window', openOutside);
     window.on('leaving', openOutside);
     window.on('close-asked', (close) => {
@@ -125,7 +129,7 @@ export class WindowManager {
     const former = managed.workspaceId;
     managed.workspaceId = workspaceId;
     log.info(`Updated window ${pageId} from workspace ${former} to ${workspaceId}`);
-    this.#noteLeaving(former);
+    if (this.#focusedWorkspace !== former) this.#onUnseen(former);
   }
 
   /** For when the workspaces that the windows show are gone: each begins anew with this one. */
@@ -161,8 +165,11 @@ export class WindowManager {
   getWindowState({ withLastClosed = false } = {}): WindowState {
     const windows = [...this.#windows.values()].map(describe);
     if (withLastClosed && this.#lastClosed) windows.push(this.#lastClosed);
-    const lastFocusedWorkspaceId = this.getWorkspaceForWindow(this.#shell.focused?.page.id ?? -1) ?? undefined;
-    return { windows, lastFocusedWorkspaceId };
+    return { windows, lastFocusedWorkspaceId: this.#focusedWorkspace };
+  }
+
+  get #focusedWorkspace(): string | undefined {
+    return this.getWorkspaceForWindow(this.#shell.focused?.page.id ?? -1) ?? undefined;
   }
 
   #of(workspaceId: string): ManagedWindow[] {
@@ -190,11 +197,6 @@ export class WindowManager {
     this.#windows.delete(managed.window.page.id);
     this.#lastClosed = describe(managed);
     log.info(`Window closed for workspace ${managed.workspaceId}`);
-    this.#noteLeaving(managed.workspaceId);
-  }
-
-  #noteLeaving(workspaceId: string): void {
-    if (this.#of(workspaceId).length === 0) this.#onWorkspaceLeft(workspaceId);
   }
 }
 

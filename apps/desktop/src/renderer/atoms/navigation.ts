@@ -5,6 +5,9 @@ import { isMultiSelectActiveAtom } from './selection.ts';
 /** To be read. It is changed by `navigate`, which keeps address, history and selection in step. */
 export const navigationStateAtom = atom(DEFAULT_NAVIGATION_STATE);
 
+/** The main process tells it, when the page has loaded and at each change. */
+export const hasFocusAtom = atom(false);
+
 /** The session whose chat is on the screen. The selection says less: it outlives the chat. */
 export const shownSessionIdAtom = atom((get) => {
   const state = get(navigationStateAtom);

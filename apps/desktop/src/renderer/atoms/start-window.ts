@@ -6,6 +6,7 @@ import { finishTyping, saveAll } from '@/lib/waiting-saves.ts';
 import { dropBackgroundTasks } from './background-tasks.ts';
 import { refreshLlmConnections } from './connections.ts';
 import { loadDrafts } from './drafts.ts';
+import { hasFocusAtom } from './navigation.ts';
 import { unreadCountAtom, updateBadgeCount } from './notifications.ts';
 import { pendingPermissionsAtom } from './questions.ts';
 import { routeSessionEvent } from './route-session-event.ts';
@@ -36,6 +37,7 @@ export async function startWindow(): Promise<void> {
   appBridge.onSettingsChanged(() => {
     for (const refresh of [refreshWorkspaces, refreshLlmConnections, updateBadgeCount]) void refresh();
   });
+  appBridge.onWindowFocusChange((hasFocus) => store.set(hasFocusAtom, hasFocus));
   appBridge.beforePageEnds(finishTyping);
   window.addEventListener('blur', () => void saveAll());
   store.sub(unreadCountAtom, () => void updateBadgeCount());

@@ -1,9 +1,11 @@
 import { useAtomValue } from 'jotai';
 import { CircleAlert } from 'lucide-react';
 import { memo, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { hasFocusAtom } from '@/atoms/navigation.ts';
 import { isSearchActiveAtom } from '@/atoms/search.ts';
 import { setActiveViewingSession } from '@/atoms/session-commands.ts';
 import { loadedSessionsAtom, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
+import { store } from '@/atoms/store.ts';
 import { ChatDisplay } from '@/components/chat/chat-display.tsx';
 import { ChatHeader } from '@/components/chat/chat-header.tsx';
 import { AddLabelPopover } from '@/components/chat/edit-popover/add-label-popover.tsx';
@@ -57,17 +59,14 @@ function useChatZone(sessionId: string) {
   return { zoneRef, fieldRef };
 }
 
-/** Says that the user looks at the session: when it is opened, and whenever the window gets the focus back. */
+/** Says that the user looks at the session, as long as the window has the focus. When it loses that, the main process knows. */
 function useViewingReport(sessionId: string | null): void {
+  const hasFocus = useAtomValue(hasFocusAtom);
   useEffect(() => {
-    if (!sessionId) return undefined;
-    void setActiveViewingSession(sessionId);
-    return window.appBridge.onWindowFocusChange((isFocused) => {
-      if (isFocused) void setActiveViewingSession(sessionId);
-    });
-  }, [sessionId]);
+    if (sessionId && hasFocus) void setActiveViewingSession(sessionId);
+  }, [sessionId, hasFocus]);
   // An answer that comes while the window shows something else is unread.
-  useEffect(() => () => void setActiveViewingSession(''), []);
+  useEffect(() => () => void (store.get(hasFocusAtom) && setActiveViewingSession('')), []);
 }
 
 function useSwitchTiming(sessionId: string, exists: boolean): void {
