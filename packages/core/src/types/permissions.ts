@@ -11,6 +11,8 @@ export interface BasePermissionRequest {
   type?: 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation';
   /** The call's arguments, as they will run. */
   input?: unknown;
+  /** A yes holds for this call alone: a later one is asked about again. */
+  isOnceOnly?: true;
 }
 
 /** A file of permission rules: the application's, a workspace's or a source's. */

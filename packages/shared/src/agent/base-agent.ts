@@ -305,7 +305,8 @@ export abstract class BaseAgent {
     const what = { bash: 'Execute', file_write: toolName, mcp_mutation: 'MCP', api_mutation: 'MCP' }[
       type ?? 'file_write'
     ];
-    const request = { requestId, toolName, type, command, description: `${what}: ${command}` };
+    const request: BasePermissionRequest = { requestId, toolName, type, command, description: `${what}: ${command}` };
+    if (!this.permissionManager.canAlwaysAllow(toolName, input)) request.isOnceOnly = true;
     return (await this.askUser(request, input)) ? prepared : { kind: 'refuse', reason: 'User denied permission' };
   }
 

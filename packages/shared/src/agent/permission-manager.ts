@@ -53,11 +53,18 @@ export class PermissionManager {
     return result;
   }
 
-  /** Remembers the user's "always allow" to a call. Of a dangerous one nothing stays: it is asked about again. */
+  /** Remembers the user's "always allow" to a call. */
   alwaysAllow(toolName: string, toolInput: unknown): void {
-    for (const entry of findCoverage(toToolCall(toolName, toolInput), this.#session()) ?? []) {
-      this.#alwaysAllowed.add(entry);
-    }
+    for (const entry of this.#findCoverage(toolName, toolInput)) this.#alwaysAllowed.add(entry);
+  }
+
+  /** Whether a yes can hold for later calls too. A dangerous one is asked about each time. */
+  canAlwaysAllow(toolName: string, toolInput: unknown): boolean {
+    return this.#findCoverage(toolName, toolInput).length > 0;
+  }
+
+  #findCoverage(toolName: string, toolInput: unknown): string[] {
+    return findCoverage(toToolCall(toolName, toolInput), this.#session()) ?? [];
   }
 
   /** The runtimes run a call when nobody answers for it. */

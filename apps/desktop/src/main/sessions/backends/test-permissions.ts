@@ -78,15 +78,16 @@ export function testPermissions(stage: Stage): void {
     const chat = await TestChat.start(stage, 'ask');
     await chat.addMcpSource();
     const file = (name: string) => write(join(chat.project, name), 'x');
-    expect(await chat.call(command('touch no'), file('never'), toggle)).toMatchObject([denied, denied, denied]);
+    const calls = [command('touch no'), command('echo no > no'), file('never'), toggle];
+    expect(await chat.call(...calls)).toMatchObject(calls.map(() => denied));
     expect(chat.questions.splice(0)).toMatchObject([
       { type: 'bash', command: 'touch no' },
       { type: 'file_write', command: join(chat.project, 'never') },
       { type: 'mcp_mutation', command: 'my-src/toggle-simulated-logging' },
     ]);
     chat.replies = ['yes', 'always', 'always', 'always'];
-    const calls = [command('touch a'), command('touch b'), command('touch c'), file('d'), file('e'), sum, sum];
-    expect(await chat.call(...calls, command('ls'))).toMatchObject([...calls, 'ls'].map(() => ran()));
+    const others = [command('touch a'), command('touch b'), command('touch c'), file('d'), file('e'), sum, sum];
+    expect(await chat.call(...others, command('ls'))).toMatchObject([...others, 'ls'].map(() => ran()));
     const asked = ['touch a', 'touch b', join(chat.project, 'd'), 'my-src/get-sum'];
     expect(chat.questions.map((question) => question.command)).toEqual(asked);
     expect(['no', 'never', ...'abcde'].filter((name) => chat.has(name))).toEqual([...'abcde']);
@@ -95,6 +96,7 @@ export function testPermissions(stage: Stage): void {
   test('Execute: everything but a configuration that would not work, and no secret gets out', async () => {
     const chat = await TestChat.start(stage, 'allow-all');
     await chat.addMcpSource();
+      { type: 'bash', command: 'echo no > no', isOnceOnly: true },
     const rules = join(chat.root, 'permissions.json');
     const looks = [
       command('env'),
@@ -103,6 +105,7 @@ export function testPermissions(stage: Stage): void {
     ];
     const [broken, ...rest] = await chat.call(
       write(rules, '{'),
+    expect(chat.questions.some(({ isOnceOnly }) => isOnceOnly)).toBe(false);
       write(rules, '{}'),
       command('touch a; exit 2'),
       toggle,

@@ -60,21 +60,23 @@ export function PermissionRequest({ request, onResponse, unstyled = false }: Per
         </div>
         {blocks.length > 0 && <PermissionPreview blocks={blocks} />}
       </div>
-      <AnswerBar note="「常に許可」はこのセッション中のみ有効です">
+      <AnswerBar note={request.isOnceOnly ? undefined : '「常に許可」はこのセッション中のみ有効です'}>
         <Button type="button" size="sm" className="transition-all aria-disabled:opacity-50" {...yes(false)}>
           <Check className="size-3.5" />
           許可
         </Button>
-        <Button
-          type="button"
-          size="sm"
-          variant="ghost"
-          className="border border-foreground/10 transition-all aria-disabled:opacity-50"
-          {...yes(true)}
-        >
-          <RefreshCw className="size-3.5" />
-          常に許可
-        </Button>
+        {!request.isOnceOnly && (
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            className="border border-foreground/10 transition-all aria-disabled:opacity-50"
+            {...yes(true)}
+          >
+            <RefreshCw className="size-3.5" />
+            常に許可
+          </Button>
+        )}
         <Button
           type="button"
           size="sm"
