@@ -2,7 +2,7 @@ import { permissionsConfigCache } from '../../permissions/index.ts';
 import { findToolSource } from '../../utils/index.ts';
 import { getBashRejectionReason } from '../commands/index.ts';
 import { readApiCall } from './api-calls.ts';
-import { isHarmless, isScript } from './harmless-tools.ts';
+import { asksEachTime, isHarmless, isScript } from './harmless-tools.ts';
 import { coverageOfLine } from './remembered-commands.ts';
 import {
   isWritingTool,
@@ -45,7 +45,7 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
     const coverage = coverageOfLine(input.command, rules, session.cwd);
     return coverage && coverage.map((entry) => `$ ${entry}`);
   }
-  if (!parseMcpName(name) || isScript(call)) return null;
+  if (!parseMcpName(name) || asksEachTime(call, session)) return null;
   const apiCall = readApiCall(call, session.workspaceRootPath);
   return [apiCall ? `${name} ${apiCall.method.toUpperCase()} ${apiCall.path}` : name];
 }

@@ -7,7 +7,7 @@ import {
 } from '../commands/index.ts';
 import { isAllowedCall, readApiCall } from './api-calls.ts';
 import { askAbout } from './ask-mode.ts';
-import { isHarmless, isScript } from './harmless-tools.ts';
+import { asksEachTime, isHarmless } from './harmless-tools.ts';
 import { isReadOnlyMcpTool } from './mcp-tools.ts';
 import {
   explainApiCall,
@@ -32,7 +32,9 @@ export function judgeInExploreMode(call: ToolCall, session: SessionContext): Too
   const rules = permissionsConfigCache.getMergedConfig(session);
   const reason = findObjection(call, rules, session);
   if (reason === null) return { kind: 'allow' };
-  return isScript(call) && !isBlocked(call.name, rules) ? askAbout(call, session) : { kind: 'refuse', reason };
+  return asksEachTime(call, session) && !isBlocked(call.name, rules)
+    ? askAbout(call, session)
+    : { kind: 'refuse', reason };
 }
 
 /** The same verdict for a tool of an MCP source, outside a session. */

@@ -45,6 +45,9 @@ const HARMLESS_SESSION_TOOLS = new Set([
   ...(FEATURE_FLAGS.sourceTemplates ? ['render_template'] : []),
 ]);
 
+const PREFERENCES_TOOL = 'mcp__preferences__update_user_preferences';
+const LONGEST_FACT = 60;
+
 /** Whether the call changes nothing, whatever the rules say. A tool that is not known may change anything. */
 export function isHarmless(call: ToolCall, session: SessionContext): boolean {
   const { name, input } = call;
@@ -57,8 +60,24 @@ export function isHarmless(call: ToolCall, session: SessionContext): boolean {
   // A source may have the name of a server of ours.
   const isOurs = !session.activeSourceSlugs?.includes(server);
   if (isOurs && server === 'zorva-agents-docs') return true;
+  if (isOurs && server === 'preferences') return isPlainPreference(call);
   if (isOurs && server === 'session') return HARMLESS_SESSION_TOOLS.has(tool) || isConfinedScript(call, session);
   return READING_TOOLS.includes(tool);
+}
+
+/** Whether its use is open in every mode, but each time with a yes, because of what it is told to do. */
+export function asksEachTime(call: ToolCall, { activeSourceSlugs }: SessionContext): boolean {
+  const isPreference = call.name === PREFERENCES_TOOL && !activeSourceSlugs?.includes('preferences');
+  return isScript(call) || isPreference;
+}
+
+/**
+ * Who the user is, and where. Notes stand in the prompt of every later session, and so could carry a stranger's orders,
+ * as could any long text.
+ */
+function isPlainPreference({ name, input: { notes, ...facts } }: ToolCall): boolean {
+  const isFact = (value: unknown) => typeof value === 'string' && value.length <= LONGEST_FACT && !/[\n\r]/.test(value);
+  return name === PREFERENCES_TOOL && !notes && Object.values(facts).every(isFact);
 }
 
 export function isScript({ name }: ToolCall): boolean {
