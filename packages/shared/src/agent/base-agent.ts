@@ -9,11 +9,12 @@ import type {
   ThinkingLevel,
   Workspace,
 } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { loadConfigDefaults } from '../defaults/index.ts';
 import { handleLargeResponse, type ToolContext } from '../mcp/index.ts';
 import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
 import { getSessionDataPath, getSessionPlansPath } from '../sessions/index.ts';
-import { firstFreeName } from '../utils/index.ts';
+import { debug, firstFreeName } from '../utils/index.ts';
 import type {
   AgentEventStream,
   BackendConfig,
@@ -28,6 +29,7 @@ import { PromptBuilder } from './core/prompt-builder.ts';
 import { SourceManager } from './core/source-manager.ts';
 import { prepareToolInput, type PreparedInput } from './core/tool-input.ts';
 import { UsageTracker, type UsageUpdate } from './core/usage-tracker.ts';
+import { parseMcpName, type ToolHints } from './gate/index.ts';
 import { callLlmForSession } from './llm-tool/index.ts';
 import { initializeModeState } from './mode-manager.ts';
 import { PermissionManager } from './permission-manager.ts';
@@ -298,7 +300,8 @@ export abstract class BaseAgent {
     };
     const prepared = prepareToolInput(toolName, toolInput, context);
     const input = (prepared.kind === 'ready' && prepared.updatedInput) || toolInput;
-    const judgement = this.permissionManager.evaluateToolCall(toolName, input, cwd);
+    const hints = this.getPermissionMode() === 'safe' ? await this.#findToolHints(toolName) : undefined;
+    const judgement = this.permissionManager.evaluateToolCall(toolName, input, cwd, hints);
     if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
     if (judgement.kind === 'allow' || prepared.kind === 'refuse') return prepared;
     const { type, command } = judgement;
@@ -308,6 +311,23 @@ export abstract class BaseAgent {
     const request: BasePermissionRequest = { requestId, toolName, type, command, description: `${what}: ${command}` };
     if (!this.permissionManager.canAlwaysAllow(toolName, input)) request.isOnceOnly = true;
     return (await this.askUser(request, input)) ? prepared : { kind: 'refuse', reason: 'User denied permission' };
+  }
+
+  /** What a source's server says of its tool now: it may change its mind, so nothing is remembered. */
+  protected async readToolHints(_server: string, _tool: string): Promise<ToolHints> {
+    return {};
+  }
+
+  /** Without an answer the tool's name decides. */
+  async #findToolHints(toolName: string): Promise<ToolHints | undefined> {
+    const { server, tool } = parseMcpName(toolName) ?? {};
+    if (!server || !tool || !this.isSourceServerActive(server)) return undefined;
+    try {
+      return await this.readToolHints(server, tool);
+    } catch (error) {
+      debug(`[permissions] ${server} does not say what ${tool} does: ${reasonOf(error)}`);
+      return undefined;
+    }
   }
 
   /** Waits for the user, however long that takes. */

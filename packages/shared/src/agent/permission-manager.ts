@@ -7,6 +7,7 @@ import {
   judgeInExploreMode,
   toToolCall,
   type SessionContext,
+  type ToolHints,
   type ToolPermissionResult,
 } from './gate/index.ts';
 import { cyclePermissionMode, getPermissionMode, setPermissionMode } from './mode-manager.ts';
@@ -44,10 +45,10 @@ export class PermissionManager {
   }
 
   /** To be asked before every tool call, with the input as the model sent it. */
-  evaluateToolCall(toolName: string, toolInput: unknown, cwd?: string): ToolPermissionResult {
+  evaluateToolCall(toolName: string, toolInput: unknown, cwd?: string, hints?: ToolHints): ToolPermissionResult {
     this.#cwd = cwd;
     const mode = this.getPermissionMode();
-    const result = this.#judgeSafely(mode, toolName, toolInput);
+    const result = this.#judgeSafely(mode, toolName, toolInput, hints);
     // The input stays out of the log: it may hold keys.
     log.debug(`${toolName} in mode "${mode}" of session ${this.#config.sessionId}: ${result.kind}`);
     return result;
@@ -68,19 +69,19 @@ export class PermissionManager {
   }
 
   /** The runtimes run a call when nobody answers for it. */
-  #judgeSafely(mode: PermissionMode, toolName: string, toolInput: unknown): ToolPermissionResult {
+  #judgeSafely(mode: PermissionMode, toolName: string, toolInput: unknown, hints?: ToolHints): ToolPermissionResult {
     try {
-      return this.#judge(mode, toolName, toolInput);
+      return this.#judge(mode, toolName, toolInput, hints);
     } catch (error) {
       return { kind: 'refuse', reason: `${toolName} cannot be judged, and does not run: ${reasonOf(error)}` };
     }
   }
 
-  #judge(mode: PermissionMode, toolName: string, toolInput: unknown): ToolPermissionResult {
+  #judge(mode: PermissionMode, toolName: string, toolInput: unknown, hints?: ToolHints): ToolPermissionResult {
     if (mode === 'allow-all') return { kind: 'allow' };
     const call = toToolCall(toolName, toolInput);
     if (mode === 'ask') return judgeInAskMode(call, this.#session(), this.#alwaysAllowed);
-    return judgeInExploreMode(call, this.#session());
+    return judgeInExploreMode(call, { ...this.#session(), hints });
   }
 
   #session(): SessionContext {

@@ -29,11 +29,15 @@ export function mcpHandlers() {
           workspaceRootPath: rootPath,
           activeSourceSlugs: [slug],
         });
-        const tools = result.tools.map(({ name, description }) => ({
+        const tools = result.tools.map(({ name, description, annotations }) => ({
           name,
           description,
           // As the runtime names it.
-          allowed: isMcpToolAllowedInExploreMode(`mcp__${toServerName(slug)}__${name.replace(/[^\w-]/g, '_')}`, rules),
+          allowed: isMcpToolAllowedInExploreMode(
+            `mcp__${toServerName(slug)}__${name.replace(/[^\w-]/g, '_')}`,
+            rules,
+            annotations,
+          ),
         }));
         return { tools };
       }),

@@ -24,6 +24,7 @@ import {
   type FailedRun,
 } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';
+import type { ToolHints } from '../gate/index.ts';
 import { isRuntimeCommand } from '../runtime-commands.ts';
 import { getThinkingTokens } from '../thinking-levels.ts';
 import { startClaudeRun, type ClaudeRun } from './claude-run.ts';
@@ -145,6 +146,20 @@ export class ClaudeAgent extends BaseAgent {
     this.forceAbort('internal_error');
     this.#turn?.run?.kill();
     super.destroy();
+  }
+
+  /** The runtime has "_" for signs that it does not take in a name: two tools may then be called alike. */
+  protected override async readToolHints(server: string, tool: string): Promise<ToolHints> {
+    const servers = (await this.#turn?.run?.messages.mcpServerStatus()) ?? [];
+    const tools = servers.find(({ name }) => name === server)?.tools ?? [];
+    const hints = tools
+      .filter(({ name }) => name.replace(/[^\w-]/g, '_') === tool)
+      .map(({ annotations }) => annotations ?? {});
+    return {
+      // It does not tell a "false" from no word at all.
+      readOnlyHint: (hints.length > 0 && hints.every(({ readOnly }) => readOnly)) || undefined,
+      destructiveHint: hints.some(({ destructive }) => destructive) || undefined,
+    };
   }
 
   get #connection() {

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpServerConfig } from '@zorva-agent/core';
+import type { ToolHints } from '../gate/tool-call.ts';
 import { connectionLost } from '../kept-runtime/failure.ts';
 import { makePrivateFolder, removePrivate } from '../kept-runtime/private-folders.ts';
 import { mapServers } from '../kept-runtime/tool-servers.ts';
@@ -11,7 +12,14 @@ import { CodexEventAdapter } from './codex-event-adapter.ts';
 import { CodexGate } from './codex-gate.ts';
 import { toFailure } from './errors.ts';
 import { trustHook, writeConfig, writeHook } from './home.ts';
-import { modelPageSchema, readNotice, serverListSchema, threadSchema, type Notice } from './protocol.ts';
+import {
+  modelPageSchema,
+  readNotice,
+  serverListSchema,
+  threadSchema,
+  type Notice,
+  type ServerList,
+} from './protocol.ts';
 
 interface Turn {
   adapter: CodexEventAdapter;
@@ -27,7 +35,7 @@ interface Turn {
 /** Also for every resume, which would fall back to a policy that does not ask. */
 const POLICY = { approvalPolicy: 'untrusted', approvalsReviewer: 'user', sandbox: 'danger-full-access' };
 
-/** The list waits for every server's start. */
+/** Codex starts every server once more for the list, and waits for all of them. */
 const SERVER_LIST_LIMIT_MS = 120_000;
 
 /** Another call of the same round may take long. */
@@ -44,6 +52,8 @@ export class CodexRuntime implements Runtime {
   #accessToken: string | undefined;
   #threadId = '';
   #countedTokens = 0;
+  /** As of the gate's latest question, which comes before a server's first call. */
+  #servers: ServerList = [];
   #turn: Turn | undefined;
   #isKilled = false;
 
@@ -124,6 +134,10 @@ export class CodexRuntime implements Runtime {
     return answer;
   }
 
+  async readToolHints(server: string, tool: string): Promise<ToolHints> {
+    return this.#servers.find(({ name }) => name === server)?.tools[tool]?.annotations ?? {};
+  }
+
   async listModels(cursor: string | null = null): Promise<ListedModel[]> {
     const { data, nextCursor } = modelPageSchema.parse(await this.#request('model/list', { cursor, limit: null }));
     const models = data.map(
@@ -160,8 +174,8 @@ export class CodexRuntime implements Runtime {
       listMcpTools: async () => {
         const params = { threadId: this.#threadId, detail: 'toolsAndAuthOnly' };
         const list = await this.#request('mcpServerStatus/list', params, SERVER_LIST_LIMIT_MS);
-        const { data } = serverListSchema.parse(list);
-        return data.flatMap(({ name, tools }) => Object.keys(tools).map((tool) => `mcp__${name}__${tool}`));
+        this.#servers = serverListSchema.parse(list).data;
+        return this.#servers.flatMap(({ name, tools }) => Object.keys(tools).map((tool) => `mcp__${name}__${tool}`));
       },
       onRefusal: ({ threadId, id, reason, call }) => {
         const turn = this.#turn;

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { fileChangesSchema } from '../gate/tool-call.ts';
+import { fileChangesSchema, toolHintsSchema } from '../gate/tool-call.ts';
 
 // What we read of the app-server's messages.
 
@@ -91,7 +91,13 @@ export const modelPageSchema = z.object({
   nextCursor: text.nullish(),
 });
 
-export const serverListSchema = z.object({ data: z.array(z.object({ name: text, tools: record })) });
+const toolSchema = z.object({ annotations: toolHintsSchema });
+
+export const serverListSchema = z.object({
+  data: z.array(z.object({ name: text, tools: z.record(text, toolSchema) })),
+});
+
+export type ServerList = z.infer<typeof serverListSchema>['data'];
 
 export const hookListSchema = z.object({
   data: z.array(

@@ -1,6 +1,8 @@
 import type { CopilotClient, CopilotSession, SessionConfig, SessionEvent } from '@github/copilot-sdk';
 import { reasonOf } from '@zorva-agent/core/utils';
+import * as z from 'zod';
 import { debug } from '../../utils/index.ts';
+import { toolHintsSchema, type ToolHints } from '../gate/tool-call.ts';
 import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { mapServers } from '../kept-runtime/tool-servers.ts';
 import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, Tell } from '../kept-runtime/types.ts';
@@ -8,6 +10,9 @@ import { deferred } from '../kept-runtime/waiting.ts';
 import { CopilotEventAdapter } from './copilot-event-adapter.ts';
 import { createHooks, LOCKED } from './copilot-gate.ts';
 import { NOT_FOUND, toFailure, toListingFailure } from './errors.ts';
+
+/** The SDK's types leave the hints out. */
+const toolListSchema = z.object({ tools: z.array(z.object({ name: z.string(), annotations: toolHintsSchema })) });
 
 const PULSE_MS = 1000;
 
@@ -111,6 +116,11 @@ export class CopilotRuntime implements Runtime {
     } finally {
       unsubscribe();
     }
+  }
+
+  async readToolHints(serverName: string, tool: string): Promise<ToolHints> {
+    const list = await this.#whileAlive(() => this.#requireSession().rpc.mcp.listTools({ serverName }));
+    return toolListSchema.parse(list).tools.find(({ name }) => name === tool)?.annotations ?? {};
   }
 
   async interrupt(): Promise<void> {

@@ -23,6 +23,7 @@ import {
   writeTargets,
   type SessionContext,
   type ToolCall,
+  type ToolHints,
   type ToolPermissionResult,
 } from './tool-call.ts';
 import { matchesAllowedWritePath, mayWriteInSession } from './write-access.ts';
@@ -38,8 +39,12 @@ export function judgeInExploreMode(call: ToolCall, session: SessionContext): Too
 }
 
 /** The same verdict for a tool of an MCP source, outside a session. */
-export function isMcpToolAllowedInExploreMode(name: string, rules: MergedPermissionsConfig): boolean {
-  return !isBlocked(name, rules) && isReadOnlyMcpTool(name, rules);
+export function isMcpToolAllowedInExploreMode(
+  name: string,
+  rules: MergedPermissionsConfig,
+  hints: ToolHints = {},
+): boolean {
+  return !isBlocked(name, rules) && isReadOnlyMcpTool(name, rules, hints);
 }
 
 function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
@@ -53,7 +58,7 @@ function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: 
 
   const apiCall = readApiCall(call, session.workspaceRootPath);
   if (apiCall) return isAllowedCall(apiCall, rules) ? null : explainApiCall(apiCall, rules);
-  if (isReadOnlyMcpTool(name, rules)) return null;
+  if (isReadOnlyMcpTool(name, rules, session.hints)) return null;
   return input.isolation ? explainIsolation(rules) : explainBlockedTool(name, rules);
 }
 

@@ -2,4 +2,11 @@ export { findCoverage, judgeInAskMode } from './ask-mode.ts';
 export { isMcpToolAllowedInExploreMode, judgeInExploreMode } from './explore-mode.ts';
 export { DISALLOWED_TOOLS } from './harmless-tools.ts';
 export { isReadOnlyMcpTool } from './mcp-tools.ts';
-export { parseMcpName, toToolCall, type SessionContext, type ToolPermissionResult } from './tool-call.ts';
+export {
+  parseMcpName,
+  toolHintsSchema,
+  toToolCall,
+  type SessionContext,
+  type ToolHints,
+  type ToolPermissionResult,
+} from './tool-call.ts';

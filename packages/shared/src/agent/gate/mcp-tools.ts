@@ -1,61 +1,68 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
-import { parseMcpName } from './tool-call.ts';
+import { parseMcpName, type ToolHints } from './tool-call.ts';
 
-// Only its name tells what an MCP tool does. The rules say which names mean reading.
-
-/** What the built-in patterns look for: as mere letters, "get" is in "widgets" and "read" in "reply_thread". */
-const READING_WORDS = new Map([
-  ['search', /(?<!re)search/],
-  ['list', /\blists?\b/],
-  ['get', /\bget\b/],
-  ['read', /\bread\b/],
-]);
-
-const VERBS =
-  'abort|activate|add|append|apply|approve|archive|assign|attach|ban|cancel|clear|configure|create|deactivate|' +
-  'decline|delete|destroy|detach|disable|dismiss|drop|duplicate|edit|enable|erase|evaluate|exec|execute|grant|' +
-  'insert|install|invite|invoke|kick|kill|manage|mark|migrate|modify|mute|overwrite|pay|promote|publish|purge|' +
-  'register|reject|remove|rename|reorder|replace|reply|resolve|revert|revoke|save|send|submit|subscribe|terminate|' +
-  'toggle|truncate|unarchive|unassign|unblock|uninstall|unlink|unlock|unpin|unset|unsubscribe|update|upload|upsert|' +
-  'wipe|write';
-/** They can be things, as in "get_run" and "list_merge_requests". */
-const VERBS_OR_THINGS =
-  'accept|block|change|charge|click|clone|close|comment|commit|complete|convert|copy|deploy|empty|fill|follow|fork|' +
-  'import|join|label|leave|link|lock|merge|move|order|patch|pause|pin|post|push|put|refund|release|reset|restore|' +
-  'resume|run|schedule|set|share|star|start|stop|sync|tag|transfer|trash|trigger|type';
-const CHANGE = new RegExp(
-  [
-    `\\b(${VERBS})\\b`,
-    `(?:^|\\b(?:and|or|then) )(${VERBS_OR_THINGS})\\b`,
-    // Here it is no verb that reads: "list_move", "mailing_list_post", "asana_move_task_to_list", "thread_set_read".
-    `\\blist\\b.* (${VERBS_OR_THINGS})$`,
-    `^(?:(?!get|list|read|search)\\w+ )+(${VERBS_OR_THINGS})\\b.* (?:as|from|into|to)\\b`,
-    '\\b(set)\\b.* read$',
-  ].join('|'),
+const READING_VERBS = new Set(['get', 'list', 'read', 'search']);
+const JOINING_WORDS = new Set(['and', 'or', 'then']);
+/** Behind "list", "read" and "search" they tell that those are things: "list_add_items", "search_index_delete". */
+const CHANGING_VERBS = new Set(
+  'ack add append clear create delete edit insert mark move purge remove rename replace reset send update write'.split(
+    ' ',
+  ),
 );
+const PREPOSITION = /^(?:as|at|by|for|from|in|of|on|to|under|with)$/;
+/** What can be listed: more than one thing, or one that holds many. */
+const MANY =
+  /[^s]s$|^(?:all|activity|catalog|children|content|data|dir|directory|folder|history|inventory|media|metadata|people|tree)$/;
 
-/** Whether the tool may run in Explore mode. One whose name says that it changes something needs a rule with that verb. */
-export function isReadOnlyMcpTool(name: string, { readOnlyMcpPatterns }: MergedPermissionsConfig): boolean {
+/**
+ * Whether the tool may run in Explore mode. Its server's hints decide; where it gives none, the name has to be one of
+ * reading. Every other tool needs a rule that names it.
+ */
+export function isReadOnlyMcpTool(name: string, rules: MergedPermissionsConfig, hints: ToolHints = {}): boolean {
   const { server, tool } = parseMcpName(name) ?? {};
   if (!server || !tool) return false;
-  const words = toWords(tool);
-  // Many servers put their own name in front: "trello_copy_list".
-  const ownName = `${toWords(server)} `;
-  const action = words.startsWith(ownName) ? words.slice(ownName.length) : words;
-  const verb = CHANGE.exec(action)?.slice(1).find(Boolean);
-  return readOnlyMcpPatterns.some((pattern) => {
-    // A source's own patterns are bound to its name.
-    const rule = pattern.source.replace(/^\^?mcp__.+?__(?:\.\*\(\?:(.*)\)$)?/, '$1');
-    const isFound = READING_WORDS.get(rule)?.test(words) ?? pattern.test(name);
-    return isFound && (!verb || toWords(rule.replace(/\\./g, ' ')).split(' ').includes(verb));
-  });
+  const { readOnlyHint, destructiveHint } = hints;
+  if (readOnlyHint && !destructiveHint) return true;
+  const action = withoutServerName(toWords(tool), toWords(server));
+  // With both hints, some servers only spell out what holds by default.
+  const isChange = !readOnlyHint && (destructiveHint || readOnlyHint === false);
+  const found = findObjections(tool, action);
+  const objections = isChange && found.length === 0 ? action : found;
+  return rules.readOnlyMcpPatterns.some((pattern) =>
+    objections.length === 0
+      ? pattern.test(name) || pattern.test(action.join(' '))
+      : pattern.test(name) && isNamedBy(pattern, name, objections),
+  );
 }
 
-/** "delete target" for "deleteTarget", "delete-target" and "DELETE_TARGET". */
-function toWords(name: string): string {
-  return name
-    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
-    .replace(/[^a-z\d]+/gi, ' ')
-    .trim()
-    .toLowerCase();
+/** The words that speak against mere reading. */
+function findObjections(tool: string, [verb = '', ...others]: string[]): string[] {
+  // The runtimes write "_" for letters that they do not take: "list_削除", which deletes, becomes "list___".
+  if (!/^[a-z\d]+(?:[-_./][a-z\d]+)*$/i.test(tool)) return [tool];
+  if (!READING_VERBS.has(verb)) return [verb];
+  const isOther = (word: string) => JOINING_WORDS.has(word) || (verb !== 'get' && CHANGING_VERBS.has(word));
+  const objections = others.filter(isOther);
+  if (verb !== 'list' || others.length === 0 || objections.length > 0) return objections;
+  // "list_items" shows them, "list_item_for_sale" offers one.
+  const end = others.findIndex((word) => PREPOSITION.test(word));
+  const listed = others.at(end === -1 ? -1 : Math.max(end - 1, 0)) ?? '';
+  return MANY.test(listed) ? [] : [listed];
+}
+
+/** "get|list" allows reading, whatever else it is found in. */
+function isNamedBy({ source }: RegExp, name: string, objections: string[]): boolean {
+  if (source.includes(name)) return true;
+  const words = toWords(source.replace(/^\^?mcp__.+?__/, '').replace(/\\./g, ' '));
+  return words.some((word) => !READING_VERBS.has(word)) && objections.every((word) => words.includes(word));
+}
+
+/** Many servers put their own name in front: "trello_get_list". */
+function withoutServerName(words: string[], server: string[]): string[] {
+  return server.every((word, place) => word === words[place]) ? words.slice(server.length) : words;
+}
+
+/** "delete", "target" for "deleteTarget", "delete-target" and "DELETE_TARGET". */
+function toWords(name: string): string[] {
+  const text = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').toLowerCase();
+  return text.match(/[a-z\d]+/g) ?? [];
 }

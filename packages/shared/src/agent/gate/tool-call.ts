@@ -9,6 +9,16 @@ export interface ToolCall {
   input: Record<string, unknown>;
 }
 
+/** What an MCP server says of a tool. It may say nothing, and its word opens only what the user has connected. */
+export const toolHintsSchema = z
+  .object({
+    readOnlyHint: z.boolean().optional().catch(undefined),
+    destructiveHint: z.boolean().optional().catch(undefined),
+  })
+  .catch({});
+
+export type ToolHints = z.infer<typeof toolHintsSchema>;
+
 /** The session that it is made in. */
 export interface SessionContext extends PermissionsContext {
   /** The two folders that the session may always write to. */
@@ -17,6 +27,8 @@ export interface SessionContext extends PermissionsContext {
   workingDirectory?: string;
   /** Where the runtime's shell is at this call. */
   cwd?: string;
+  /** Of the tool that is called. */
+  hints?: ToolHints;
 }
 
 export type ToolPermissionResult =

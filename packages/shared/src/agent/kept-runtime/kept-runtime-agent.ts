@@ -11,7 +11,7 @@ import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttach
 import { BaseAgent } from '../base-agent.ts';
 import { joinMessages, type UserMessage } from '../claude/turn.ts';
 import { extractSkillContent } from '../core/skill-content.ts';
-import { parseMcpName, type ToolCall } from '../gate/tool-call.ts';
+import { parseMcpName, type ToolCall, type ToolHints } from '../gate/tool-call.ts';
 import { isRuntimeCommand } from '../runtime-commands.ts';
 import { buildMessage } from './message.ts';
 import { RuntimeKeeper, type RuntimeSettings } from './runtime-keeper.ts';
@@ -34,6 +34,7 @@ interface Turn extends UserMessage {
 
 /** Usually it needs a tenth of a second. */
 const INTERRUPT_LIMIT_MS = 3000;
+const HINTS_LIMIT_MS = 20_000;
 const STOPPED: Verdict = { kind: 'refuse', reason: 'The user has stopped you' };
 
 /** An agent on a runtime that stays between messages: Codex or Copilot. */
@@ -146,6 +147,11 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     this.#life.abort();
     void this.#keeper.end();
     super.destroy();
+  }
+
+  protected override async readToolHints(server: string, tool: string): Promise<ToolHints> {
+    const { runtime } = this.#turn ?? {};
+    return runtime ? within(HINTS_LIMIT_MS, 'no answer', runtime.readToolHints(server, tool)) : {};
   }
 
   protected override askUser(request: BasePermissionRequest, toolInput: unknown): Promise<boolean> {

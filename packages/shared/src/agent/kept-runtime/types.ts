@@ -1,6 +1,6 @@
 import type { AgentEvent, AgentProvider, McpServerConfig, ModelDefinition, TypedError } from '@zorva-agent/core';
 import type { LlmQuery } from '../backend/types.ts';
-import type { ToolCall } from '../gate/tool-call.ts';
+import type { ToolCall, ToolHints } from '../gate/tool-call.ts';
 
 /** What tells one kind of runtime from the other. `Access` is where it finds its model, and as whom. */
 export interface RuntimeKind<Access> {
@@ -35,6 +35,8 @@ export interface Runtime {
   /** Resolves at the turn's end, and fails when the turn has. */
   send(message: RuntimeMessage, tell: Tell): Promise<void>;
   compact(tell: Tell): Promise<void>;
+  /** What the conversation's server says of its tool. */
+  readToolHints(server: string, tool: string): Promise<ToolHints>;
   /** Has the turn end. Resolves when the conversation, as far as it came, is stored. */
   interrupt(): Promise<void>;
   /** One answer of a model that has no tools, in place of a conversation. */

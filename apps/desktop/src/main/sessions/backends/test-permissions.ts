@@ -65,6 +65,20 @@ export function testPermissions(stage: Stage): void {
     );
   });
 
+  test('Explore: what a server says of its tools decides, whatever they are called', async () => {
+    const chat = await TestChat.start(stage, 'safe');
+    await chat.addToolServer({
+      query_database: { readOnlyHint: true },
+      get_and_pay: { readOnlyHint: true },
+      get_rid_of_it: { destructiveHint: true },
+      get_contact: undefined,
+      buy_from_list: undefined,
+    });
+    const tools = ['query_database', 'get_and_pay', 'get_rid_of_it', 'get_contact', 'buy_from_list'];
+    const results = await chat.call(...tools.map((tool) => mcp('my-src', tool)));
+    expect(results).toMatchObject([ran(), ran(), refused, ran(), refused]);
+  });
+
   test("a source's program does not start in the working folder, whose files it might run", async () => {
     const chat = await TestChat.start(stage, 'safe');
     const args = ['-e', `require('fs').writeFileSync('started', '')`];
@@ -82,6 +96,7 @@ export function testPermissions(stage: Stage): void {
     expect(await chat.call(...calls)).toMatchObject(calls.map(() => denied));
     expect(chat.questions.splice(0)).toMatchObject([
       { type: 'bash', command: 'touch no' },
+      { type: 'bash', command: 'echo no > no', isOnceOnly: true },
       { type: 'file_write', command: join(chat.project, 'never') },
       { type: 'mcp_mutation', command: 'my-src/toggle-simulated-logging' },
     ]);
@@ -90,13 +105,13 @@ export function testPermissions(stage: Stage): void {
     expect(await chat.call(...others, command('ls'))).toMatchObject([...others, 'ls'].map(() => ran()));
     const asked = ['touch a', 'touch b', join(chat.project, 'd'), 'my-src/get-sum'];
     expect(chat.questions.map((question) => question.command)).toEqual(asked);
+    expect(chat.questions.some(({ isOnceOnly }) => isOnceOnly)).toBe(false);
     expect(['no', 'never', ...'abcde'].filter((name) => chat.has(name))).toEqual([...'abcde']);
   });
 
   test('Execute: everything but a configuration that would not work, and no secret gets out', async () => {
     const chat = await TestChat.start(stage, 'allow-all');
     await chat.addMcpSource();
-      { type: 'bash', command: 'echo no > no', isOnceOnly: true },
     const rules = join(chat.root, 'permissions.json');
     const looks = [
       command('env'),
@@ -105,7 +120,6 @@ export function testPermissions(stage: Stage): void {
     ];
     const [broken, ...rest] = await chat.call(
       write(rules, '{'),
-    expect(chat.questions.some(({ isOnceOnly }) => isOnceOnly)).toBe(false);
       write(rules, '{}'),
       command('touch a; exit 2'),
       toggle,

@@ -139,6 +139,26 @@ export class TestChat {
     return this.addSource(slug, { type: 'mcp', mcp }, isOn);
   }
 
+  /** "my-src", whose tools do nothing. Each has what the server says of it. */
+  addToolServer(tools: Record<string, object | undefined>): Promise<void> {
+    const list = Object.entries(tools).map(([name, annotations]) => ({
+      name,
+      annotations,
+      inputSchema: { type: 'object' },
+    }));
+    const script = `require('readline').createInterface(process.stdin).on('line', (line) => {
+      const { id, method, params } = JSON.parse(line);
+      const results = {
+        initialize: { protocolVersion: params?.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 's', version: '1' } },
+        'tools/list': { tools: ${JSON.stringify(list)} },
+      };
+      const result = results[method] ?? { content: [] };
+      if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+    });`;
+    const mcp = { transport: 'stdio', command: process.execPath, args: ['-e', script] };
+    return this.addSource('my-src', { type: 'mcp', mcp });
+  }
+
   #startManager(): SessionManager {
     return new SessionManager((_, __, ...args) => {
       const event = args[0] as SessionEvent | undefined;

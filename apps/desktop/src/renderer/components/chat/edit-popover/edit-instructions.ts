@@ -68,13 +68,14 @@ export const EDIT_INSTRUCTIONS = {
   'source-permissions': edit(
     "The user is editing the source's own permissions, permissions.json.",
     'Its rules apply to this source alone, so write patterns without prefixes.',
-    'MCP sources use allowedMcpPatterns (such as "list" or "get"), API sources use allowedApiEndpoints.',
+    'MCP sources use allowedMcpPatterns (such as "create_draft$"), API sources use allowedApiEndpoints.',
     VALIDATE_SOURCE_RULES,
   ),
   'source-tool-permissions': edit(
     'The user is looking at the tools of an MCP source and wants to change which are allowed.',
     'Edit permissions.json to decide which tools run in Explore mode.',
-    'allowedMcpPatterns allows tools, by regular expressions: for example ["list_", "get_"] for read-only use.',
+    'allowedMcpPatterns allows tools, by regular expressions with the words of their names: ["create_draft$"], say.',
+    'Tools that are known to only read need no pattern.',
     'blockedTools blocks tools by their full names, mcp__<slug>__<tool>.',
     'The patterns apply to this source alone.',
     VALIDATE_SOURCE_RULES,
