@@ -14,6 +14,7 @@ import { loadConfigDefaults } from '../defaults/index.ts';
 import { handleLargeResponse, type ToolContext } from '../mcp/index.ts';
 import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
 import { getSessionDataPath, getSessionPlansPath } from '../sessions/index.ts';
+import { noteSilentServer } from '../source-servers/index.ts';
 import { debug, firstFreeName } from '../utils/index.ts';
 import type {
   AgentEventStream,
@@ -61,6 +62,8 @@ export abstract class BaseAgent {
   onUsageUpdate?: (update: UsageUpdate) => void;
   onSourceChange?: (slug: string, source: LoadedSource | null) => void;
   onSourcesListChange?: (sources: LoadedSource[]) => void;
+  /** The source's server does not answer, and is left out for some minutes. */
+  onSourceSilent?: (name: string) => void;
   /** Somebody has broken one of the files that the agent works with, such as the agent itself by a command. */
   onConfigValidationError?: (file: string, errors: string[]) => void;
 
@@ -311,6 +314,12 @@ export abstract class BaseAgent {
     const request: BasePermissionRequest = { requestId, toolName, type, command, description: `${what}: ${command}` };
     if (!this.permissionManager.canAlwaysAllow(toolName, input)) request.isOnceOnly = true;
     return (await this.askUser(request, input)) ? prepared : { kind: 'refuse', reason: 'User denied permission' };
+  }
+
+  /** It has started and not answered: the next turns are without it. */
+  protected leaveOutServer(slug: string, server: McpServerConfig): void {
+    noteSilentServer(server);
+    this.onSourceSilent?.(this.getAllSources().find(({ config }) => config.slug === slug)?.config.name ?? slug);
   }
 
   /** What a source's server says of its tool now: it may change its mind, so nothing is remembered. */

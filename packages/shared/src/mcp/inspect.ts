@@ -12,7 +12,7 @@ import { describeInvalidProperties, findInvalidToolProperties, type InvalidPrope
 export type McpValidationResult =
   | { success: true; tools: Tool[]; serverInfo?: { name: string; version: string } }
   | { success: false; errorType: 'failed' | 'needs-auth' | 'local-disabled'; error: string }
-  | { success: false; errorType: 'invalid-schema'; error: string; invalidProperties: InvalidProperty[] };
+  | { success: false; errorType: 'invalid-schema'; error: string; invalidProperties: InvalidProperty[]; tools: Tool[] };
 
 export interface InspectOptions {
   signal?: AbortSignal;
@@ -44,7 +44,7 @@ export async function inspectMcpServer(
     const invalidProperties = findInvalidToolProperties(tools);
     if (invalidProperties.length === 0) return { success: true, tools, serverInfo: client.getServerVersion() };
     const error = describeInvalidProperties(invalidProperties);
-    return { success: false, errorType: 'invalid-schema', error, invalidProperties };
+    return { success: false, errorType: 'invalid-schema', error, invalidProperties, tools };
   } catch (failure) {
     signal?.throwIfAborted();
     if (server.type !== 'stdio' && [401, 403].includes(Number(codeOf(failure)))) {

@@ -9,6 +9,9 @@ import {
 import { createLogger, perf, toApiToolName } from '../utils/index.ts';
 import { isLocalMcpEnabled } from '../workspaces/index.ts';
 import { createApiTool, type ApiToolContext } from './api/index.ts';
+import { isSilentServer } from './silent-servers.ts';
+
+export { noteSilentServer, SERVER_START_LIMIT_MS } from './silent-servers.ts';
 
 /** How an agent reaches the tools of its session's sources, by slug. */
 export interface SourceServers {
@@ -27,7 +30,8 @@ export async function buildServersFromSources(sources: LoadedSource[]): Promise<
   for (const source of sources) {
     const { slug } = source.config;
     const server = await buildMcpServer(source);
-    if (server) servers.mcpServers[slug] = server;
+    if (server && isSilentServer(server, source.config)) log.warn(`The source ${slug} has no tools: it did not answer`);
+    else if (server) servers.mcpServers[slug] = server;
     if (await isCallableApi(source)) {
       servers.apiServers[slug] = (context) =>
         createInProcessServer({ name: toApiToolName(slug), tools: [createApiTool(source)], context });

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getSourceCredentialManager, refreshExpiringTokens, setUrlOpener } from '../auth/index.ts';
 import { TestProvider } from '../auth/test-provider.ts';
 import { ensureSourcesDir, loadSource, saveSourceConfig } from '../sources/index.ts';
-import { buildServersFromSources } from './index.ts';
+import { buildServersFromSources, noteSilentServer } from './index.ts';
 
 const credentials = getSourceCredentialManager();
 let provider: TestProvider;
@@ -125,5 +125,48 @@ describe('the token of a sign-in that has ended', () => {
     provider.answers.set('/token', () => ({ status: 400, body: { error: 'invalid_grant' } }));
     expect(await beginTurn()).toBeUndefined();
     expect(reload().config.connectionStatus).toBe('needs_auth');
+  });
+});
+
+describe('a server that has not answered is left out', () => {
+  const answering = `require('readline').createInterface(process.stdin).on('line', (line) => {
+    const { id, params } = JSON.parse(line);
+    const result = { protocolVersion: params?.protocolVersion, capabilities: {}, serverInfo: { name: 's', version: '1' } };
+    if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+  })`;
+  const mcp = (mark: string): McpSourceConfig => ({
+    transport: 'stdio',
+    command: process.execPath,
+    args: ['-e', `${answering} // ${mark}`],
+  });
+  const isThere = async (source: LoadedSource) => 'notes' in (await buildServersFromSources([source])).mcpServers;
+
+  async function addSilentSource(mark: string): Promise<LoadedSource> {
+    const source = addSource(mcp(mark));
+    const { notes } = (await buildServersFromSources([source])).mcpServers;
+    if (notes) noteSilentServer(notes);
+    expect(await isThere(source)).toBe(false);
+    return source;
+  }
+
+  test('until it is changed', async () => {
+    await addSilentSource('a');
+    expect(await isThere(addSource(mcp('b')))).toBe(true);
+  });
+
+  test('until a test has reached it', async () => {
+    const { config } = await addSilentSource('c');
+    const tested = { ...config, lastTestedAt: Date.now() };
+    saveSourceConfig(workspace, { ...tested, connectionStatus: 'failed' });
+    expect(await isThere(reload())).toBe(false);
+    saveSourceConfig(workspace, { ...tested, connectionStatus: 'connected' });
+    expect(await isThere(reload())).toBe(true);
+  });
+
+  test('for some minutes, and then until it answers', async () => {
+    const source = await addSilentSource('d');
+    vi.setSystemTime(Date.now() + 6 * 60_000);
+    expect(await isThere(source), 'nobody waits for the answer').toBe(false);
+    await expect.poll(() => isThere(source)).toBe(true);
   });
 });

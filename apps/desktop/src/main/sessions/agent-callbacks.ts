@@ -55,6 +55,9 @@ export function connectAgent(
   agent.onConfigValidationError = (file, errors) => {
     if (session.turn && session.agent === agent) addConfigWarning(registry, session, file, errors);
   };
+  agent.onSourceSilent = (name) => {
+    if (session.turn && session.agent === agent) addSilenceWarning(registry, session, name);
+  };
   agent.onAuthRequest = (request) => {
     addSignInRequest(registry, session, request);
     pause('auth_request');
@@ -83,6 +86,15 @@ function addConfigWarning(registry: SessionRegistry, session: ManagedSession, fi
   // Each further save of the file tells the same.
   const start = session.messages.findIndex(({ id }) => id === session.turn?.outgoing.messageId);
   if (session.messages.slice(start + 1).some(({ content }) => content === message)) return;
+  addWarning(registry, session, message);
+}
+
+function addSilenceWarning(registry: SessionRegistry, session: ManagedSession, name: string): void {
+  const message = `ソース「${name}」が応答しないため、数分間は使用しません。テストするか設定を変更すると、すぐに使えるようになります。`;
+  addWarning(registry, session, message);
+}
+
+function addWarning(registry: SessionRegistry, session: ManagedSession, message: string): void {
   const { timestamp } = addToAnswer(registry, session, { role: 'info', infoLevel: 'warning', content: message });
   registry.sendEvent(session, { type: 'info', level: 'warning', message, timestamp });
   persistSession(session);

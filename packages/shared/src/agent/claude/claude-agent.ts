@@ -187,6 +187,10 @@ export class ClaudeAgent extends BaseAgent {
       sessionDir: this.#sessionDir,
       message: this.#buildMessage(turn),
       options: await this.#buildOptions(turn),
+      onSilentServer: (slug) => {
+        const server = this.#mcpServers[slug];
+        if (server) this.leaveOutServer(slug, server);
+      },
     });
     turn.run = run;
     if (turn.stopReason) run.kill();

@@ -4,6 +4,7 @@ import { closeSync, ftruncateSync, openSync, unlinkSync, writeSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Options, Query, SDKUserMessage, SpawnedProcess } from '@anthropic-ai/claude-agent-sdk';
+import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
 import { debug, endProcessesWith, withoutSecrets } from '../../utils/index.ts';
 import { getDefaultOptions } from '../core/claude-options.ts';
 import { interceptorEnv } from '../interceptor/index.ts';
@@ -17,6 +18,8 @@ export interface RunRequest {
   envOverrides?: Record<string, string>;
   /** Where the labels of tool calls go. */
   sessionDir?: string;
+  /** The server has started, and did not answer in time. */
+  onSilentServer?: (name: string) => void;
 }
 
 /** Usually it needs a tenth of a second. */
@@ -44,14 +47,14 @@ export class ClaudeRun {
 
   constructor(
     query: typeof import('@anthropic-ai/claude-agent-sdk').query,
-    { message, options, envOverrides, sessionDir }: RunRequest,
+    { message, options, envOverrides, sessionDir, onSilentServer }: RunRequest,
     access: ConnectionAccess,
     defaults: Awaited<ReturnType<typeof getDefaultOptions>>,
   ) {
     const { executable, ...commonOptions } = defaults;
     const { mcpServers = {} } = options;
     this.messages = query({
-      prompt: this.#afterServers(mcpServers, message),
+      prompt: this.#afterServers(mcpServers, message, onSilentServer),
       options: {
         ...commonOptions,
         ...options,
@@ -63,6 +66,7 @@ export class ClaudeRun {
           ...interceptorEnv({ runId: this.id, sessionDir }),
           // The conversation is stored before the runtime says that it has answered: it can be ended then.
           CLAUDE_CODE_EAGER_FLUSH: '1',
+          MCP_TIMEOUT: String(SERVER_START_LIMIT_MS),
           // No reports, no switches from afar, and no titles of its own, each of which is a request to the model.
           CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
         },
@@ -96,6 +100,7 @@ export class ClaudeRun {
   async *#afterServers(
     servers: NonNullable<Options['mcpServers']>,
     message: SDKUserMessage,
+    onSilentServer: RunRequest['onSilentServer'],
   ): AsyncGenerator<SDKUserMessage> {
     await Promise.resolve(); // The first message is asked for while the query is still being made.
     try {
@@ -103,8 +108,11 @@ export class ClaudeRun {
       await this.messages.initializationResult();
       this.#eraseSecret();
       if (Object.values(servers).some(({ type }) => type !== 'sdk')) {
-        const failed = Object.keys((await this.messages.setMcpServers(servers)).errors);
-        if (failed.length > 0) debug(`[claude] No connection to the MCP servers ${failed.join(', ')}`);
+        const { errors } = await this.messages.setMcpServers(servers);
+        for (const [name, error] of Object.entries(errors)) {
+          debug(`[claude] No connection to the MCP server ${name}: ${withoutSecrets(error)}`);
+          if (/timed out/.test(error)) onSilentServer?.(name);
+        }
       }
     } catch {
       return; // The runtime has ended, and its messages say why.

@@ -12,8 +12,8 @@ import type { Item, Notice } from './protocol.ts';
 export interface GateOptions {
   cwd: string;
   judge: Conversation['judge'];
-  /** The full names of all MCP tools. */
-  listMcpTools(): Promise<string[]>;
+  /** The full names of the MCP tools of these servers, and of those asked for before. */
+  listMcpTools(isCalled: (server: string) => boolean): Promise<string[]>;
   /** Codex makes no item of a call that the hook refuses: `call` is given for those. */
   onRefusal(refusal: { threadId: string; id: string; reason: string; call?: ToolCall }): void;
 }
@@ -109,8 +109,10 @@ export class CodexGate {
     // Most tools for sub-agents come with their namespace in front.
     if (!name.startsWith('mcp__')) return { name: name.replace(/^multi_agent_v\d/, ''), input };
     // The hook has "_" for every other sign in the names of servers and tools.
-    const find = () => this.#mcpTools.filter((known) => known.replace(/\W/g, '_') === name);
-    if (find().length === 0) this.#mcpTools = await this.#options.listMcpTools();
+    const inHook = (known: string) => known.replace(/\W/g, '_');
+    const find = () => this.#mcpTools.filter((known) => inHook(known) === name);
+    const isCalled = (server: string) => name.startsWith(inHook(`mcp__${server}__`));
+    if (find().length === 0) this.#mcpTools = await this.#options.listMcpTools(isCalled);
     return { name: find()[0] ?? name, input };
   }
 

@@ -1,5 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpServerConfig } from '@zorva-agent/core';
+import { inspectMcpServer } from '../../mcp/index.ts';
+import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
 import type { ToolHints } from '../gate/tool-call.ts';
 import { connectionLost } from '../kept-runtime/failure.ts';
 import { makePrivateFolder, removePrivate } from '../kept-runtime/private-folders.ts';
@@ -12,14 +14,7 @@ import { CodexEventAdapter } from './codex-event-adapter.ts';
 import { CodexGate } from './codex-gate.ts';
 import { toFailure } from './errors.ts';
 import { trustHook, writeConfig, writeHook } from './home.ts';
-import {
-  modelPageSchema,
-  readNotice,
-  serverListSchema,
-  threadSchema,
-  type Notice,
-  type ServerList,
-} from './protocol.ts';
+import { modelPageSchema, readNotice, threadSchema, type Notice } from './protocol.ts';
 
 interface Turn {
   adapter: CodexEventAdapter;
@@ -35,9 +30,6 @@ interface Turn {
 /** Also for every resume, which would fall back to a policy that does not ask. */
 const POLICY = { approvalPolicy: 'untrusted', approvalsReviewer: 'user', sandbox: 'danger-full-access' };
 
-/** Codex starts every server once more for the list, and waits for all of them. */
-const SERVER_LIST_LIMIT_MS = 120_000;
-
 /** Another call of the same round may take long. */
 const STORING_LIMIT_MS = 1000;
 
@@ -52,8 +44,8 @@ export class CodexRuntime implements Runtime {
   #accessToken: string | undefined;
   #threadId = '';
   #countedTokens = 0;
-  /** As of the gate's latest question, which comes before a server's first call. */
-  #servers: ServerList = [];
+  /** By server, as of its first call. Codex itself would start all servers once more to list them. */
+  readonly #tools = new Map<string, { name: string; annotations?: ToolHints }[]>();
   #turn: Turn | undefined;
   #isKilled = false;
 
@@ -135,7 +127,7 @@ export class CodexRuntime implements Runtime {
   }
 
   async readToolHints(server: string, tool: string): Promise<ToolHints> {
-    return this.#servers.find(({ name }) => name === server)?.tools[tool]?.annotations ?? {};
+    return this.#tools.get(server)?.find(({ name }) => name === tool)?.annotations ?? {};
   }
 
   async listModels(cursor: string | null = null): Promise<ListedModel[]> {
@@ -167,15 +159,17 @@ export class CodexRuntime implements Runtime {
     return this.#client.request(method, params, limitMs);
   }
 
-  #installGate({ judge, serve }: Conversation): Record<string, string> {
+  #installGate({ judge, serve, servers }: Conversation): Record<string, string> {
     const gate = new CodexGate({
       cwd: this.#place.cwd,
       judge,
-      listMcpTools: async () => {
-        const params = { threadId: this.#threadId, detail: 'toolsAndAuthOnly' };
-        const list = await this.#request('mcpServerStatus/list', params, SERVER_LIST_LIMIT_MS);
-        this.#servers = serverListSchema.parse(list).data;
-        return this.#servers.flatMap(({ name, tools }) => Object.keys(tools).map((tool) => `mcp__${name}__${tool}`));
+      listMcpTools: async (isCalled) => {
+        const called = Object.entries(servers).filter(([name]) => isCalled(name));
+        for (const [name, server] of called) {
+          const result = await inspectMcpServer(server, { timeout: SERVER_START_LIMIT_MS });
+          if ('tools' in result) this.#tools.set(name, result.tools);
+        }
+        return [...this.#tools].flatMap(([server, tools]) => tools.map(({ name }) => `mcp__${server}__${name}`));
       },
       onRefusal: ({ threadId, id, reason, call }) => {
         const turn = this.#turn;
@@ -209,6 +203,9 @@ export class CodexRuntime implements Runtime {
   #hear(notice: Notice | undefined): void {
     if (!notice) return;
     this.#gate?.hear(notice);
+    if (notice.method === 'mcpServer/startupStatus/updated' && /timed out/.test(notice.error ?? '')) {
+      this.#conversation?.onSilentServer(notice.name);
+    }
     const turn = this.#turn;
     // The end of a sub-agent's thread is not the turn's.
     if (notice.threadId && notice.threadId !== this.#threadId) return;
@@ -253,7 +250,11 @@ function textInput(text: string) {
 }
 
 function spellServer(server: McpServerConfig): object {
-  const common = { default_tools_approval_mode: 'prompt', startup_timeout_sec: 30, tool_timeout_sec: 180 };
+  const common = {
+    default_tools_approval_mode: 'prompt',
+    startup_timeout_sec: SERVER_START_LIMIT_MS / 1000,
+    tool_timeout_sec: 180,
+  };
   if (server.type !== 'stdio') return { ...common, url: server.url, http_headers: server.headers };
   return { ...common, command: server.command, args: server.args, env: server.env, cwd: server.cwd };
 }

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { fileChangesSchema, toolHintsSchema } from '../gate/tool-call.ts';
+import { fileChangesSchema } from '../gate/tool-call.ts';
 
 // What we read of the app-server's messages.
 
@@ -63,6 +63,7 @@ const noticeSchema = z.discriminatedUnion('method', [
       modelContextWindow: z.number().nullish(),
     }),
   }),
+  notice(['mcpServer/startupStatus/updated'], { name: text, status: text, error: text.nullish() }),
   notice(['configWarning'], { summary: text.nullish() }),
   notice(['windows/worldWritableWarning'], { samplePaths: texts, extraCount: z.number().catch(0) }),
 ]);
@@ -90,14 +91,6 @@ export const modelPageSchema = z.object({
   ),
   nextCursor: text.nullish(),
 });
-
-const toolSchema = z.object({ annotations: toolHintsSchema });
-
-export const serverListSchema = z.object({
-  data: z.array(z.object({ name: text, tools: z.record(text, toolSchema) })),
-});
-
-export type ServerList = z.infer<typeof serverListSchema>['data'];
 
 export const hookListSchema = z.object({
   data: z.array(

@@ -1,7 +1,10 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { CopilotClient, CopilotSession, SessionConfig, SessionEvent } from '@github/copilot-sdk';
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { debug } from '../../utils/index.ts';
+import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
+import { debug, endProcessesWith } from '../../utils/index.ts';
 import { toolHintsSchema, type ToolHints } from '../gate/tool-call.ts';
 import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { mapServers } from '../kept-runtime/tool-servers.ts';
@@ -15,11 +18,13 @@ import { NOT_FOUND, toFailure, toListingFailure } from './errors.ts';
 const toolListSchema = z.object({ tools: z.array(z.object({ name: z.string(), annotations: toolHintsSchema })) });
 
 const PULSE_MS = 1000;
+const LAST_CHANCE_MS = 1000;
 
 /** A longer result the runtime puts into a file before our hook sees it. It would be too long for a summary, too. */
 const MAX_RESULT_BYTES = 400_000;
 
 export class CopilotRuntime implements Runtime {
+  readonly #id = randomUUID();
   readonly #token: string;
   readonly #place: RuntimePlace;
   /** Fails when the process is gone. */
@@ -78,9 +83,12 @@ export class CopilotRuntime implements Runtime {
       workingDirectory: this.#place.cwd,
       streaming: true,
       systemMessage: { mode: 'append', content: systemPrompt },
-      mcpServers: mapServers(servers, (server) => ({
+      mcpServers: mapServers(servers, (server, name) => ({
         ...server,
-        ...(server.type === 'stdio' && { workingDirectory: server.cwd }),
+        ...(server.type === 'stdio' && {
+          workingDirectory: server.cwd,
+          env: { ...server.env, ZORVA_SERVER_ID: this.#serverIdOf(name) },
+        }),
         tools: ['*'],
       })),
       // A source may bear the name of a built-in server, and then takes its place.
@@ -165,6 +173,28 @@ export class CopilotRuntime implements Runtime {
     await this.#client?.forceStop();
   }
 
+  #serverIdOf(name: string): string {
+    return `${this.#id}/${name}/`;
+  }
+
+  /**
+   * The runtime waits a minute for a server that does not answer, and offers no tools before. Once such a program has
+   * ended, and a second one that it starts, it goes on. Where there is no ending them, this turn is without tools.
+   */
+  async #leaveSilentServers(isWaiting: () => boolean): Promise<void> {
+    const { mcp } = this.#requireSession().rpc;
+    const { servers = {}, onSilentServer } = this.#conversation ?? {};
+    const isRunning = async (serverName: string) => (await mcp.isServerRunning({ serverName })).running;
+    const states = await Promise.all(Object.keys(servers).map(async (name) => ({ name, isUp: await isRunning(name) })));
+    const silent = states.filter(({ isUp }) => !isUp);
+    for (const { name } of silent) onSilentServer?.(name);
+    for (let waited = 0; isWaiting() && waited < LAST_CHANCE_MS; waited += 100) {
+      for (const { name } of silent) endProcessesWith(`ZORVA_SERVER_ID=${this.#serverIdOf(name)}`);
+      await sleep(100);
+    }
+    if (isWaiting()) await mcp.moveLoadingToBackground();
+  }
+
   #requireSession(): CopilotSession {
     if (!this.#session) throw new Error('Copilot has no session');
     return this.#session;
@@ -191,7 +221,19 @@ export class CopilotRuntime implements Runtime {
   async #runTurn(tell: Tell, send: (session: CopilotSession) => Promise<unknown>): Promise<void> {
     const end = deferred();
     let failure: Error | undefined;
+    // It takes the message when the servers have started.
+    let isWaiting = true;
+    const impatience = setTimeout(() => {
+      this.#leaveSilentServers(() => isWaiting).catch((error: unknown) =>
+        debug(`[copilot] Still waits for its tool servers: ${reasonOf(error)}`),
+      );
+    }, SERVER_START_LIMIT_MS - LAST_CHANCE_MS);
+    const stopWaiting = () => {
+      isWaiting = false;
+      clearTimeout(impatience);
+    };
     const unsubscribe = this.#listen(tell, (event) => {
+      if (event.type === 'user.message') stopWaiting();
       if (event.type === 'session.error') failure = toFailure(event.data);
       if (event.type === 'session.idle') end.resolve();
     });
@@ -202,6 +244,7 @@ export class CopilotRuntime implements Runtime {
       });
       if (failure) throw failure;
     } finally {
+      stopWaiting();
       unsubscribe();
     }
   }

@@ -19,7 +19,7 @@ export interface RuntimeSettings<Access> {
 }
 
 /** The session whose runtime it is. */
-export interface RuntimeOwner extends Pick<Conversation, 'shorten'> {
+export interface RuntimeOwner extends Pick<Conversation, 'shorten' | 'onSilentServer'> {
   workspaceRoot: string;
   sessionId: string;
   env?: Record<string, string>;
@@ -95,7 +95,7 @@ export class RuntimeKeeper<Access> {
 
   async #start(settings: RuntimeSettings<Access>, id: string | null) {
     const { access, model, systemPrompt, folder, tools } = settings;
-    const { workspaceRoot, sessionId, listSessionTools, judge, shorten, callLlm } = this.#owner;
+    const { workspaceRoot, sessionId, listSessionTools, judge, shorten, onSilentServer, callLlm } = this.#owner;
     const sessionDir = ensureFolder(getSessionPath(workspaceRoot, sessionId));
     if (!existsSync(folder)) throw new Error(`The working folder does not exist: ${folder}`);
     const home = ensureFolder(join(sessionDir, this.#kind.homeName));
@@ -115,6 +115,13 @@ export class RuntimeKeeper<Access> {
       servers: prepareToolServers(tools, { workspaceRoot, sessionId, listSessionTools, home, loopback, mark }),
       judge: (call, where = cwd) => judge(call, where),
       shorten,
+      onSilentServer(name) {
+        // The next turn's settings are without it, and this runtime as good as started from them.
+        const { [name]: _, ...servers } = tools.servers;
+        tools.servers = servers;
+        kept.settings = JSON.stringify(settings);
+        onSilentServer(name);
+      },
       serve: (path, answer) => loopback.serve(path, answer),
     };
     await runtime.start(conversation);

@@ -57,8 +57,11 @@ export function prepareToolServers({ servers, apiSlugs }: ToolSettings, place: S
   );
 }
 
-export function mapServers<Spelt>(servers: Servers, spell: (server: McpServerConfig) => Spelt): Record<string, Spelt> {
-  return Object.fromEntries(Object.entries(servers).map(([name, server]) => [name, spell(server)]));
+export function mapServers<Spelt>(
+  servers: Servers,
+  spell: (server: McpServerConfig, name: string) => Spelt,
+): Record<string, Spelt> {
+  return Object.fromEntries(Object.entries(servers).map(([name, server]) => [name, spell(server, name)]));
 }
 
 function ownServer(program: ToolProgram, switches: Record<string, string>, own = {}): McpServerConfig {

@@ -56,6 +56,8 @@ export interface Conversation {
   judge(call: ToolCall, cwd?: string): Promise<Verdict>;
   /** What the model gets in place of a long result; null when it can have the result. */
   shorten(call: ToolCall, result: string): Promise<string | null>;
+  /** The server has started, and did not answer in time. */
+  onSilentServer(name: string): void;
   /** Lets a program of the runtime ask this process. It posts JSON to `url`, with `token` as a bearer's. */
   serve(path: string, answer: (body: unknown) => Promise<unknown>): { url: string; token: string };
 }

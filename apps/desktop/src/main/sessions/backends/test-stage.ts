@@ -129,7 +129,11 @@ export class TestChat {
   async addSource(slug: string, fields: object, isOn = true): Promise<void> {
     const config = { id: slug, slug, name: slug, enabled: true, provider: 'custom', ...fields };
     writeFile(join(this.root, 'sources', slug, 'config.json'), config);
-    if (isOn) await this.sessions.runCommand(this.id, { type: 'setSources', sourceSlugs: [slug] });
+    if (isOn) await this.switchOn(slug);
+  }
+
+  switchOn(...sourceSlugs: string[]) {
+    return this.sessions.runCommand(this.id, { type: 'setSources', sourceSlugs });
   }
 
   /** "my-src", with tools such as "get-sum", "get-env" and "toggle-simulated-logging". */
