@@ -15,7 +15,7 @@ import { handleLargeResponse, type ToolContext } from '../mcp/index.ts';
 import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
 import { getSessionDataPath, getSessionPlansPath } from '../sessions/index.ts';
 import { noteSilentServer } from '../source-servers/index.ts';
-import { debug, firstFreeName } from '../utils/index.ts';
+import { debug, findToolSource, firstFreeName, toServerName } from '../utils/index.ts';
 import type {
   AgentEventStream,
   BackendConfig,
@@ -316,8 +316,10 @@ export abstract class BaseAgent {
     return (await this.askUser(request, input)) ? prepared : { kind: 'refuse', reason: 'User denied permission' };
   }
 
-  /** It has started and not answered: the next turns are without it. */
-  protected leaveOutServer(slug: string, server: McpServerConfig): void {
+  /** It has started and not answered: the next turns are without it. `name` is the server's, `servers` go by their slugs. */
+  protected leaveOutServer(name: string, servers: Record<string, McpServerConfig>): void {
+    const [slug, server] = Object.entries(servers).find(([slug]) => toServerName(slug) === name) ?? [];
+    if (!slug || !server) return;
     noteSilentServer(server);
     this.onSourceSilent?.(this.getAllSources().find(({ config }) => config.slug === slug)?.config.name ?? slug);
   }
@@ -330,7 +332,7 @@ export abstract class BaseAgent {
   /** Without an answer the tool's name decides. */
   async #findToolHints(toolName: string): Promise<ToolHints | undefined> {
     const { server, tool } = parseMcpName(toolName) ?? {};
-    if (!server || !tool || !this.isSourceServerActive(server)) return undefined;
+    if (!server || !tool || !findToolSource(toolName, this.sourceManager.getActiveSlugs())) return undefined;
     try {
       return await this.readToolHints(server, tool);
     } catch (error) {

@@ -187,10 +187,7 @@ export class ClaudeAgent extends BaseAgent {
       sessionDir: this.#sessionDir,
       message: this.#buildMessage(turn),
       options: await this.#buildOptions(turn),
-      onSilentServer: (slug) => {
-        const server = this.#mcpServers[slug];
-        if (server) this.leaveOutServer(slug, server);
-      },
+      onSilentServer: (name) => this.leaveOutServer(name, this.#mcpServers),
     });
     turn.run = run;
     if (turn.stopReason) run.kill();

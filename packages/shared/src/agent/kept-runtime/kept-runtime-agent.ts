@@ -64,10 +64,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       judge: (call, cwd) => this.#judge(call, cwd),
       shorten: ({ name: toolName, input }, text) =>
         this.handleLargeToolResult(text, this.#sessionDir, { toolName, input, userRequest: this.#turn?.message }),
-      onSilentServer: (slug) => {
-        const server = this.#mcpServers[slug];
-        if (server) this.leaveOutServer(slug, server);
-      },
+      onSilentServer: (name) => this.leaveOutServer(name, this.#mcpServers),
       callLlm: (input, signal) => this.answerLlmCall(input, signal),
     });
   }
