@@ -19,12 +19,14 @@ test('a report arrives without its secrets, and counts only when it was taken', 
   const { reportError, setCrashReportTags } = await import('./crash-reports.ts');
 
   setCrashReportTags({ workspaceCount: '2' });
-  expect(await reportError(new Error('Invalid key sk-ant-secret'))).toBe(true);
+  const context = { tags: { errorCode: 'Bearer sk-ant-secret' }, extra: { request: 'http://me:sk-ant-secret@host/' } };
+  expect(await reportError(new Error('Invalid key sk-ant-secret'), context)).toBe(true);
   expect(await reportError('refused')).toBe(false);
   const event = JSON.parse(bodies[0]?.split('\n').at(-1) ?? '');
   expect(event).toMatchObject({
     exception: { values: [{ value: 'Invalid key [REDACTED]' }] },
-    tags: { workspaceCount: '2' },
+    tags: { workspaceCount: '2', errorCode: 'Bearer [REDACTED]' },
+    extra: { request: 'http://[REDACTED]@host/' },
     user: { id: expect.stringMatching(/^[\da-f]{16}$/) },
   });
   expect(bodies[0]).not.toContain('sk-ant-secret');

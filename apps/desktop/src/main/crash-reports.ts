@@ -60,6 +60,11 @@ export function scrubEvent(event: ErrorEvent): ErrorEvent {
     crumb.message &&= withoutSecrets(crumb.message);
   }
   for (const exception of event.exception?.values ?? []) exception.value &&= withoutSecrets(exception.value);
+  for (const details of [event.tags, event.extra].filter((record) => record !== undefined)) {
+    for (const [name, value] of Object.entries(details)) {
+      if (typeof value === 'string') details[name] = withoutSecrets(value);
+    }
+  }
   event.message &&= withoutSecrets(event.message);
   return event;
 }
