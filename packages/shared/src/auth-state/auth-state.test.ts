@@ -17,6 +17,7 @@ const ready: SetupNeeds = { needsBillingConfig: false, needsCredentials: false, 
 
 const storeKey = () => credentials.setLlmApiKey('one', 'key');
 const signIn = () => credentials.setLlmOAuth('one', { accessToken: 'a' });
+const storeAccessKeys = () => credentials.setLlmIamCredentials('one', { accessKeyId: 'a', secretAccessKey: 's' });
 
 test.each<[string, Partial<LlmConnection>, (() => Promise<void>) | null, AuthState['billing']['type'], SetupNeeds]>([
   ['its key', { authType: 'api_key' }, storeKey, 'api_key', ready],
@@ -31,7 +32,10 @@ test.each<[string, Partial<LlmConnection>, (() => Promise<void>) | null, AuthSta
   ['a sign-in', { authType: 'oauth' }, signIn, 'oauth_token', ready],
   ['no sign-in', { authType: 'oauth' }, storeKey, 'oauth_token', noCredentials],
   ['half a sign-in', { providerType: 'openai', authType: 'oauth' }, signIn, 'oauth_token', noCredentials],
-  ['no billing that we know', { providerType: 'openai_compat', authType: 'none' }, null, null, noBilling],
+  ['no need to sign in', { providerType: 'openai_compat', authType: 'none' }, null, null, ready],
+  ['its sign-in in the environment', { providerType: 'bedrock', authType: 'environment' }, null, null, ready],
+  ['stored access keys', { providerType: 'bedrock', authType: 'iam_credentials' }, storeAccessKeys, null, ready],
+  ['no access keys', { providerType: 'bedrock', authType: 'iam_credentials' }, null, null, noBilling],
 ])('a default connection with %s', async (_, connection, arrange, type, needs) => {
   addLlmConnection({
     slug: 'one',

@@ -12,10 +12,13 @@ export async function getAuthState(): Promise<AuthState> {
   return { billing: await getBilling(), workspace: { hasWorkspace: active !== null, active } };
 }
 
+/** A connection that can sign in is all it takes, also when nothing of it is stored here. */
 export function getSetupNeeds({ billing: { type, hasCredentials } }: AuthState): SetupNeeds {
-  const needsBillingConfig = type === null;
-  const needsCredentials = type !== null && !hasCredentials;
-  return { needsBillingConfig, needsCredentials, isFullyConfigured: !needsBillingConfig && !needsCredentials };
+  return {
+    needsBillingConfig: !hasCredentials && type === null,
+    needsCredentials: !hasCredentials && type !== null,
+    isFullyConfigured: hasCredentials,
+  };
 }
 
 /** How the default connection is paid for. */
