@@ -1,6 +1,5 @@
 import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { ensureLegacyConfigDir } from '@zorva-agent/shared/directories';
+import { ensureLegacyConfigDir, WINDOW_STATE_FILE } from '@zorva-agent/shared/directories';
 import { expect, test } from 'vitest';
 import { loadWindowState } from './window-state.ts';
 
@@ -12,6 +11,7 @@ test.each([
   ['{"windows": {}}', null],
   [JSON.stringify({ windows: [null, { ...sound, bounds: { x: '1' } }, sound] }), { windows: [sound] }],
 ])('a file that holds %s', (text, state) => {
-  writeFileSync(join(ensureLegacyConfigDir(), 'window-state.json'), text);
+  ensureLegacyConfigDir();
+  writeFileSync(WINDOW_STATE_FILE, text);
   expect(loadWindowState()).toEqual(state);
 });

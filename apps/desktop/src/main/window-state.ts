@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
-import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '@zorva-agent/shared/directories';
+import { existsSync, mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { WINDOW_STATE_FILE } from '@zorva-agent/shared/directories';
 import { atomicWriteFileSync, readJsonFileSync } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { mainLog } from './logger.ts';
@@ -27,13 +27,11 @@ export interface WindowState {
   lastFocusedWorkspaceId?: string;
 }
 
-const stateFile = join(LEGACY_CONFIG_DIR, 'window-state.json');
-
 /** Never fails: the application has to end all the same. */
 export function saveWindowState(state: WindowState): void {
   try {
-    ensureLegacyConfigDir();
-    atomicWriteFileSync(stateFile, JSON.stringify(state, null, 2));
+    mkdirSync(dirname(WINDOW_STATE_FILE), { recursive: true, mode: 0o700 });
+    atomicWriteFileSync(WINDOW_STATE_FILE, JSON.stringify(state, null, 2));
     mainLog.info('[WindowState] Saved window state:', state.windows.length, 'windows');
   } catch (error) {
     mainLog.error('[WindowState] Failed to save window state:', error);
@@ -42,9 +40,9 @@ export function saveWindowState(state: WindowState): void {
 
 /** Null when there is none to be read. A record that makes no sense costs only its own window. */
 export function loadWindowState(): WindowState | null {
-  if (!existsSync(stateFile)) return null;
+  if (!existsSync(WINDOW_STATE_FILE)) return null;
   try {
-    const { data } = fileSchema.safeParse(readJsonFileSync(stateFile));
+    const { data } = fileSchema.safeParse(readJsonFileSync(WINDOW_STATE_FILE));
     if (!data) {
       mainLog.warn('[WindowState] Invalid window state file, ignoring');
       return null;

@@ -1,17 +1,23 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 
 // Where everything of the user's lies that belongs to no workspace. Fixed for the life of the process.
 
-/** Configuration, preferences, drafts, themes, tool icons and release notes. */
-export const CONFIG_DIR =
-  process.env.TOLVAN_CONFIG_DIR || process.env.ZORVA_CONFIG_DIR || join(homedir(), '.tolvan-rudozivori');
+const usualConfigDir = join(homedir(), '.tolvan-rudozivori');
 
-/** Credentials, the agents' docs and the default place of workspaces: always here. */
+/** Configuration, preferences, drafts, themes, tool icons and release notes. */
+export const CONFIG_DIR = process.env.TOLVAN_CONFIG_DIR || process.env.ZORVA_CONFIG_DIR || usualConfigDir;
+
+/** Credentials and the agents' docs: always here. */
 export const LEGACY_CONFIG_DIR = join(homedir(), '.zorva-agent');
 
-export const DEFAULT_WORKSPACES_DIR = join(LEGACY_CONFIG_DIR, 'workspaces');
+/** What two instances must not share: one with another configuration folder has it in there. */
+const instanceDir = resolve(CONFIG_DIR) === usualConfigDir ? LEGACY_CONFIG_DIR : join(CONFIG_DIR, '.zorva-agent');
+
+export const DEFAULT_WORKSPACES_DIR = join(instanceDir, 'workspaces');
+
+export const WINDOW_STATE_FILE = join(instanceDir, 'window-state.json');
 
 /** Makes the folder that holds the credentials, closed to other users. Whoever writes into it calls this first. */
 export function ensureLegacyConfigDir(): string {
