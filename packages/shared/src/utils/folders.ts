@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { debug } from './debug.ts';
 
 /**
@@ -13,6 +13,16 @@ export function ensureFolder(path: string): string {
     if (!isFolder(path)) throw error;
   }
   return path;
+}
+
+/**
+ * Makes a folder with those around it, for a place that a person has chosen. Node's own recursive way never returns
+ * where a folder is there and yet says at every step that it is not, as below /proc.
+ */
+export function ensureFolders(path: string): string {
+  if (isFolder(path)) return path;
+  if (dirname(path) !== path) ensureFolders(dirname(path));
+  return ensureFolder(path);
 }
 
 /** The names of the folders in a folder, links to folders included; none when there is no such folder. */

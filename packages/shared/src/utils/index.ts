@@ -22,6 +22,6 @@ export { readBody } from './read-body.ts';
 export { readLines } from './read-lines.ts';
 export { createRedactor, withoutSecrets } from './secrets.ts';
 export { firstFreeName, toFreeId, toSlug } from './slugs.ts';
-export { ensureFolder, isFolder, listFolders, tryListFolders } from './folders.ts';
+export { ensureFolder, ensureFolders, isFolder, listFolders, tryListFolders } from './folders.ts';
 export { findToolSource, toApiToolName, toServerName, withServerNames } from './tool-names.ts';
 export { watchFolders } from './watch-folders.ts';

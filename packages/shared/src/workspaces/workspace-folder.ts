@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WorkspaceConfig, WorkspaceDefaults } from '@zorva-agent/core';
 import { loadConfigDefaults } from '../defaults/index.ts';
@@ -11,7 +11,7 @@ import {
   saveStatusConfig,
   STATUS_CONFIG_FILE,
 } from '../statuses/index.ts';
-import { tryListFolders } from '../utils/index.ts';
+import { ensureFolder, ensureFolders, tryListFolders } from '../utils/index.ts';
 import { generateSlug, getWorkspaceSessionsPath, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './layout.ts';
 import { ensurePluginManifest } from './plugin-manifest.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from './workspace-config.ts';
@@ -40,8 +40,9 @@ export function createWorkspaceAtPath(rootPath: string, name: string, defaults?:
     createdAt: now,
     updatedAt: now,
   };
+  ensureFolders(rootPath);
   for (const folder of [getWorkspaceSourcesPath, getWorkspaceSessionsPath, getWorkspaceSkillsPath]) {
-    mkdirSync(folder(rootPath), { recursive: true });
+    ensureFolder(folder(rootPath));
   }
   saveWorkspaceConfig(rootPath, config);
   if (!existsSync(join(rootPath, STATUS_CONFIG_FILE))) saveStatusConfig(rootPath, getDefaultStatusConfig());
@@ -56,7 +57,7 @@ export function loadWorkspace(rootPath: string): LoadedWorkspace | null {
   const config = loadWorkspaceConfig(rootPath);
   if (!config) return null;
   ensurePluginManifest(rootPath, config.name);
-  mkdirSync(getWorkspaceSkillsPath(rootPath), { recursive: true });
+  ensureFolder(getWorkspaceSkillsPath(rootPath));
   return {
     config,
     sourceSlugs: tryListFolders(getWorkspaceSourcesPath(rootPath)),

@@ -27,6 +27,16 @@ test("a folder becomes a workspace, unless its config.json is a project's", asyn
   expect(await bridge.checkWorkspaceSlug('..')).toMatchObject({ exists: false });
 });
 
+test.skipIf(!existsSync('/proc'))('a place where no folder can be made is refused at once, in a sentence', async () => {
+  const { bridge } = await startHandlers();
+  const file = writeFile(join(homedir(), 'notes'));
+  await expect(bridge.createWorkspace('/proc/nowhere/work', 'Work')).rejects.toThrow(
+    'この場所にはフォルダを作れません',
+  );
+  await expect(bridge.createWorkspace(join(file, 'work'), 'Work')).rejects.toThrow('同じ名前のファイルがあります');
+  expect(await bridge.getWorkspaces()).toHaveLength(1);
+});
+
 test("a workspace's setting changes nothing else in its file, and a wrong one changes nothing", async () => {
   const { bridge, workspace, events } = await startHandlers();
   const file = join(workspace.rootPath, 'config.json');
