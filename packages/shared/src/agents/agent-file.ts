@@ -1,16 +1,11 @@
 import type { AgentDefinition } from '@zorva-agent/core';
 import * as z from 'zod';
-import { optional } from '../validation/index.ts';
+import { listOf, optional } from '../validation/index.ts';
 
 // People edit agent.json by hand. What means nothing in it starts nothing, and allows nothing.
 
 const text = z.string().catch('');
 const isOn = z.boolean().catch(false);
-
-function listOf<Item>(item: z.ZodType<Item>) {
-  const isItem = (value: unknown) => item.safeParse(value).success;
-  return z.preprocess((list) => (Array.isArray(list) ? list.filter(isItem) : []), z.array(item));
-}
 
 const schedule = z.looseObject({
   id: text,
@@ -37,9 +32,9 @@ const agent = z.object({
   permissionMode: z.enum(['safe', 'ask', 'allow-all']).catch('safe'),
   model: optional(z.string()),
   llmConnection: optional(z.string()),
-  skillSlugs: listOf(z.string()).default([]),
-  enabledSourceSlugs: listOf(z.string()).default([]),
-  schedules: listOf(schedule).default([]),
+  skillSlugs: listOf(z.string()).catch([]),
+  enabledSourceSlugs: listOf(z.string()).catch([]),
+  schedules: listOf(schedule).catch([]),
   heartbeat: optional(heartbeat),
   isActive: isOn,
   createdAt: z.number().catch(0),

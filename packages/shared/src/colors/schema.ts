@@ -1,5 +1,6 @@
 import type { EntityColor } from '@zorva-agent/core';
 import * as z from 'zod';
+import { ifGiven } from '../validation/index.ts';
 import { isValidCSSColor, isValidSystemColor } from './formats.ts';
 
 // Apart from the colours' other functions, so that pages need not load the schema library.
@@ -8,6 +9,12 @@ import { isValidCSSColor, isValidSystemColor } from './formats.ts';
 export const EntityColorSchema = z.custom<EntityColor>().superRefine((color, context) => {
   for (const message of findFaults(color)) context.addIssue({ code: 'custom', message });
 });
+
+/** A colour in such a file, as far as it can be drawn: one that is none is drawn in the text's colour. */
+export const writtenColor = z.custom<EntityColor>(
+  (color) =>
+    typeof color === 'string' || z.object({ light: z.string(), dark: ifGiven(z.string()) }).safeParse(color).success,
+);
 
 function findFaults(color: unknown): string[] {
   if (typeof color === 'string') return isValidSystemColor(color) ? [] : [unknownSystemColor(color)];

@@ -4,21 +4,12 @@ import type { LlmConnection, StoredConfig, Workspace } from '@zorva-agent/core';
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { debug, expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
-import { optional } from '../validation/index.ts';
+import { listOf, optional } from '../validation/index.ts';
 import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 
 // Every operation reads the file and writes it whole, with no wait in between: nothing is remembered, and no change
 // gets lost. What waits for something reads again afterwards.
-
-/** The entries that can be used; the others are left out. */
-const listOf = <Entry>(schema: z.ZodType<Entry>) =>
-  z.array(z.unknown()).transform((entries) =>
-    entries.flatMap((entry) => {
-      const { success, data } = schema.safeParse(entry);
-      return success ? [data] : [];
-    }),
-  );
 
 const workspaceSchema: z.ZodType<Workspace> = z.looseObject({
   id: z.string().min(1),

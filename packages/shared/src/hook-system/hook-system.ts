@@ -63,15 +63,15 @@ export class HookSystem {
       (event, payload) => this.#eventLog.log(event, payload),
       (event, payload) => event === 'SchedulerTick' && options.onTick?.(timeOf(payload).getTime()),
     ]);
-    const { success, errors } = this.reloadConfig();
-    if (!success) console.warn('[HookSystem] Invalid hooks.json:', errors);
+    const { errors } = this.reloadConfig();
+    if (errors.length > 0) console.warn('[HookSystem] Invalid hooks.json:', errors);
   }
 
   startScheduler(): void {
     this.#scheduler.start();
   }
 
-  /** A file that is broken leaves the hooks as they are. */
+  /** A file that cannot be read leaves the hooks as they are. */
   reloadConfig(): { success: boolean; hookCount: number; errors: string[] } {
     const { config, errors } = readHooks(join(this.#options.workspaceRootPath, 'hooks.json'));
     if (config) this.#config = config;

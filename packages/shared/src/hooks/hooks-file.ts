@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { ifGiven, listOf } from '../validation/index.ts';
 
 // A workspace's hooks.json says, for each event, what runs when it happens.
 
@@ -42,7 +43,7 @@ const HookDefinitionSchema = z.discriminatedUnion('type', [
     type: z.literal('command'),
     command: z.string().min(1, 'Command cannot be empty'),
     /** In milliseconds. */
-    timeout: z.number().positive().optional(),
+    timeout: ifGiven(z.number().positive()),
   }),
   /** Begins a session. */
   z.object({ type: z.literal('prompt'), prompt: z.string().min(1, 'Prompt cannot be empty') }),
@@ -50,18 +51,18 @@ const HookDefinitionSchema = z.discriminatedUnion('type', [
 
 const HookMatcherSchema = z.object({
   /** A regular expression. Without one, every event of that name matches. */
-  matcher: z.string().optional(),
-  cron: z.string().optional(),
-  timezone: z.string().optional(),
-  permissionMode: z.enum(['safe', 'ask', 'allow-all']).optional(),
+  matcher: ifGiven(z.string()),
+  cron: ifGiven(z.string()),
+  timezone: ifGiven(z.string()),
+  permissionMode: ifGiven(z.enum(['safe', 'ask', 'allow-all'])),
   /** Of the sessions that prompts begin. */
-  labels: z.array(z.string()).optional(),
-  enabled: z.boolean().optional(),
+  labels: ifGiven(z.array(z.string())),
+  enabled: ifGiven(z.boolean()),
   hooks: z.array(HookDefinitionSchema).min(1, 'At least one hook required'),
 });
 
 export const HooksConfigSchema = z.object({
-  version: z.number().optional(),
+  version: ifGiven(z.number()),
   hooks: z.record(z.string(), z.array(HookMatcherSchema)).default({}),
 });
 
@@ -75,16 +76,19 @@ export interface HooksConfig {
   hooks: Partial<Record<HookEvent, HookMatcher[]>>;
 }
 
-/** Checks the content of the file only as far as is needed to run it. */
-export function validateHooksConfig(
-  content: unknown,
-): { valid: true; errors: []; config: HooksConfig } | { valid: false; errors: string[]; config: null } {
-  const parsed = HooksConfigSchema.safeParse(content);
-  if (parsed.success) return { valid: true, errors: [], config: normalizeHooks(parsed.data) };
-  const errors = parsed.error.issues.map(({ path, message }) =>
-    path.length > 0 ? `${path.join('.')}: ${message}` : message,
-  );
-  return { valid: false, errors, config: null };
+/** A matcher with a fault never runs: without its pattern it would match every event. The others do. */
+const runnableHooks = HooksConfigSchema.extend({
+  hooks: z.record(z.string(), listOf(HookMatcherSchema).catch([])).default({}),
+});
+
+/** What of the file's content can run, null when it is no hooks file; and what is wrong with it. */
+export function validateHooksConfig(content: unknown): { config: HooksConfig | null; errors: string[] } {
+  const { data } = runnableHooks.safeParse(content);
+  const issues = HooksConfigSchema.safeParse(content).error?.issues ?? [];
+  return {
+    config: data ? normalizeHooks(data) : null,
+    errors: issues.map(({ path, message }) => (path.length > 0 ? `${path.join('.')}: ${message}` : message)),
+  };
 }
 
 /** Puts the matchers under today's event names, and drops those under names that mean nothing. */

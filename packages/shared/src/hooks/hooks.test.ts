@@ -25,6 +25,21 @@ test('a former event name stands for the new one, and an unknown one for nothing
   ]);
 });
 
+test('a faulty matcher costs only itself, and null counts as absent', () => {
+  const faulty = [{ matcher: 5, hooks }, { hooks: [] }, null];
+  const { config, errors } = validateHooksConfig({
+    version: null,
+    hooks: { Stop: [...faulty, { matcher: null, enabled: null, hooks }], LabelAdd: 'x' },
+  });
+  expect(config).toEqual({ hooks: { Stop: [{ hooks }], LabelAdd: [] } });
+  expect(errors.map((error) => error.split(': ')[0])).toEqual([
+    'hooks.Stop.0.matcher',
+    'hooks.Stop.1.hooks',
+    'hooks.Stop.2',
+    'hooks.LabelAdd',
+  ]);
+});
+
 test.each([
   ['nothing in it', '{}', ['warning hooks: No hooks configured']],
   ['only names that mean nothing', '{"hooks":{"Later":[]}}', ['warning hooks: No hooks configured']],

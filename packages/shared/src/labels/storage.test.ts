@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE } from './index.ts';
+import { moveLabel, updateLabel } from './operations.ts';
 import {
   isValidLabelId,
   listLabels,
@@ -38,11 +39,6 @@ test('a workspace without a file gets the built-in labels', () => {
 test.each([
   ['no JSON', '{ "labels": ['],
   ['no list', '{ "labels": { "bug": {} } }'],
-  [
-    'a child that is no label',
-    '{ "labels": [{ "id": "a", "name": "A", "children": [{ "id": "b", "name": "B" }, "c"] }] }',
-  ],
-  ['rules that are no list', '{ "labels": [{ "id": "a", "name": "A", "autoRules": "x" }] }'],
 ])('%s gives the built-in labels, which never take the place of the file', (_, text) => {
   write(text);
   const config = loadLabelConfig(root);
@@ -50,6 +46,42 @@ test.each([
   expect(() => saveLabelConfig(root, config)).toThrow('labels/config.json is damaged');
   expect(readFileSync(file, 'utf8')).toBe(text);
   expect(readdirSync(dirname(file))).toEqual(['config.json']);
+});
+
+const FIELDS = ['id', 'name', 'color', 'icon', 'valueType', 'autoRules'];
+const WRONG_VALUES = [null, 5, 'nonsense', {}, [null, 'nonsense']];
+
+test.each([...FIELDS, 'children'])('a label whose "%s" is wrong costs no other, and hands out no null', (field) => {
+  const labels = [
+    { id: 'a', name: 'A' },
+    { id: 'b', name: 'B', children: [{ id: 'c', name: 'C' }] },
+    { id: 'd', name: 'D' },
+  ];
+  for (const wrong of WRONG_VALUES) {
+    write(JSON.stringify({ labels: labels.map((label) => (label.id === 'b' ? { ...label, [field]: wrong } : label)) }));
+    const ids = listLabelsFlat(root).map(({ id }) => id);
+    expect(ids).toEqual(expect.arrayContaining(field === 'children' ? ['a', 'b', 'd'] : ['a', 'c', 'd']));
+    expect(ids.every(Boolean)).toBe(true);
+    expect(JSON.stringify(listLabels(root))).not.toContain('null');
+  }
+});
+
+test('what is no label outlasts a change, in its place in the tree', () => {
+  const child = { id: 'b', name: 'B' };
+  const strangers = ['note to myself', { Id: 'urgent' }];
+  write(
+    JSON.stringify({
+      labels: [strangers[0], { id: 'a', name: 'A', children: [strangers[1], child], autoRules: ['x'] }],
+    }),
+  );
+  expect(listLabels(root)).toEqual([{ id: 'a', name: 'A', children: [child], autoRules: [] }]);
+  updateLabel(root, 'a', { name: 'New' });
+  moveLabel(root, 'b');
+  expect(JSON.parse(readFileSync(file, 'utf8')).labels).toEqual([
+    { id: 'a', name: 'New', children: [strangers[1]], autoRules: ['x'] },
+    child,
+    strangers[0],
+  ]);
 });
 
 test('an old colour is replaced in the file, and all else stays', () => {

@@ -3,14 +3,18 @@ import { join } from 'node:path';
 import type { LabelConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { migrateLabelColors } from '../colors/index.ts';
-import { debug, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
-import { refuseDamagedFile } from '../validation/index.ts';
+import { writtenColor } from '../colors/schema.ts';
+import { debug, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
+import { listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE, type WorkspaceLabelConfig } from './config.ts';
-import { findLabelById, flattenLabels } from './tree.ts';
+import { collectAllIds, findLabelById, flattenLabels } from './tree.ts';
 
 export { CreateLabelInputSchema, validateLabels, validateLabelsContent } from './validate.ts';
 
-/** A workspace's labels, read anew at each call. A damaged file gives the built-in ones, and stays as it is. */
+/**
+ * A workspace's labels, read anew at each call. What is no label costs only itself, and stays in the file. A file that
+ * cannot be read at all gives the built-in ones.
+ */
 export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
   const file = join(workspaceRoot, LABEL_CONFIG_FILE);
   if (!existsSync(file)) {
@@ -41,7 +45,7 @@ export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
 export function saveLabelConfig(workspaceRoot: string, config: WorkspaceLabelConfig): void {
   refuseDamagedFile(workspaceRoot, LABEL_CONFIG_FILE, readLabelFile);
   try {
-    writeJsonFileSync(join(workspaceRoot, LABEL_CONFIG_FILE), config);
+    writeJsonFileSync(join(workspaceRoot, LABEL_CONFIG_FILE), withLeftOut(config));
   } catch (error) {
     debug('[saveLabelConfig] Failed to save config:', error);
     throw error;
@@ -65,24 +69,38 @@ export function isValidLabelId(workspaceRoot: string, labelId: string): boolean 
   return getLabel(workspaceRoot, labelId) !== null;
 }
 
-/** As much as the code that walks the tree relies on. Whether the labels make sense is for the validator to say. */
-const labelTree = z.array(
-  z.object({
-    id: z.string(),
-    name: z.string(),
-    autoRules: z.array(z.object({})).nullish(),
-    get children(): z.ZodType {
-      return labelTree.nullish();
+const text = optional(z.string());
+
+/** A single entry in place of a list is a list of one. */
+const looseListOf = <Entry>(schema: z.ZodType<Entry>) =>
+  z.preprocess(
+    (value) => (Array.isArray(value) || value === undefined ? value : [value].filter((entry) => entry !== null)),
+    listOf(schema).optional(),
+  );
+
+const ruleSchema = z.looseObject({ pattern: z.string(), flags: text, valueTemplate: text, description: text });
+
+/** As much as the rest relies on. Whether the labels make sense is for the validator to say. */
+const labelSchema: z.ZodType<LabelConfig> = z
+  .looseObject({
+    id: z.string().catch(''),
+    name: z.string().catch(''),
+    color: optional(writtenColor),
+    icon: text,
+    valueType: optional(z.enum(['string', 'number', 'date'])),
+    autoRules: looseListOf(ruleSchema),
+    get children() {
+      return looseListOf(labelSchema);
     },
-  }),
-);
+  })
+  .refine(({ id, name }) => id || name);
+
+const labelFile = z.looseObject({ version: z.number().catch(1), labels: listOf(labelSchema) });
 
 function readLabelFile(file: string): WorkspaceLabelConfig {
-  const content = readJsonFileSync(file);
-  if (!isLabelConfig(content)) throw new Error('Not a tree of labels');
-  return content;
-}
-
-function isLabelConfig(content: unknown): content is WorkspaceLabelConfig {
-  return z.object({ labels: labelTree }).safeParse(content).success;
+  const config = labelFile.parse(readJsonFileSync(file));
+  for (const label of flattenLabels(config.labels)) {
+    label.id ||= toFreeId(label.name, 'label', collectAllIds(config.labels));
+  }
+  return config;
 }

@@ -4,6 +4,7 @@ import type { PermissionPattern, PermissionsConfigFile } from '@zorva-agent/core
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { debug, isEntryName, readJsonFileSync } from '../utils/index.ts';
+import { ifGiven } from '../validation/index.ts';
 
 // What Explore mode lets through stands in files: one of the application, one of each workspace, one of each source.
 
@@ -25,21 +26,21 @@ export function getSourcePermissionsPath(workspaceRootPath: string, sourceSlug: 
   return join(workspaceRootPath, 'sources', sourceSlug, 'permissions.json');
 }
 
-const PatternSchema = z.union([z.string(), z.object({ pattern: z.string(), comment: z.string().optional() })]);
+const PatternSchema = z.union([z.string(), z.object({ pattern: z.string(), comment: ifGiven(z.string()) })]);
 
 const ApiEndpointRuleSchema = z.object({
   method: z.enum(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']),
   path: z.string(),
-  comment: z.string().optional(),
+  comment: ifGiven(z.string()),
 });
 
 export const PermissionsConfigSchema: z.ZodType<PermissionsConfigFile> = z.object({
-  version: z.string().optional(),
-  allowedBashPatterns: z.array(PatternSchema).optional(),
-  allowedMcpPatterns: z.array(PatternSchema).optional(),
-  allowedApiEndpoints: z.array(ApiEndpointRuleSchema).optional(),
-  allowedWritePaths: z.array(PatternSchema).optional(),
-  blockedTools: z.array(PatternSchema).optional(),
+  version: ifGiven(z.string()),
+  allowedBashPatterns: ifGiven(z.array(PatternSchema)),
+  allowedMcpPatterns: ifGiven(z.array(PatternSchema)),
+  allowedApiEndpoints: ifGiven(z.array(ApiEndpointRuleSchema)),
+  allowedWritePaths: ifGiven(z.array(PatternSchema)),
+  blockedTools: ifGiven(z.array(PatternSchema)),
 });
 
 /** Null for a missing file. One that is damaged fails, and says where. */

@@ -22,8 +22,8 @@ export function toSourceConfig(written: unknown, folderName: string): FolderSour
     ...withoutFaults(LoadedSourceConfigSchema, {
       ...written,
       slug: folderName,
-      ...(isRecord(mcp) && mcp.transport !== 'stdio' && { mcp: { authType: 'none', ...mcp } }),
-      ...(isRecord(api) && { api: { authType: 'none', ...withoutFaults(ApiSignInSchema, api) } }),
+      ...(isRecord(mcp) && { mcp: { ...(mcp.transport !== 'stdio' && { authType: 'none' }), ...withoutNulls(mcp) } }),
+      ...(isRecord(api) && { api: { authType: 'none', ...withoutFaults(ApiSignInSchema, withoutNulls(api)) } }),
     }),
   };
   return isSourceConfig(config) ? config : null;
@@ -31,6 +31,10 @@ export function toSourceConfig(written: unknown, folderName: string): FolderSour
 
 function isSourceConfig(value: unknown): value is FolderSourceConfig {
   return LoadedSourceConfigSchema.safeParse(value).success;
+}
+
+function withoutNulls(fields: Fields): Fields {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
 }
 
 function withoutFaults(schema: z.ZodType, fields: Fields): Fields {

@@ -71,6 +71,16 @@ describe('loading what a person has written', () => {
       { ...mine, type: 'api', api: { ...api, slackService: 'all', testEndpoint: '/me' } },
       { ...mine, type: 'api', api },
     ],
+    [
+      'null for what it does not have',
+      { ...mine, mcp: null, local: null, icon: null, type: 'api', api: { ...api, authType: null, headerName: null } },
+      { ...mine, mcp: undefined, type: 'api', api: { ...api, authType: 'none' } },
+    ],
+    [
+      'null for what a program does not need',
+      { ...mine, mcp: { transport: 'stdio', command: 'x', args: null, env: null, url: null } },
+      { ...mine, mcp: { transport: 'stdio', command: 'x' } },
+    ],
     ["another source's slug", linear, mine],
     ['fields of others', { ...mine, note: { by: 'me' } }, { ...mine, note: { by: 'me' } }],
   ])('%s', (_, written, expected) => {

@@ -23,7 +23,6 @@ export {
   saveStatusConfig,
   STATUS_CONFIG_FILE,
   validateSessionStatus,
-  validateStatusConfig,
   type WorkspaceStatusConfig,
 } from './storage.ts';
 export { validateStatuses, validateStatusesContent } from './validate.ts';

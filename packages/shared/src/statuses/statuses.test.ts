@@ -13,6 +13,7 @@ import {
   saveStatusConfig,
   STATUS_CONFIG_FILE,
   statusNeedsIconDownload,
+  updateStatus,
   validateSessionStatus,
   validateStatuses,
   validateStatusesContent,
@@ -71,8 +72,7 @@ test('statuses are listed by order, equal ones as they stand in the file', () =>
 
 test.each([
   ['no JSON', '{ "statuses": ['],
-  ['a status that is none', JSON.stringify(configWith([]))],
-  ['a required status that is not fixed', JSON.stringify(getDefaultStatusConfig()).replaceAll('true', 'false')],
+  ['no list', '{ "statuses": {} }'],
 ])('%s gives the built-in statuses, and the file is never lost', (_, text) => {
   writeFileSync(file, text);
   expect(loadStatusConfig(root)).toEqual(getDefaultStatusConfig());
@@ -81,6 +81,33 @@ test.each([
 
   expect(() => saveStatusConfig(root, loadStatusConfig(root))).toThrow('statuses/config.json is damaged');
   expect(readFileSync(file, 'utf8')).toBe(text);
+});
+
+test.each(['id', 'label', 'color', 'icon', 'category', 'isFixed', 'isDefault', 'order'])(
+  'a status whose "%s" is wrong costs no other, and hands out no null',
+  (field) => {
+    for (const id of ['blocked', 'todo', 'done'])
+      for (const wrong of [null, 5, 'nonsense', {}, []]) {
+        const statuses = [...getDefaultStatusConfig().statuses, blocked];
+        const spoilt = statuses.map((status) => (status.id === id ? { ...status, [field]: wrong } : status));
+        writeFileSync(file, JSON.stringify({ statuses: spoilt }));
+        const listed = listStatuses(root);
+        const others = statuses.map((status) => status.id).filter((other) => other !== id || id !== 'blocked');
+        expect(listed.map((status) => status.id)).toEqual(expect.arrayContaining(others));
+        expect(getStatusCategory(root, 'done')).toBe('closed');
+        expect(JSON.stringify(listed)).not.toContain('null');
+      }
+  },
+);
+
+test('what is no status outlasts a change', () => {
+  const strangers = [[], { Id: 'urgent' }];
+  writeFileSync(file, JSON.stringify(configWith(...strangers, blocked)));
+  updateStatus(root, 'blocked', { label: 'Held' });
+  expect(JSON.parse(readFileSync(file, 'utf8')).statuses.slice(-3)).toEqual([
+    { ...blocked, label: 'Held' },
+    ...strangers,
+  ]);
 });
 
 test('an old colour is replaced in the file', () => {

@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import type { StatusConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { migrateStatusColors } from '../colors/index.ts';
-import { debug, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
-import { refuseDamagedFile } from '../validation/index.ts';
+import { writtenColor } from '../colors/schema.ts';
+import { debug, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
+import { listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
 
 /** In a workspace's folder. */
@@ -33,7 +34,10 @@ export function getDefaultStatusConfig(): WorkspaceStatusConfig {
   };
 }
 
-/** A workspace's statuses, read anew at each call. A damaged file gives the built-in ones, and stays as it is. */
+/**
+ * A workspace's statuses, read anew at each call. What is no status costs only itself, and stays in the file. A file
+ * that cannot be read at all gives the built-in ones.
+ */
 export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
   ensureDefaultIconFiles(workspaceRoot);
   const file = join(workspaceRoot, STATUS_CONFIG_FILE);
@@ -43,10 +47,6 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
     config = readStatusFile(file);
   } catch (error) {
     console.error('[loadStatusConfig] Failed to parse config:', error);
-    return getDefaultStatusConfig();
-  }
-  if (!validateStatusConfig(config)) {
-    console.warn('[loadStatusConfig] Invalid config: missing required fixed statuses, returning defaults');
     return getDefaultStatusConfig();
   }
   if (migrateStatusColors(config)) {
@@ -62,18 +62,13 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
 
 /** Fails when the file that is there is damaged: whoever loaded it was given the built-in statuses in its place. */
 export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusConfig): void {
-  refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readUsableStatusFile);
+  refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readStatusFile);
   try {
-    writeJsonFileSync(join(workspaceRoot, STATUS_CONFIG_FILE), config);
+    writeJsonFileSync(join(workspaceRoot, STATUS_CONFIG_FILE), withLeftOut(config));
   } catch (error) {
     console.error('[saveStatusConfig] Failed to save config:', error);
     throw error;
   }
-}
-
-/** Whether the required statuses are there and fixed. */
-export function validateStatusConfig({ statuses }: WorkspaceStatusConfig): boolean {
-  return REQUIRED_FIXED_STATUS_IDS.every((id) => statuses.some((status) => status.id === id && status.isFixed));
 }
 
 /** In the order in which they are shown. */
@@ -119,28 +114,59 @@ export function validateSessionStatus(
   return 'todo';
 }
 
-/** As much as this module relies on. Whether the statuses make sense is for the validator to say. */
-const statusFile = z.object({ statuses: z.array(z.object({ id: z.string(), label: z.string() })) });
+const flag = z.boolean().catch(false);
 
+/** As much as the rest relies on. Whether the statuses make sense is for the validator to say. */
+const statusSchema = z
+  .looseObject({
+    id: z.string().catch(''),
+    label: z.string().catch(''),
+    color: optional(writtenColor),
+    icon: optional(z.string()),
+    category: optional(z.enum(['open', 'closed'])),
+    isFixed: flag,
+    isDefault: flag,
+    order: optional(z.number()),
+  })
+  .refine(({ id, label }) => id || label)
+  .transform((status): StatusConfig => {
+    const { label, category, order } = getDefaultStatusConfig().statuses.find(({ id }) => id === status.id) ?? LAST;
+    return {
+      ...status,
+      label: status.label || label || status.id,
+      category: status.category ?? category,
+      order: status.order ?? order,
+    };
+  });
+
+/** What a status lacks that the application does not know. */
+const LAST = { label: '', category: 'open', order: 999 } as const;
+
+const statusFile = z.looseObject({
+  version: z.number().catch(1),
+  statuses: listOf(statusSchema),
+  defaultStatusId: z.string().catch('todo'),
+});
+
+/** With the required statuses, whatever has become of them in the file. */
 function readStatusFile(file: string): WorkspaceStatusConfig {
-  const content = readJsonFileSync(file);
-  if (!isStatusConfig(content)) throw new Error(`No list of statuses: ${file}`);
-  return content;
-}
-
-function isStatusConfig(content: unknown): content is WorkspaceStatusConfig {
-  return statusFile.safeParse(content).success;
+  const config = statusFile.parse(readJsonFileSync(file));
+  const { statuses } = config;
+  for (const status of statuses) status.id ||= toFreeId(status.label, 'status', new Set(statuses.map(({ id }) => id)));
+  for (const builtIn of getDefaultStatusConfig().statuses) {
+    if (!REQUIRED_FIXED_STATUS_IDS.includes(builtIn.id)) continue;
+    const status = statuses.find(({ id }) => id === builtIn.id);
+    if (status) status.isFixed = true;
+    else statuses.push(builtIn);
+  }
+  return config;
 }
 
 function isStatusFileDamaged(workspaceRoot: string): boolean {
   try {
-    refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readUsableStatusFile);
+    refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readStatusFile);
     return false;
   } catch {
     return true;
   }
-}
-
-function readUsableStatusFile(file: string): void {
-  if (!validateStatusConfig(readStatusFile(file))) throw new Error(`Missing required fixed statuses: ${file}`);
 }

@@ -1,8 +1,39 @@
-import type * as z from 'zod';
+import * as z from 'zod';
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;
 }
 
+// People write our files by hand. Three ways to read what they wrote, none of which hands out a null:
+
+/** For a field whose fault is to be told. Only null, as some write for nothing, counts as absent. */
+export const ifGiven = <Value>(schema: z.ZodType<Value>) =>
+  z.preprocess((value) => value ?? undefined, schema.optional());
+
 /** For a field whose fault must not cost the record: it counts as absent. */
 export const optional = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
+
+/** For a list in which a faulty entry costs only itself: those that can be used. `withLeftOut` knows the others. */
+export const listOf = <Entry>(schema: z.ZodType<Entry>) =>
+  z.array(z.unknown()).transform((written) => {
+    const others: unknown[] = [];
+    const usable = written.flatMap((entry) => {
+      const { success, data } = schema.safeParse(entry);
+      if (!success) others.push(entry);
+      return success ? [data] : [];
+    });
+    leftOut.set(usable, others);
+    return usable;
+  });
+
+const leftOut = new WeakMap<object, unknown[]>();
+
+/**
+ * For writing back what was read: a copy in which each list that `listOf` has made ends with the entries that it had
+ * left out. A list that was replaced, not changed, does not.
+ */
+export function withLeftOut(value: unknown): unknown {
+  if (Array.isArray(value)) return [...value.map(withLeftOut), ...(leftOut.get(value) ?? [])];
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, field]) => [key, withLeftOut(field)]));
+}

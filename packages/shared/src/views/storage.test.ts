@@ -50,6 +50,12 @@ test('what is no view is not listed, and outlasts a save', () => {
   expect(readJsonFileSync(file)).toEqual({ version: 1, comment: 'mine', views: strangers });
 });
 
+test('a view with a wrong colour or description is listed without it', () => {
+  const spoilt = [null, 5, []].map((wrong) => ({ ...urgent, color: wrong, description: wrong }));
+  writeJsonFileSync(file, { views: spoilt });
+  expect(listViews(root)).toEqual([urgent, urgent, urgent]);
+});
+
 test.each(['{ "views": [', '[]', '{ "views": {} }'])('%s gives the built-in views and is not written over', (text) => {
   writeFileSync(file, text);
   expect(listViews(root)).toEqual(getDefaultViews());

@@ -2,18 +2,25 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ViewConfig } from '@zorva-agent/core';
 import * as z from 'zod';
+import { writtenColor } from '../colors/schema.ts';
 import { LABEL_CONFIG_FILE } from '../labels/index.ts';
 import { debug, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
-import { refuseDamagedFile } from '../validation/index.ts';
+import { ifGiven, listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
 
 /** In a workspace's folder. */
 export const VIEWS_FILE = 'views.json';
 
 /** Members that are not named here stay in the file, and so do entries that are no views. */
-const viewsFile = z.looseObject({ views: z.array(z.unknown()).optional() });
-type ViewsFile = z.infer<typeof viewsFile>;
+export const viewSchema: z.ZodType<ViewConfig> = z.looseObject({
+  id: z.string(),
+  name: z.string(),
+  expression: z.string(),
+  description: optional(z.string()),
+  color: optional(writtenColor),
+});
 
-export const viewSchema = z.looseObject({ id: z.string(), name: z.string(), expression: z.string() });
+const viewsFile = z.looseObject({ views: ifGiven(listOf(viewSchema)).transform((views = []) => views) });
+type ViewsFile = z.infer<typeof viewsFile>;
 
 export function getDefaultViews(): ViewConfig[] {
   return [
@@ -50,15 +57,15 @@ export function getDefaultViews(): ViewConfig[] {
 
 /** A workspace's views, read anew at each call. A damaged file gives the built-in ones, and stays as it is. */
 export function listViews(workspaceRoot: string): ViewConfig[] {
-  return (loadViewsConfig(workspaceRoot).views ?? []).filter(isView);
+  return loadViewsConfig(workspaceRoot).views;
 }
 
 /** Fails when the file is damaged: whoever listed the views was given the built-in ones in their place. */
 export function saveViews(workspaceRoot: string, views: ViewConfig[]): void {
   refuseDamagedFile(workspaceRoot, VIEWS_FILE, readViewsFile);
   const content = loadViewsConfig(workspaceRoot);
-  const unlisted = (content.views ?? []).filter((entry) => !isView(entry));
-  saveViewsConfig(workspaceRoot, { ...content, views: [...views, ...unlisted] });
+  content.views.splice(0, Infinity, ...views);
+  saveViewsConfig(workspaceRoot, content);
 }
 
 function loadViewsConfig(workspaceRoot: string): ViewsFile {
@@ -74,7 +81,7 @@ function loadViewsConfig(workspaceRoot: string): ViewsFile {
 
 function saveViewsConfig(workspaceRoot: string, content: ViewsFile): ViewsFile {
   try {
-    writeJsonFileSync(join(workspaceRoot, VIEWS_FILE), content);
+    writeJsonFileSync(join(workspaceRoot, VIEWS_FILE), withLeftOut(content));
     return content;
   } catch (error) {
     debug('[saveViewsConfig] Failed to save config:', error);
@@ -87,7 +94,7 @@ function seedDefaults(workspaceRoot: string): ViewsFile {
   return saveViewsConfig(workspaceRoot, { version: 1, views: getDefaultViews() });
 }
 
-const labelsWithViews = z.looseObject({ smartLabels: z.array(z.unknown()) });
+const labelsWithViews = z.looseObject({ smartLabels: listOf(viewSchema) });
 
 /** Earlier versions kept views among the labels, as "smart labels". */
 function migrateFromSmartLabels(workspaceRoot: string): ViewsFile | null {
@@ -99,10 +106,8 @@ function migrateFromSmartLabels(workspaceRoot: string): ViewsFile | null {
     return null; // most workspaces have none
   }
   const { smartLabels, ...rest } = old;
-  const views = smartLabels.map((entry) =>
-    isView(entry) ? { ...entry, id: entry.id.replace(/^smart-/, 'view-') } : entry,
-  );
-  const content = saveViewsConfig(workspaceRoot, { version: 1, views });
+  for (const view of smartLabels) view.id = view.id.replace(/^smart-/, 'view-');
+  const content = saveViewsConfig(workspaceRoot, { version: 1, views: smartLabels });
   try {
     writeJsonFileSync(labelFile, rest);
   } catch (error) {
@@ -116,8 +121,4 @@ function readViewsFile(file: string): ViewsFile {
   const content = viewsFile.safeParse(readJsonFileSync(file));
   if (!content.success) throw new Error('No list of views');
   return content.data;
-}
-
-function isView(entry: unknown): entry is ViewConfig {
-  return viewSchema.safeParse(entry).success;
 }

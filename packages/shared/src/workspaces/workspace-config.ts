@@ -1,7 +1,7 @@
 import type { WorkspaceConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
-import { optional } from '../validation/index.ts';
+import { listOf, optional } from '../validation/index.ts';
 import { getWorkspaceConfigPath } from './layout.ts';
 
 const permissionMode = z.enum(['safe', 'ask', 'allow-all']);
@@ -17,8 +17,8 @@ const schema = z.looseObject({
       thinkingLevel: optional(z.enum(['off', 'think', 'max'])),
       defaultLlmConnection: optional(z.string()),
       permissionMode: optional(permissionMode),
-      cyclablePermissionModes: optional(z.array(permissionMode)),
-      enabledSourceSlugs: optional(z.array(z.string())),
+      cyclablePermissionModes: optional(listOf(permissionMode)),
+      enabledSourceSlugs: optional(listOf(z.string())),
       workingDirectory: optional(z.string()),
       colorTheme: optional(z.string()),
     })

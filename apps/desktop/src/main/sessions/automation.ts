@@ -77,7 +77,7 @@ export class Automation {
   reloadHooks(): void {
     const { success, hookCount, errors } = this.hookSystem.reloadConfig();
     if (success) log.info(`Reloaded ${hookCount} hooks for workspace ${this.#workspaceId}`);
-    else console.error(`Failed to reload hooks for workspace ${this.#workspaceId}:`, errors);
+    if (errors.length > 0) console.error(`Faulty hooks in workspace ${this.#workspaceId}:`, errors);
   }
 
   reloadHeartbeats(): void {
