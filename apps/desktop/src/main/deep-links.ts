@@ -1,5 +1,5 @@
 import { DEFAULT_DEEPLINK_SCHEME } from '@zorva-agent/shared/branding';
-import { getWorkspaces } from '@zorva-agent/shared/config';
+import { hasWorkspace } from '@zorva-agent/shared/config';
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import type { DeepLinkNavigation, Outcome } from '../shared/records.ts';
 import { DEEPLINK_SCHEME } from './application.ts';
@@ -78,5 +78,5 @@ function hasScheme(url: string, scheme: string): boolean {
 
 /** Any web page can make up a link. */
 function isKnownWorkspace(workspaceId: string | undefined): boolean {
-  return workspaceId === undefined || getWorkspaces().some(({ id }) => id === workspaceId);
+  return workspaceId === undefined || hasWorkspace(workspaceId);
 }

@@ -1,4 +1,4 @@
-import { getNotificationsEnabled, getWorkspaces } from '@zorva-agent/shared/config';
+import { getNotificationsEnabled, hasWorkspace } from '@zorva-agent/shared/config';
 import { setLauncherBadge, type Shell } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import { application } from './application.ts';
@@ -45,7 +45,7 @@ export class Notifications {
 
   #open(workspaceId: string, sessionId: string): void {
     mainLog.info('Notification clicked:', { workspaceId, sessionId });
-    if (!getWorkspaces().some(({ id }) => id === workspaceId)) return void this.#windows.showWindow();
+    if (!hasWorkspace(workspaceId)) return void this.#windows.showWindow();
     const { page } = this.#windows.showWindow({ workspaceId });
     this.#windows.sendToPage(page.id, IPC_CHANNELS.NOTIFICATION_NAVIGATE, { workspaceId, sessionId });
   }

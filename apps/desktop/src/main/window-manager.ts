@@ -1,4 +1,4 @@
-import { getWorkspaces } from '@zorva-agent/shared/config';
+import { hasWorkspace, loadStoredConfig } from '@zorva-agent/shared/config';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { openUrl, type Bounds, type Shell, type ShellWindow } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../shared/channels.ts';
@@ -85,9 +85,8 @@ export class WindowManager {
 
   /** The windows that were open at the last quit, as far as their workspaces still exist. */
   restoreWindows(): void {
-    const known = new Set(getWorkspaces().map(({ id }) => id));
     for (const { workspaceId, focused, url, bounds } of loadWindowState()?.windows ?? []) {
-      if (known.has(workspaceId)) this.createWindow({ workspaceId, focused, restoreUrl: url, bounds });
+      if (hasWorkspace(workspaceId)) this.createWindow({ workspaceId, focused, restoreUrl: url, bounds });
     }
   }
 
@@ -202,7 +201,7 @@ export class WindowManager {
 
 /** The one that had the focus at the last quit, else the first. */
 function findUsualWorkspace(): string {
-  const workspaces = getWorkspaces();
+  const { workspaces = [] } = loadStoredConfig() ?? {};
   const last = loadWindowState()?.lastFocusedWorkspaceId;
   return (workspaces.find(({ id }) => id === last) ?? workspaces[0])?.id ?? '';
 }

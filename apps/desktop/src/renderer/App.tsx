@@ -5,7 +5,13 @@ import { useAtomValue } from 'jotai';
 import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
 import { ActionRegistryProvider } from '@/actions/index.ts';
 import { sessionsLoadedAtom } from '@/atoms/sessions.ts';
-import { appStateAtom, completeOnboarding, loadSessions, sessionsErrorAtom } from '@/atoms/start-window.ts';
+import {
+  appStateAtom,
+  completeOnboarding,
+  loadSessions,
+  sessionsErrorAtom,
+  startErrorAtom,
+} from '@/atoms/start-window.ts';
 import { store } from '@/atoms/store.ts';
 import { updateInfoAtom } from '@/atoms/updates.ts';
 import { AppShell } from '@/components/app-shell/AppShell.tsx';
@@ -27,6 +33,7 @@ const Onboarding = lazy(async () => ({ default: (await import('@/components/onbo
 
 export function App() {
   const appState = useAtomValue(appStateAtom);
+  const startError = useAtomValue(startErrorAtom);
   useEffect(() => store.sub(updateInfoAtom, () => {}), []); // for its notices
   return (
     <ModalProvider>
@@ -42,7 +49,10 @@ export function App() {
             <Workplace />
           </Providers>
         )}
-        {appState !== 'onboarding' && <Splash />}
+        {appState !== 'onboarding' && startError === null && <Splash />}
+        {startError !== null && (
+          <FailureScreen title="設定を読み込めません" text={`${startError}\n原因がなくなると、自動で続きます。`} />
+        )}
         <ConfirmHost />
       </TooltipProvider>
     </ModalProvider>

@@ -2,13 +2,13 @@ import { existsSync } from 'node:fs';
 import type { ConnectionModel, LlmConnection, StoredConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { getCredentialManager } from '../credentials/index.ts';
-import { loadStoredConfig, saveConfig } from './stored-config.ts';
+import { loadUndamagedConfig, saveConfig } from './stored-config.ts';
 import { changeWorkspaceDefaults } from './workspace-defaults.ts';
 
 // The connections in the global configuration file. Their secrets are in the credential store.
 
 export function getLlmConnections(): LlmConnection[] {
-  const connections = loadStoredConfig()?.llmConnections ?? [];
+  const connections = loadUndamagedConfig()?.llmConnections ?? [];
   return connections.map((connection) => ({
     ...connection,
     name: connection.name || connection.slug, // one that was written by hand may have none
@@ -22,14 +22,14 @@ export function getLlmConnection(slug: string): LlmConnection | null {
 
 /** The slug of the connection for whoever chose none. */
 export function getDefaultLlmConnection(): string | null {
-  const config = loadStoredConfig();
+  const config = loadUndamagedConfig();
   const first = config?.llmConnections?.[0];
   return first ? config.defaultLlmConnection || first.slug : null;
 }
 
 /** False when the slug is taken, or when there is no configuration. */
 export function addLlmConnection(connection: LlmConnection): boolean {
-  const config = loadStoredConfig();
+  const config = loadUndamagedConfig();
   const connections = config?.llmConnections ?? [];
   if (!config || connections.some(({ slug }) => slug === connection.slug)) return false;
   config.llmConnections = [...connections, { ...connection, createdAt: connection.createdAt || Date.now() }];
@@ -125,7 +125,7 @@ export function validateCodexPath({ providerType, codexPath }: LlmConnection): {
 
 /** Changes a stored connection, or what the configuration says of it. False when there is none of that slug. */
 function changeConnection(slug: string, change: (connection: LlmConnection, config: StoredConfig) => void): boolean {
-  const config = loadStoredConfig();
+  const config = loadUndamagedConfig();
   const connection = config?.llmConnections?.find((entry) => entry.slug === slug);
   if (!config || !connection) return false;
   change(connection, config);

@@ -56,7 +56,10 @@ export function getConfigPath(): string {
   return join(CONFIG_DIR, 'config.json');
 }
 
-/** The global configuration; null when none can be read. A workspace folder that was deleted is made again. */
+/**
+ * The global configuration; null when none can be read. For who can do without it: all others use
+ * `loadUndamagedConfig`. A workspace folder that was deleted is made again.
+ */
 export function loadStoredConfig(): StoredConfig | null {
   let config: StoredConfig;
   try {

@@ -14,12 +14,12 @@ import {
   isValidWorkspace,
   loadWorkspaceConfig,
 } from '../workspaces/index.ts';
-import { loadStoredConfig, saveConfig } from './stored-config.ts';
+import { loadStoredConfig, loadUndamagedConfig, saveConfig } from './stored-config.ts';
 import { deleteWorkspaceData } from './workspace-data.ts';
 
 /** The workspaces as they are shown: with the name and the icon that their folders have. */
 export function getWorkspaces(): Workspace[] {
-  return (loadStoredConfig()?.workspaces ?? []).map((entry) => ({
+  return (loadUndamagedConfig()?.workspaces ?? []).map((entry) => ({
     ...entry,
     name: loadWorkspaceConfig(entry.rootPath)?.name || basename(entry.rootPath) || 'Untitled',
     iconUrl: getIconUrl(entry),
@@ -27,7 +27,7 @@ export function getWorkspaces(): Workspace[] {
 }
 
 export function getActiveWorkspace(): Workspace | null {
-  const config = loadStoredConfig();
+  const config = loadUndamagedConfig();
   return config ? findWorkspace(config, config.activeWorkspaceId) : null;
 }
 
@@ -36,14 +36,19 @@ export function getWorkspaceByNameOrId(nameOrId: string): Workspace | null {
   return getWorkspaces().find((entry) => entry.id === nameOrId || entry.name.toLowerCase() === name) ?? null;
 }
 
+/** For a window to open or a link to follow. False also while the configuration cannot be read. */
+export function hasWorkspace(id: string): boolean {
+  return loadStoredConfig()?.workspaces.some((entry) => entry.id === id) ?? false;
+}
+
 export function setActiveWorkspace(id: string): void {
-  const config = loadStoredConfig();
+  const config = loadUndamagedConfig();
   if (config && findWorkspace(config, id)) saveConfig({ ...config, activeWorkspaceId: id });
 }
 
 /** Registers a folder, and makes it a workspace when it is none. One that is registered keeps its id. */
 export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'name' | 'rootPath'>): Workspace {
-  const config = loadStoredConfig();
+  const config = loadUndamagedConfig();
   if (!config) throw new Error('No config found');
   const given = { ...workspace, rootPath: expandPath(workspace.rootPath) };
   if (!isValidWorkspace(given.rootPath)) createWorkspaceAtPath(given.rootPath, given.name);
@@ -59,7 +64,7 @@ export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'na
 
 /** Registers the workspaces of the default location that are not. */
 export function syncWorkspaces(): void {
-  const config = loadStoredConfig();
+  const config = loadUndamagedConfig();
   if (!config) return;
   const workspaces = [...config.workspaces];
   for (const rootPath of discoverWorkspacesInDefaultLocation()) {
@@ -79,7 +84,7 @@ export function syncWorkspaces(): void {
 
 /** Takes a workspace off the list, with its credentials and agents. The folder itself stays. */
 export async function removeWorkspace(id: string): Promise<boolean> {
-  const config = loadStoredConfig();
+  const config = loadUndamagedConfig();
   const removed = config && findWorkspace(config, id);
   if (!removed) return false;
   const workspaces = config.workspaces.filter((entry) => entry !== removed);
@@ -96,13 +101,13 @@ export async function removeWorkspace(id: string): Promise<boolean> {
 
 /** Makes a workspace the active one, and answers the session to show. */
 export async function switchWorkspaceAtomic(id: string) {
-  const before = loadStoredConfig();
+  const before = loadUndamagedConfig();
   const workspace = before && findWorkspace(before, id);
   if (!workspace) return null;
   const session = await getOrCreateLatestSession(workspace.rootPath);
 
   // Others may have saved, or removed the workspace, in the meantime.
-  const config = loadStoredConfig();
+  const config = loadUndamagedConfig();
   const entry = config && findWorkspace(config, id);
   if (!entry) return null;
   entry.lastAccessedAt = Date.now();

@@ -6,7 +6,7 @@ import { getWorkspaceColorTheme, loadWorkspaceConfig, setWorkspaceColorTheme } f
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { ToolIconMapping } from '../../shared/records.ts';
-import { refuseDamagedConfig, taking, text } from './arguments.ts';
+import { taking, text } from './arguments.ts';
 import type { Handlers, Services } from './types.ts';
 
 const themePreferences = z.object({ mode: text, colorTheme: text, font: text });
@@ -22,7 +22,6 @@ export function appearanceHandlers({ windows }: Services) {
       return (rootPath && getWorkspaceColorTheme(rootPath)) ?? null;
     }),
     [IPC_CHANNELS.THEME_SET_WORKSPACE_COLOR_THEME]: taking([text, text.nullable()], (_, workspaceId, themeId) => {
-      refuseDamagedConfig();
       const rootPath = findRootPath(workspaceId);
       if (!rootPath) return;
       if (!loadWorkspaceConfig(rootPath)) throw new Error(`Failed to load workspace config: ${workspaceId}`);

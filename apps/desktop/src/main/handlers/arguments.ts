@@ -1,5 +1,5 @@
 import type { Workspace } from '@zorva-agent/core';
-import { getWorkspaceByNameOrId, loadUndamagedConfig } from '@zorva-agent/shared/config';
+import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import * as z from 'zod';
 import type { BridgePage } from '../bridge.ts';
 
@@ -37,9 +37,4 @@ export function getWorkspaceOrThrow(workspaceId: string, failure = `Workspace no
   const workspace = getWorkspaceByNameOrId(workspaceId);
   if (!workspace) throw new Error(failure);
   return workspace;
-}
-
-/** Before a change: in a file that cannot be read, every workspace and connection would only be "not found". */
-export function refuseDamagedConfig(): void {
-  loadUndamagedConfig();
 }

@@ -9,7 +9,7 @@ import {
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { refuseDamagedConfig, taking, text, texts } from './arguments.ts';
+import { taking, text, texts } from './arguments.ts';
 import { saveConnection, setUpConnection } from './connection-setup.ts';
 import { testMessagesEndpoint, testModelsEndpoint, testStoredConnection } from './connection-tests.ts';
 import { asOutcome } from './replies.ts';
@@ -51,7 +51,6 @@ export function connectionHandlers({ windows }: Services) {
   // The watcher of the configuration sees only the list: not which one is the default, nor who has a key.
   const changing = (label: string, change: () => void | Promise<void>) =>
     asOutcome(label, async () => {
-      refuseDamagedConfig();
       const oldDefault = getDefaultLlmConnection();
       await change();
       if (getDefaultLlmConnection() !== oldDefault) followDefaultConnection();

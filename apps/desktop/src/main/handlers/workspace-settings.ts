@@ -12,17 +12,7 @@ import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/wo
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { WorkspaceSettings } from '../../shared/records.ts';
-import {
-  check,
-  flag,
-  getWorkspaceOrThrow,
-  permissionMode,
-  refuseDamagedConfig,
-  taking,
-  text,
-  texts,
-  thinkingLevel,
-} from './arguments.ts';
+import { check, flag, getWorkspaceOrThrow, permissionMode, taking, text, texts, thinkingLevel } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -55,7 +45,6 @@ export function workspaceSettingsHandlers({ windows }: Services) {
       return workspace && toSettings(loadWorkspaceConfig(workspace.rootPath));
     }),
     [IPC_CHANNELS.WORKSPACE_SETTINGS_UPDATE]: taking([text, text, z.unknown()], (_, workspaceId, key, value) => {
-      refuseDamagedConfig();
       const keys = Object.keys(settingsSchema.shape);
       if (!keys.includes(key)) throw new Error(`Invalid workspace setting key: ${key}. Valid keys: ${keys.join(', ')}`);
       const changes = check(settingsSchema, { [key]: value ?? undefined });

@@ -21,6 +21,11 @@ export type AppState = 'loading' | 'onboarding' | 'ready';
 
 export const appStateAtom = atom<AppState>('loading');
 
+/** Why the window cannot start yet: most often the configuration cannot be read. */
+export const startErrorAtom = atom<string | null>(null);
+
+const START_RETRY_MS = 1000;
+
 /** Why the list of sessions has not come. */
 export const sessionsErrorAtom = atom<string | null>(null);
 
@@ -42,14 +47,28 @@ export async function startWindow(): Promise<void> {
   window.addEventListener('blur', () => void saveAll());
   store.sub(unreadCountAtom, () => void updateBadgeCount());
   void askForDebugMode();
-  try {
-    const [workspaceId, needs] = await Promise.all([appBridge.getWindowWorkspace(), appBridge.getSetupNeeds()]);
-    store.set(windowWorkspaceIdAtom, workspaceId);
-    if (needs.isFullyConfigured) return await enterWorkspace();
-  } catch (error) {
-    console.error('Failed to check auth state:', error);
+  const [workspaceId, needs] = await untilAnswered(() =>
+    Promise.all([appBridge.getWindowWorkspace(), appBridge.getSetupNeeds()]),
+  );
+  store.set(windowWorkspaceIdAtom, workspaceId);
+  if (!needs.isFullyConfigured) return store.set(appStateAtom, 'onboarding');
+  // Without a workspace the window was opened while none could be read.
+  await (workspaceId ? enterWorkspace() : completeOnboarding());
+}
+
+/** Asks again for as long as that fails, while the window says why. */
+async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  for (;;) {
+    try {
+      const answer = await ask();
+      store.set(startErrorAtom, null);
+      return answer;
+    } catch (error) {
+      if (store.get(startErrorAtom) === null) console.error('Failed to start the window:', error);
+      store.set(startErrorAtom, reasonOf(error));
+      await new Promise((resolve) => setTimeout(resolve, START_RETRY_MS));
+    }
   }
-  store.set(appStateAtom, 'onboarding');
 }
 
 /** After a failure the window stays in the onboarding. */

@@ -26,17 +26,27 @@ function CrashFallback({ isReported }: { isReported: boolean }) {
   );
 }
 
-export function FailureScreen(props: { title: string; text: string; action: string; onAction: () => void }) {
+interface FailureScreenProps {
+  title: string;
+  text: string;
+  /** Without one, what failed is tried again by itself. */
+  action?: string;
+  onAction?: () => void;
+}
+
+export function FailureScreen(props: FailureScreenProps) {
   return (
     <div
       role="alert"
       className="flex h-screen flex-col items-center justify-center gap-2 bg-background p-8 text-center"
     >
       <h1 className="text-base font-medium">{props.title}</h1>
-      <p className="max-w-md text-sm wrap-anywhere text-muted-foreground">{props.text}</p>
-      <Button variant="outline" className="mt-3" onClick={props.onAction}>
-        {props.action}
-      </Button>
+      <p className="max-w-md text-sm wrap-anywhere whitespace-pre-line text-muted-foreground">{props.text}</p>
+      {props.action && (
+        <Button variant="outline" className="mt-3" onClick={props.onAction}>
+          {props.action}
+        </Button>
+      )}
     </div>
   );
 }
