@@ -112,12 +112,13 @@ test('rows and counts follow the files, leave the focus in the composer, and cha
   await sample.application.onlyPage();
 });
 
-test('a broken view is empty under its name, and follows its file', async () => {
+test('a broken view says what is wrong with its expression, and follows its file', async () => {
   const views = (expression: string) => ({ version: 1, views: [{ id: 'mine', name: '自分用', expression }] });
   sample.write('views.json', views('isFlaged != true'));
   await row('views').press('ArrowRight');
   await row('view:mine').click();
   await navigator().getByRole('heading', { name: '自分用' }).waitFor();
+  await page.getByText('Unknown field isFlaged').waitFor();
   expect(await page.locator('[data-session-id]').count()).toBe(0);
   sample.write('views.json', views('not sessionStatus == "todo"'));
   await expect.poll(() => page.locator('[data-session-id]').count()).toBe(2);

@@ -44,7 +44,7 @@ Use it after you have edited one, before the change takes effect. It answers wit
 - \`permissions\`: the permissions.json files, or that of the source in \`sourceSlug\`
 - \`hooks\`: the workspace's hooks.json
 - \`tool-icons\`: tool-icons/tool-icons.json
-- \`all\`: all of these, and the skills and labels
+- \`all\`: all of these, and the skills, labels and views
 
 **Reference:** ${DOC_REFS.sources}`,
   input: z.object({

@@ -8,6 +8,7 @@ import { validateStatuses, validateStatusesContent } from '../statuses/index.ts'
 import { validateToolIcons, validateToolIconsContent } from '../tool-icons/index.ts';
 import { normalizePath } from '../utils/index.ts';
 import { joinResults, type ValidationResult } from '../validation/index.ts';
+import { validateViews, validateViewsContent } from '../views/validate.ts';
 import { validateConfig, validatePreferences } from './validate-config.ts';
 
 /** Checks the application's own files; with a workspace's folder, also its sources, and its other files. */
@@ -18,8 +19,8 @@ export function validateAll(sourcesRoot?: string, workspaceRoot?: string): Valid
     validateToolIcons(),
     ...(sourcesRoot ? [validateAllSources(sourcesRoot)] : []),
     ...(workspaceRoot
-      ? [validateAllSkills, validateStatuses, validateLabels, validateHooks, validateAllPermissions].map((validate) =>
-          validate(workspaceRoot),
+      ? [validateAllSkills, validateStatuses, validateLabels, validateViews, validateHooks, validateAllPermissions].map(
+          (validate) => validate(workspaceRoot),
         )
       : []),
   ]);
@@ -27,7 +28,7 @@ export function validateAll(sourcesRoot?: string, workspaceRoot?: string): Valid
 
 /** A configuration file that an agent must not damage. */
 export interface ConfigFileDetection {
-  type: 'source' | 'skill' | 'statuses' | 'labels' | 'hooks' | 'permissions' | 'tool-icons';
+  type: 'source' | 'skill' | 'statuses' | 'labels' | 'views' | 'hooks' | 'permissions' | 'tool-icons';
   /** Of the source or skill that the file belongs to. */
   slug?: string;
   /** The path below the workspace's folder or the configuration folder. */
@@ -41,6 +42,7 @@ const WORKSPACE_FILES: FileForm[] = [
   [/^skills\/([^/]+)\/SKILL\.md$/, 'skill'],
   [/^statuses\/config\.json$/, 'statuses'],
   [/^labels\/config\.json$/, 'labels'],
+  [/^views\.json$/, 'views'],
   [/^hooks\.json$/, 'hooks'],
   [/^(?:sources\/([^/]+)\/)?permissions\.json$/, 'permissions'],
 ];
@@ -69,6 +71,8 @@ export function validateConfigFileContent(
       return validateStatusesContent(text);
     case 'labels':
       return validateLabelsContent(text);
+    case 'views':
+      return validateViewsContent(text);
     case 'hooks':
       return validateHooksContent(text);
     case 'permissions':

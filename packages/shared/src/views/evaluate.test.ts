@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } from './index.ts';
+import { validateViewsContent } from './validate.ts';
 
 const DAY = 86_400_000;
 const view = (expression: string) => ({ id: expression, name: expression, expression });
@@ -47,7 +48,14 @@ test.each([
   'tokenUsage.__proto__',
   'labels["length"]',
   'toString()',
-])('%j does not compile', (expression) => expect(compileAllViews([view(expression)])).toEqual([]));
+])('%j does not compile, and the check of the file says so', (expression) => {
+  expect(compileAllViews([view(expression)])).toEqual([]);
+  expect(
+    validateViewsContent(JSON.stringify({ views: [view('isFlagged'), { ...view(expression), id: 'a', name: 'A' }] })),
+  ).toMatchObject({
+    errors: [{ path: 'views[1].expression' }],
+  });
+});
 
 test('a view that is broken, or fails on a session, costs only itself', () => {
   expect(matching(['hasUnread ==', 'not name > 3', 'isFlagged', 'true'], { isFlagged: true })).toEqual([

@@ -1,4 +1,5 @@
 import type { ViewConfig } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { extractLabelId } from '../labels/index.ts';
 import { buildViewContext, type ViewEvaluationContext } from './context.ts';
 import { compileExpression } from './expression.ts';
@@ -22,15 +23,26 @@ const FUNCTIONS: Record<string, (...values: unknown[]) => unknown> = {
   lower: (text) => (typeof text === 'string' ? text.toLowerCase() : ''),
 };
 
+const VOCABULARY = { sample: buildViewContext({}), functions: FUNCTIONS };
+
+/** What is wrong with an expression that does not compile; null for one that does. */
+export function findExpressionFault(expression: string): string | null {
+  try {
+    compileExpression(expression, VOCABULARY);
+    return null;
+  } catch (error) {
+    return reasonOf(error);
+  }
+}
+
 /** A view whose expression does not compile is left out, and so matches no session. */
 export function compileAllViews(
   views: readonly ViewConfig[],
   onBroken?: (view: ViewConfig, error: unknown) => void,
 ): CompiledView[] {
-  const vocabulary = { sample: buildViewContext({}), functions: FUNCTIONS };
   return views.flatMap((config) => {
     try {
-      return { config, evaluate: compileExpression(config.expression, vocabulary) };
+      return { config, evaluate: compileExpression(config.expression, VOCABULARY) };
     } catch (error) {
       onBroken?.(config, error);
       return [];

@@ -1,11 +1,27 @@
-import { Archive, Inbox } from 'lucide-react';
+import { findExpressionFault } from '@zorva-agent/shared/views';
+import { useAtomValue } from 'jotai';
+import { AlertCircle, Archive, Inbox } from 'lucide-react';
 import { ANY_ID } from '@/atoms/session-filter.ts';
+import { viewsAtom } from '@/atoms/workspace-data.ts';
 import { Button } from '@/components/ui/button.tsx';
 import { EmptyList } from '@/components/ui/empty.tsx';
 import { navigate, routes } from '@/lib/navigate.ts';
 import type { SessionFilter } from '../../../shared/navigation.ts';
 
 export function NoSessions({ filter }: { filter: SessionFilter }) {
+  const brokenView = useBrokenView(filter);
+  if (brokenView) {
+    return (
+      <EmptyList
+        icon={<AlertCircle />}
+        title="ビューの式に誤りがあるよ"
+        description="直すまで、このビューには何も表示されないよ。"
+      >
+        <code className="text-xs wrap-anywhere select-text">{brokenView.expression}</code>
+        <span className="text-xs wrap-anywhere text-muted-foreground select-text">{brokenView.fault}</span>
+      </EmptyList>
+    );
+  }
   if (filter.kind === 'archived') {
     return (
       <EmptyList
@@ -36,6 +52,13 @@ export function NothingFound({ onClear }: { onClear: () => void }) {
       </Button>
     </EmptyList>
   );
+}
+
+function useBrokenView(filter: SessionFilter): { expression: string; fault: string } | null {
+  const views = useAtomValue(viewsAtom);
+  const view = filter.kind === 'view' ? views.find(({ id }) => id === filter.viewId) : undefined;
+  const fault = view ? findExpressionFault(view.expression) : null;
+  return view && fault !== null ? { expression: view.expression, fault } : null;
 }
 
 /** What a new session needs to be listed in this view. */

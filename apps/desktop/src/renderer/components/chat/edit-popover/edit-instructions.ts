@@ -153,8 +153,12 @@ export const EDIT_INSTRUCTIONS = {
     'An expression sees name, preview, sessionStatus (deprecated alias: todoState), permissionMode, model,',
     'lastMessageRole, lastUsedAt, createdAt, messageCount, labelCount, isFlagged, hasUnread, isProcessing,',
     'hasPendingPlan, the fields of tokenUsage, and labels.',
-    'It may call daysSince(time) and contains(list, value).',
+    'It may call daysSince(time), hoursSince(time), contains(list or text, value), length(list or text),',
+    'startsWith(text, start) and lower(text).',
+    'Its operators are ==, !=, <, <=, >, >=, and, or, not, +, -, *, / and %, with parentheses.',
+    'Texts stand in double quotes, as in: sessionStatus == "todo" and not contains(labels, "bug").',
     `A color is ${COLOR}.`,
+    validate('all'),
   ),
   'edit-tool-icons': edit(
     'The user wants to edit which icon a command-line tool shows.',
