@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { RunningApplication } from './running-application.ts';
+import { configDir, openRoute, RunningApplication } from './running-application.ts';
+import { startSample } from './sample-home.ts';
 
 test('a first start makes a workspace, the next one finds it, and a damaged configuration is kept and told of', async () => {
   const first = await RunningApplication.start();
@@ -26,4 +27,34 @@ test('a first start makes a workspace, the next one finds it, and a damaged conf
   const kept = readdirSync(folder).find((name) => name.startsWith('config.json.broken-'));
   await page?.getByText(join(folder, String(kept))).waitFor();
   expect(config().workspaces).toMatchObject([{ rootPath: '~/.zorva-agent/workspaces/my-workspace' }]);
+});
+
+test('a hand-edited file costs only what is wrong in it, and a configuration that cannot be read only its time', async () => {
+  const sample = await startSample({
+    prepare({ home, write }) {
+      const label = { id: 'parent', name: '親', color: null, autoRules: null };
+      const child = { id: 'child', name: '子', children: null };
+      write('labels/config.json', { labels: [null, { ...label, children: [child, 5] }] });
+      write('statuses/config.json', { statuses: [{ id: 'mine', label: '自分の', color: null, order: null }, 'text'] });
+      write('views.json', { views: [{ id: 'all', name: '全部', expression: 'true', color: null }, null] });
+      // Nothing of this connection is stored here, and it is the default one.
+      const config = JSON.parse(readFileSync(join(configDir(home), 'config.json'), 'utf8'));
+      Object.assign(config.llmConnections[0], { providerType: 'openai_compat', authType: 'none' });
+      writeFileSync(join(configDir(home), 'config.json'), JSON.stringify(config));
+    },
+  });
+  onTestFinished(() => sample.stop());
+  const page = await sample.application.onlyPage();
+  const row = (id: string) => page.locator(`[data-row-id="nav:${id}"]`);
+  await openRoute(page, 'label/child');
+  for (const id of ['labels', 'views']) await row(id).press('ArrowRight');
+  for (const id of ['label:parent', 'view:all', 'state:mine', 'state:todo']) await row(id).waitFor();
+
+  const file = join(configDir(sample.home), 'config.json');
+  const whole = readFileSync(file, 'utf8');
+  writeFileSync(file, '{ "half');
+  await page.reload();
+  await page.getByRole('alert').getByText(file).waitFor();
+  writeFileSync(file, whole);
+  await row('labels').waitFor();
 });

@@ -17,7 +17,7 @@ export function NoSessions({ filter }: { filter: SessionFilter }) {
         title="ビューの式に誤りがあるよ"
         description="直すまで、このビューには何も表示されないよ。"
       >
-        <code className="text-xs wrap-anywhere select-text">{brokenView.expression}</code>
+        <code className="text-xs wrap-anywhere [font-variant-ligatures:none] select-text">{brokenView.expression}</code>
         <span className="text-xs wrap-anywhere text-muted-foreground select-text">{brokenView.fault}</span>
       </EmptyList>
     );
