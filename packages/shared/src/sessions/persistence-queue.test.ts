@@ -35,15 +35,14 @@ function sessionOf(name: string, fields: Partial<StoredSession> = {}): StoredSes
 
 const nameOnDisk = () => loadSession(workspace, id)?.name;
 
-test('A burst of hand-overs makes one write, of the last copy, once it has been quiet for half a second', async () => {
+test('A burst of hand-overs makes one write, of the last copy, within half a second of the first', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const queue = new SessionPersistenceQueue();
   queue.enqueue(sessionOf('first'));
-  vi.advanceTimersByTime(499);
+  vi.advanceTimersByTime(350);
   queue.enqueue(sessionOf('second'));
-  vi.advanceTimersByTime(499);
   expect([queue.isWriting(id, workspace), queue.pendingCount()]).toEqual([false, 1]);
-  vi.advanceTimersByTime(1);
+  vi.advanceTimersByTime(100);
   expect([queue.isWriting(id, workspace), queue.pendingCount()]).toEqual([true, 0]);
   await queue.flush(id, workspace);
   expect(nameOnDisk()).toBe('second');
@@ -230,14 +229,23 @@ function fillDisk(): () => void {
   return () => rmSync(obstacle, { recursive: true });
 }
 
-test('a session that never comes to rest is written all the same', async () => {
-  vi.useFakeTimers();
+test('A session that takes long to write leaves nine tenths of the time to others', async () => {
   const queue = new SessionPersistenceQueue();
-  for (let time = 0; time < 4500; time += 300) {
-    queue.enqueue({ id, workspaceRootPath: workspace, createdAt: 1, name: `at ${time}`, messages: [] });
-    await vi.advanceTimersByTimeAsync(300);
-  }
-  queue.cancel(id, workspace); // as a kill does
-  vi.useRealTimers();
-  await expect.poll(() => loadSession(workspace, id)?.name).toBe('at 3900');
+  const busyMs = 60;
+  const starts: number[] = [];
+  const session = {
+    ...sessionOf('long'),
+    get messages() {
+      const start = performance.now();
+      starts.push(start);
+      while (performance.now() - start < busyMs);
+      return [];
+    },
+  };
+  const change = setInterval(() => queue.enqueue(session), 10);
+  await expect.poll(() => starts.length, { timeout: 60_000 }).toBe(3);
+  clearInterval(change);
+  await queue.flushAll();
+  const [first = 0, second = 0, third = 0] = starts;
+  expect(Math.min(second - first, third - second)).toBeGreaterThan(10 * busyMs);
 });

@@ -7,17 +7,21 @@ import { ensureSessionDir, getSessionPath, SESSION_FILE, TEMPORARY_SESSION_FILE 
 import { validateSessionId } from './ids.ts';
 import { assertReadWhole, formatSessionFile, loadSession } from './session-file.ts';
 
+/** With the write itself, a change is on the disk within half a second: a kill costs no more. */
+const DELAY_MS = 400;
+/**
+ * After a write, a session is left alone for so many times as long as its text took to build. The disk takes about as
+ * long again: of a very long conversation's time, at most a tenth goes into writing.
+ */
+const REST_FACTOR = 20;
 const RETRY_MS = 5000;
-/** A session that never comes to rest is written all the same: a kill costs five seconds at the most. */
-const LONGEST_WAIT_MS = 4000;
 const FLUSH_ALL_LIMIT_MS = 10_000;
 
 /**
- * Writes sessions that change many times a second: each one whole, once it has been quiet for a while. A copy stays
- * here until it or a newer one is on the disk.
+ * Writes sessions that change many times a second: each one whole, with all that has changed since the last time. A copy
+ * stays here until it or a newer one is on the disk.
  */
 export class SessionPersistenceQueue {
-  readonly debounceMs: number;
   /** Hears once of each copy that cannot be written. Whoever handed it over hears nothing, since it is tried again. */
   onFailure?: (sessionId: string, error: unknown) => void;
   /**
@@ -26,15 +30,16 @@ export class SessionPersistenceQueue {
    */
   readonly #unsaved = new Map<string, StoredSession>();
   /** One for each copy that waits. */
-  readonly #timers = new Map<string, { timer: NodeJS.Timeout; waitsSince: number }>();
+  readonly #timers = new Map<string, { timer: NodeJS.Timeout; due: number }>();
+  /** When a session may be written again, unless somebody waits for it. */
+  readonly #restsUntil = new Map<string, number>();
   readonly #writes = new Map<string, Promise<void>>();
   readonly #failed = new WeakSet<StoredSession>();
 
-  constructor(debounceMs = 500) {
-    this.debounceMs = debounceMs;
-  }
-
-  /** Takes a complete session, which the caller no longer changes. */
+  /**
+   * Takes a complete session, which the caller no longer changes. Its messages may be a getter: they are read when the
+   * session is written.
+   */
   enqueue(session: StoredSession): void {
     try {
       validateSessionId(session.id);
@@ -44,8 +49,8 @@ export class SessionPersistenceQueue {
     }
     const folder = getSessionPath(session.workspaceRootPath, session.id);
     this.#unsaved.set(folder, session);
-    const waited = performance.now() - (this.#timers.get(folder)?.waitsSince ?? performance.now());
-    this.#flushAfter(Math.min(this.debounceMs, Math.max(0, LONGEST_WAIT_MS - waited)), folder);
+    const rest = (this.#restsUntil.get(folder) ?? 0) - performance.now();
+    this.#flushAfter(Math.max(DELAY_MS, rest), folder);
   }
 
   /** Writes the session's waiting copy now. Resolves also when that fails; then the copy is written later. */
@@ -79,6 +84,7 @@ export class SessionPersistenceQueue {
   cancel(sessionId: string, workspaceRoot: string): void {
     const folder = getSessionPath(workspaceRoot, sessionId);
     this.#unsaved.delete(folder);
+    this.#restsUntil.delete(folder);
     this.#stopTimer(folder);
     debug(`[PersistenceQueue] Cancelled pending write for session ${sessionId}`);
   }
@@ -112,7 +118,12 @@ export class SessionPersistenceQueue {
 
   async #write(folder: string, session: StoredSession): Promise<void> {
     try {
-      await writeSession(session);
+      const start = performance.now();
+      const written = writeSession(session);
+      // Only what holds up this process counts: a slow disk must not make a short session wait.
+      const now = performance.now();
+      this.#restsUntil.set(folder, now + (now - start) * REST_FACTOR);
+      await written;
       debug(`[PersistenceQueue] Wrote session ${session.id}`);
       if (!this.#timers.has(folder)) this.#unsaved.delete(folder);
     } catch (error) {
@@ -124,10 +135,12 @@ export class SessionPersistenceQueue {
     this.#writes.delete(folder);
   }
 
+  /** Or earlier, when the session waits for an earlier moment already. */
   #flushAfter(delay: number, folder: string): void {
-    const waitsSince = this.#timers.get(folder)?.waitsSince ?? performance.now();
+    const due = performance.now() + delay;
+    if ((this.#timers.get(folder)?.due ?? Infinity) <= due) return;
     this.#stopTimer(folder);
-    this.#timers.set(folder, { timer: setTimeout(() => void this.#flush(folder), delay), waitsSince });
+    this.#timers.set(folder, { timer: setTimeout(() => void this.#flush(folder), delay), due });
   }
 
   #stopTimer(folder: string): void {
@@ -172,7 +185,7 @@ export async function updateStoredSession(
 async function writeSession(session: StoredSession): Promise<void> {
   // The folders are made before the first wait: a session that is deleted during the write stays deleted.
   const folder = ensureSessionDir(session.workspaceRootPath, session.id);
-  await atomicWriteFile(join(folder, SESSION_FILE), formatSessionFile(session, folder), {
+  await atomicWriteFile(join(folder, SESSION_FILE), formatSessionFile({ ...session }, folder), {
     temporaryName: TEMPORARY_SESSION_FILE,
     flush: true,
     readOld: assertReadWhole,
@@ -183,7 +196,7 @@ function writeSessionSync(session: StoredSession): void {
   const folder = ensureSessionDir(session.workspaceRootPath, session.id);
   // An asynchronous write may be about to rename its older copy over the file. Without that copy it cannot.
   rmSync(join(folder, TEMPORARY_SESSION_FILE), { force: true });
-  atomicWriteFileSync(join(folder, SESSION_FILE), formatSessionFile(session, folder), { readOld: assertReadWhole });
+  atomicWriteFileSync(join(folder, SESSION_FILE), formatSessionFile({ ...session }, folder), { readOld: assertReadWhole });
 }
 
 function logFailure(sessionId: string, error: unknown): void {

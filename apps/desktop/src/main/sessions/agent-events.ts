@@ -79,6 +79,7 @@ export function applyAgentEvent(
     case 'complete':
       if (event.usage) addTurnUsage(session, event.usage);
   }
+  persistSession(session);
   return undefined;
 }
 
@@ -103,7 +104,6 @@ function addText(
   }
   const { timestamp } = message;
   registry.sendEvent(session, { type, text, isIntermediate, turnId, parentToolUseId, timestamp });
-  persistSession(session);
 }
 
 /** For a text that has broken off: what the user has seen of it stays in the conversation. */

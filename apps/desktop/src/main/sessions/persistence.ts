@@ -1,4 +1,4 @@
-import type { StoredSession } from '@zorva-agent/core';
+import type { SessionPersistentFields, StoredSession } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import {
   getSessionFilePath,
@@ -8,11 +8,12 @@ import {
   readSessionHeader,
   sessionPersistenceQueue,
 } from '@zorva-agent/shared/sessions';
+import { withStreamedText } from './answer-messages.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { messageToStored } from './messages.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
-/** Has the session written as it is now, once it has been quiet for a while. Never fails: the next save makes up for it. */
+/** Has the session written within half a second. Never fails: the next save makes up for it. */
 export function persistSession(session: ManagedSession): void {
   if (session.isDeleted) return;
   try {
@@ -38,27 +39,36 @@ export function flushSession({ id, workspace }: ManagedSession): Promise<void> {
 
 function toStoredSession(session: ManagedSession): StoredSession {
   const { id, workspace, messagesLoaded } = session;
-  const stored = messagesLoaded ? withMessagesOf(session) : loadNewestSession(workspace.rootPath, id);
-  if (!stored) throw new Error('Its conversation cannot be read');
+  if (!messagesLoaded) {
+    const stored = loadNewestSession(workspace.rootPath, id);
+    if (!stored) throw new Error('Its conversation cannot be read');
+    return { ...toStoredFields(session, stored), messages: stored.messages };
+  }
+  const stored = sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath) ?? readHeader(session);
   return {
-    ...pickSessionFields({
-      ...session,
-      workspaceRootPath: workspace.rootPath,
-      // Until the conversation is needed, only the file has them.
-      enabledSourceSlugs: session.enabledSourceSlugs ?? stored.enabledSourceSlugs,
-      // Changed in the file alone.
-      pendingPlanExecution: stored.pendingPlanExecution,
-    }),
-    messages: stored.messages,
-    tokenUsage: session.tokenUsage ?? stored.tokenUsage,
+    ...toStoredFields(session, stored),
+    /** As they are when the file is written: a long conversation is not copied for each word of an answer. */
+    get messages() {
+      const messages = withStreamedText(session).filter(({ role }) => role !== 'status');
+      return messages.map(messageToStored);
+    },
   };
 }
 
-function withMessagesOf(session: ManagedSession): Partial<StoredSession> & Pick<StoredSession, 'messages'> {
-  const messages = session.messages.filter(({ role }) => role !== 'status').map(messageToStored);
+function toStoredFields(
+  session: ManagedSession,
+  stored: Partial<SessionPersistentFields & Pick<StoredSession, 'tokenUsage'>> | null,
+): Omit<StoredSession, 'messages'> {
   return {
-    ...(sessionPersistenceQueue.unsavedCopy(session.id, session.workspace.rootPath) ?? readHeader(session)),
-    messages,
+    ...pickSessionFields({
+      ...session,
+      workspaceRootPath: session.workspace.rootPath,
+      // Until the conversation is needed, only the file has them.
+      enabledSourceSlugs: session.enabledSourceSlugs ?? stored?.enabledSourceSlugs,
+      // Changed in the file alone.
+      pendingPlanExecution: stored?.pendingPlanExecution,
+    }),
+    tokenUsage: session.tokenUsage ?? stored?.tokenUsage,
   };
 }
 

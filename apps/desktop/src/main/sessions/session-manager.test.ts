@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { Message } from '@zorva-agent/core';
 import { addWorkspace } from '@zorva-agent/shared/config';
-import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { getSessionPath, loadSession } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
@@ -166,7 +166,7 @@ test.each(['stops', 'hangs'])(
   },
 );
 
-test('after a kill in the middle of an answer, the conversation goes on where it was', async () => {
+test('a kill in the middle of an answer takes none of its older words, and the conversation goes on', async () => {
   first.use({ when: 'count', reply: COUNTING });
   const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first', name: 'Counting' });
   await sessions.sendMessage(id, '!say First');
@@ -176,12 +176,15 @@ test('after a kill in the middle of an answer, the conversation goes on where it
   writeFileSync(
     `${program}.ts`,
     `import { SessionManager } from ${JSON.stringify(join(import.meta.dirname, 'session-manager.ts'))};
-    const sessions = new SessionManager((_, __, event) => event?.type === 'text_delta' && console.log('speaking'));
+    const sessions = new SessionManager(() => {});
     await sessions.sendMessage(${JSON.stringify(id)}, 'Please count');`,
   );
   await bundleForNode(`${program}.ts`, program);
-  const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
-  await once(child.stdout, 'data');
+  const child = spawn(process.execPath, [program], { stdio: 'inherit' });
+  const stored = () => loadSession(rootPath, id)?.messages.at(-1)?.content;
+  await expect.poll(stored, { timeout: 60_000 }).toMatch(/^one two/);
+  const words = stored();
+  await expect.poll(() => stored()?.length, { timeout: 60_000 }).toBeGreaterThan(words?.length ?? 0);
   child.kill('SIGKILL');
   await once(child, 'exit');
 
@@ -191,6 +194,7 @@ test('after a kill in the middle of an answer, the conversation goes on where it
     'user: !say First',
     'assistant: First',
     'user: Please count',
+    expect.stringMatching(/^assistant: one two/),
     'user: !say Here I am',
     'assistant: Here I am',
   ]);

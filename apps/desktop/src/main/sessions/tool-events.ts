@@ -3,7 +3,6 @@ import { formatToolInputPaths } from '@zorva-agent/shared/attachments';
 import { MODEL_REGISTRY } from '@zorva-agent/shared/config';
 import { addToAnswer } from './answer-messages.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { persistSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 
@@ -73,7 +72,6 @@ export function finishTool(registry: SessionRegistry, session: ManagedSession, e
   const { timestamp } = message;
   registry.sendEvent(session, { type, toolUseId, toolName, result, turnId, parentToolUseId, isError, timestamp });
   if (PARENT_TOOLS_FOR_CLEANUP.includes(toolName)) finishChildren(registry, session, toolUseId);
-  persistSession(session);
 }
 
 /** For a turn that has ended: what has no result by now was broken off. */
