@@ -45,6 +45,17 @@ test('the first message locks the session to the connection that it goes to', as
   expect(loadStored(session)).toMatchObject({ llmConnection: 'first', connectionLocked: true });
 });
 
+test('a model that the connection does not have any more gives way to its own, and windows see that', async () => {
+  addConnection('endpoint', { models: ['qwen3-coder', 'glm'], defaultModel: 'glm' });
+  const fields = { llmConnection: 'endpoint', connectionLocked: true, model: 'claude-opus-4-6' };
+  const session = await workspace.addSession('old', fields);
+  const agent = await workspace.agents.getOrCreateAgent(session);
+  expect(agent.getModel()).toBe('glm');
+  expect(workspace.events).toContainEqual({ type: 'session_model_changed', sessionId: 'old', model: 'glm' });
+  await flushSession(session);
+  expect(loadStored(session)?.model).toBe('glm');
+});
+
 test('a connection whose program is missing fails with a reason, and can be changed then', async () => {
   addConnection('codex', { name: 'My Codex', providerType: 'openai', authType: 'api_key', codexPath: '/nowhere' });
   const session = await workspace.addSession('on-codex', { llmConnection: 'codex' });

@@ -16,6 +16,7 @@ import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { getLogFilePath, isDebugMode } from '../logger.ts';
 import { connectAgent, createConversationCallbacks, type EndTurn } from './agent-callbacks.ts';
 import type { AutomationOf } from './automation.ts';
+import { fitModel } from './fitting-model.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -63,6 +64,13 @@ export class SessionAgents {
     const workspaceRootPath = session.workspace.rootPath;
     const record = { id, workspaceRootPath, createdAt, sdkSessionId, sdkCwd, workingDirectory, permissionMode };
     const connection = findConnection(session);
+    // Since the last agent, the connection may have been changed, or deleted and another have taken its place.
+    const model = fitModel(session.model, connection);
+    if (model !== session.model) {
+      session.model = model;
+      persistSession(session);
+      this.#registry.sendEvent(session, { type: 'session_model_changed', model: model ?? null });
+    }
     const agent = createOnConnection(session, connection, {
       session: record,
       thinkingLevel: session.thinkingLevel,
@@ -105,10 +113,12 @@ function findConnection({ workspace, llmConnection }: ManagedSession): LlmConnec
 }
 
 function createOnConnection(
-  { workspace, model }: ManagedSession,
+  session: ManagedSession,
   connection: LlmConnection | null,
   fields: Partial<BackendConfig> = {},
 ): AgentBackend {
+  const { workspace } = session;
+  const model = fitModel(session.model, connection);
   const config = { provider: 'anthropic', workspace, model, ...fields } as const;
   if (!connection) return createBackend(config); // it answers that nobody is signed in
   const miniModel = getMiniModel(connection) ?? model ?? connection.defaultModel ?? undefined;

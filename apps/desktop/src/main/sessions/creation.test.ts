@@ -103,6 +103,8 @@ test.each([
   ['openai', 'claude-sonnet-4-6', 'gpt-5.3-codex', 'gpt-5.3-codex'],
   ['anthropic', 'gpt-5.3-codex', 'claude-sonnet-4-6', 'claude-sonnet-4-6'],
   ['anthropic', 'gpt-5.3-codex', undefined, 'gpt-5.3-codex'],
+  ['anthropic', 'qwen3-coder', 'claude-sonnet-4-6', 'claude-sonnet-4-6'],
+  ['anthropic', 'claude-opus-4-1', 'claude-sonnet-4-6', 'claude-opus-4-1'],
   ['copilot', 'gpt-5.3-codex', 'gpt-5', 'gpt-5.3-codex'],
 ] as const)('on a connection to %s, %s with the default %s becomes %s', async (type, model, defaultModel, used) => {
   addConnection('first', 'anthropic');

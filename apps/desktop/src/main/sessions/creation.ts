@@ -1,18 +1,12 @@
-import type { LlmConnection, Workspace } from '@zorva-agent/core';
+import type { Workspace } from '@zorva-agent/core';
 import { resolveSessionConnection } from '@zorva-agent/shared/agent';
-import {
-  getDefaultThinkingLevel,
-  getModelId,
-  getWorkspaceByNameOrId,
-  isCodexModel,
-  isCopilotProvider,
-  isOpenAIProvider,
-} from '@zorva-agent/shared/config';
+import { getDefaultThinkingLevel, getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { loadConfigDefaults } from '@zorva-agent/shared/defaults';
 import * as storage from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import type { CreateSessionOptions } from '../../shared/session.ts';
 import { deleteSession } from './deletion.ts';
+import { fitModel } from './fitting-model.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -96,18 +90,4 @@ function chooseId(registry: SessionRegistry, { rootPath }: Workspace): string {
 function chooseFolder(chosen = 'user_default', defaultFolder?: string): string | undefined {
   if (chosen === 'none') return undefined;
   return (chosen === 'user_default' ? defaultFolder : chosen) || undefined;
-}
-
-/** A model that the connection's provider does not have gives way to the connection's own. */
-function fitModel(model: string | undefined, connection: LlmConnection | null): string | undefined {
-  if (!model || !connection) return model;
-  // The edit popovers ask for a kind of Claude, which only Anthropic knows by that word.
-  if (['haiku', 'sonnet'].includes(model) && connection.providerType !== 'anthropic') {
-    const ofThatKind = connection.models?.map(getModelId).find((id) => id.includes(model));
-    return ofThatKind ?? connection.defaultModel ?? model;
-  }
-  // Not every model of OpenAI has "codex" in its name.
-  if (isCopilotProvider(connection.providerType) || connection.models?.map(getModelId).includes(model)) return model;
-  const fits = isCodexModel(model) === isOpenAIProvider(connection.providerType);
-  return fits ? model : (connection.defaultModel ?? model);
 }
