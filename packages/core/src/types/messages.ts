@@ -90,8 +90,10 @@ interface MessageContent {
   authEmail?: string;
   authWorkspace?: string;
 
-  /** Waits for the running turn to end. */
+  /** To be sent: until the agent begins to answer it. Who ends before that sends it after the next start. */
   isQueued?: boolean;
+  /** Not to be answered any more, though the agent has not seen it. It is told of it with the next message. */
+  isUnseen?: boolean;
 }
 
 /** An inline chip in a user message. */

@@ -1,5 +1,5 @@
 import { generateMessageId, type Message } from '@zorva-agent/core';
-import type { ManagedSession } from './managed-session.ts';
+import type { ManagedSession, OutgoingMessage } from './managed-session.ts';
 import { createMessage } from './messages.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
@@ -17,6 +17,10 @@ export function addToAnswer(
   if (last && end < messages.length) message.timestamp = last.timestamp;
   messages.splice(end, 0, message);
   return message;
+}
+
+export function findMessage({ messages }: ManagedSession, { messageId }: OutgoingMessage): Message | undefined {
+  return messages.findLast(({ id }) => id === messageId);
 }
 
 /** The conversation as a window has it that has watched: with the text that is streaming. */

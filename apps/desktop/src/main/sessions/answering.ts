@@ -1,12 +1,13 @@
-import type { TypedError } from '@zorva-agent/core';
+import type { Message, TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
 import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
 import { reportError } from '../crash-reports.ts';
 import { addError, applyAgentEvent } from './agent-events.ts';
-import { addToAnswer } from './answer-messages.ts';
+import { addToAnswer, findMessage } from './answer-messages.ts';
 import { applyAutoLabels } from './auto-labels.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { flushSession, persistSession } from './persistence.ts';
 import type { RunningTurn } from './running-turn.ts';
 import { changeStored } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -82,15 +83,19 @@ async function chat(registry: SessionRegistry, agents: TurnAgents, turn: Running
   turn.span.mark('chat.starting');
   const { text, attachments, options } = outgoing;
   agent.setUltrathinkOverride(options?.ultrathinkEnabled === true);
+  const message = findMessage(session, outgoing);
+  // The runtime obeys a command that stands alone.
+  const isCommand = isRuntimeCommand(text);
+  const unseen = isCommand ? [] : session.messages.filter(({ isUnseen }) => isUnseen);
   const { wasInterrupted } = session;
   session.wasInterrupted = false;
   let refusal: TypedError | undefined;
-  // The runtime obeys a command that stands alone.
-  const note = wasInterrupted && !isRuntimeCommand(text) ? INTERRUPTION_NOTE : '';
-  for await (const event of agent.chat(text + note, attachments)) {
+  const note = wasInterrupted && !isCommand ? INTERRUPTION_NOTE : '';
+  for await (const event of agent.chat(text + describeUnseen(unseen) + note, attachments)) {
     if (!turn.isCurrent) return 'interrupted';
     refusal = applyAgentEvent(registry, session, turn, event);
     if (refusal) break;
+    if (message?.isQueued) noteArrival(session, [message, ...unseen]);
     rememberConversation(session, agent);
     // The source's tools come with the next turn only.
     if (event.type === 'source_activated') turn.retryText = `${text}\n\n[${event.sourceSlug} activated]`;
@@ -106,6 +111,26 @@ async function chat(registry: SessionRegistry, agents: TurnAgents, turn: Running
   turn.isAuthRetry = true;
   const isRenewed = await renewCredentials(registry, agents, turn, refusal);
   return isRenewed ? chat(registry, agents, turn) : 'error';
+}
+
+/** What the user sees in the conversation, the agent has to know: it may be asked about it. */
+function describeUnseen(messages: Message[]): string {
+  if (messages.length === 0) return '';
+  const texts = messages.map(({ content, attachments = [] }) =>
+    [content, ...attachments.map(({ storedPath }) => `[Attached file: ${storedPath}]`)].join('\n'),
+  );
+  return (
+    '\n\n<system-reminder>Before the message above, the user sent what follows. It was stopped or cut short before you ' +
+    'began to answer, and you may not have seen it. Focus on the message above, and act on the rest only if it calls ' +
+    `for that.\n\n${texts.join('\n\n')}</system-reminder>`
+  );
+}
+
+/** On the disk at once: a message that is sent again after a kill may do its work twice. */
+function noteArrival(session: ManagedSession, messages: Message[]): void {
+  for (const message of messages) Object.assign(message, { isQueued: undefined, isUnseen: undefined });
+  persistSession(session);
+  void flushSession(session);
 }
 
 async function renewCredentials(

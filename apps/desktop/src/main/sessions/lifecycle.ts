@@ -5,6 +5,7 @@ import {
 } from '@zorva-agent/shared/config';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { findMessage } from './answer-messages.ts';
 import { dropAgent } from './answering.ts';
 import { loadSessions } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -36,7 +37,11 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
 export async function endSessions(registry: SessionRegistry): Promise<void> {
   for (const session of registry.all()) {
     session.messageQueue = []; // it is marked in the conversation
-    if (session.turn instanceof RunningTurn) session.turn.end('user_stop');
+    const { turn } = session;
+    if (!(turn instanceof RunningTurn)) continue;
+    turn.end('user_stop');
+    // A message that no agent has begun to answer is marked too.
+    if (findMessage(session, turn.outgoing)?.isQueued) leaveTurn(session);
   }
   await waitWhile(() => registry.all().some(({ turn }) => turn instanceof RunningTurn), STOP_LIMIT_MS);
   const speaking = () => registry.all().filter(({ turn }) => turn instanceof RunningTurn && turn.agent);
@@ -52,12 +57,16 @@ async function waitWhile(holds: () => boolean, limitMs: number): Promise<void> {
   while (holds() && Date.now() < limit) await sleep(20);
 }
 
+/** The turn changes nothing any more. */
+function leaveTurn(session: ManagedSession): void {
+  if (!session.turn) return;
+  session.turn.isStopRequested = true;
+  session.turn = null;
+  persistSession(session);
+}
+
 function endSession(session: ManagedSession): void {
-  if (session.turn) {
-    session.turn.isStopRequested = true;
-    session.turn = null;
-    persistSession(session);
-  }
+  leaveTurn(session);
   try {
     session.agent?.forceAbort('user_stop');
     session.agent?.dispose();

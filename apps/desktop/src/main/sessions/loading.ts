@@ -60,10 +60,17 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   await ensureMessagesLoaded(session);
   return {
     ...toPageSession(session),
-    messages: withStreamedText(session),
+    messages: withoutTakenMark(withStreamedText(session), session),
     messageCount: undefined, // the header's, which is older
     sessionFolderPath: getSessionPath(session.workspace.rootPath, sessionId),
   };
+}
+
+/** A message whose turn has come is shown as any other, whether or not its agent is ready. */
+function withoutTakenMark(messages: Message[], { turn }: ManagedSession): Message[] {
+  const index = messages.findIndex(({ id, isQueued }) => isQueued && id === turn?.outgoing.messageId);
+  const message = messages[index];
+  return message ? messages.with(index, { ...message, isQueued: false }) : messages;
 }
 
 function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace): void {

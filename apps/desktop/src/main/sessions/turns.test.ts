@@ -10,6 +10,7 @@ import {
 } from '@zorva-agent/shared/sessions';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { deleteSession } from './deletion.ts';
+import { endSessions } from './lifecycle.ts';
 import { getSession } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession } from './persistence.ts';
@@ -102,6 +103,18 @@ function createAgent(session: ManagedSession): SteeredAgent {
   const agent = new SteeredAgent(session);
   agents.push(agent);
   return agent;
+}
+
+/** From now on agents are ready when the test says so. */
+function holdPreparation() {
+  const waiting: { resolve: () => void; reject: (failure: Error) => void }[] = [];
+  prepareAgent = () => new Promise((resolve, reject) => void waiting.push({ resolve, reject }));
+  const begun = () => expect.poll(() => waiting.length, { interval: 1 }).toBe(1);
+  return {
+    begun,
+    end: async () => (await begun(), waiting.pop()?.resolve()),
+    fail: async (failure: Error) => (await begun(), waiting.pop()?.reject(failure)),
+  };
 }
 
 const agentOf = (session: ManagedSession) => agents.find((agent) => agent === session.agent);
@@ -362,6 +375,56 @@ test('a session that is deleted during its turn stays gone', async () => {
   await flushSession(session);
   expect(workspace.events.at(-1)).toMatchObject({ type: 'session_deleted' });
   expect(existsSync(getSessionPath(session.workspace.rootPath, session.id))).toBe(false);
+});
+
+test('a message that was stopped or failed before its agent was ready is told to the model with the next one, once', async () => {
+  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+  const preparation = holdPreparation();
+  void turns.sendMessage(session.id, 'Delete the old logs');
+  await turns.sendMessage(session.id, 'And the new ones');
+  await preparation.begun();
+  turns.cancelProcessing(session.id);
+  await preparation.end();
+  await settled(session);
+  void turns.sendMessage(session.id, 'Never mind');
+  await preparation.fail(new Error('It does not start'));
+  await settled(session);
+  await flushSession(session);
+  expect(loadStored(session)?.messages.filter(({ isQueued }) => isQueued)).toEqual([]);
+
+  prepareAgent = async () => {};
+  void turns.sendMessage(session.id, '/compact');
+  await answerAll(session);
+  void turns.sendMessage(session.id, 'What did I ask for?');
+  await answerAll(session);
+  void turns.sendMessage(session.id, 'Thanks');
+  await answerAll(session);
+  const told = /^What did I ask for\?\n[^]*Delete the old logs\n\nAnd the new ones\n\nNever mind/;
+  expect(agentOf(session)?.received).toEqual(['/compact', expect.stringMatching(told), 'Thanks']);
+});
+
+test('what no agent has begun to answer when the application ends is sent after the next start', async () => {
+  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+  const preparation = holdPreparation();
+  const turn = turns.sendMessage(session.id, 'Build');
+  await turns.sendMessage(session.id, 'Test');
+  await preparation.begun();
+  expect((await getSession(workspace.registry, session.id))?.messages).toMatchObject([
+    { content: 'Build', isQueued: false },
+    { content: 'Test', isQueued: true },
+  ]);
+  const waiting = [
+    { content: 'Build', isQueued: true },
+    { content: 'Test', isQueued: true },
+  ];
+  await flushSession(session);
+  expect(loadStored(session)?.messages, 'after a kill').toMatchObject(waiting);
+  const ended = endSessions(workspace.registry);
+  await preparation.end();
+  await ended;
+  expect(loadStored(session)?.messages, 'after an orderly end').toMatchObject(waiting);
+  await turn;
+  expect(agents).toMatchObject([{ received: [] }]);
 });
 
 test('what waited when the application ended is sent first', async () => {

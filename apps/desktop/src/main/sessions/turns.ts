@@ -1,10 +1,11 @@
 import type { AbortReason, Message, StoredAttachment } from '@zorva-agent/core';
-import type { SentAttachment } from '@zorva-agent/shared/agent';
+import { isRuntimeCommand, type SentAttachment } from '@zorva-agent/shared/agent';
 import { forgetSentDraft } from '@zorva-agent/shared/config';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { keepStreamedText } from './agent-events.ts';
 import { answerMessage, dropAgent, type TurnAgents } from './answering.ts';
+import { findMessage } from './answer-messages.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession, OutgoingMessage, Turn } from './managed-session.ts';
 import { createMessage } from './messages.ts';
@@ -63,24 +64,24 @@ export class SessionTurns {
   /** Without a wait until the turn has begun: another message would begin one too. */
   async #take(session: ManagedSession, sent: Omit<OutgoingMessage, 'messageId'>): Promise<void> {
     const { text, storedAttachments, options = {} } = sent;
-    const isQueued = session.turn !== null || session.messageQueue.length > 0;
+    const mustWait = session.turn !== null || session.messageQueue.length > 0;
     const message = createMessage(this.#registry, {
       role: 'user',
       content: text,
       attachments: storedAttachments,
       badges: options.badges,
       ultrathink: options.ultrathinkEnabled || undefined,
-      isQueued: isQueued || undefined,
+      isQueued: true,
     });
     session.messages.push(message);
     session.lastMessageRole = 'user';
     persistSession(session);
     forgetDraft(session, text);
     const { optimisticMessageId } = options;
-    const status = isQueued ? 'queued' : 'accepted';
+    const status = mustWait ? 'queued' : 'accepted';
     this.#registry.sendEvent(session, { type: 'user_message', message, status, optimisticMessageId });
     const outgoing = { messageId: message.id, ...sent };
-    if (!isQueued) return this.#run(session, outgoing);
+    if (!mustWait) return this.#run(session, outgoing);
     session.messageQueue.push(outgoing);
     const turn = getRunningTurn(session);
     if (turn?.isAgentWorking) {
@@ -97,6 +98,7 @@ export class SessionTurns {
     if (!turn) return;
     this.#dropQueue(session);
     if (turn.isStopRequested) return;
+    holdBack(session, turn.outgoing);
     turn.isStopRequested = true;
     session.wasInterrupted = true;
     this.#registry.flushDelta(session);
@@ -121,8 +123,6 @@ export class SessionTurns {
     if (!outgoing) return;
     const message = findMessage(session, outgoing);
     if (message) {
-      message.isQueued = false;
-      persistSession(session);
       const { optimisticMessageId } = outgoing.options ?? {};
       this.#registry.sendEvent(session, { type: 'user_message', message, status: 'processing', optimisticMessageId });
     }
@@ -131,11 +131,9 @@ export class SessionTurns {
 
   #dropQueue(session: ManagedSession): void {
     for (const outgoing of session.messageQueue.splice(0)) {
-      const message = findMessage(session, outgoing);
-      if (!message) continue;
-      message.isQueued = false;
+      const message = holdBack(session, outgoing);
       // Or windows would show it as waiting.
-      this.#registry.sendEvent(session, { type: 'user_message', message, status: 'accepted' });
+      if (message) this.#registry.sendEvent(session, { type: 'user_message', message, status: 'accepted' });
     }
   }
 
@@ -150,6 +148,7 @@ export class SessionTurns {
     if (!turn.isCurrent) return; // the session was deleted, or the application ends
     log.info(`Turn of session ${session.id} ended: ${outcome}`);
     if (outcome === 'timeout') dropAgent(session);
+    holdBack(session, outgoing);
     keepStreamedText(this.#registry, session);
     finishOpenTools(this.#registry, session);
     session.turn = null;
@@ -184,8 +183,11 @@ function getRunningTurn({ turn }: ManagedSession): RunningTurn | null {
   return turn instanceof RunningTurn ? turn : null;
 }
 
-function findMessage({ messages }: ManagedSession, { messageId }: OutgoingMessage): Message | undefined {
-  return messages.findLast(({ id }) => id === messageId);
+/** The message is not sent any more. Unless the agent has it, it goes along with the next one. */
+function holdBack(session: ManagedSession, outgoing: OutgoingMessage): Message | undefined {
+  const message = findMessage(session, outgoing);
+  if (!message?.isQueued) return undefined;
+  return Object.assign(message, { isQueued: undefined, isUnseen: !isRuntimeCommand(message.content) || undefined });
 }
 
 /** What was sent must not come back as unsent, also when its window closes at once. */
