@@ -6,8 +6,7 @@ import { isRecord } from '../validation/index.ts';
 import { getSessionFilePath } from './folders.ts';
 import { createSessionHeader, pickSessionFields, toStoredHeader, type StoredHeader } from './header.ts';
 
-// A session file has the header on its first line and then one message a line, as compact JSON: the session search
-// looks for messages with a pattern over raw lines.
+// A session file has the header on its first line and then one message a line, as JSON.
 
 /** Stands in the file for the session's own folder, which may move. */
 export const SESSION_PATH_TOKEN = '{{SESSION_PATH}}';

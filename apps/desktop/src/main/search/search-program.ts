@@ -2,8 +2,10 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { escapeRegex } from '@zorva-agent/shared/utils';
 
-/** A message of the user or the agent, up to somewhere inside its text or the name of a file that is attached to it. */
-const INSIDE_A_MESSAGE = String.raw`^\{"id":"[^"]*","type":"(user|assistant)",("content"|.*"name"):"([^"\\]|\\.)*`;
+/** What only a message of the user or the agent has. Inside a text, the quotes would have backslashes. */
+const OF_A_PERSON_OR_AGENT = String.raw`"type"\s*:\s*"(user|assistant)"`;
+/** Up to somewhere inside a message's text, or the name of a file that is attached to it. */
+const INSIDE_A_TEXT = String.raw`"(content|name)"\s*:\s*"([^"\\]|\\.)*`;
 
 /** The text search program that comes with the Claude runtime. */
 export function findSearchProgram(): string {
@@ -14,7 +16,7 @@ export function findSearchProgram(): string {
 
 /** For a start in the sessions' folder. It prints `<path>\0<line number>:<line>` for at most ten lines of each session. */
 export function searchArguments(query: string, ignoreCase = true): string[] {
-  const asStored = JSON.stringify(query).slice(1, -1);
+  const text = INSIDE_A_TEXT + escapeRegex(JSON.stringify(query).slice(1, -1));
   return [
     // The user's own settings, and what a repository around the folder ignores, have no say.
     '--no-config',
@@ -25,7 +27,8 @@ export function searchArguments(query: string, ignoreCase = true): string[] {
     '--max-depth=2',
     '--glob=session.jsonl',
     ignoreCase ? '--ignore-case' : '--case-sensitive',
-    `--regexp=${INSIDE_A_MESSAGE}${escapeRegex(asStored)}`,
+    // Other programs write these files too, with the fields in any order.
+    `--regexp=${OF_A_PERSON_OR_AGENT}.*${text}|${text}.*${OF_A_PERSON_OR_AGENT}`,
     '.',
   ];
 }

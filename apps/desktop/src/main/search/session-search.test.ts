@@ -56,6 +56,19 @@ test.each(['time', 'content', '12345', 'toolword', 'Heading', 'nand', 's.y', ' '
   },
 );
 
+test('a message is found however its line is written', async () => {
+  const lines = [
+    '{"id": "by-hand", "createdAt": 1, "name": "mine"}',
+    '{"content":"Mine first","timestamp":1,"type":"user","id":"m1"}',
+    '{ "type" : "assistant", "id" : "m2", "content" : "And mine" }',
+    '{"content":"mine","type":"tool","id":"m3"}',
+  ];
+  mkdirSync(join(folder, 'by-hand'));
+  writeFileSync(join(folder, 'by-hand', 'session.jsonl'), lines.join('\n'));
+  const matches = [{ snippet: 'Mine first' }, { snippet: 'And mine' }];
+  expect(await search('mine')).toMatchObject([{ sessionId: 'by-hand', matches }]);
+});
+
 test("an attached file's name finds its message", async () => {
   expect(await search('見積')).toMatchObject([{ matches: [{ snippet: 'Look' }] }]);
 });

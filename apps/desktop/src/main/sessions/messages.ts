@@ -11,7 +11,6 @@ export function createMessage(registry: SessionRegistry, fields: Omit<Message, '
   };
 }
 
-/** The session search looks for the id and the type at the start of a line: their places matter. */
 export function messageToStored(message: Message): StoredMessage {
   const { id, role, content, timestamp, statusType, infoLevel, isStreaming, isPending, ...rest } = message;
   return { id, type: role, content, timestamp, ...rest };
