@@ -38,14 +38,14 @@ test('Listing a workspace that is not there makes nothing', () => {
   expect(existsSync(missing)).toBe(false);
 });
 
-test('A session shows a status that the workspace has, also from an old file', () => {
+test('A session keeps its status, also from an old file, and counts as "todo" when the workspace no longer has it', () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   writeHeader('gone', { sessionStatus: 'blocked' });
   writeHeader('old', { todoState: 'done' });
   writeHeader('none', {});
   writeHeader('archived', { sessionStatus: 'done', isArchived: true });
   const statuses = Object.fromEntries(listSessions(workspace).map(({ id, sessionStatus }) => [id, sessionStatus]));
-  expect(statuses).toEqual({ gone: 'todo', old: 'done', none: 'todo', archived: 'done' });
+  expect(statuses).toEqual({ gone: 'blocked', old: 'done', none: 'todo', archived: 'done' });
   expect(listCompletedSessions(workspace).map(({ id }) => id)).toEqual(['old']);
   expect(
     listInboxSessions(workspace)

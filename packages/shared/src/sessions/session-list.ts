@@ -68,13 +68,14 @@ export async function getOrCreateLatestSession(workspaceRoot: string): Promise<S
 function listActiveSessionsOf(workspaceRoot: string, category: StatusConfig['category']): SessionMetadata[] {
   const statuses = loadStatusConfig(workspaceRoot);
   return listActiveSessions(workspaceRoot).filter(
-    ({ sessionStatus }) => getStatusCategory(workspaceRoot, sessionStatus, statuses) === category,
+    ({ sessionStatus }) =>
+      getStatusCategory(workspaceRoot, validateSessionStatus(workspaceRoot, sessionStatus, statuses), statuses) ===
+      category,
   );
 }
 
 function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
   const folder = getWorkspaceSessionsPath(workspaceRoot);
-  const statuses = loadStatusConfig(workspaceRoot);
   return ids.flatMap((id) => {
     const file = `${folder}/${id}/${SESSION_FILE}`;
     const header = readSessionHeader(file) ?? readLongSessionHeader(file);
@@ -85,7 +86,8 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
       // Where the file is, not what it says: a copied folder still names the session that it was copied from.
       id,
       workspaceRootPath: workspaceRoot,
-      sessionStatus: validateSessionStatus(workspaceRoot, header.sessionStatus ?? header.todoState, statuses),
+      // Also one that the workspace no longer has: the next edit of its statuses may bring it back.
+      sessionStatus: header.sessionStatus ?? header.todoState ?? 'todo',
       workingDirectory,
       sdkCwd: expandPath(header.sdkCwd) || workingDirectory,
       todoState: undefined,

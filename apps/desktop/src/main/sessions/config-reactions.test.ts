@@ -6,6 +6,7 @@ import { getSessionFilePath } from '@zorva-agent/shared/sessions';
 import { createStatus, deleteStatus } from '@zorva-agent/shared/statuses';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ConfigReactions } from './config-reactions.ts';
+import { getSessions } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flagSession, unflagSession } from './metadata.ts';
 import { prepareConfig } from './test-agents.ts';
@@ -79,7 +80,7 @@ test("the application's own writes never undo what it has changed since", async 
   expect(events).toHaveLength(12);
 });
 
-test('a status that leaves its file for a moment costs no session its status', async () => {
+test('a session whose status has left the file is shown as "todo" at once, and gets it back', async () => {
   const noticed = async (change: () => unknown) => {
     sent = [];
     change();
@@ -88,8 +89,16 @@ test('a status that leaves its file for a moment costs no session its status', a
   const addStatus = () => createStatus(rootPath, { label: 'Blocked', category: 'open' });
   await noticed(addStatus);
   const blocked = await workspace.addSession('red-stone', { sessionStatus: 'blocked' });
+  const shown = () => getSessions(workspace.registry).find(({ id }) => id === blocked.id)?.sessionStatus;
   await noticed(() => deleteStatus(rootPath, 'blocked'));
+  expect(shown()).toBe('todo');
   await noticed(addStatus);
+  expect(shown()).toBe('blocked');
+  const told = { type: 'session_status_changed', sessionId: blocked.id };
+  expect(workspace.events).toEqual([
+    { ...told, sessionStatus: 'todo' },
+    { ...told, sessionStatus: 'blocked' },
+  ]);
   expect([blocked.sessionStatus, loadStored(blocked)?.sessionStatus]).toEqual(['blocked', 'blocked']);
 });
 

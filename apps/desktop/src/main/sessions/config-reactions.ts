@@ -9,7 +9,7 @@ import {
 import { listLabels } from '@zorva-agent/shared/labels/storage';
 import { sessionPersistenceQueue, type StoredHeader } from '@zorva-agent/shared/sessions';
 import { loadAllSkills } from '@zorva-agent/shared/skills';
-import { validateSessionStatus } from '@zorva-agent/shared/statuses';
+import { listStatuses, validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { EventChannel, Events } from '../../shared/events.ts';
 import { loadPageSources } from '../page-sources.ts';
@@ -78,6 +78,7 @@ export class ConfigReactions {
     const sendSources = () => send(workspaceId, IPC_CHANNELS.SOURCES_CHANGED, loadPageSources(rootPath));
     const sendSkills = () => send(workspaceId, IPC_CHANNELS.SKILLS_CHANGED, loadAllSkills(rootPath));
     const tellOfStatuses = () => send(null, IPC_CHANNELS.STATUSES_CHANGED, workspaceId);
+    let statusIds = new Set(listStatuses(rootPath).map(({ id }) => id));
     const tellOfLabels = () => send(null, IPC_CHANNELS.LABELS_CHANGED, workspaceId);
     return {
       onWorkspaceConfigChange: () => send(null, IPC_CHANNELS.SETTINGS_CHANGED),
@@ -86,8 +87,13 @@ export class ConfigReactions {
       onSourcePermissionsChange: sendSources,
       onSkillChange: sendSkills,
       onSkillsListChange: sendSkills,
-      // Sessions keep a status that has left the file: the next edit may bring it back.
-      onStatusConfigChange: tellOfStatuses,
+      onStatusConfigChange: () => {
+        tellOfStatuses();
+        const before = statusIds;
+        statusIds = new Set(listStatuses(rootPath).map(({ id }) => id));
+        const changedIds = [...before, ...statusIds].filter((id) => !before.has(id) || !statusIds.has(id));
+        tellOfShownStatuses(this.#registry, rootPath, changedIds);
+      },
       onStatusIconChange: tellOfStatuses,
       onLabelConfigChange: () => {
         tellOfLabels();
@@ -131,20 +137,29 @@ function isAheadOfFile({ id, workspace, turn }: ManagedSession): boolean {
   return Boolean(turn || sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath));
 }
 
+/** Sessions keep a status that has left the file, since the next edit may bring it back. Meanwhile they are shown as "todo". */
+function tellOfShownStatuses(registry: SessionRegistry, rootPath: string, changedIds: string[]): void {
+  for (const session of registry.all()) {
+    if (session.workspace.rootPath !== rootPath || !changedIds.includes(session.sessionStatus ?? 'todo')) continue;
+    const sessionStatus = validateSessionStatus(rootPath, session.sessionStatus);
+    registry.sendEvent(session, { type: 'session_status_changed', sessionStatus });
+  }
+}
+
 function takeOverHeader(registry: SessionRegistry, session: ManagedSession, header: StoredHeader): void {
   const change = (fields: Partial<ManagedSession>, event: EventOfSession) => {
     Object.assign(session, fields);
     registry.sendEvent(session, event);
   };
-  const shownStatus = (status?: string) => validateSessionStatus(session.workspace.rootPath, status);
+  const shownStatus = () => validateSessionStatus(session.workspace.rootPath, session.sessionStatus);
   const { name, labels = [], isFlagged = false } = header;
-  const sessionStatus = shownStatus(header.sessionStatus ?? header.todoState);
   if (!isDeepStrictEqual(labels, session.labels ?? [])) change({ labels }, { type: 'labels_changed', labels });
   if (isFlagged !== (session.isFlagged ?? false)) {
     change({ isFlagged }, { type: isFlagged ? 'session_flagged' : 'session_unflagged' });
   }
-  if (sessionStatus !== shownStatus(session.sessionStatus)) {
-    change({ sessionStatus }, { type: 'session_status_changed', sessionStatus });
-  }
+  const before = shownStatus();
+  session.sessionStatus = header.sessionStatus ?? header.todoState ?? 'todo';
+  const sessionStatus = shownStatus();
+  if (sessionStatus !== before) registry.sendEvent(session, { type: 'session_status_changed', sessionStatus });
   if (name !== session.name) change({ name }, { type: 'name_changed', name });
 }

@@ -4,6 +4,7 @@ import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { readFileAttachment } from '@zorva-agent/shared/attachments';
 import { getLlmConnections, getWorkspaces } from '@zorva-agent/shared/config';
 import { getSessionFilePath, getSessionPath, listSessions, loadNewestSession } from '@zorva-agent/shared/sessions';
+import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { createLogger, isFolder } from '@zorva-agent/shared/utils';
 import { getWorkspaceSessionsPath, loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import type { Session } from '../../shared/session.ts';
@@ -46,11 +47,12 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
 
 /** As the pages list them, without their conversations: the last active first. */
 export function getSessions(registry: SessionRegistry, workspaceId?: string): Session[] {
+  const statusOf = createStatusLookup();
   return registry
     .all()
     .filter(({ workspace }) => !workspaceId || workspace.id === workspaceId)
     .toSorted((a, b) => b.lastMessageAt - a.lastMessageAt)
-    .map(toPageSession);
+    .map((session) => toPageSession(session, statusOf));
 }
 
 /** As a page opens it, with its conversation. */
@@ -134,8 +136,19 @@ function readAgain(stored: StoredAttachment): SentAttachment {
   }
 }
 
+/** The status that a session is shown with. Looks at each status once: there may be thousands of sessions. */
+function createStatusLookup() {
+  const shown = new Map<string, string>();
+  return ({ workspace: { rootPath }, sessionStatus }: ManagedSession) => {
+    const key = `${sessionStatus}:${rootPath}`;
+    const known = shown.get(key) ?? validateSessionStatus(rootPath, sessionStatus);
+    shown.set(key, known);
+    return known;
+  };
+}
+
 /** As a list has it. */
-function toPageSession(session: ManagedSession): Session {
+function toPageSession(session: ManagedSession, statusOf = createStatusLookup()): Session {
   return {
     id: session.id,
     workspaceId: session.workspace.id,
@@ -145,7 +158,7 @@ function toPageSession(session: ManagedSession): Session {
     name: session.name,
     preview: session.preview,
     isFlagged: session.isFlagged,
-    sessionStatus: session.sessionStatus,
+    sessionStatus: statusOf(session),
     labels: session.labels,
     hidden: session.hidden,
     lastReadMessageId: session.lastReadMessageId,

@@ -3,31 +3,27 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { addWorkspace } from '@zorva-agent/shared/config';
 import { loadSession } from '@zorva-agent/shared/sessions';
-import { createStatus, deleteStatus } from '@zorva-agent/shared/statuses';
 import { expect, test } from 'vitest';
-import { migrateSessionsFromDeletedStatus, stripLabelsFromSessions } from './orphans.ts';
+import { stripLabelsFromSessions } from './orphans.ts';
 import { SessionManager } from './session-manager.ts';
 import { prepareConfig } from './test-agents.ts';
 
 prepareConfig();
 
-test('what has left the configuration leaves the stored sessions of that workspace, and of no other', async () => {
+test('labels that have left the configuration leave the stored sessions of that workspace, and of no other', async () => {
   const add = (name: string) => addWorkspace({ name, rootPath: mkdtempSync(join(homedir(), 'workspace-')) });
   const [ours, theirs] = [add('Ours'), add('Theirs')];
   const sessions = new SessionManager(() => {});
   await sessions.initialize();
-  createStatus(ours.rootPath, { label: 'Blocked', category: 'open' });
   const fields = { sessionStatus: 'blocked', labels: ['development', 'bug::1', 'bug::2', 'priority::3'] };
   const orphan = await sessions.createSession(ours.id, fields);
   const done = await sessions.createSession(ours.id, { sessionStatus: 'done', labels: ['bug'] });
   const stranger = await sessions.createSession(theirs.id, fields);
 
-  deleteStatus(ours.rootPath, 'blocked');
-  expect(await migrateSessionsFromDeletedStatus(sessions, ours)).toBe(1);
   expect(await stripLabelsFromSessions(sessions, ours.id, ['development', 'code', 'bug'])).toBe(3);
   await sessions.cleanup();
 
-  expect(loadSession(ours.rootPath, orphan.id)).toMatchObject({ sessionStatus: 'todo', labels: ['priority::3'] });
+  expect(loadSession(ours.rootPath, orphan.id)).toMatchObject({ labels: ['priority::3'] });
   expect(loadSession(ours.rootPath, done.id)).toMatchObject({ sessionStatus: 'done', labels: [] });
   expect(loadSession(theirs.rootPath, stranger.id)).toMatchObject(fields);
 });
