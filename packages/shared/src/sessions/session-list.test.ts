@@ -1,10 +1,17 @@
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { StoredMessage } from '@zorva-agent/core';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { getSessionFilePath, getSessionPath, getSessionPlansPath, TEMPORARY_SESSION_FILE } from './folders.ts';
+import {
+  ensureSessionDir,
+  getSessionFilePath,
+  getSessionPath,
+  getSessionPlansPath,
+  SESSION_FILE,
+  TEMPORARY_SESSION_FILE,
+} from './folders.ts';
 import { saveSession, sessionPersistenceQueue } from './persistence-queue.ts';
 import { deleteOldArchivedSessions, listCompletedSessions, listInboxSessions, listSessions } from './session-list.ts';
 
@@ -58,6 +65,9 @@ test('Removes what an interrupted write left behind, and nothing of a write that
   const leftover = join(getSessionPath(workspace, 'interrupted'), TEMPORARY_SESSION_FILE);
   mkdirSync(dirname(leftover), { recursive: true });
   writeFileSync(leftover, '{');
+  ensureSessionDir(workspace, 'begun');
+  writeFileSync(join(ensureSessionDir(workspace, 'damaged'), SESSION_FILE), '{');
+  writeFileSync(join(ensureSessionDir(workspace, 'half-deleted'), 'plans', 'plan.md'), 'Mine');
   const messages: StoredMessage[] = [{ id: 'message-1', type: 'user', content: 'x'.repeat(2_000_000) }];
   const saved = saveSession({ id: 'running', workspaceRootPath: workspace, createdAt: 1, messages });
   while (sessionPersistenceQueue.isWriting('running', workspace)) {
@@ -65,7 +75,9 @@ test('Removes what an interrupted write left behind, and nothing of a write that
     await setImmediate();
   }
   await saved;
-  await expect.poll(() => existsSync(leftover)).toBe(false);
+  const folders = () => readdirSync(join(workspace, 'sessions')).toSorted();
+  await expect.poll(folders).toEqual(['damaged', 'half-deleted', 'running']);
+  expect(existsSync(join(getSessionPath(workspace, 'half-deleted'), 'plans', 'plan.md'))).toBe(true);
   expect(listedIds()).toEqual(['running']);
 });
 

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmdirSync } from 'node:fs';
 import { unlink } from 'node:fs/promises';
 import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { SessionMetadata, SessionPersistentFields, StatusConfig } from '@zorva-agent/core';
@@ -27,7 +27,7 @@ export function listSessions(workspaceRoot: string): SessionMetadata[] {
   span.setMetadata('count', sessions.length);
   sessions.sort((a, b) => b.lastUsedAt - a.lastUsedAt);
   span.end();
-  void removeLeftovers(workspaceRoot, ids);
+  void removeLeftovers(workspaceRoot, ids, new Set(sessions.map(({ id }) => id)));
   return sessions;
 }
 
@@ -114,7 +114,7 @@ const SESSIONS_AT_ONCE = 500;
  * Removes what was being written when the application last ended: once in the life of the process, and after the list,
  * because each session has to be asked.
  */
-async function removeLeftovers(workspaceRoot: string, ids: string[]): Promise<void> {
+async function removeLeftovers(workspaceRoot: string, ids: string[], listed: ReadonlySet<string>): Promise<void> {
   if (cleanedWorkspaces.has(workspaceRoot)) return;
   cleanedWorkspaces.add(workspaceRoot);
   const folder = getWorkspaceSessionsPath(workspaceRoot);
@@ -122,8 +122,20 @@ async function removeLeftovers(workspaceRoot: string, ids: string[]): Promise<vo
     if (index % SESSIONS_AT_ONCE === 0) await eventLoop();
     const file = `${folder}/${id}/${TEMPORARY_SESSION_FILE}`;
     // Most have none, and a removal that fails costs many times as much as the question.
-    if (!existsSync(file) || sessionPersistenceQueue.isWriting(id, workspaceRoot)) continue;
+    if (!existsSync(file) && listed.has(id)) continue;
+    if (sessionPersistenceQueue.isWriting(id, workspaceRoot)) continue;
     // One that stays only takes room, and the session's next write replaces it.
     await unlink(file).catch(() => {});
+    if (!listed.has(id) && !sessionPersistenceQueue.unsavedCopy(id, workspaceRoot)) removeEmptyFolders(`${folder}/${id}`);
+  }
+}
+
+/** For a session that was being made or deleted when the application ended. A folder that holds a file stays. */
+function removeEmptyFolders(folder: string): void {
+  try {
+    for (const name of listFolders(folder)) rmdirSync(`${folder}/${name}`);
+    rmdirSync(folder);
+  } catch {
+    // It holds something: perhaps a conversation whose first line is damaged.
   }
 }
