@@ -1,4 +1,4 @@
-export { expandPath, isEntryName, normalizePath, toPortablePath } from './paths.ts';
+export { expandPath, isEntryName, normalizePath, shortenHomePaths, toPortablePath } from './paths.ts';
 export { getContentType, matchesPath, type ContentType } from './content-type.ts';
 export { followLinks } from './links.ts';
 export { PathProcessor, paths } from './path-processor.ts';

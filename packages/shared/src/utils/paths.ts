@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { isAbsolute, normalize, resolve, sep } from 'node:path';
+import { escapeRegex } from './escape-regex.ts';
 
 // A path under the home folder is stored with a leading "~", so that it survives a move of that folder.
 
@@ -31,6 +32,13 @@ export function toPortablePath(path: string | undefined): string | undefined {
   if (normalized.startsWith(home) && /[/\\]/.test(normalized.charAt(home.length)))
     return `~/${normalized.slice(home.length + 1)}`;
   return normalized;
+}
+
+/** The text with "~" wherever it names the home folder. */
+export function shortenHomePaths(text: string): string {
+  const home = homedir();
+  const names = [...new Set([home, normalizePath(home)])].map(escapeRegex).join('|');
+  return text.replace(new RegExp(`(?<![\\w.-])(${names})(?![\\w.-])`, 'g'), '~');
 }
 
 /** With "/" between its parts, whatever the platform. */

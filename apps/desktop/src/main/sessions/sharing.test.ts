@@ -1,6 +1,9 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import type { StoredMessage } from '@zorva-agent/core';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ManagedSession } from './managed-session.ts';
 import { conversation, loadStored, TestWorkspace } from './test-session.ts';
@@ -29,6 +32,13 @@ const working = [
   { type: 'async_operation', isOngoing: true, sessionId: 'one' },
   { type: 'async_operation', isOngoing: false, sessionId: 'one' },
 ];
+const toolCall = (home: string): StoredMessage => ({
+  id: 'message-3',
+  type: 'tool',
+  content: `${home}/shop/cart.js and /mnt${homedir().replace(/\w+$/, 'nobody')}`,
+  toolInput: { command: `ls "${home}"` },
+});
+
 let workspace: TestWorkspace;
 let session: ManagedSession;
 
@@ -39,23 +49,32 @@ beforeEach(async () => {
   workspace = new TestWorkspace();
   session = await workspace.addSession('one', {
     lastMessageAt: 2,
-    workingDirectory: '/home/ann',
+    workingDirectory: join(homedir(), 'shop'),
     llmConnection: 'mine',
+    messages: [...conversation, toolCall(homedir())],
   });
 });
 
 test('a conversation is shared, brought up to date and taken back', async () => {
   const { registry, events } = workspace;
   expect(await shareToViewer(registry, session)).toEqual({ success: true, url: copy.url });
-  expect(loadStored(session)).toMatchObject({ sharedId: copy.id, sharedUrl: copy.url, messages: conversation });
+  expect(loadStored(session)).toMatchObject({ sharedId: copy.id, sharedUrl: copy.url, messages: { length: 3 } });
   expect(await updateShare(registry, session)).toEqual({ success: true, url: copy.url });
   expect(await revokeShare(registry, session)).toEqual({ success: true });
   expect(loadStored(session)).not.toHaveProperty('sharedId');
   expect(session.sharedUrl).toBeUndefined();
 
   expect(requests.map(({ call }) => call)).toEqual(['POST /s/api', 'PUT /s/api/a%2Fb', 'DELETE /s/api/a%2Fb']);
-  const uploaded = JSON.stringify({ id: 'one', createdAt: 1, lastMessageAt: 2, messages: conversation });
-  expect(requests.map(({ body }) => body)).toEqual([uploaded, uploaded, '']);
+  const uploaded = {
+    id: 'one',
+    createdAt: 1,
+    lastMessageAt: 2,
+    workingDirectory: '~/shop',
+    llmConnection: 'mine',
+    messages: [...conversation, toolCall('~')],
+  };
+  expect(requests.slice(0, 2).map(({ body }) => JSON.parse(body))).toMatchObject([uploaded, uploaded]);
+  expect(requests.map(({ body }) => body).join()).not.toContain(homedir());
   const [begin, end] = working;
   const shared = { type: 'session_shared', sharedUrl: copy.url, sessionId: 'one' };
   const unshared = { type: 'session_unshared', sessionId: 'one' };

@@ -1,6 +1,7 @@
 import { reasonOf } from '@zorva-agent/core/utils';
 import { VIEWER_URL } from '@zorva-agent/shared/branding';
 import { loadSession } from '@zorva-agent/shared/sessions';
+import { shortenHomePaths } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import type { ShareResult } from '../../shared/session-commands.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -81,11 +82,10 @@ async function request(method: string, path: string, failure: string, body?: str
   throw new Error(reason, { cause: `HTTP status ${answer.status}` });
 }
 
-/** As it is in the session's file, without what the file says of this machine and of the user's settings. */
+/** The session as its file has it. Strangers need not learn from its paths who the user is. */
 async function readConversation(session: ManagedSession): Promise<string> {
   await flushSession(session);
   const stored = loadSession(session.workspace.rootPath, session.id);
   if (!stored) throw new Error('Session file not found');
-  const { id, name, createdAt, lastMessageAt, messages } = stored;
-  return JSON.stringify({ id, name, createdAt, lastMessageAt, messages });
+  return JSON.stringify(stored, (_, value: unknown) => (typeof value === 'string' ? shortenHomePaths(value) : value));
 }
