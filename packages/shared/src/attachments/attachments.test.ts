@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { truncateSync, writeFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import {
+  formatPathsToRelative,
   formatToolInputPaths,
   getFileType,
   getMimeType,
@@ -67,4 +68,6 @@ test('only the paths that a tool call names inside the working folder are shorte
   const base = '/home/a/project';
   const kept = { command: `rm -rf ${base}/build`, target: `${base}2/y`, source: base, count: 1, folder: 'src' };
   expect(formatToolInputPaths({ ...kept, path: `${base}/my file` }, base)).toEqual({ ...kept, path: './my file' });
+  const result = (path: string) => `Found "${path}a.ts", in ${base}, ${base}2/y and /mnt${base}/z`;
+  expect(formatPathsToRelative(result(`${base}/`), base)).toBe(result('./'));
 });

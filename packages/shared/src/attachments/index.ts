@@ -9,4 +9,4 @@ export {
 } from './image-limits.ts';
 export { MAX_FILE_SIZE } from './file-limit.ts';
 export { MAX_TEXT_SIZE, readFileAttachment } from './read-attachment.ts';
-export { formatToolInputPaths } from './relative-paths.ts';
+export { formatPathsToRelative, formatToolInputPaths } from './relative-paths.ts';

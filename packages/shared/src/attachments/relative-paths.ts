@@ -1,5 +1,6 @@
 import { isAbsolute, relative } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
+import { escapeRegex } from '../utils/index.ts';
 
 const PATH_KEYS = new Set(['file_path', 'path', 'directory', 'folder', 'source', 'destination', 'target']);
 
@@ -12,6 +13,12 @@ export function formatToolInputPaths(input: Record<string, unknown>, folder?: st
   const format = (key: string, value: unknown) =>
     PATH_KEYS.has(key) && typeof value === 'string' ? shortened(value, folder) : value;
   return Object.fromEntries(Object.entries(input).map(([key, value]) => [key, format(key, value)]));
+}
+
+/** The same for the paths in a text that a tool answers with. */
+export function formatPathsToRelative(text: string, folder?: string): string {
+  if (!folder) return text;
+  return text.replace(new RegExp(`(?<![\\w.~/\\\\-])${escapeRegex(folder)}[/\\\\](?=[^\\s/\\\\])`, 'g'), './');
 }
 
 function shortened(path: string, folder: string): string {

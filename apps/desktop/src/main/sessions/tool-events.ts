@@ -1,5 +1,5 @@
 import type { AgentEvent, Message } from '@zorva-agent/core';
-import { formatToolInputPaths } from '@zorva-agent/shared/attachments';
+import { formatPathsToRelative, formatToolInputPaths } from '@zorva-agent/shared/attachments';
 import { MODEL_REGISTRY } from '@zorva-agent/shared/config';
 import { addToAnswer } from './answer-messages.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -55,7 +55,7 @@ export function finishTool(registry: SessionRegistry, session: ManagedSession, e
   const { type, toolUseId, turnId, isError } = event;
   const known = findCall(session, toolUseId);
   const toolName = event.toolName ?? known?.toolName ?? 'unknown';
-  const result = shownResult(event);
+  const result = shownResult(event.result, toolName, session.workingDirectory);
   if (known?.toolStatus === 'completed' && (!result || result === known.toolResult)) return;
 
   const parentToolUseId = known?.parentToolUseId || event.parentToolUseId;
@@ -111,7 +111,9 @@ function fullModelId(model: unknown): unknown {
   return (findBy('id') ?? findBy('shortName') ?? findBy('name'))?.id ?? model;
 }
 
-function shownResult({ result }: ToolResult): string {
+/** What a file says stays as it is: it is shown as the file. */
+function shownResult(text: string, toolName: string, workingDirectory?: string): string {
+  const result = toolName === 'Read' ? text : formatPathsToRelative(text, workingDirectory);
   if (result.length <= MAX_PERSISTED_RESULT_CHARS) return result;
   const note = `[Truncated for storage: ${result.length.toLocaleString()} chars total]`;
   return `${result.slice(0, MAX_PERSISTED_RESULT_CHARS)}\n\n${note}`;
