@@ -11,7 +11,9 @@ export const unreadCountAtom = atom(
 
 /** For a finished turn. Whether it is shown is for the main process to say, which knows the setting and all windows. */
 export function showSessionNotification({ id, workspaceId, name, messages }: Session): void {
-  const body = previewOf(findLastFinalMessage(messages)?.content ?? '') || 'Tolvan Agents: 新しいメッセージがあります';
+  const ofTurn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  const told = findLastFinalMessage(ofTurn) ?? ofTurn.findLast(({ role }) => role === 'error');
+  const body = previewOf(told?.content ?? '') || 'Tolvan Agents: 新しいメッセージがあります';
   window.appBridge
     .showNotification(name || 'New message', body, workspaceId, id)
     .catch((error: unknown) => console.warn('[Notifications] Failed to notify:', error));

@@ -150,6 +150,15 @@ test('a finished turn is told in plain words', () => {
   expect(bridge.showNotification.mock.calls).toEqual([['A', 'Done All 3 pass.', 'w', 'a']]);
 });
 
+test('a failed turn is told with its error, not with an earlier answer', () => {
+  routeSessionEvent({ type: 'text_complete', sessionId: 'a', text: 'Done' });
+  const message = { id: 'm', role: 'user', content: 'Again', timestamp: Date.now() + 1 } as const;
+  routeSessionEvent({ type: 'user_message', sessionId: 'a', message, status: 'accepted' });
+  routeSessionEvent({ type: 'error', sessionId: 'a', error: 'The disk is full', timestamp: Date.now() + 2 });
+  routeSessionEvent({ type: 'complete', sessionId: 'a' });
+  expect(bridge.showNotification.mock.calls).toEqual([['A', 'The disk is full', 'w', 'a']]);
+});
+
 test('a command shows at once; one that fails is taken back and told, and later changes stay', async () => {
   const told = vi.spyOn(toast, 'error');
   bridge.sessionCommand.mockRejectedValueOnce(new Error('Disk full'));
