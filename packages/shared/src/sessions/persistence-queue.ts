@@ -196,7 +196,9 @@ function writeSessionSync(session: StoredSession): void {
   const folder = ensureSessionDir(session.workspaceRootPath, session.id);
   // An asynchronous write may be about to rename its older copy over the file. Without that copy it cannot.
   rmSync(join(folder, TEMPORARY_SESSION_FILE), { force: true });
-  atomicWriteFileSync(join(folder, SESSION_FILE), formatSessionFile({ ...session }, folder), { readOld: assertReadWhole });
+  atomicWriteFileSync(join(folder, SESSION_FILE), formatSessionFile({ ...session }, folder), {
+    readOld: assertReadWhole,
+  });
 }
 
 function logFailure(sessionId: string, error: unknown): void {

@@ -126,7 +126,8 @@ async function removeLeftovers(workspaceRoot: string, ids: string[], listed: Rea
     if (sessionPersistenceQueue.isWriting(id, workspaceRoot)) continue;
     // One that stays only takes room, and the session's next write replaces it.
     await unlink(file).catch(() => {});
-    if (!listed.has(id) && !sessionPersistenceQueue.unsavedCopy(id, workspaceRoot)) removeEmptyFolders(`${folder}/${id}`);
+    if (!listed.has(id) && !sessionPersistenceQueue.unsavedCopy(id, workspaceRoot))
+      removeEmptyFolders(`${folder}/${id}`);
   }
 }
 
