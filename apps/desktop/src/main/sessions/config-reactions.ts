@@ -157,9 +157,12 @@ function takeOverHeader(registry: SessionRegistry, session: ManagedSession, head
   if (isFlagged !== (session.isFlagged ?? false)) {
     change({ isFlagged }, { type: isFlagged ? 'session_flagged' : 'session_unflagged' });
   }
-  const before = shownStatus();
-  session.sessionStatus = header.sessionStatus ?? header.todoState ?? 'todo';
-  const sessionStatus = shownStatus();
-  if (sessionStatus !== before) registry.sendEvent(session, { type: 'session_status_changed', sessionStatus });
+  const storedStatus = header.sessionStatus ?? header.todoState ?? 'todo';
+  if (storedStatus !== (session.sessionStatus ?? 'todo')) {
+    const before = shownStatus();
+    session.sessionStatus = storedStatus;
+    const sessionStatus = shownStatus();
+    if (sessionStatus !== before) registry.sendEvent(session, { type: 'session_status_changed', sessionStatus });
+  }
   if (name !== session.name) change({ name }, { type: 'name_changed', name });
 }
