@@ -1,7 +1,9 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { composer, go, row, send, started, storedSession } from './window-driver.ts';
+import { composer, escapeFrom, go, row, send, started, storedSession } from './window-driver.ts';
 
 let sample: RunningSample;
 let first: Page;
@@ -10,7 +12,7 @@ let second: Page;
 const SLOW = '!slow One two three four five six seven eight nine ten eleven twelve thirteen fourteen';
 /** Its answer goes on until something cuts it short. */
 const ENDLESS = 'Count on from fourteen';
-const IDS = ['answer', 'tool', 'stop', 'redirect', 'cut', 'asks'];
+const IDS = ['answer', 'tool', 'stop', 'redirect', 'cut', 'asks', 'behind'];
 
 beforeAll(async () => {
   const history = [
@@ -113,6 +115,27 @@ test('a question shows in both windows, also after a reload, and goes from both 
   await first.evaluate(() => window.appBridge.sendMessage('asks', '!hang'));
   await isOver();
   await first.evaluate(() => window.appBridge.cancelProcessing('asks'));
+});
+
+test('a command in the background has a badge in both windows until it ends, and its output can be read', async () => {
+  const badge = (page: Page) => page.locator('main button', { hasText: 'シェル' });
+  const marker = join(sample.project, 'over');
+  const command = `echo began; until [ -e ${marker} ]; do sleep 0.1; done; echo ended`;
+  await go(first, 'action/set-mode/behind?mode=allow-all');
+  for (const page of [first, second]) await open(page, 'behind');
+  await send(first, `!tool Bash ${JSON.stringify({ command, run_in_background: true })}`);
+  for (const page of [first, second]) await badge(page).waitFor();
+  await expect.poll(() => storedSession(first, 'behind')).toMatchObject({ isProcessing: false });
+  await second.reload();
+  await badge(second).click();
+  await second.getByRole('menuitem').first().click();
+  await second.getByRole('dialog').getByText('began', { exact: true }).waitFor();
+  await escapeFrom(second, 'dialog');
+
+  writeFileSync(marker, '');
+  for (const page of [first, second]) await badge(page).waitFor({ state: 'detached' });
+  const { messages = [] } = (await first.evaluate(() => window.appBridge.getSessionMessages('behind'))) ?? {};
+  expect(messages).toContainEqual(expect.objectContaining({ toolResult: 'began\nended\n' }));
 });
 
 test('two windows agree on names, modes, flags, new sessions and deletions; a hidden session shows in neither', async () => {

@@ -49,8 +49,7 @@ type TurnContent =
       command?: string;
       turnId?: string;
     }
-  | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number; turnId?: string }
-  | { type: 'shell_killed'; shellId: string };
+  | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number; turnId?: string };
 
 type TurnEnd =
   /** An absent `hasUnread` leaves the mark as it is. */

@@ -43,7 +43,8 @@ type BackgroundEvent =
   | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number }
   | { type: 'task_backgrounded'; toolUseId: string; taskId: string; intent?: string }
   | { type: 'shell_backgrounded'; toolUseId: string; shellId: string; intent?: string; command?: string }
-  | { type: 'shell_killed'; shellId: string };
+  /** What went on in the background has come to its end. */
+  | { type: 'task_ended'; toolUseId: string; isError: boolean };
 
 interface InTurn {
   /** Joins the pieces of one text to its end. */

@@ -17,7 +17,7 @@ export * from './debug.ts';
 export { escapeRegex } from './escape-regex.ts';
 export { whileLocked } from './lock.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';
-export { endProcessesWith, findProcessesWith, type RunningProcess } from './processes.ts';
+export { endProcessesWith, findProcessesWith, isProcessRunning, type RunningProcess } from './processes.ts';
 export { readBody } from './read-body.ts';
 export { readLines } from './read-lines.ts';
 export { createRedactor, withoutSecrets } from './secrets.ts';

@@ -14,6 +14,16 @@ export function findProcessesWith(variable: string): RunningProcess[] {
   return listProcessesWith(variable).filter(({ pid }) => pid !== process.pid);
 }
 
+/** False also for one that has ended, and whose parent has not taken note of it. */
+export function isProcessRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return process.platform !== 'linux' || readTexts(pid, 'cmdline').length > 0;
+  } catch {
+    return false;
+  }
+}
+
 /**
  * Ends all processes that have the text in their environment. A command of the model may have left its parent, and the
  * process group too: what it inherited is all that tells where it comes from.

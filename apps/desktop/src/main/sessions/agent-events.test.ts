@@ -188,15 +188,19 @@ test('a plan that waited for the compaction can run after it', async () => {
   await expect.poll(() => getPendingPlanExecution(rootPath, session.id)?.awaitingCompaction).toBe(false);
 });
 
-test('what runs in the background is told as it is', () => {
+test('a call that goes on in the background says so until it has ended, and has a result all the same', () => {
   const events: AgentEvent[] = [
     { type: 'shell_backgrounded', toolUseId: 'read', shellId: 's', command: 'npm run dev', turnId: 'a' },
-    { type: 'task_progress', toolUseId: 'task', elapsedSeconds: 3 },
-    { type: 'shell_killed', shellId: 's' },
+    { type: 'task_progress', toolUseId: 'read', elapsedSeconds: 3 },
   ];
+  apply({ ...read, input: {} }, done);
   apply(...events);
   expect(sent).toEqual(events.map((event) => ({ ...event, sessionId: session.id })));
-  expect(session.backgroundShellCommands.get('s')).toBe('npm run dev');
+  expect(session.messages).toMatchObject([{ toolStatus: 'backgrounded', shellId: 's', elapsedSeconds: 3 }]);
+  const ended = { type: 'task_ended', toolUseId: 'read', isError: true } as const;
+  apply(ended, ended);
+  expect(sent).toMatchObject([{ type: 'tool_result', toolUseId: 'read', isError: true }]);
+  expect(session.messages).toMatchObject([{ toolStatus: 'completed' }]);
 });
 
 test('a message that needs a source is sent again as the user has written it', () => {

@@ -2,11 +2,12 @@ import type { AgentEvent, ContextUsage, ErrorCode, TypedError } from '@zorva-age
 import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { addToAnswer } from './answer-messages.ts';
+import { endInBackground, leaveInBackground } from './background-calls.ts';
 import type { ManagedSession, Turn } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { addTurnUsage, updateContextUsage } from './token-usage.ts';
-import { finishTool, startTool } from './tool-events.ts';
+import { finishTool, noteProgress, startTool } from './tool-events.ts';
 
 const log = createLogger('session');
 
@@ -56,17 +57,14 @@ export function applyAgentEvent(
       addTypedError(registry, session, event.error);
       break;
     case 'shell_backgrounded':
-      if (event.command) session.backgroundShellCommands.set(event.shellId, event.command);
-      session.backgroundCalls.set(event.shellId, event.toolUseId);
-      registry.sendEvent(session, event);
-      break;
     case 'task_backgrounded':
-      session.backgroundCalls.set(event.taskId, event.toolUseId);
-      registry.sendEvent(session, event);
+      leaveInBackground(registry, session, event);
       break;
     case 'task_progress':
-    case 'shell_killed':
-      registry.sendEvent(session, event);
+      noteProgress(registry, session, event);
+      break;
+    case 'task_ended':
+      endInBackground(registry, session, event.toolUseId, event.isError);
       break;
     case 'source_activated':
       // As the user has written it: the agent may have got more.

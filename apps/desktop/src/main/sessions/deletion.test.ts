@@ -37,7 +37,9 @@ test('what runs for a session ends before its folder goes, and nothing brings th
   };
   const env = { ...process.env, ZORVA_SESSION_DIR: folderOf(session) };
   const shellEnded = once(spawn('sh', ['-c', "eval 'sleep 100'"], { env, detached: true }), 'exit');
-  session.backgroundShellCommands.set('shell', 'sleep 100');
+  const call = { toolUseId: 'call', toolName: 'Bash', toolInput: { command: 'sleep 100' }, shellId: 'shell' };
+  session.messages = [{ id: 'm', role: 'tool', content: '', timestamp: 1, toolStatus: 'backgrounded', ...call }];
+  session.messagesLoaded = true;
   const deleted = deleteSession(workspace.registry, session);
   expect(workspace.registry.get('one')).toBeUndefined();
   await deleted;

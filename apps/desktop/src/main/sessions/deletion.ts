@@ -1,8 +1,9 @@
 import * as storage from '@zorva-agent/shared/sessions';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { dropAgent } from './answering.ts';
-import { endShells } from './background-shells.ts';
+import { endShells } from './background-calls.ts';
 import { getFamily } from './families.ts';
+import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
@@ -40,7 +41,8 @@ async function endSession(registry: SessionRegistry, session: ManagedSession): P
   const report = (error: unknown) => console.error(`Not all of session ${session.id} could be ended:`, error);
   await Promise.race([agent?.abort('user_stop'), sleep(STOP_LIMIT_MS)]).catch(report);
   dropAgent(session);
-  await endShells(session).catch(report);
+  await ensureMessagesLoaded(session).catch(report); // They know of the commands that still run.
+  endShells(session);
 }
 
 function deleteFolder({ id, workspace }: ManagedSession): boolean {

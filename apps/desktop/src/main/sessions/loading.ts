@@ -9,6 +9,7 @@ import { createLogger, isFolder } from '@zorva-agent/shared/utils';
 import { getWorkspaceSessionsPath, loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import type { Session } from '../../shared/session.ts';
 import { withStreamedText } from './answer-messages.ts';
+import { watchBackground } from './background-calls.ts';
 import { createManagedSession, type ManagedSession, type OutgoingMessage } from './managed-session.ts';
 import { storedToMessage } from './messages.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -60,6 +61,7 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   const session = registry.get(sessionId);
   if (!session) return null;
   await ensureMessagesLoaded(session);
+  if (!session.turn) watchBackground(registry, session); // The application may have been started anew meanwhile.
   return {
     ...toPageSession(session),
     messages: withoutTakenMark(withStreamedText(session), session),

@@ -29,10 +29,6 @@ export interface ManagedSession extends StoredFields, Summary {
   wasInterrupted?: boolean;
   /** The user has accepted a plan since the application started, and it waits for the compaction. */
   hasAcceptedPlan?: boolean;
-  /** Command lines by shell id. */
-  backgroundShellCommands: Map<string, string>;
-  /** The tool calls that have left a shell or a task in the background, by its id. */
-  backgroundCalls: Map<string, string>;
 
   /** "mini" for a quick edit of a configuration file. Lives as long as the application. */
   systemPromptPreset?: string;
@@ -103,7 +99,5 @@ export function createManagedSession(workspace: Workspace, fields: SessionPersis
     messagesLoaded: false,
     turn: null,
     messageQueue: [],
-    backgroundShellCommands: new Map(),
-    backgroundCalls: new Map(),
   } satisfies ManagedSession & Record<keyof (StoredFields & Summary), unknown>;
 }

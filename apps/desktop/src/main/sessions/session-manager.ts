@@ -9,7 +9,7 @@ import type { SendMessageOptions, SessionCommandAnswer } from '../../shared/sess
 import type { CreateSessionOptions, Session } from '../../shared/session.ts';
 import { SessionAgents } from './agents.ts';
 import { Automation } from './automation.ts';
-import { killShell } from './background-shells.ts';
+import { killShell } from './background-calls.ts';
 import { answerWithoutSession, runCommand, type CommandContext, type ManagedCommand } from './commands.ts';
 import { ConfigReactions, type SendToWindows } from './config-reactions.ts';
 import { createSession, createSubSession } from './creation.ts';
@@ -177,7 +177,7 @@ export class SessionManager {
     return { success: true };
   }
 
-  getTaskOutput(taskId: string): Promise<string | null> {
+  getTaskOutput(taskId: string): string | null {
     return getTaskOutput(this.#registry.all(), taskId);
   }
 

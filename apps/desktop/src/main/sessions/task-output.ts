@@ -1,28 +1,50 @@
-import { open } from 'node:fs/promises';
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import type { Message } from '@zorva-agent/core';
 import type { ManagedSession } from './managed-session.ts';
 
 const MOST_BYTES = 256 * 1024;
 
-/** What work in the background has put out so far. Null when there is nothing, or no such work. */
-export async function getTaskOutput(sessions: ManagedSession[], taskId: string): Promise<string | null> {
-  const session = sessions.find(({ backgroundCalls }) => backgroundCalls.has(taskId));
-  const toolUseId = session?.backgroundCalls.get(taskId);
-  const call = toolUseId && session?.messages.find((message) => message.toolUseId === toolUseId);
-  if (!call) return null;
-  // The runtime answers the call with the place where it keeps the output, under a name of its own making.
+/** What work in the background has put out, so far or in all. Null when there is nothing, or no such work. */
+export function getTaskOutput(sessions: ManagedSession[], taskId: string): string | null {
+  const call = sessions.flatMap(({ messages }) => messages).findLast((message) => idOf(message) === taskId);
+  if (call?.toolStatus !== 'backgrounded') return call?.toolResult ?? null;
+  const output = readOutput(call);
+  return (call.shellId ? output : output.split('\n').flatMap(readStep).join('\n\n')) || null;
+}
+
+/** The result of a call whose work in the background has ended: a command's output, or a sub-agent's last words. */
+export function getFinalOutput(call: Message): string {
+  const output = readOutput(call);
+  return call.shellId ? output : (output.split('\n').flatMap(readAnswer).at(-1) ?? '');
+}
+
+function idOf({ shellId, taskId }: Message): string | undefined {
+  return shellId ?? taskId;
+}
+
+/** The runtime answers the call with the place where it keeps the output, under a name of its own making. */
+function readOutput(call: Message): string {
   const file = /(?:written to|output_file): (\/.+?\.output)\b/.exec(call.toolResult ?? '')?.[1];
-  if (!file?.endsWith(`/${taskId}.output`)) return null;
-  const output = await readEnd(file).catch(() => '');
-  return (call.toolName === 'Bash' ? output : output.split('\n').flatMap(readStep).join('\n\n')) || null;
+  return file?.endsWith(`/${idOf(call)}.output`) ? readEnd(file) : '';
 }
 
 /** A sub-agent's output is its transcript, a message a line. Of these: what it has said, called and got. */
 function readStep(line: string): string[] {
+  const { content } = readMessage(line);
+  return Array.isArray(content) ? content.flatMap(wordsOf) : [];
+}
+
+function readAnswer(line: string): string[] {
+  const { role, content } = readMessage(line);
+  if (role !== 'assistant' || !Array.isArray(content)) return [];
+  return content.flatMap(({ type, text }) => (type === 'text' ? [text] : []));
+}
+
+function readMessage(line: string): { role?: unknown; content?: unknown } {
   try {
-    const { content } = JSON.parse(line).message;
-    return Array.isArray(content) ? content.flatMap(wordsOf) : [];
+    return JSON.parse(line).message ?? {};
   } catch {
-    return []; // It is cut off, or no message.
+    return {}; // It is cut off.
   }
 }
 
@@ -33,15 +55,18 @@ function wordsOf({ type, text, name, input, content }: Record<string, unknown>):
   return typeof words === 'string' ? [words] : [];
 }
 
-/** A server may have been writing for days. */
-async function readEnd(file: string): Promise<string> {
-  const handle = await open(file);
+/** A server may have been writing for days. Nothing when the file is gone. */
+function readEnd(path: string): string {
+  let file: number | undefined;
   try {
-    const position = Math.max(0, (await handle.stat()).size - MOST_BYTES);
-    const { buffer, bytesRead } = await handle.read({ buffer: Buffer.alloc(MOST_BYTES), position });
-    const text = buffer.toString('utf8', 0, bytesRead);
+    file = openSync(path, 'r');
+    const position = Math.max(0, fstatSync(file).size - MOST_BYTES);
+    const buffer = Buffer.alloc(MOST_BYTES);
+    const text = buffer.toString('utf8', 0, readSync(file, buffer, { position }));
     return position > 0 ? `…\n${text.slice(text.indexOf('\n') + 1)}` : text;
+  } catch {
+    return '';
   } finally {
-    await handle.close();
+    if (file !== undefined) closeSync(file);
   }
 }

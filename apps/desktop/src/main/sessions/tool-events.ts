@@ -8,6 +8,7 @@ import { resolveToolDisplayMeta } from './tool-display.ts';
 
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
 type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
+type Progress = Extract<AgentEvent, { type: 'task_progress' }>;
 
 /** What is longer is neither stored nor shown whole. */
 const MAX_PERSISTED_RESULT_CHARS = 200_000;
@@ -72,6 +73,12 @@ export function finishTool(registry: SessionRegistry, session: ManagedSession, e
   const { timestamp } = message;
   registry.sendEvent(session, { type, toolUseId, toolName, result, turnId, parentToolUseId, isError, timestamp });
   if (PARENT_TOOLS_FOR_CLEANUP.includes(toolName)) finishChildren(registry, session, toolUseId);
+}
+
+export function noteProgress(registry: SessionRegistry, session: ManagedSession, event: Progress): void {
+  const call = findCall(session, event.toolUseId);
+  if (call) call.elapsedSeconds = event.elapsedSeconds;
+  registry.sendEvent(session, event);
 }
 
 /** For a turn that has ended: what has no result by now was broken off. */

@@ -6,6 +6,7 @@ import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { keepStreamedText } from './agent-events.ts';
 import { answerMessage, dropAgent, type TurnAgents } from './answering.ts';
 import { findMessage } from './answer-messages.ts';
+import { watchBackground } from './background-calls.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession, OutgoingMessage, Turn } from './managed-session.ts';
 import { createMessage } from './messages.ts';
@@ -152,6 +153,7 @@ export class SessionTurns {
     keepStreamedText(this.#registry, session);
     finishOpenTools(this.#registry, session);
     session.turn = null;
+    watchBackground(this.#registry, session);
     persistSession(session);
     if (outcome === 'complete') this.#noteAnswer(session);
     const plan = takeWaitingPlan(session, outgoing);

@@ -2,7 +2,6 @@ import { type EventOfSession, processEvent } from '@/event-processor/processor.t
 import { reportAgentError } from '@/lib/crash-reports.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import type { SessionEvent } from '../../shared/types.ts';
-import { dropBackgroundTasks, handleBackgroundTaskEvent } from './background-tasks.ts';
 import { dropDraft, forgetSentText } from './drafts.ts';
 import { showSessionNotification } from './notifications.ts';
 import { dropQuestions, queueQuestion } from './questions.ts';
@@ -33,7 +32,6 @@ export function routeSessionEvent(event: SessionEvent): void {
 
   if (!getSessionMeta(sessionId)) return fetchSession(sessionId);
   for (const id of ids) updateSession(id, (session) => processEvent(session, event));
-  handleBackgroundTaskEvent(event);
   react(event);
 }
 
@@ -70,7 +68,6 @@ function fetchSession(id: string): void {
 function forgetSession(id: string): void {
   dropDraft(id);
   dropQuestions(id);
-  dropBackgroundTasks(id);
   dropUltrathink(id);
   if (store.get(selectedIdsAtom).has(id)) selection.removeFromSelection([id]);
   removeSession(id);

@@ -1,4 +1,5 @@
 import { atom } from 'jotai';
+import { selectAtom } from 'jotai/utils';
 import { atomFamily } from 'jotai-family';
 import { findLastFinalMessage } from '@/event-processor/messages.ts';
 import { excuseLongOutput } from '@/event-processor/tools.ts';
@@ -24,6 +25,15 @@ const NO_MESSAGES: Message[] = [];
 
 /** Until the session is loaded, only what events have brought. */
 export const sessionMessagesAtomFamily = atomFamily((_id: string) => atom(NO_MESSAGES));
+
+/** The calls that have left a command or a sub-agent in the background, for as long as that goes on. */
+export const backgroundCallsAtomFamily = atomFamily((id: string) =>
+  selectAtom(
+    sessionMessagesAtomFamily(id),
+    (messages) => messages.filter(({ toolStatus }) => toolStatus === 'backgrounded'),
+    (some, others) => some.length === others.length && some.every((call, index) => call === others[index]),
+  ),
+);
 
 /** The sessions whose messages have been fetched. */
 export const loadedSessionsAtom = atom<ReadonlySet<string>>(new Set<string>());
@@ -62,7 +72,7 @@ export function removeSession(id: string): void {
   store.set(sessionMetaMapAtom, metas);
   store.set(loadedSessionsAtom, loaded);
   store.set(sessionMessagesAtomFamily(id), NO_MESSAGES);
-  for (const family of [sessionMetaAtomFamily, sessionMessagesAtomFamily]) family.remove(id);
+  for (const family of [sessionMetaAtomFamily, sessionMessagesAtomFamily, backgroundCallsAtomFamily]) family.remove(id);
 }
 
 /** Changes the page's copy only. Does nothing for a session that is not there. */

@@ -2,7 +2,6 @@ import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { saveAll } from '@/lib/waiting-saves.ts';
 import type { Message, Session, SessionEvent } from '../../shared/types.ts';
-import { backgroundTasksAtomFamily } from './background-tasks.ts';
 import { draftAtomFamily, getDraft, loadDrafts, setDraftText, takeDraft } from './drafts.ts';
 import { pendingPermissionAtomFamily, respondToPermission } from './questions.ts';
 import { routeSessionEvent } from './route-session-event.ts';
@@ -10,6 +9,7 @@ import { sendMessage } from './send-message.ts';
 import { deleteSession, flagSession, renameSession } from './session-commands.ts';
 import { changeSessionOptions, sessionOptionsAtomFamily } from './session-options.ts';
 import {
+  backgroundCallsAtomFamily,
   ensureSessionMessagesLoaded,
   getSession,
   getSessionMeta,
@@ -131,17 +131,25 @@ test('a question is queued once, and only its own answer or end drops it', async
   expect(shown()).toBeUndefined();
 });
 
-test('a background task outlives its first answer and its turn, and ends with its last answer', () => {
+test('work in the background is listed from its first answer to its last, also by a page that comes later', async () => {
   const call = { sessionId: 'a', toolUseId: 'u', toolName: 'Task' };
-  const tasks = () => store.get(backgroundTasksAtomFamily('a'));
+  const listed = () => store.get(backgroundCallsAtomFamily('a'));
+  routeSessionEvent({ type: 'tool_start', ...call, toolInput: {} });
+  routeSessionEvent({ type: 'tool_result', ...call, result: 'It runs' });
   routeSessionEvent({ type: 'task_backgrounded', ...call, taskId: 't' });
-  routeSessionEvent({ type: 'task_backgrounded', ...call, taskId: 't' });
-  routeSessionEvent({ type: 'tool_result', ...call, result: 'agentId: t' });
   routeSessionEvent({ type: 'task_progress', ...call, elapsedSeconds: 3 });
   routeSessionEvent({ type: 'complete', sessionId: 'a' });
-  expect(tasks()).toMatchObject([{ id: 't', type: 'agent', elapsedSeconds: 3 }]);
-  routeSessionEvent({ type: 'tool_result', ...call, result: '' });
-  expect(tasks()).toEqual([]);
+  expect(listed()).toMatchObject([{ taskId: 't', elapsedSeconds: 3 }]);
+
+  const messages = listed();
+  bridge.getSessionMessages.mockResolvedValue(session('a', { messages }));
+  await loadSessions();
+  expect(listed()).toEqual([]);
+  await ensureSessionMessagesLoaded('a');
+  expect(listed()).toEqual(messages);
+  routeSessionEvent({ type: 'tool_result', ...call, result: 'The answer' });
+  expect(listed()).toEqual([]);
+  expect(getSession('a')?.messages).toMatchObject([{ toolResult: 'The answer' }]);
 });
 
 test('a finished turn is told in plain words', () => {

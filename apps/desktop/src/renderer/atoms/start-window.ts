@@ -3,7 +3,6 @@ import { atom } from 'jotai';
 import { reportFailure } from '@/lib/failure.ts';
 import { initRendererPerf } from '@/lib/perf.ts';
 import { finishTyping, saveAll } from '@/lib/waiting-saves.ts';
-import { dropBackgroundTasks } from './background-tasks.ts';
 import { refreshLlmConnections } from './connections.ts';
 import { loadDrafts } from './drafts.ts';
 import { hasFocusAtom } from './navigation.ts';
@@ -100,7 +99,6 @@ export async function selectWorkspace(workspaceId: string, openInNewWindow = fal
   initializeSessions([]);
   selection.reset();
   closeSearch();
-  dropBackgroundTasks();
   dropUltrathink();
   await enterWorkspace();
 }

@@ -23,9 +23,9 @@ function changeOf(session: Session, event: EventOfSession): Change {
     case 'tool_result':
       return handleToolResult(session, event);
     case 'task_backgrounded':
-      return changeCall(session, event.toolUseId, { ...BACKGROUNDED, taskId: event.taskId });
+      return changeCall(session, event.toolUseId, { toolStatus: 'backgrounded', taskId: event.taskId });
     case 'shell_backgrounded':
-      return changeCall(session, event.toolUseId, { ...BACKGROUNDED, shellId: event.shellId });
+      return changeCall(session, event.toolUseId, { toolStatus: 'backgrounded', shellId: event.shellId });
     case 'task_progress':
       return changeCall(session, event.toolUseId, { elapsedSeconds: event.elapsedSeconds });
     case 'user_message':
@@ -53,5 +53,3 @@ function changeOf(session: Session, event: EventOfSession): Change {
       return changedFields(event);
   }
 }
-
-const BACKGROUNDED = { toolStatus: 'backgrounded', isBackground: true } as const;

@@ -4,10 +4,9 @@ import type { Overlay } from '@zorva-agent/ui/chat/overlay.ts';
 import { useAtomValue } from 'jotai';
 import { X } from 'lucide-react';
 import { type ReactElement, type ReactNode, useState } from 'react';
-import { backgroundTasksAtomFamily } from '@/atoms/background-tasks.ts';
 import { setSessionLabels, setSessionStatus } from '@/atoms/session-commands.ts';
 import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-options.ts';
-import { getSessionMeta, type SessionMeta } from '@/atoms/sessions.ts';
+import { backgroundCallsAtomFamily, getSessionMeta, type SessionMeta } from '@/atoms/sessions.ts';
 import { labelsAtom } from '@/atoms/workspace-data.ts';
 import { LabelChip } from '@/components/entities/label-chip.tsx';
 import { SessionStatusMenu } from '@/components/entities/session-status-menu.tsx';
@@ -34,7 +33,7 @@ interface ActiveOptionBadgesProps {
 /** The row above the composer: what holds for the next message, and how the session is filed. Each badge changes it. */
 export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadgesProps) {
   const { permissionMode: mode, ultrathinkEnabled } = useAtomValue(sessionOptionsAtomFamily(session.id));
-  const tasks = useAtomValue(backgroundTasksAtomFamily(session.id));
+  const backgroundCalls = useAtomValue(backgroundCallsAtomFamily(session.id));
   const status = getState(session.sessionStatus || 'todo', useSessionStatuses());
 
   return (
@@ -104,8 +103,8 @@ export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadge
         </OptionBadge>
       )}
 
-      {tasks.map((task) => (
-        <TaskActionMenu key={task.id} task={task} sessionId={session.id} onShowOverlay={onShowOverlay} />
+      {backgroundCalls.map((call) => (
+        <TaskActionMenu key={call.id} call={call} sessionId={session.id} onShowOverlay={onShowOverlay} />
       ))}
 
       <LabelStack sessionId={session.id} entries={session.labels ?? []} />

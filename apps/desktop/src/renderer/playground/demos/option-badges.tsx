@@ -3,24 +3,22 @@ import type { Overlay } from '@zorva-agent/ui/chat/overlay.ts';
 import { useAtomValue } from 'jotai';
 import { Sparkles } from 'lucide-react';
 import { useEffect, useLayoutEffect, useState } from 'react';
-import { type BackgroundTask, backgroundTasksAtomFamily } from '@/atoms/background-tasks.ts';
 import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-options.ts';
 import { updateSession } from '@/atoms/sessions.ts';
-import { store } from '@/atoms/store.ts';
 import { ActiveOptionBadges } from '@/components/chat/active-option-badges.tsx';
 import { InputContainer, type InputContainerProps } from '@/components/input/input-container.tsx';
 import { Button } from '@/components/ui/button.tsx';
-import type { PermissionMode } from '../../../shared/types.ts';
+import type { Message, PermissionMode } from '../../../shared/types.ts';
 import { log } from '../log.ts';
 import { sampleComposerProps, samplePermissionRequest, veryLongPermissionRequest } from '../samples/composer.ts';
 import { SESSION_ID } from '../samples/workspace.ts';
 import { ChatFrame } from './chat-frame.tsx';
 import { useSampleSession } from './use-sample-session.ts';
 
-const NO_TASKS: BackgroundTask[] = [];
+const NO_TASKS: Message[] = [];
 
 interface OptionBadgesProps {
-  tasks?: BackgroundTask[];
+  tasks?: Message[];
   permissionMode?: PermissionMode;
   ultrathinkEnabled?: boolean;
 }
@@ -33,7 +31,7 @@ export function OptionBadges({
 }: OptionBadgesProps) {
   const session = useSampleSession(SESSION_ID);
   const [overlay, setOverlay] = useState<Overlay | null>(null);
-  useLayoutEffect(() => store.set(backgroundTasksAtomFamily(SESSION_ID), tasks), [tasks]);
+  useLayoutEffect(() => updateSession(SESSION_ID, { messages: tasks }), [tasks]);
   useLayoutEffect(() => {
     updateSession(SESSION_ID, { permissionMode });
     changeSessionOptions(SESSION_ID, { ultrathinkEnabled });
@@ -51,7 +49,7 @@ const BUBBLES = [
   "I'll explore the codebase and analyze the API endpoints. Let me start by running a background task to search for API route definitions...",
 ];
 
-export function ActiveTasksBarContext({ tasks }: { tasks: BackgroundTask[] }) {
+export function ActiveTasksBarContext({ tasks }: { tasks: Message[] }) {
   return (
     <ChatFrame bubbles={BUBBLES}>
       <OptionBadges tasks={tasks} />

@@ -1,11 +1,10 @@
 import { TurnCard } from '@zorva-agent/ui/chat/turn-card.tsx';
 import type { ActivityItem } from '@zorva-agent/ui/tools/activity.ts';
-import type { BackgroundTask } from '@/atoms/background-tasks.ts';
 import { EmptyStateHint, getHintCount, getHintTemplate } from '@/components/chat/empty-state-hint.tsx';
 import { SetupAuthBanner } from '@/components/chat/setup-auth-banner.tsx';
 import { AttachmentPreview } from '@/components/input/attachment-preview.tsx';
 import { InputContainer } from '@/components/input/input-container.tsx';
-import type { PermissionMode } from '../../../shared/types.ts';
+import type { Message, PermissionMode } from '../../../shared/types.ts';
 import { ChatFrame } from '../demos/chat-frame.tsx';
 import { ActiveTasksBarContext, OptionBadges, PermissionInputToggle } from '../demos/option-badges.tsx';
 import { logs } from '../log.ts';
@@ -30,7 +29,7 @@ import { PaddedWrapper } from '../wrappers.tsx';
 import { defineEntry, number, select, text, toggle } from './define-entry.ts';
 import type { ComponentEntry } from './types.ts';
 
-function badges(name: string, permissionMode: PermissionMode, tasks: BackgroundTask[] = [], ultrathinkEnabled = false) {
+function badges(name: string, permissionMode: PermissionMode, tasks: Message[] = [], ultrathinkEnabled = false) {
   return { name, props: { permissionMode, tasks, ultrathinkEnabled } };
 }
 

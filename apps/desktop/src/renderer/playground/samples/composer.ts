@@ -1,6 +1,5 @@
-import type { BackgroundTask } from '@/atoms/background-tasks.ts';
 import type { FreeFormInputProps } from '@/components/input/composer-props.ts';
-import type { FileAttachment, PermissionRequest } from '../../../shared/types.ts';
+import type { FileAttachment, Message, PermissionRequest } from '../../../shared/types.ts';
 import { log, logs } from '../log.ts';
 import { secondsAgo } from './activities.ts';
 import deployScript from './deploy-script.txt?raw';
@@ -83,14 +82,17 @@ export const veryLongPermissionRequest: PermissionRequest = {
 };
 
 /** One with an intent is an agent's; one without is a shell. */
-function task(id: string, toolUseId: string, elapsedSeconds: number, intent?: string): BackgroundTask {
+function task(id: string, toolUseId: string, elapsedSeconds: number, toolIntent?: string): Message {
   return {
-    id,
-    type: intent ? 'agent' : 'shell',
+    id: toolUseId,
+    role: 'tool',
+    content: '',
     toolUseId,
+    toolStatus: 'backgrounded',
+    ...(toolIntent ? { taskId: id } : { shellId: id }),
+    timestamp: secondsAgo(elapsedSeconds),
     elapsedSeconds,
-    startTime: secondsAgo(elapsedSeconds),
-    intent,
+    toolIntent,
   };
 }
 

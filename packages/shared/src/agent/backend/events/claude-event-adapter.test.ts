@@ -78,15 +78,12 @@ test('a turn with texts, tools and a sub-agent', async () => {
 });
 
 test('a shell and a sub-agent go on in the background until they end', () => {
-  const tasks = eventsOf('background').filter(
-    (event) => /_backgrounded|_killed/.test(event.type) || (event.type === 'tool_result' && /ended/.test(event.result)),
-  );
+  const tasks = eventsOf('background').filter(({ type }) => /_backgrounded|_ended/.test(type));
   expect(tasks).toMatchObject([
     { type: 'task_backgrounded', toolUseId: 'call-task', taskId: 'agent-1' },
     { type: 'shell_backgrounded', toolUseId: 'call-shell', shellId: 'shell-1', intent: 'Wait', command: 'sleep 60' },
-    { type: 'tool_result', toolUseId: 'call-shell', toolName: 'Bash' },
-    { type: 'shell_killed', shellId: 'shell-1' },
-    { type: 'tool_result', toolUseId: 'call-task', toolName: 'Task' },
+    { type: 'task_ended', toolUseId: 'call-shell', isError: false },
+    { type: 'task_ended', toolUseId: 'call-task', isError: false },
   ]);
 });
 

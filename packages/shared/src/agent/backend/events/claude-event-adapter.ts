@@ -196,16 +196,14 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       : [{ type: 'task_backgrounded', taskId, ...common }];
   }
 
-  /** The pages list a background task until its call has a second result. */
   #endTask(taskId: string, status = 'running'): AgentEvent[] {
     const task = this.#tasks.get(taskId);
     if (!task || status === 'running' || status === 'pending') return [];
     this.#tasks.delete(taskId);
     if (!task.isInBackground) return [];
-    const result = `The background task has ended: ${status}`;
-    const end = this.createToolResult({ toolUseId: task.toolUseId, result, isError: status === 'failed' });
-    const isKilledShell = end.toolName === 'Bash' && (status === 'killed' || status === 'stopped');
-    return isKilledShell ? [end, { type: 'shell_killed', shellId: taskId, turnId: this.currentTurnId }] : [end];
+    return [
+      { type: 'task_ended', toolUseId: task.toolUseId, isError: status === 'failed', turnId: this.currentTurnId },
+    ];
   }
 
   #adaptResult(message: SDKResultMessage): AgentEvent[] {

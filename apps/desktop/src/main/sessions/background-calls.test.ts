@@ -6,9 +6,11 @@ import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { afterAll, expect, test } from 'vitest';
 import { applyAgentEvent } from './agent-events.ts';
 import { SessionAgents } from './agents.ts';
-import { endShells, killShell } from './background-shells.ts';
+import { endShells, killShell, watchBackground } from './background-calls.ts';
 import { endSessions } from './lifecycle.ts';
+import { getSession } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { flushSession } from './persistence.ts';
 import { getTaskOutput } from './task-output.ts';
 import { prepareConfig, startModel } from './test-agents.ts';
 import { TestWorkspace } from './test-session.ts';
@@ -16,10 +18,10 @@ import { TestWorkspace } from './test-session.ts';
 prepareConfig();
 const provider = await startModel('fake');
 const workspace = new TestWorkspace();
-const { registry, events } = workspace;
+const { registry } = workspace;
 
 afterAll(async () => {
-  await Promise.all(registry.all().map(endShells));
+  registry.all().forEach(endShells);
   await endSessions(registry);
   await provider.close();
 });
@@ -44,7 +46,10 @@ async function callTools(
   const agent = await new SessionAgents(registry, () => {}).getOrCreateAgent(session);
   for await (const event of agent.chat(text)) applyAgentEvent(registry, session, turn, event);
   session.turn = null;
+  watchBackground(registry, session);
 }
+
+const running = ({ messages }: ManagedSession) => messages.filter(({ toolStatus }) => toolStatus === 'backgrounded');
 
 /** What the session's "sleep" commands are to sleep. */
 const sleeping = ({ id, workspace }: ManagedSession) =>
@@ -61,15 +66,15 @@ test('a shell ends with all that it has started, and nothing else does', async (
   await expect.poll(() => sleeping(session)).toEqual(['601', '601', '602', '603']);
   await expect.poll(() => sleeping(other)).toHaveLength(3);
 
-  for (const [shellId, command] of session.backgroundShellCommands) {
-    if (!commands.includes(command)) continue;
-    killShell(registry, session, shellId);
-    expect(events.at(-1)).toEqual({ type: 'shell_killed', shellId, sessionId: session.id });
+  expect(running(session)).toHaveLength(4);
+  for (const { shellId = '', toolInput } of running(session)) {
+    if (commands.includes(String(toolInput?.command))) killShell(registry, session, shellId);
   }
   await expect.poll(() => sleeping(session)).toEqual(['601']);
+  await expect.poll(() => running(session)).toMatchObject([{ toolInput: { command: 'sleep 601 && ls' } }]);
   expect(sleeping(other)).toEqual(['601', '602', '603']);
 
-  await endShells(session);
+  endShells(session);
   await expect.poll(() => sleeping(session)).toEqual([]);
   expect(sleeping(other)).toHaveLength(3);
 });
@@ -78,16 +83,37 @@ test('what a shell has put out can be read while it runs, and of a long output t
   const session = await workspace.addSession('deep-well', { llmConnection: 'fake', permissionMode: 'allow-all' });
   await runInBackground(session, ['echo 起動しました && sleep 604', 'seq 100000 && sleep 605']);
   const outputOf = (start: string) => {
-    const [shellId = ''] = [...session.backgroundShellCommands].find(([, command]) => command.startsWith(start)) ?? [];
-    return getTaskOutput(registry.all(), shellId);
+    const call = running(session).find(({ toolInput }) => String(toolInput?.command).startsWith(start));
+    return getTaskOutput(registry.all(), call?.shellId ?? '');
   };
   await expect.poll(() => outputOf('echo')).toBe('起動しました\n');
-  await expect.poll(async () => (await outputOf('seq'))?.slice(-7)).toBe('100000\n');
-  expect(await outputOf('seq')).toMatch(/^…\n\d{5}\n/);
-  expect(await outputOf('nothing')).toBeNull();
+  await expect.poll(() => outputOf('seq')?.slice(-7)).toBe('100000\n');
+  expect(outputOf('seq')).toMatch(/^…\n\d{5}\n/);
+  expect(outputOf('nothing')).toBeNull();
 });
 
-test('what a sub-agent in the background has done so far can be read', async () => {
+test('a command that outlives its turn and the application is listed until it ends, and its output stays', async () => {
+  const session = await workspace.addSession('old-oak', { llmConnection: 'fake', permissionMode: 'allow-all' });
+  const command = `echo up; until [ -e ~/over ]; do sleep 0.1; done; echo 'down'`;
+  await runInBackground(session, [command, `trap '' TERM; echo deaf; while true; do sleep 0.1; done`]);
+  await flushSession(session);
+
+  // As after a new start.
+  Object.assign(session, { messages: [], messagesLoaded: false });
+  await getSession(registry, session.id);
+  const [call, deaf] = running(session);
+  writeFileSync(join(homedir(), 'over'), '');
+  await expect.poll(() => running(session)).toEqual([deaf]);
+  expect(call).toMatchObject({ toolStatus: 'completed', toolResult: 'up\ndown\n' });
+  expect(getTaskOutput(registry.all(), call?.shellId ?? '')).toBe('up\ndown\n');
+
+  killShell(registry, session, deaf?.shellId ?? '');
+  expect(running(session)).toEqual([deaf]);
+  await expect.poll(() => running(session), { timeout: 10_000 }).toEqual([]);
+  expect(deaf?.toolResult).toBe('deaf\n');
+});
+
+test('what a sub-agent in the background has done so far can be read, and then its answer', async () => {
   const session = await workspace.addSession('far-hill', { llmConnection: 'fake', permissionMode: 'allow-all' });
   const steps = ['expr 6 + 7', 'until [ -e ~/seen ]; do sleep 0.1; done'];
   provider.use({
@@ -96,8 +122,10 @@ test('what a sub-agent in the background has done so far can be read', async () 
   });
   const input = { description: 'Sum', prompt: 'Add up', subagent_type: 'general-purpose', run_in_background: true };
   const turn = callTools(session, [{ name: 'Agent', input }]);
-  const output = () => getTaskOutput(registry.all(), [...session.backgroundCalls.keys()][0] ?? '');
+  const output = () => getTaskOutput(registry.all(), running(session)[0]?.taskId ?? '');
   await expect.poll(output).toMatch(/^> Bash \{"command":"expr 6 \+ 7"\}\n\n13\b/);
   writeFileSync(join(homedir(), 'seen'), '');
   await turn;
+  expect(running(session)).toEqual([]);
+  expect(session.messages.find(({ toolName }) => toolName === 'Task')).toMatchObject({ toolResult: 'Added' });
 });

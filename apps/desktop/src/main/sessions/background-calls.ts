@@ -1,0 +1,119 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { AgentEvent, Message } from '@zorva-agent/core';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { createLogger, findProcessesWith, isProcessRunning } from '@zorva-agent/shared/utils';
+import type { ManagedSession } from './managed-session.ts';
+import { persistSession } from './persistence.ts';
+import type { SessionRegistry } from './session-registry.ts';
+import { getFinalOutput } from './task-output.ts';
+import { finishTool } from './tool-events.ts';
+
+// Commands and sub-agents that go on after their call was answered. The call's message says so for as long as they run:
+// windows show it by that, and a command outlives its turn, the agent's runtime and the application.
+
+const log = createLogger('session');
+
+const LOOK_INTERVAL_MS = 1000;
+
+/** How long a command may take to end when it is told to. */
+const END_LIMIT_MS = 3000;
+
+/** Calls whose commands are looked after. */
+const watched = new WeakSet<Message>();
+
+type Backgrounded = Extract<AgentEvent, { type: 'shell_backgrounded' | 'task_backgrounded' }>;
+
+export function leaveInBackground(registry: SessionRegistry, session: ManagedSession, event: Backgrounded): void {
+  const id = event.type === 'shell_backgrounded' ? { shellId: event.shellId } : { taskId: event.taskId };
+  const call = session.messages.find(({ toolUseId }) => toolUseId === event.toolUseId);
+  if (call) Object.assign(call, { toolStatus: 'backgrounded', ...id });
+  registry.sendEvent(session, event);
+  persistSession(session);
+}
+
+/** What it has put out becomes the call's result, and can be read there from now on. */
+export function endInBackground(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  toolUseId: string,
+  isError = false,
+): void {
+  const call = findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
+  if (!call || session.isDeleted) return;
+  const result = getFinalOutput(call) || 'It has ended without any output';
+  finishTool(registry, session, { type: 'tool_result', toolUseId, toolName: call.toolName, result, isError });
+}
+
+/**
+ * For a session without a turn: no runtime tells any more what ends. A sub-agent has ended with its turn; a command has
+ * when it is not among the processes.
+ */
+export function watchBackground(registry: SessionRegistry, session: ManagedSession): void {
+  for (const call of findCalls(session)) {
+    // Windows shows no process's environment: there, a command goes on until the user stops it.
+    if (call.shellId && process.platform === 'win32') continue;
+    void watch(registry, session, call, call.shellId ? findShells(session, call) : []);
+  }
+}
+
+/** The windows go on showing it until it has ended. */
+export function killShell(registry: SessionRegistry, session: ManagedSession, shellId: string): void {
+  const call = findCalls(session).find((candidate) => candidate.shellId === shellId);
+  if (call) void watch(registry, session, call, endCommand(session, call));
+}
+
+/** For a session that is being deleted. What its agent has opened for the user, such as an editor, stays open. */
+export function endShells(session: ManagedSession): void {
+  for (const call of findCalls(session)) endCommand(session, call);
+}
+
+function findCalls({ messages }: ManagedSession): Message[] {
+  return messages.filter(({ toolStatus }) => toolStatus === 'backgrounded');
+}
+
+/** Without processes, it has ended already. */
+async function watch(
+  registry: SessionRegistry,
+  session: ManagedSession,
+  call: Message,
+  shells: number[],
+): Promise<void> {
+  if (shells.length > 0) {
+    if (watched.has(call)) return;
+    watched.add(call);
+    while (shells.some(isProcessRunning)) await sleep(LOOK_INTERVAL_MS, undefined, { ref: false });
+  }
+  if (call.toolUseId) endInBackground(registry, session, call.toolUseId);
+}
+
+/** Those that the session has started for the command, not what the user or another session runs by that name. */
+function findShells({ id, workspace }: ManagedSession, { toolInput }: Message): number[] {
+  const command = toolInput?.command;
+  if (typeof command !== 'string' || !command.trim()) return [];
+  // The runtime's shells evaluate a quoted text. A longer command that begins alike does not have this one in quotes.
+  const quoted = `'${command.replaceAll("'", `'"'"'`)}'`;
+  return findProcessesWith(`ZORVA_SESSION_DIR=${getSessionPath(workspace.rootPath, id)}`)
+    .filter(({ commandLine }) => commandLine.includes(quoted))
+    .map(({ pid }) => pid);
+}
+
+function endCommand(session: ManagedSession, call: Message): number[] {
+  const shells = findShells(session, call);
+  log.info(`Ending ${shells.length} background shells of session ${session.id}`);
+  const signal = (name: NodeJS.Signals) => {
+    // Each leads a group, in which is all that it has started.
+    for (const pid of shells.filter(isProcessRunning)) if (!end(-pid, name)) end(pid, name);
+  };
+  signal('SIGTERM');
+  setTimeout(signal, END_LIMIT_MS, 'SIGKILL').unref();
+  return shells;
+}
+
+/** False when there is no such process, or group, any more. */
+function end(pid: number, signal: NodeJS.Signals): boolean {
+  try {
+    return process.kill(pid, signal);
+  } catch {
+    return false;
+  }
+}
