@@ -1,6 +1,14 @@
-import type { TypedError } from '@zorva-agent/core';
-import { ERROR_DEFINITIONS } from '../errors/index.ts';
-import { ExplainedError, explainFailure, signInRequired, type Explanation } from '../kept-runtime/failure.ts';
+import type { ErrorCode, TypedError } from '@zorva-agent/core';
+import { messageOf } from '../interceptor/index.ts';
+import {
+  explainAnswer,
+  explainCode,
+  ExplainedError,
+  explainFailure,
+  signInRequired,
+  type Explanation,
+  type OwnWords,
+} from '../kept-runtime/failure.ts';
 import type { TurnError } from './protocol.ts';
 
 const BILLING_SITE = 'platform.openai.com';
@@ -34,27 +42,44 @@ const RATE_LIMITED: Explanation = {
   retryDelayMs: 5000,
 };
 
-const SERVICE_ERROR: Explanation = { code: 'service_error', ...ERROR_DEFINITIONS.service_error };
+const NO_PERMISSION: Explanation = {
+  code: 'invalid_credentials',
+  title: 'API Key Permission Error',
+  message: 'Your account does not have permission to use this API or model. Check the connection in Settings → AI.',
+};
+
+const OWN_WORDS: OwnWords = {
+  invalid_api_key: REFUSED,
+  expired_oauth_token: REFUSED,
+  invalid_credentials: NO_PERMISSION,
+  billing_error: QUOTA,
+  rate_limited: RATE_LIMITED,
+};
+
+/** What the server knows of failures without a status. */
+const CODES: Record<string, ErrorCode> = {
+  unauthorized: 'invalid_api_key',
+  usageLimitExceeded: 'billing_error',
+  serverOverloaded: 'service_error',
+  internalServerError: 'service_error',
+};
 
 export function parseCodexError(failure: unknown): TypedError {
-  return explainFailure(failure, {
-    invalid_api_key: REFUSED,
-    expired_oauth_token: REFUSED,
-    billing_error: QUOTA,
-    rate_limited: RATE_LIMITED,
-  });
+  return explainFailure(failure, OWN_WORDS);
 }
 
 /** By what the server knows of it. Words count only where it knows nothing. */
-export function toFailure({ message, codexErrorInfo: info }: TurnError): Error {
+export function toFailure({ message: said, codexErrorInfo: info }: TurnError): Error {
+  const message = messageOf(said);
+  const explain = (explanation: Explanation) => new ExplainedError(explanation, message || said);
+  const code = /\binsufficient_quota\b/.test(said) ? 'billing_error' : typeof info === 'string' && CODES[info];
+  if (code) return explain(explainCode(code, OWN_WORDS));
+
   const told = typeof info === 'object' && info ? Object.values(info)[0]?.httpStatusCode : undefined;
-  const status = told ?? Number(/\bstatus:? (\d{3})\b/.exec(message)?.[1]);
-  const explanations: [boolean, Explanation][] = [
-    [info === 'unauthorized' || status === 401, REFUSED],
-    [info === 'usageLimitExceeded' || /\binsufficient_quota\b/.test(message), QUOTA],
-    [status === 429, RATE_LIMITED],
-    [info === 'serverOverloaded' || info === 'internalServerError' || status >= 500, SERVICE_ERROR],
-  ];
-  const explanation = explanations.find(([isIt]) => isIt)?.[1];
-  return explanation ? new ExplainedError(explanation, message) : new Error(message);
+  // Of an answer with status 400 it tells the body alone.
+  const status = told ?? (message === said ? Number(/\bstatus:? (\d{3})\b/.exec(said)?.[1]) : 400);
+  // The address may hold any word.
+  if (status >= 400) return explain(explainAnswer({ status, message: message.replace(/, url: .*$/s, '') }, OWN_WORDS));
+  const isCutOff = /^stream disconnected\b/.test(said);
+  return isCutOff ? explain(explainCode('network_error', OWN_WORDS)) : new Error(said);
 }

@@ -1,7 +1,14 @@
-import type { TypedError } from '@zorva-agent/core';
+import type { ErrorCode, TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { ERROR_DEFINITIONS } from '../errors/index.ts';
-import { ExplainedError, explainFailure, signInRequired, type Explanation } from '../kept-runtime/failure.ts';
+import {
+  explainAnswer,
+  explainCode,
+  ExplainedError,
+  explainFailure,
+  signInRequired,
+  type Explanation,
+  type OwnWords,
+} from '../kept-runtime/failure.ts';
 
 export const NOT_SIGNED_IN = signInRequired(
   'You need to authenticate with your GitHub account. Check your GitHub OAuth credentials.',
@@ -27,14 +34,32 @@ const NO_MODELS: Explanation = {
   retryDelayMs: 2000,
 };
 
+const OWN_WORDS: OwnWords = {
+  invalid_api_key: NOT_SIGNED_IN,
+  invalid_credentials: NOT_SIGNED_IN,
+  expired_oauth_token: NOT_SIGNED_IN,
+  billing_error: BILLING,
+};
+
+interface FailedSession {
+  errorType: string;
+  message: string;
+  statusCode?: number;
+}
+
+/** By the runtime's name for a failure without a status. */
+const CODES: Record<string, ErrorCode> = {
+  authentication: 'invalid_api_key',
+  authorization: 'invalid_api_key',
+  rate_limit: 'rate_limited',
+  network: 'network_error',
+  connection: 'network_error',
+};
+
 export function parseCopilotError(failure: unknown): TypedError {
   const reason = reasonOf(failure);
   const hasNoModels = !(failure instanceof ExplainedError) && /\b(?:list models|models\.list)\b/i.test(reason);
-  return explainFailure(hasNoModels ? new ExplainedError(NO_MODELS, reason) : failure, {
-    invalid_api_key: NOT_SIGNED_IN,
-    expired_oauth_token: NOT_SIGNED_IN,
-    billing_error: BILLING,
-  });
+  return explainFailure(hasNoModels ? new ExplainedError(NO_MODELS, reason) : failure, OWN_WORDS);
 }
 
 /** The runtime quotes the provider's whole answer, as JSON and with all its headers. */
@@ -46,16 +71,12 @@ export function toListingFailure(failure: unknown): unknown {
 }
 
 /** By what the runtime knows of it. Words count only where it knows nothing. */
-export function toFailure(error: { errorType: string; message: string; statusCode?: number }): Error {
-  const { errorType, message, statusCode: status = 0 } = error;
-  const common = (code: 'rate_limited' | 'service_error' | 'network_error') => ({ code, ...ERROR_DEFINITIONS[code] });
-  const explanations: [boolean, Explanation][] = [
-    [status === 401 || status === 403 || ['authentication', 'authorization'].includes(errorType), NOT_SIGNED_IN],
-    [status === 429 || errorType === 'rate_limit', common('rate_limited')],
-    [status >= 500, common('service_error')],
-    [['network', 'connection'].includes(errorType), common('network_error')],
-  ];
-  const explanation = explanations.find(([isIt]) => isIt)?.[1];
-  if (!explanation) return new Error(message);
-  return new ExplainedError({ ...explanation, message: message || explanation.message });
+export function toFailure({ errorType, message, statusCode }: FailedSession): Error {
+  const status = statusCode ?? Number(/^Execution failed: (\d{3})\b/.exec(message)?.[1]);
+  const code = CODES[errorType];
+  const known = status >= 400 ? explainAnswer({ status, message }, OWN_WORDS) : code && explainCode(code, OWN_WORDS);
+  if (!known) return new Error(message);
+  // The runtime's own words for the user say more. Others are for those who know the runtime.
+  const isForUser = message && !message.startsWith('Execution failed');
+  return new ExplainedError(isForUser ? { ...known, message } : known, message || known.message);
 }

@@ -48,7 +48,7 @@ const REQUEST_ERRORS: ErrorCode[] = [
   'model_no_tool_support',
 ];
 
-function codeOfAnswer({ status, message }: LastApiError): ErrorCode {
+export function codeOfAnswer({ status, message }: Pick<LastApiError, 'status' | 'message'>): ErrorCode {
   if (status === 401 || status === 403) {
     if (/oauth|bearer token/i.test(message)) return 'expired_oauth_token';
     return status === 401 ? 'invalid_api_key' : 'invalid_credentials';

@@ -34,7 +34,8 @@ export async function captureApiError(runId: string, response: Response, sent: R
   });
 }
 
-function messageOf(answer: string): string {
+/** The provider's words in the body of a failed answer. */
+export function messageOf(answer: string): string {
   const body = parseFields(answer);
   if (!body) return answer;
   const texts = [isFields(body.error) ? body.error.message : undefined, body.message];

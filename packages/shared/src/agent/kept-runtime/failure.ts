@@ -2,7 +2,10 @@ import type { ErrorCode, TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { withoutSecrets } from '../../utils/index.ts';
 import { RETRY } from '../errors/definitions.ts';
-import { parseError } from '../errors/index.ts';
+import { codeOfAnswer, ERROR_DEFINITIONS, parseError } from '../errors/index.ts';
+
+/** They replace the common ones, some of which speak of another provider. */
+export type OwnWords = Partial<Record<ErrorCode, Explanation>>;
 
 export type Explanation = Pick<TypedError, 'code' | 'title' | 'message' | 'retryDelayMs'>;
 
@@ -26,8 +29,16 @@ export function connectionLost(runtimeName: string): ExplainedError {
   return new ExplainedError({ code: 'unknown_error', title: 'Error', message });
 }
 
-/** `ownWords` replace the common ones, some of which speak of another provider. */
-export function explainFailure(failure: unknown, ownWords: Partial<Record<ErrorCode, Explanation>>): TypedError {
+export function explainCode(code: ErrorCode, ownWords: OwnWords): Explanation {
+  return ownWords[code] ?? { code, ...ERROR_DEFINITIONS[code] };
+}
+
+/** For a request that the provider has answered with a status of 400 or more. */
+export function explainAnswer(answer: { status: number; message: string }, ownWords: OwnWords): Explanation {
+  return explainCode(codeOfAnswer(answer), ownWords);
+}
+
+export function explainFailure(failure: unknown, ownWords: OwnWords): TypedError {
   const originalError = withoutSecrets(reasonOf(failure));
   const parsed = parseError(failure);
   const own = failure instanceof ExplainedError ? failure.explanation : ownWords[parsed.code];

@@ -13,7 +13,7 @@ import { addConnection } from '../test-agents.ts';
 import { codex } from './test-backends.ts';
 import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';
-import { filesWith, inWords, prepareStage, TestChat } from './test-stage.ts';
+import { filesWith, inWords, KEY, prepareStage, TestChat } from './test-stage.ts';
 
 const stage = await prepareStage(codex);
 const { provider } = stage;
@@ -33,6 +33,13 @@ test('with a broken hook nothing is changed, even in Execute', async () => {
   expect([chat.has('made'), chat.has('written')]).toEqual([false, false]);
   await chat.sessions.cleanup();
   expect(filesWith('secret-of-the-source')).toEqual([join(chat.root, 'sources', 'my-src', 'config.json')]);
+});
+
+test('a provider out of reach is told in words', async () => {
+  addConnection('gone', codex.connect('http://127.0.0.1:9'));
+  await codex.signIn('gone', KEY);
+  const chat = await TestChat.start(stage, 'safe', 'gone');
+  expect(await chat.send('Hello')).toMatchObject([{ errorCode: 'network_error', errorTitle: 'Connection Error' }]);
 });
 
 test('what the hook hides is judged: a command’s folder, and a patch in a command', async () => {

@@ -1,4 +1,5 @@
 import type { UpdateAgentOptions } from '@zorva-agent/core';
+import type { Step } from '@zorva-agent/fake-provider';
 import * as agents from '@zorva-agent/shared/agents';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
@@ -31,6 +32,21 @@ export function testKeptRuntime(stage: Stage): void {
     expect(inWords(await chat.send('Go on'))).toEqual(['assistant: ok']);
     expect(chat.lastRequest()).toContain('echo river');
     expect(chat.lastRequest()).not.toContain('conversation_recovery');
+  });
+
+  test('a provider’s failures are told in the words that all runtimes share', async () => {
+    const chat = await TestChat.start(stage, 'ask');
+    const failures: [Step, string | RegExp][] = [
+      [{ status: 400, message: 'Too many words' }, 'Invalid Request: The API rejected this request.'],
+      [{ status: 403 }, /^(API Key Permission Error|Authentication Required): /],
+      [{ status: 404, message: 'The model x does not exist' }, /^Invalid Model: The selected model was not found\./],
+      [{ text: 'This breaks off', cutAfter: 1 }, /^Connection Error: Could not connect to the server\./],
+    ];
+    for (const [reply, content] of failures) {
+      provider.reset();
+      const failure = (await chat.send('Say it', reply)).at(-1);
+      expect(failure).toMatchObject({ role: 'error', content: expect.stringMatching(content) });
+    }
   });
 
   test.each<[string, UpdateAgentOptions]>([
