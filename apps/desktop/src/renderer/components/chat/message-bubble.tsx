@@ -39,7 +39,7 @@ function ErrorMessage({ message }: { message: Message }) {
   return (
     <div className="mt-3 w-fit max-w-[80%] rounded-lg bg-destructive/3 px-4 py-3 wrap-anywhere text-destructive-text shadow-tinted select-text [--shadow-color:var(--destructive-rgb)]">
       <div className="mb-0.5 text-xs font-semibold">{message.errorTitle || 'Error'}</div>
-      <p className="text-sm whitespace-pre-wrap">{message.content}</p>
+      <p className="text-sm whitespace-pre-wrap">{withoutTitle(message)}</p>
       {details.length > 0 && (
         <div data-search-exclude="true">
           <button
@@ -62,6 +62,11 @@ function ErrorMessage({ message }: { message: Message }) {
       )}
     </div>
   );
+}
+
+/** The stored text begins with the title, for those who read it without one. */
+function withoutTitle({ content, errorTitle }: Message): string {
+  return errorTitle && content.startsWith(`${errorTitle}: `) ? content.slice(errorTitle.length + 2) : content;
 }
 
 function technicalDetails({ errorDetails = [], errorOriginal: raw }: Message): string[] {
