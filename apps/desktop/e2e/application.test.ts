@@ -1,12 +1,13 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { loadSession } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
-import { emptyHome } from './running-application.ts';
+import { claude, codex, copilot } from '../src/main/sessions/backends/test-backends.ts';
+import { configDir, emptyHome } from './running-application.ts';
 import { startSample, type SampleOptions } from './sample-home.ts';
 
 // The life of the application: its windows, the links that reach it, and its ends.
@@ -110,6 +111,37 @@ test('a killed application starts again at once', async () => {
   await sample.application.quit('SIGKILL');
   await sample.restart();
   await expectRoute(await sample.application.onlyPage(), 'allSessions/session/cart');
+});
+
+test('a killed application takes along what an agent runs, on every runtime', async () => {
+  const backends = { fake: claude, codex, copilot };
+  const sample = await start({
+    prepare({ home, addSession }) {
+      const file = join(configDir(home), 'config.json');
+      const config = JSON.parse(readFileSync(file, 'utf8'));
+      const [{ baseUrl }] = config.llmConnections;
+      for (const [slug, { connect, models }] of Object.entries({ codex, copilot })) {
+        const fields = { slug, name: slug, models, defaultModel: models[0], createdAt: 1 };
+        config.llmConnections.push({ ...fields, ...connect(baseUrl) });
+      }
+      writeFileSync(file, JSON.stringify(config));
+      return Promise.all(
+        Object.keys(backends).map((id) => addSession({ id, name: id, llmConnection: id, permissionMode: 'allow-all' })),
+      );
+    },
+  });
+  const page = await sample.application.onlyPage();
+  const running = () =>
+    findProcessesWith(`HOME=${sample.home}`).flatMap(({ commandLine }) => /^sleep (\d+)$/.exec(commandLine)?.[1] ?? []);
+  for (const [id, { command }] of Object.entries(backends)) {
+    const text = `Serve on ${id}`;
+    sample.provider.use({ when: text, reply: { tool: command('(setsid sleep 601 &); sleep 602') } });
+    await page.evaluate((slug) => window.appBridge.setupLlmConnection({ slug, credential: 'gho_key' }), id);
+    await page.evaluate(([id = '', text = '']) => void window.appBridge.sendMessage(id, text), [id, text]);
+  }
+  await expect.poll(() => running().toSorted()).toEqual(['601', '601', '601', '602', '602', '602']);
+  await sample.application.quit('SIGKILL');
+  await expect.poll(running).toEqual([]);
 });
 
 test('without a browser it says in one sentence what is missing', () => {

@@ -1,3 +1,4 @@
+import { endProcessesWith, isProcessRunning } from '../utils/processes.ts';
 import { serveOnStdio, type ToolService } from './stdio-protocol.ts';
 
 // A door of its own: behind that of the folder lies more than a program should load before it answers.
@@ -25,6 +26,8 @@ export class StartRefusal extends Error {}
 /** For what the running calls have started to end with them. */
 const LAST_MOMENT_MS = 100;
 
+const LOOK_INTERVAL_MS = 1000;
+
 /** Serves on the standard streams, until they close or a signal comes. */
 export function runStdioProgram(program: StdioProgram): void {
   // The standard output is the protocol's.
@@ -33,8 +36,12 @@ export function runStdioProgram(program: StdioProgram): void {
   let close = () => {};
   const end = () => {
     close();
-    setTimeout(() => process.exit(0), LAST_MOMENT_MS);
+    setTimeout(() => {
+      endWithApplication();
+      process.exit(0);
+    }, LAST_MOMENT_MS);
   };
+  setInterval(endWithApplication, LOOK_INTERVAL_MS).unref();
   for (const signal of ['SIGTERM', 'SIGINT']) {
     process.on(signal, () => {
       console.error(`${program.name} received ${signal}, shutting down gracefully`);
@@ -56,6 +63,12 @@ export function runStdioProgram(program: StdioProgram): void {
     else console.error('Fatal error:', error);
     process.exit(1);
   }
+}
+
+/** When the application has died, the runtime ends by itself, but not every command that it has started for the model. */
+function endWithApplication(): void {
+  const { ZORVA_RUN_ID: run, ZORVA_APPLICATION_PID: application } = process.env;
+  if (run && application && !isProcessRunning(Number(application))) endProcessesWith(`ZORVA_RUN_ID=${run}`);
 }
 
 function readSwitches(args: string[], names: readonly string[]): Record<string, string> {
