@@ -41,8 +41,18 @@ type ToolEvent =
 
 type BackgroundEvent =
   | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number }
-  | { type: 'task_backgrounded'; toolUseId: string; taskId: string; intent?: string }
-  | { type: 'shell_backgrounded'; toolUseId: string; shellId: string; intent?: string; command?: string }
+  /** `outputFile`: where the runtime keeps what it puts out. Without one, "task_output" brings that. */
+  | { type: 'task_backgrounded'; toolUseId: string; taskId: string; intent?: string; outputFile?: string }
+  | {
+      type: 'shell_backgrounded';
+      toolUseId: string;
+      shellId: string;
+      intent?: string;
+      command?: string;
+      outputFile?: string;
+    }
+  /** All that a command has put out so far, or what a sub-agent has said last. */
+  | { type: 'task_output'; toolUseId: string; output: string }
   /** What went on in the background has come to its end. */
   | { type: 'task_ended'; toolUseId: string; isError: boolean };
 

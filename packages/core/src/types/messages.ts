@@ -53,6 +53,8 @@ interface MessageContent {
   taskId?: string;
   shellId?: string;
   elapsedSeconds?: number;
+  /** Where the runtime keeps what a command or sub-agent in the background puts out. */
+  outputFile?: string;
   isBackground?: boolean;
   isError?: boolean;
 

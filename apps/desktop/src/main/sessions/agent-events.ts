@@ -2,7 +2,7 @@ import type { AgentEvent, ContextUsage, ErrorCode, TypedError } from '@zorva-age
 import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { addToAnswer } from './answer-messages.ts';
-import { endInBackground, leaveInBackground } from './background-calls.ts';
+import { endInBackground, leaveInBackground, noteOutput } from './background-calls.ts';
 import type { ManagedSession, Turn } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
@@ -63,8 +63,11 @@ export function applyAgentEvent(
     case 'task_progress':
       noteProgress(registry, session, event);
       break;
+    case 'task_output':
+      noteOutput(session, event.toolUseId, event.output);
+      break;
     case 'task_ended':
-      endInBackground(registry, session, event.toolUseId, event.isError);
+      void endInBackground(registry, session, event.toolUseId, event.isError);
       break;
     case 'source_activated':
       // As the user has written it: the agent may have got more.

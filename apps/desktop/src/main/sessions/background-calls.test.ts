@@ -94,13 +94,15 @@ test('what a shell has put out can be read while it runs, and of a long output t
 
 test('a command that outlives its turn and the application is listed until it ends, and its output stays', async () => {
   const session = await workspace.addSession('old-oak', { llmConnection: 'fake', permissionMode: 'allow-all' });
-  const command = `echo up; until [ -e ~/over ]; do sleep 0.1; done; echo 'down'`;
+  // On a busy machine, the ending runtime sends this signal to what it leaves behind.
+  const command = `trap '' TERM; echo up; until [ -e ~/over ]; do sleep 0.1; done; echo 'down'`;
   await runInBackground(session, [command, `trap '' TERM; echo deaf; while true; do sleep 0.1; done`]);
   await flushSession(session);
 
   // As after a new start.
   Object.assign(session, { messages: [], messagesLoaded: false });
   await getSession(registry, session.id);
+  expect(session.messages).toMatchObject([{ toolStatus: 'backgrounded' }, { toolStatus: 'backgrounded' }, {}]);
   const [call, deaf] = running(session);
   writeFileSync(join(homedir(), 'over'), '');
   await expect.poll(() => running(session)).toEqual([deaf]);
@@ -126,6 +128,6 @@ test('what a sub-agent in the background has done so far can be read, and then i
   await expect.poll(output).toMatch(/^> Bash \{"command":"expr 6 \+ 7"\}\n\n13\b/);
   writeFileSync(join(homedir(), 'seen'), '');
   await turn;
-  expect(running(session)).toEqual([]);
+  await expect.poll(() => running(session)).toEqual([]);
   expect(session.messages.find(({ toolName }) => toolName === 'Task')).toMatchObject({ toolResult: 'Added' });
 });

@@ -15,6 +15,8 @@ const log = createLogger('session');
 
 const LOOK_INTERVAL_MS = 1000;
 
+const LAST_WORDS_LIMIT_MS = 3000;
+
 /** How long a command may take to end when it is told to. */
 const END_LIMIT_MS = 3000;
 
@@ -26,19 +28,29 @@ type Backgrounded = Extract<AgentEvent, { type: 'shell_backgrounded' | 'task_bac
 export function leaveInBackground(registry: SessionRegistry, session: ManagedSession, event: Backgrounded): void {
   const id = event.type === 'shell_backgrounded' ? { shellId: event.shellId } : { taskId: event.taskId };
   const call = session.messages.find(({ toolUseId }) => toolUseId === event.toolUseId);
-  if (call) Object.assign(call, { toolStatus: 'backgrounded', ...id });
+  if (call) Object.assign(call, { toolStatus: 'backgrounded', outputFile: event.outputFile, ...id });
   registry.sendEvent(session, event);
   persistSession(session);
 }
 
+/** For `getTaskOutput`: the windows are told at the end. */
+export function noteOutput(session: ManagedSession, toolUseId: string, output: string): void {
+  const call = findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
+  if (call) call.toolResult = output;
+}
+
 /** What it has put out becomes the call's result, and can be read there from now on. */
-export function endInBackground(
+export async function endInBackground(
   registry: SessionRegistry,
   session: ManagedSession,
   toolUseId: string,
   isError = false,
-): void {
-  const call = findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
+): Promise<void> {
+  const find = () => findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
+  // The Claude runtime tells of a sub-agent's end some moments before it has written down the last words.
+  const limit = Date.now() + LAST_WORDS_LIMIT_MS;
+  while (find()?.taskId && !getFinalOutput(find()) && Date.now() < limit) await sleep(50, undefined, { ref: false });
+  const call = find();
   if (!call || session.isDeleted) return;
   const result = getFinalOutput(call) || 'It has ended without any output';
   finishTool(registry, session, { type: 'tool_result', toolUseId, toolName: call.toolName, result, isError });
@@ -50,16 +62,18 @@ export function endInBackground(
  */
 export function watchBackground(registry: SessionRegistry, session: ManagedSession): void {
   for (const call of findCalls(session)) {
+    if (call.taskId && call.toolUseId) void endInBackground(registry, session, call.toolUseId);
     // Windows shows no process's environment: there, a command goes on until the user stops it.
-    if (call.shellId && process.platform === 'win32') continue;
-    void watch(registry, session, call, call.shellId ? findShells(session, call) : []);
+    else if (process.platform !== 'win32') void watch(registry, session, call);
   }
 }
 
 /** The windows go on showing it until it has ended. */
 export function killShell(registry: SessionRegistry, session: ManagedSession, shellId: string): void {
   const call = findCalls(session).find((candidate) => candidate.shellId === shellId);
-  if (call) void watch(registry, session, call, endCommand(session, call));
+  if (!call) return;
+  endCommand(session, call);
+  void watch(registry, session, call);
 }
 
 /** For a session that is being deleted. What its agent has opened for the user, such as an editor, stays open. */
@@ -71,33 +85,29 @@ function findCalls({ messages }: ManagedSession): Message[] {
   return messages.filter(({ toolStatus }) => toolStatus === 'backgrounded');
 }
 
-/** Without processes, it has ended already. */
-async function watch(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  call: Message,
-  shells: number[],
-): Promise<void> {
-  if (shells.length > 0) {
-    if (watched.has(call)) return;
-    watched.add(call);
-    while (shells.some(isProcessRunning)) await sleep(LOOK_INTERVAL_MS, undefined, { ref: false });
-  }
-  if (call.toolUseId) endInBackground(registry, session, call.toolUseId);
+async function watch(registry: SessionRegistry, session: ManagedSession, call: Message): Promise<void> {
+  if (watched.has(call)) return;
+  watched.add(call);
+  let shells = findShells(session, call);
+  // It may have been on its way when nothing was found: only the second look tells.
+  do await sleep(LOOK_INTERVAL_MS, undefined, { ref: false });
+  while (shells.some(isProcessRunning) || (shells = findShells(session, call)).length > 0);
+  if (call.toolUseId) await endInBackground(registry, session, call.toolUseId);
 }
 
 /** Those that the session has started for the command, not what the user or another session runs by that name. */
 function findShells({ id, workspace }: ManagedSession, { toolInput }: Message): number[] {
   const command = toolInput?.command;
   if (typeof command !== 'string' || !command.trim()) return [];
-  // The runtime's shells evaluate a quoted text. A longer command that begins alike does not have this one in quotes.
+  // The Claude runtime's shells evaluate a quoted text: a longer command that begins alike does not have this one in
+  // quotes. Others get the command as their last argument.
   const quoted = `'${command.replaceAll("'", `'"'"'`)}'`;
   return findProcessesWith(`ZORVA_SESSION_DIR=${getSessionPath(workspace.rootPath, id)}`)
-    .filter(({ commandLine }) => commandLine.includes(quoted))
+    .filter(({ commandLine }) => commandLine.includes(quoted) || commandLine.endsWith(` -c ${command}`))
     .map(({ pid }) => pid);
 }
 
-function endCommand(session: ManagedSession, call: Message): number[] {
+function endCommand(session: ManagedSession, call: Message): void {
   const shells = findShells(session, call);
   log.info(`Ending ${shells.length} background shells of session ${session.id}`);
   const signal = (name: NodeJS.Signals) => {
@@ -106,7 +116,6 @@ function endCommand(session: ManagedSession, call: Message): number[] {
   };
   signal('SIGTERM');
   setTimeout(signal, END_LIMIT_MS, 'SIGKILL').unref();
-  return shells;
 }
 
 /** False when there is no such process, or group, any more. */

@@ -8,24 +8,20 @@ const MOST_BYTES = 256 * 1024;
 export function getTaskOutput(sessions: ManagedSession[], taskId: string): string | null {
   const call = sessions.flatMap(({ messages }) => messages).findLast((message) => idOf(message) === taskId);
   if (call?.toolStatus !== 'backgrounded') return call?.toolResult ?? null;
-  const output = readOutput(call);
+  if (!call.outputFile) return call.toolResult ?? null;
+  const output = readEnd(call.outputFile);
   return (call.shellId ? output : output.split('\n').flatMap(readStep).join('\n\n')) || null;
 }
 
 /** The result of a call whose work in the background has ended: a command's output, or a sub-agent's last words. */
-export function getFinalOutput(call: Message): string {
-  const output = readOutput(call);
-  return call.shellId ? output : (output.split('\n').flatMap(readAnswer).at(-1) ?? '');
+export function getFinalOutput(call?: Message): string {
+  if (!call?.outputFile) return call?.toolResult ?? '';
+  const output = readEnd(call.outputFile);
+  return call.shellId ? output : readAnswer(output.trimEnd().split('\n').at(-1) ?? '');
 }
 
 function idOf({ shellId, taskId }: Message): string | undefined {
   return shellId ?? taskId;
-}
-
-/** The runtime answers the call with the place where it keeps the output, under a name of its own making. */
-function readOutput(call: Message): string {
-  const file = /(?:written to|output_file): (\/.+?\.output)\b/.exec(call.toolResult ?? '')?.[1];
-  return file?.endsWith(`/${idOf(call)}.output`) ? readEnd(file) : '';
 }
 
 /** A sub-agent's output is its transcript, a message a line. Of these: what it has said, called and got. */
@@ -34,10 +30,11 @@ function readStep(line: string): string[] {
   return Array.isArray(content) ? content.flatMap(wordsOf) : [];
 }
 
-function readAnswer(line: string): string[] {
+/** Nothing when the transcript does not end with one. */
+function readAnswer(line: string): string {
   const { role, content } = readMessage(line);
-  if (role !== 'assistant' || !Array.isArray(content)) return [];
-  return content.flatMap(({ type, text }) => (type === 'text' ? [text] : []));
+  if (role !== 'assistant' || !Array.isArray(content)) return '';
+  return content.flatMap(({ type, text }) => (type === 'text' ? [text] : [])).join('\n');
 }
 
 function readMessage(line: string): { role?: unknown; content?: unknown } {

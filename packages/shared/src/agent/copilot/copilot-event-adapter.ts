@@ -20,11 +20,17 @@ const DISPLAY_NAMES: Record<string, string> = {
 
 /** What the runtime puts around a refusal of ours, and behind a command's output. */
 const REFUSAL_PREFIX = /^Denied by preToolUse hook: /;
+const IN_BACKGROUND =
+  /<command (?:started in (?:detached )?background )?with shellId: (\S+?)(?:>| is still running\b[^>]*>)$|^Agent started in background with agent_id: ([\w-]+)/;
 const SHELL_NOTE = /\n?<shellId: \S+ completed with exit code -?\d+>$/;
 
 /** Makes events of what the runtime says of one turn. A sub-agent shows as its "Task" call, with its own calls under it. */
 export class CopilotEventAdapter extends BaseEventAdapter {
   readonly #cwd: string;
+  /** The calls that have left something in the background, by its id. */
+  readonly #background = new Map<string, string>();
+  /** What commands have put out so far, by their calls. */
+  readonly #outputs = new Map<string, string>();
 
   constructor(cwd: string) {
     super('copilot-event');
@@ -44,12 +50,29 @@ export class CopilotEventAdapter extends BaseEventAdapter {
         const { content: text, messageId, toolRequests, parentToolCallId: parentToolUseId } = event.data;
         const isIntermediate = Boolean(parentToolUseId || toolRequests?.length);
         const turnId = this.#textId(messageId);
-        return text ? [{ type: 'text_complete', text, isIntermediate, turnId, parentToolUseId }] : [];
+        if (!text) return [];
+        return [
+          { type: 'text_complete', text, isIntermediate, turnId, parentToolUseId },
+          ...this.#noteOutput(parentToolUseId, text),
+        ];
       }
       case 'tool.execution_start':
         return this.toolCalls.has(event.data.toolCallId) ? [] : [this.#start(event.data)];
       case 'tool.execution_complete':
-        return [this.#finish(event.data)];
+        return [this.#finish(event.data), ...this.#leaveInBackground(event.data)];
+      case 'tool.execution_partial_result':
+        this.#outputs.set(event.data.toolCallId, event.data.partialOutput);
+        return this.#noteOutput(event.data.toolCallId, event.data.partialOutput);
+      case 'system.notification': {
+        const { kind } = event.data;
+        if (kind.type === 'shell_completed') return this.#endTask(kind.shellId, Boolean(kind.exitCode));
+        return kind.type === 'shell_detached_completed' ? this.#endTask(kind.shellId) : [];
+      }
+      case 'subagent.completed':
+      case 'subagent.failed': {
+        const [id = ''] = [...this.#background].find(([, call]) => call === event.data.toolCallId) ?? [];
+        return this.#endTask(id, event.type === 'subagent.failed');
+      }
       case 'assistant.usage': {
         // The cached tokens are among them.
         const { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, parentToolCallId } = event.data;
@@ -104,6 +127,30 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     }
   }
 
+  #leaveInBackground({ toolCallId: toolUseId, result }: DataOf<'tool.execution_complete'>): AgentEvent[] {
+    const { toolName, input, intent } = this.toolCalls.get(toolUseId) ?? {};
+    const [, shellId, taskId] = IN_BACKGROUND.exec(result?.content ?? '') ?? [];
+    const common = { toolUseId, intent, turnId: this.currentTurnId };
+    if (shellId && toolName === 'Bash') {
+      this.#background.set(shellId, toolUseId);
+      return [{ type: 'shell_backgrounded', shellId, command: textOf(input?.command), ...common }];
+    }
+    if (!taskId || toolName !== 'Task') return [];
+    this.#background.set(taskId, toolUseId);
+    return [{ type: 'task_backgrounded', taskId, ...common }];
+  }
+
+  #noteOutput(toolUseId: string | undefined, output: string): AgentEvent[] {
+    const isInBackground = toolUseId && [...this.#background.values()].includes(toolUseId);
+    return isInBackground ? [{ type: 'task_output', toolUseId, output }] : [];
+  }
+
+  #endTask(id: string, isError = false): AgentEvent[] {
+    const toolUseId = this.#background.get(id);
+    this.#background.delete(id);
+    return toolUseId ? [{ type: 'task_ended', toolUseId, isError, turnId: this.currentTurnId }] : [];
+  }
+
   #finish({ toolCallId, success, result, error, shellExecution }: DataOf<'tool.execution_complete'>): AgentEvent {
     // To the runtime a command has succeeded when it has run.
     const exitCode = shellExecution?.exitCode;
@@ -111,7 +158,9 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     const code = error?.code && error.code !== 'denied' ? `[${error.code}] ` : '';
     const isRead = this.toolCalls.get(toolCallId)?.toolName === 'Read'; // Its details are a diff.
     const output = (!isRead && result?.detailedContent) || result?.content;
-    const text = error ? code + error.message.replace(REFUSAL_PREFIX, '') : output?.replace(SHELL_NOTE, '');
+    const isGoingOn = IN_BACKGROUND.test(result?.content ?? '');
+    const soFar = isGoingOn ? this.#outputs.get(toolCallId) : undefined;
+    const text = error ? code + error.message.replace(REFUSAL_PREFIX, '') : soFar || output?.replace(SHELL_NOTE, '');
     const silence = exitCode ? `Exit code: ${exitCode}` : isError ? 'Tool execution failed' : 'Success';
     return this.createToolResult({ toolUseId: toolCallId, result: text || silence, isError });
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CopilotClient, CopilotSession, SessionConfig, SessionEvent } from '@github/copilot-sdk';
+import type { AgentEvent } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
@@ -36,6 +37,7 @@ export class CopilotRuntime implements Runtime {
   #effort: RuntimeMessage['effort'] | undefined;
   /** Of the latest turn: the runtime has taken its message. */
   #sent: Promise<unknown> = Promise.resolve();
+  #shellsTold = Promise.resolve();
   #isKilled = false;
 
   constructor(token: string, place: RuntimePlace) {
@@ -213,9 +215,19 @@ export class CopilotRuntime implements Runtime {
   #listen(tell: Tell, hear: (event: SessionEvent) => void): () => void {
     const adapter = new CopilotEventAdapter(this.#place.cwd);
     return this.#requireSession().on((event) => {
-      adapter.adapt(event).forEach(tell);
+      for (const told of adapter.adapt(event)) {
+        if (told.type === 'shell_backgrounded') this.#shellsTold = this.#tellShell(told, tell);
+        else tell(told);
+      }
       if (!event.agentId) hear(event);
     });
+  }
+
+  /** Of a detached command, the output is only in a file. */
+  async #tellShell(event: Extract<AgentEvent, { type: 'shell_backgrounded' }>, tell: Tell): Promise<void> {
+    const list = await this.#session?.rpc.tasks.list().catch(() => undefined);
+    const shell = list?.tasks.find(({ id }) => id === event.shellId);
+    tell({ ...event, outputFile: shell?.type === 'shell' ? shell.logPath : undefined });
   }
 
   async #runTurn(tell: Tell, send: (session: CopilotSession) => Promise<unknown>): Promise<void> {
@@ -241,6 +253,7 @@ export class CopilotRuntime implements Runtime {
       await this.#whileAlive(async () => {
         await (this.#sent = send(this.#requireSession()));
         await end.promise;
+        await this.#shellsTold;
       });
       if (failure) throw failure;
     } finally {

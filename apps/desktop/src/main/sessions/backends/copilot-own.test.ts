@@ -49,6 +49,49 @@ test('a plan without access to the models is told in words', async () => {
   });
 });
 
+test('a command in the background is listed as long as it runs, and its output stays with its call', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
+  const listed = async () => (await chat.messages()).filter(({ toolStatus }) => toolStatus === 'backgrounded');
+  const serve = (word: string, detach: boolean) => ({
+    name: 'bash',
+    input: {
+      command: `echo ${word}; until [ -e ${word} ]; do sleep 0.1; done`,
+      description: 'Serve',
+      mode: 'async',
+      detach,
+    },
+  });
+  const attached = chat.call(serve('river', false)); // The runtime waits for it.
+  await eventually(async () =>
+    expect(await chat.sessions.getTaskOutput((await listed())[0]?.shellId ?? '')).toBe('river\n'),
+  );
+  writeFile(join(chat.project, 'river'), '');
+  expect((await attached)[0]).toMatchObject({ toolStatus: 'completed', toolResult: 'river\n' });
+
+  await chat.call(serve('brook', true), serve('ocean', true));
+  const [brook, ocean] = await listed();
+  await eventually(() => expect(chat.sessions.getTaskOutput(brook?.shellId ?? '')).toBe('brook\n'));
+  writeFile(join(chat.project, 'brook'), '');
+  await eventually(async () => expect(await listed()).toEqual([ocean]));
+  chat.sessions.killShell(chat.id, ocean?.shellId ?? '');
+  await eventually(async () => expect(await listed()).toEqual([]));
+  expect((await chat.messages()).filter(({ shellId }) => shellId)).toMatchObject(
+    ['river', 'brook', 'ocean'].map((word) => ({ toolResult: expect.stringMatching(`^${word}\n`) })),
+  );
+
+  provider.use({ when: 'Add up', reply: { text: 'Thirteen' } });
+  const input = {
+    agent_type: 'general-purpose',
+    name: 'sum',
+    description: 'Sum',
+    prompt: 'Add up',
+    mode: 'background',
+  };
+  // The runtime may also read what the commands have put out.
+  const calls = await chat.call({ name: 'task', input });
+  expect(calls.find(({ taskId }) => taskId)).toMatchObject({ toolStatus: 'completed', toolResult: 'Thirteen' });
+});
+
 test('a configuration is checked by the text that is written, and a command runs where it was judged', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   const path = writeFile(join(chat.root, 'permissions.json'), '{}');

@@ -148,7 +148,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       const result = this.toolCalls.get(toolUseId)?.toolName === 'Read' ? withoutReminder(text) : text;
       return [
         this.createToolResult({ toolUseId, result, isError, parentToolUseId: parent ?? undefined }),
-        ...this.#leaveInBackground(toolUseId),
+        ...this.#leaveInBackground(toolUseId, text),
       ];
     });
   }
@@ -185,12 +185,15 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   }
 
   /** A task that still runs when its call has been answered goes on in the background. */
-  #leaveInBackground(toolUseId: string): AgentEvent[] {
+  #leaveInBackground(toolUseId: string, answer: string): AgentEvent[] {
     const [taskId, task] = [...this.#tasks].find(([, candidate]) => candidate.toolUseId === toolUseId) ?? [];
     if (!taskId || !task) return [];
     task.isInBackground = true;
     const { toolName, input, intent } = this.toolCalls.get(toolUseId) ?? {};
-    const common = { toolUseId, intent, turnId: this.currentTurnId };
+    // The runtime names the file after the task.
+    const file = /(?:written to|output_file): (\/.+?\.output)\b/.exec(answer)?.[1];
+    const outputFile = file?.endsWith(`/${taskId}.output`) ? file : undefined;
+    const common = { toolUseId, intent, outputFile, turnId: this.currentTurnId };
     return toolName === 'Bash'
       ? [{ type: 'shell_backgrounded', shellId: taskId, command: textIn(input?.command), ...common }]
       : [{ type: 'task_backgrounded', taskId, ...common }];
