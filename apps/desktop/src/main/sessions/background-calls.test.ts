@@ -94,8 +94,7 @@ test('what a shell has put out can be read while it runs, and of a long output t
 
 test('a command that outlives its turn and the application is listed until it ends, and its output stays', async () => {
   const session = await workspace.addSession('old-oak', { llmConnection: 'fake', permissionMode: 'allow-all' });
-  // On a busy machine, the ending runtime sends this signal to what it leaves behind.
-  const command = `trap '' TERM; echo up; until [ -e ~/over ]; do sleep 0.1; done; echo 'down'`;
+  const command = `echo up; until [ -e ~/over ]; do sleep 0.1; done; echo 'down'`;
   await runInBackground(session, [command, `trap '' TERM; echo deaf; while true; do sleep 0.1; done`]);
   await flushSession(session);
 
