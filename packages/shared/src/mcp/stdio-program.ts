@@ -35,6 +35,7 @@ export function runStdioProgram(program: StdioProgram): void {
 
   let close = () => {};
   const end = () => {
+    endWithApplication(); // At once: the runtime may end this program the hard way.
     close();
     setTimeout(() => {
       endWithApplication();
