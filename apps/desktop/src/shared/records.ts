@@ -65,6 +65,8 @@ export interface SessionSearchMatch {
   lineNumber: number;
   /** The match with some text around it. */
   snippet: string;
+  /** What was searched for. */
+  matchText: string;
 }
 
 export type McpValidationResult = Outcome<{ tools?: string[] }>;

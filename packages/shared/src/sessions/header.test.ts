@@ -12,7 +12,7 @@ test.each([
   ],
   ['skills of a project, and of a folder with a blank', '[skill:.agents:lint] it [skill:My Work:tidy]', 'it'],
   ['mentions only', '[skill:lint]', undefined],
-  ['what only looks like one', 'if a < b then [file:] [skill:a b]', 'if a < b then [file:] [skill:a b]'],
+  ['what only looks like one', 'if a < b then [file:] [skill:]', 'if a < b then [file:] [skill:]'],
   ['a long text', 'x'.repeat(200), 'x'.repeat(150)],
   ['a cut inside a character', `${'x'.repeat(149)}😀`, 'x'.repeat(149)],
 ])('The preview of %s', (_, content, preview) => {

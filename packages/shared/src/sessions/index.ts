@@ -44,17 +44,24 @@ export {
   updateStoredSession,
 } from './persistence-queue.ts';
 export {
+  archiveSession,
   canUpdateSdkCwd,
   clearPendingPlanExecution,
   clearSessionMessages,
   createSession,
   deleteSession,
+  flagSession,
   getOrCreateSessionById,
   getPendingPlanExecution,
   markCompactionComplete,
   noTokensUsed,
   setPendingPlanExecution,
+  setSessionLabels,
+  setSessionStatus,
+  unarchiveSession,
+  unflagSession,
   updateSessionMetadata,
+  updateSessionSdkId,
   type NewSessionFields,
   type SessionMetadataUpdate,
 } from './storage.ts';
@@ -69,6 +76,9 @@ export {
   listSessions,
 } from './session-list.ts';
 export {
+  archiveSessionCascade,
+  createSubSession,
+  deleteSessionCascade,
   getChildSessions,
   getParentSession,
   getSessionFamily,
@@ -76,6 +86,7 @@ export {
   hasChildren,
   sortSiblings,
   unarchiveSessionCascade,
+  updateSiblingOrder,
 } from './sub-sessions.ts';
 export {
   deletePlanFile,

@@ -6,8 +6,8 @@ import { generateSessionId, validateSessionId } from './ids.ts';
 import { loadNewestSession, saveSession, sessionPersistenceQueue, updateStoredSession } from './persistence-queue.ts';
 
 // One session of a workspace: made, changed, deleted. Changing a session that does not exist does nothing.
-// What the user does with one (flag, archive, sub-sessions, …) is the session manager's: it holds every session, and its
-// next save would undo a change that was made in the file alone.
+// While the application runs, what the user does with one (flag, archive, sub-sessions, …) goes through the session manager:
+// it holds every session, and its next save would undo a change that was made in the file alone.
 
 export type NewSessionFields = Omit<
   SessionPersistentFields,
@@ -94,6 +94,39 @@ export async function updateSessionMetadata(
   ];
   const values = Object.fromEntries(fields.map((field) => [field, update[field]]));
   await updateStoredSession(workspaceRoot, sessionId, (session) => void Object.assign(session, values));
+}
+
+export function flagSession(workspaceRoot: string, sessionId: string): Promise<void> {
+  return updateSessionMetadata(workspaceRoot, sessionId, { isFlagged: true });
+}
+
+export function unflagSession(workspaceRoot: string, sessionId: string): Promise<void> {
+  return updateSessionMetadata(workspaceRoot, sessionId, { isFlagged: false });
+}
+
+export function setSessionStatus(workspaceRoot: string, sessionId: string, sessionStatus: string): Promise<void> {
+  return updateSessionMetadata(workspaceRoot, sessionId, { sessionStatus });
+}
+
+export function setSessionLabels(workspaceRoot: string, sessionId: string, labels: string[]): Promise<void> {
+  return updateSessionMetadata(workspaceRoot, sessionId, { labels });
+}
+
+export function archiveSession(workspaceRoot: string, sessionId: string): Promise<void> {
+  return updateSessionMetadata(workspaceRoot, sessionId, { isArchived: true, archivedAt: Date.now() });
+}
+
+export function unarchiveSession(workspaceRoot: string, sessionId: string): Promise<void> {
+  return updateSessionMetadata(workspaceRoot, sessionId, { isArchived: false, archivedAt: undefined });
+}
+
+/** By this id the agent runtime finds the conversation again. */
+export async function updateSessionSdkId(
+  workspaceRoot: string,
+  sessionId: string,
+  sdkSessionId: string,
+): Promise<void> {
+  await updateStoredSession(workspaceRoot, sessionId, (session) => void Object.assign(session, { sdkSessionId }));
 }
 
 /** The next message begins a new conversation. */

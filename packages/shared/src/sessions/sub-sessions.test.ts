@@ -5,8 +5,17 @@ import type { StoredSession } from '@zorva-agent/core';
 import { beforeEach, expect, test } from 'vitest';
 import { saveSession } from './persistence-queue.ts';
 import { listArchivedSessions } from './session-list.ts';
-import { deleteSession } from './storage.ts';
-import { getChildSessions, getSessionFamily, unarchiveSessionCascade } from './sub-sessions.ts';
+import { loadSession } from './session-file.ts';
+import { deleteSession, flagSession } from './storage.ts';
+import {
+  archiveSessionCascade,
+  createSubSession,
+  deleteSessionCascade,
+  getChildSessions,
+  getSessionFamily,
+  unarchiveSessionCascade,
+  updateSiblingOrder,
+} from './sub-sessions.ts';
 
 let workspace: string;
 
@@ -38,6 +47,26 @@ test('A cascade reaches the session and its sub-sessions, and no other', async (
   expect(await unarchiveSessionCascade(workspace, 'parent', false)).toBe(1);
   expect(await unarchiveSessionCascade(workspace, 'parent')).toBe(4);
   expect(listArchivedSessions(workspace).map(({ id }) => id)).toEqual(['other']);
+  expect(await archiveSessionCascade(workspace, 'parent')).toBe(4);
+  expect(listArchivedSessions(workspace)).toHaveLength(5);
+  expect(await deleteSessionCascade(workspace, 'parent')).toBe(4);
+  expect(listArchivedSessions(workspace).map(({ id }) => id)).toEqual(['other']);
+});
+
+test('The order is stored by the place in the list, together with what changes at the same time', async () => {
+  await Promise.all([updateSiblingOrder(workspace, ['third', '', 'first']), flagSession(workspace, 'third')]);
+  expect(childIds()).toEqual(['third', 'first', 'second']);
+  expect(loadSession(workspace, 'third')).toMatchObject({ siblingOrder: 0, isFlagged: true });
+  expect(loadSession(workspace, 'first')?.siblingOrder).toBe(2);
+});
+
+test('A new sub-session is as its parent, but for name and labels, and has none itself', async () => {
+  await store('parent', 1, { model: 'large', name: 'Parent', labels: ['bug'], enabledSourceSlugs: ['crm'] });
+  const child = await createSubSession(workspace, 'parent', { enabledSourceSlugs: [] });
+  expect(child).toMatchObject({ parentSessionId: 'parent', model: 'large', enabledSourceSlugs: [] });
+  expect([child.name, child.labels]).toEqual([undefined, undefined]);
+  await expect(createSubSession(workspace, child.id)).rejects.toThrow('max 1 level');
+  await expect(createSubSession(workspace, 'none')).rejects.toThrow('Parent session not found: none');
 });
 
 test('The sub-sessions of a deleted parent stay, each for itself', () => {

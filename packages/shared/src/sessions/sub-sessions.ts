@@ -1,8 +1,23 @@
-import type { SessionFamily, SessionMetadata } from '@zorva-agent/core';
+import type { SessionFamily, SessionMetadata, SessionPersistentFields } from '@zorva-agent/core';
 import { listSessions } from './session-list.ts';
-import { updateSessionMetadata } from './storage.ts';
+import { loadNewestSession, updateStoredSession } from './persistence-queue.ts';
+import { archiveSession, createSession, deleteSession, unarchiveSession, type NewSessionFields } from './storage.ts';
 
 // A session may have sub-sessions, which have none themselves. Families as the files tell of them.
+
+/** What the fields leave open is as in the parent, but for name, status and labels. */
+export async function createSubSession(
+  workspaceRoot: string,
+  parentSessionId: string,
+  fields: Omit<NewSessionFields, 'parentSessionId'> = {},
+): Promise<SessionPersistentFields> {
+  const parent = loadNewestSession(workspaceRoot, parentSessionId);
+  if (!parent) throw new Error(`Parent session not found: ${parentSessionId}`);
+  if (parent.parentSessionId) throw new Error('Cannot create sub-session of a sub-session (max 1 level)');
+  const { workingDirectory, permissionMode, enabledSourceSlugs, model } = parent;
+  const inherited = { workingDirectory, permissionMode, enabledSourceSlugs, model };
+  return createSession(workspaceRoot, { ...inherited, ...fields, parentSessionId });
+}
 
 export function getChildSessions(workspaceRoot: string, sessionId: string): SessionMetadata[] {
   return childrenOf(sessionId, listSessions(workspaceRoot));
@@ -38,7 +53,27 @@ export function sortSiblings(sessions: SessionMetadata[]): SessionMetadata[] {
   return sessions.toSorted((a, b) => place(a) - place(b));
 }
 
-/** Answers for how many sessions it was done. */
+/** Each gets the place that it has in the list. An empty id leaves its place free. */
+export async function updateSiblingOrder(workspaceRoot: string, orderedSessionIds: readonly string[]): Promise<void> {
+  const changes = orderedSessionIds.map(async (id, siblingOrder) => {
+    if (id) await updateStoredSession(workspaceRoot, id, (session) => void Object.assign(session, { siblingOrder }));
+  });
+  await Promise.all(changes);
+}
+
+// A cascade takes the sub-sessions along. Each returns for how many sessions it was done.
+
+export async function archiveSessionCascade(workspaceRoot: string, sessionId: string): Promise<number> {
+  const family = [...getChildSessions(workspaceRoot, sessionId).map(({ id }) => id), sessionId];
+  await Promise.all(family.map((id) => archiveSession(workspaceRoot, id)));
+  return family.length;
+}
+
+export async function deleteSessionCascade(workspaceRoot: string, sessionId: string): Promise<number> {
+  const family = [...getChildSessions(workspaceRoot, sessionId).map(({ id }) => id), sessionId];
+  return family.filter((id) => deleteSession(workspaceRoot, id)).length;
+}
+
 export async function unarchiveSessionCascade(
   workspaceRoot: string,
   sessionId: string,
@@ -47,7 +82,7 @@ export async function unarchiveSessionCascade(
   const children = includeChildren ? getChildSessions(workspaceRoot, sessionId) : [];
   const archived = children.filter(({ isArchived }) => isArchived);
   for (const id of [sessionId, ...archived.map((child) => child.id)]) {
-    await updateSessionMetadata(workspaceRoot, id, { isArchived: false, archivedAt: undefined });
+    await unarchiveSession(workspaceRoot, id);
   }
   return archived.length + 1;
 }

@@ -45,7 +45,7 @@ beforeAll(async () => {
 test.each(['"hello"', 'C:\\new', '(c++)', '--go', ')\nand'])('%j is found as it is typed', async (query) => {
   const snippet = 'Say "Hello" in C:\\new (c++) and --go';
   expect(await search(query)).toEqual([
-    { sessionId: 'one', matchCount: 1, matches: [{ sessionId: 'one', lineNumber: 2, snippet }] },
+    { sessionId: 'one', matchCount: 1, matches: [{ sessionId: 'one', lineNumber: 2, snippet, matchText: query }] },
   ]);
 });
 

@@ -49,7 +49,8 @@ export async function searchSessions(
     results.set(sessionId, result);
     result.matchCount++;
     if (results.size > maxSessions || result.matches.length >= maxMatchesPerSession) return;
-    result.matches.push({ sessionId, lineNumber, snippet: extractSnippet(line.toString('utf8', textStart), query) });
+    const snippet = extractSnippet(line.toString('utf8', textStart), query);
+    result.matches.push({ sessionId, lineNumber, snippet, matchText: query });
   };
 
   try {
