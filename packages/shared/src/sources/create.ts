@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ApiSourceConfig, FolderSourceConfig, LocalSourceConfig, McpSourceConfig } from '@zorva-agent/core';
 import { deriveServiceUrl, downloadIcon, getHighQualityLogoUrl, isIconUrl, validateIconValue } from '../icons/index.ts';
-import { firstFreeName, isFolder, toSlug } from '../utils/index.ts';
+import { firstFreeName, isFolder, toServerName, toSlug } from '../utils/index.ts';
 import { saveSourceGuide } from './guide.ts';
 import { downloadSourceIcon } from './icon.ts';
 import { getSourcePath } from './layout.ts';
@@ -17,9 +17,6 @@ export interface CreateSourceInput {
   local?: LocalSourceConfig;
   icon?: string;
 }
-
-/** The agent finds the tools of the application itself under these names. */
-const OWN_SERVERS = ['api-bridge', 'preferences', 'session', 'zorva-agents-docs'];
 
 /** Of a new MCP source that does not say yet where its server is. The name never resolves. */
 const NO_SERVER: McpSourceConfig = { url: 'https://new-source.invalid/mcp', authType: 'none' };
@@ -58,9 +55,9 @@ export async function createSource(workspaceRoot: string, input: CreateSourceInp
   return loadSourceConfig(workspaceRoot, slug) ?? config;
 }
 
-/** A folder name for a new source. */
+/** A folder name for a new source, which its tool server can have, too. */
 export function generateSourceSlug(workspaceRoot: string, name: string): string {
-  const isTaken = (slug: string) => OWN_SERVERS.includes(slug) || isFolder(getSourcePath(workspaceRoot, slug));
+  const isTaken = (slug: string) => toServerName(slug) !== slug || isFolder(getSourcePath(workspaceRoot, slug));
   return firstFreeName(toSlug(name, 50) || 'source', isTaken);
 }
 

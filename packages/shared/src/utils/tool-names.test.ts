@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { findToolSource, toApiToolName, toServerName, withServerNames } from './tool-names.ts';
 
-const slugs = ['仕事', '資料', '顧客 CRM', '顧客-CRM', 'a__b', 'a', 'my_notes', 'Linear-2', 'v1.2'];
+const slugs = ['仕事', '資料', '顧客 CRM', '顧客-CRM', 'a__b', 'a', 'my_notes', 'Linear-2', 'v1.2', 'session', 'ide'];
 
-test('a slug that fits stays, and any other gives a name of its own, by which the source is found', () => {
+test('a slug that fits and is free stays, and any other gives a name of its own, by which the source is found', () => {
   const names = slugs.map(toServerName);
   expect(names.filter((name) => slugs.includes(name))).toEqual(['a', 'my_notes', 'Linear-2']);
   expect(new Set(names).size).toBe(slugs.length);
@@ -26,4 +26,6 @@ test('a rule may have the slug in place of the name', () => {
     `^mcp__${toServerName('仕事')}__(list|get)|mcp__a__b`,
   );
   expect(withServerNames('mcp__(?:a|b)__x')).toBe('mcp__(?:a|b)__x');
+  // One of the application's own tools.
+  expect(withServerNames('mcp__session__call_llm')).toBe('mcp__session__call_llm');
 });

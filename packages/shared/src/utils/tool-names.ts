@@ -5,10 +5,14 @@ import { toSlug } from './slugs.ts';
 // at two underscores. A source's folder may have any name.
 
 const FITTING_NAME = /^_?[a-z\d-]+(?:_[a-z\d-]+)*$/i;
+/** The application's own servers. A source with such a name would take their place. */
+const OWN_SERVERS = new Set(['api-bridge', 'preferences', 'session', 'zorva-agents-docs']);
+/** The Claude runtime keeps these names for servers of its own, and leaves out any other. */
+const RUNTIME_SERVERS = new Set(['claude-in-chrome', 'computer-use', 'ide']);
 
-/** The name of a source's tool server: its slug, or where that does not fit, one that no other source has. */
+/** The name of a source's tool server: its slug, or where that does not fit or is taken, one that no other source has. */
 export function toServerName(slug: string): string {
-  if (FITTING_NAME.test(slug)) return slug;
+  if (FITTING_NAME.test(slug) && !OWN_SERVERS.has(slug) && !RUNTIME_SERVERS.has(slug)) return slug;
   const mark = createHash('sha256').update(slug).digest('hex').slice(0, 8);
   return `${toSlug(slug, 20) || 'source'}-${mark}`;
 }
@@ -28,5 +32,7 @@ export function findToolSource(toolName: string, slugs: Iterable<string>): strin
 
 /** For rules, in which people write the slug: a tool's full name, or a pattern for it, with the server's name. */
 export function withServerNames(pattern: string): string {
-  return pattern.replace(/mcp__([^\\^$.*+?()[\]{}|]+?)__/g, (_, slug: string) => `mcp__${toServerName(slug)}__`);
+  return pattern.replace(/mcp__([^\\^$.*+?()[\]{}|]+?)__/g, (name, slug: string) =>
+    OWN_SERVERS.has(slug) ? name : `mcp__${toServerName(slug)}__`,
+  );
 }

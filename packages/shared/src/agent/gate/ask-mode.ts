@@ -45,7 +45,7 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
     const coverage = coverageOfLine(input.command, rules, session.cwd);
     return coverage && coverage.map((entry) => `$ ${entry}`);
   }
-  if (!parseMcpName(name) || asksEachTime(call, session)) return null;
+  if (!parseMcpName(name) || asksEachTime(call)) return null;
   const apiCall = readApiCall(call, session.workspaceRootPath);
   return [apiCall ? `${name} ${apiCall.method.toUpperCase()} ${apiCall.path}` : name];
 }

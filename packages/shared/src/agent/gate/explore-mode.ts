@@ -33,9 +33,7 @@ export function judgeInExploreMode(call: ToolCall, session: SessionContext): Too
   const rules = permissionsConfigCache.getMergedConfig(session);
   const reason = findObjection(call, rules, session);
   if (reason === null) return { kind: 'allow' };
-  return asksEachTime(call, session) && !isBlocked(call.name, rules)
-    ? askAbout(call, session)
-    : { kind: 'refuse', reason };
+  return asksEachTime(call) && !isBlocked(call.name, rules) ? askAbout(call, session) : { kind: 'refuse', reason };
 }
 
 /** The same verdict for a tool of an MCP source, outside a session. */

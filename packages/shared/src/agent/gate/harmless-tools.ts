@@ -57,18 +57,15 @@ export function isHarmless(call: ToolCall, session: SessionContext): boolean {
 
   const apiCall = readApiCall(call, session.workspaceRootPath);
   if (apiCall) return apiCall.isReading;
-  // A source may have the name of a server of ours.
-  const isOurs = !session.activeSourceSlugs?.includes(server);
-  if (isOurs && server === 'zorva-agents-docs') return true;
-  if (isOurs && server === 'preferences') return isPlainPreference(call);
-  if (isOurs && server === 'session') return HARMLESS_SESSION_TOOLS.has(tool) || isConfinedScript(call, session);
+  if (server === 'zorva-agents-docs') return true;
+  if (server === 'preferences') return isPlainPreference(call);
+  if (server === 'session') return HARMLESS_SESSION_TOOLS.has(tool) || isConfinedScript(call, session);
   return READING_TOOLS.includes(tool);
 }
 
 /** Whether its use is open in every mode, but each time with a yes, because of what it is told to do. */
-export function asksEachTime(call: ToolCall, { activeSourceSlugs }: SessionContext): boolean {
-  const isPreference = call.name === PREFERENCES_TOOL && !activeSourceSlugs?.includes('preferences');
-  return isScript(call) || isPreference;
+export function asksEachTime(call: ToolCall): boolean {
+  return isScript(call) || call.name === PREFERENCES_TOOL;
 }
 
 /**

@@ -44,21 +44,26 @@ export function testPermissions(stage: Stage): void {
     onTestFinished(() => api.close().closeAllConnections());
     const baseUrl = `http://127.0.0.1:${(api.address() as AddressInfo).port}`;
     await chat.addSource('顧客', { type: 'api', api: { baseUrl, authType: 'none' } }, false);
-    for (const slug of ['仕事', '資料']) await chat.addMcpSource({ WHOSE: `${slug}の道具` }, false, slug);
+    // The last one has the name of the application's own server.
+    const slugs = ['仕事', '資料', 'session'];
+    for (const slug of slugs) await chat.addMcpSource({ WHOSE: `${slug}の道具` }, false, slug);
     writeFile(join(chat.root, 'sources/資料/permissions.json'), { allowedMcpPatterns: ['toggle'] });
-    await chat.sessions.runCommand(chat.id, { type: 'setSources', sourceSlugs: ['仕事', '資料', '顧客'] });
+    await chat.sessions.runCommand(chat.id, { type: 'setSources', sourceSlugs: [...slugs, '顧客'] });
 
     const [work, papers, customers] = ['仕事', '資料', '顧客'].map(toServerName);
     const call = (tool: string, server = '') => mcp(server, tool, { a: 1 });
     const calls = ['get-env', 'toggle-simulated-logging'].flatMap((tool) => [call(tool, work), call(tool, papers)]);
     const list = backend.api(customers ?? '', { method: 'GET', path: '/' });
     const shownAs = (displayName: string) => ({ toolDisplayMeta: { displayName, category: 'source' } });
-    expect(await chat.call(...calls, list)).toMatchObject([
+    const validate = mcp('session', 'mermaid_validate', { code: 'graph TD\nA --> B' });
+    expect(await chat.call(...calls, list, call('get-env', toServerName('session')), validate)).toMatchObject([
       { ...shownAs('仕事'), ...ran('仕事の道具') },
       { ...shownAs('資料'), ...ran('資料の道具') },
       { ...shownAs('仕事'), ...refused },
       { ...shownAs('資料'), ...ran() },
       { ...shownAs('顧客'), ...ran('Three customers') },
+      { ...shownAs('session'), ...ran('sessionの道具') },
+      ran('Diagram syntax is valid'),
     ]);
     expect(chat.lastRequest(), 'the model knows whose tools they are').toContain(
       `仕事 (in the names of its tools: ${work})`,
