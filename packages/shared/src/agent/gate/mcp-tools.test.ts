@@ -18,7 +18,8 @@ test.each([
   ['its name is one of reading', 'get_file_contents getRun get_order get_copy_history search search_code crm-search'],
   ['it reads a page', 'read_wiki_page read_text_file crm_get_contact CRM_GET_CONTACT list get-issue-2'],
   ['it lists things', 'list_issues list_merge_requests listAllUsers list_directory list_allowed_directories'],
-  ['it lists things of something', 'list_issues_for_repo list_files_in_folder list_comments_on_post'],
+  ['it lists things of something', 'list_issues_for_repo list_files_in_folder list_commits_since list_files_v2'],
+  ['it lists what holds many', 'list_audit_log list_calendar list_schema'],
 ])('open, for %s', (_, names) => {
   expect(names.split(' ').filter((name) => !isOpen(name))).toEqual([]);
 });
@@ -27,7 +28,7 @@ test.each([
   ['another verb, beside a word of reading', 'broadcast_to_list buy_from_list check_off_list_item rotate_read_key'],
   ['another verb that nobody has thought of', 'opt_out_of_list frobnicate_list thread_set_read mailing_list_post'],
   ['a second verb', 'read_and_ack get_or_create getAndSet searchAndDestroy search-then-buy list_and_delete_contacts'],
-  ['a thing in front of its verb', 'list_update list_move list_add_items search_index_delete read_receipts_send'],
+  ['a thing in front of its verb', 'list_update list_move list_add_items search_index_drop read_replica_promote'],
   ['"to list" as a seller does', 'list_item_for_sale list_property list_for_sale list_product_on_shop'],
   ['a name that repeats', 'crm_crm_update_list crm_update_list crm_crm_get_contact'],
   ['letters inside a word', 'getaway_book readjust_prices listen research_start widgets'],
@@ -35,6 +36,19 @@ test.each([
   ['no verb', 'contacts crm _ -'],
 ])('refused, for %s', (_, names) => {
   expect(names.split(' ').filter((name) => isOpen(name))).toEqual([]);
+});
+
+test.each([
+  ['slack', 'slack_list_channels', 'slack_archive_channels'],
+  ['slack-2', 'slack_list_channels', 'slack_2_archive_channels'],
+  ['my-slack', 'slack_get_channel_history', 'my_slack_archive_channels'],
+  ['search', 'search search_docs list_docs', 'search_and_replace'],
+  ['check-list', 'list_items', 'check_list_items'],
+  ['bulk-delete', 'get_contacts', 'delete_list_items bulk_delete_list_items'],
+])('the name of the source %s may stand in front', (server, open, closed) => {
+  const isOpenHere = (name: string) => isOpen(name, {}, [], server);
+  expect(open.split(' ').filter((name) => !isOpenHere(name))).toEqual([]);
+  expect(closed.split(' ').filter(isOpenHere)).toEqual([]);
 });
 
 test("a server's hints decide before the name", () => {

@@ -5,14 +5,17 @@ const READING_VERBS = new Set(['get', 'list', 'read', 'search']);
 const JOINING_WORDS = new Set(['and', 'or', 'then']);
 /** Behind "list", "read" and "search" they tell that those are things: "list_add_items", "search_index_delete". */
 const CHANGING_VERBS = new Set(
-  'ack add append clear create delete edit insert mark move purge remove rename replace reset send update write'.split(
-    ' ',
-  ),
+  [
+    'ack add append approve assign attach cancel clear create deactivate delete destroy detach disable drop edit enable',
+    'erase insert install mark move promote publish purge rebuild reject remove rename reorder replace reset revoke rotate',
+    'send submit subscribe toggle uninstall unsubscribe update wipe write',
+  ].flatMap((verbs) => verbs.split(' ')),
 );
-const PREPOSITION = /^(?:as|at|by|for|from|in|of|on|to|under|with)$/;
+/** What follows says no more of what is listed. */
+const LIMIT = /^(?:after|as|at|before|between|by|for|from|in|of|on|since|to|under|with|v?\d+)$/;
 /** What can be listed: more than one thing, or one that holds many. */
 const MANY =
-  /[^s]s$|^(?:all|activity|catalog|children|content|data|dir|directory|folder|history|inventory|media|metadata|people|tree)$/;
+  /[^s]s$|^(?:all|activity|calendar|catalog|children|content|data|dir|directory|feed|folder|history|inbox|info|inventory|log|media|metadata|people|schema|tree)$/;
 
 /**
  * Whether the tool may run in Explore mode. Its server's hints decide; where it gives none, the name has to be one of
@@ -44,7 +47,7 @@ function findObjections(tool: string, [verb = '', ...others]: string[]): string[
   const objections = others.filter(isOther);
   if (verb !== 'list' || others.length === 0 || objections.length > 0) return objections;
   // "list_items" shows them, "list_item_for_sale" offers one.
-  const end = others.findIndex((word) => PREPOSITION.test(word));
+  const end = others.findIndex((word) => LIMIT.test(word));
   const listed = others.at(end === -1 ? -1 : Math.max(end - 1, 0)) ?? '';
   return MANY.test(listed) ? [] : [listed];
 }
@@ -56,9 +59,13 @@ function isNamedBy({ source }: RegExp, name: string, objections: string[]): bool
   return words.some((word) => !READING_VERBS.has(word)) && objections.every((word) => words.includes(word));
 }
 
-/** Many servers put their own name in front: "trello_get_list". */
+/** Many servers put their own name in front: "slack_list_channels", which the sources "slack-2" and "my-slack" have, too. */
 function withoutServerName(words: string[], server: string[]): string[] {
-  return server.every((word, place) => word === words[place]) ? words.slice(server.length) : words;
+  const [first = ''] = words;
+  const start = READING_VERBS.has(first) ? -1 : server.indexOf(first);
+  if (start < 0) return words;
+  const end = words.findIndex((word, place) => word !== server[start + place] || CHANGING_VERBS.has(word));
+  return words.slice(Math.max(end, 0));
 }
 
 /** "delete", "target" for "deleteTarget", "delete-target" and "DELETE_TARGET". */
