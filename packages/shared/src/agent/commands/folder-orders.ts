@@ -41,6 +41,7 @@ const EXPLAINS_ITSELF_ALONE = new Set(
     'tar zip unzip gzip gunzip bzip2 xz zstd jq yq base64 md5sum sha1sum sha256sum od xxd hexdump strings patch bat fzf',
     'curl wget ssh scp sftp rsync ping dig host nslookup netstat ss ip lsof openssl gpg',
     'ffmpeg ffprobe convert magick identify pandoc pdftotext pdfinfo sqlite3 psql mysql redis-cli',
+    'uv uvx rustup tsc ollama tmux vim nvim nano',
   ].flatMap((names) => names.split(' ')),
 );
 
