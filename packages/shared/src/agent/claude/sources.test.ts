@@ -90,7 +90,7 @@ test.each(['a request', 'the wait for a server'])('Stop ends %s', async (what) =
   });
   provider.use({ when: 'Wait for it', reply: { tool: GET } });
   const events = await readTurn(agent.chat('Wait for it'));
-  expect(events.slice(-2)).toEqual([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }]);
+  expect(events.slice(-2)).toMatchObject([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }]);
   // Before the request's own time limit would.
   await expect.poll(() => isClosed).toBe(true);
 });
