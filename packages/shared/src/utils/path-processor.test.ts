@@ -36,6 +36,15 @@ test('a path means the file behind all its links, also one that does not exist y
   expect(unclear.map((path) => processor.findFile(path))).toEqual(unclear.map(() => null));
 });
 
+test('a few links that name each other many times keep nobody busy', () => {
+  const folder = realpathSync(mkdtempSync(join(homedir(), 'links-')));
+  symlinkSync('missing', join(folder, '0'));
+  for (let link = 1; link <= 30; link++) {
+    symlinkSync(`${link - 1}/../${link - 1}/../${link - 1}`, join(folder, String(link)));
+  }
+  expect(['2', '30'].map((link) => followLinks(join(folder, link)))).toEqual([join(folder, 'missing'), null]);
+});
+
 test.each([
   [String.raw`C:\Users\me\..\a b.md`, false],
   [String.raw`\\server\share\.hidden\console.md`, false],
