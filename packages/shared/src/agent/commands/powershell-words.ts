@@ -9,7 +9,7 @@ const ALIASES = new Map(
     'select=Select-Object where=Where-Object ?=Where-Object measure=Measure-Object group=Group-Object',
     'fl=Format-List ft=Format-Table fw=Format-Wide sls=Select-String echo=Write-Output write=Write-Output',
     ...(process.platform === 'win32'
-      ? ['ls=Get-ChildItem cat=Get-Content ps=Get-Process sort=Sort-Object diff=Compare-Object']
+      ? ['ls=Get-ChildItem cat=Get-Content man=Get-Help ps=Get-Process sort=Sort-Object diff=Compare-Object']
       : []),
   ]
     .flatMap((line) => line.split(' '))
