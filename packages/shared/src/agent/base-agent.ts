@@ -324,7 +324,7 @@ export abstract class BaseAgent {
     this.onSourceSilent?.(this.getAllSources().find(({ config }) => config.slug === slug)?.config.name ?? slug);
   }
 
-  /** What a source's server says of its tool now: it may change its mind, so nothing is remembered. */
+  /** What a source's server says of its tool. */
   protected async readToolHints(_server: string, _tool: string): Promise<ToolHints> {
     return {};
   }
