@@ -41,7 +41,7 @@ export function migrateLegacyLlmConnectionsConfig(): void {
   const connections = (config.llmConnections ??= makeConnections(older));
   ensureDefaultLlmConnection(config);
   connections.forEach(fillInProviderType);
-  connections.forEach(fillInModels);
+  backfillAllConnectionModels(connections);
   migrateModelDefaults(config, older);
   // A connection made just now keeps the built-in list whole.
   if (!isFirstTime) {
@@ -161,12 +161,14 @@ function fillInProviderType(connection: LlmConnection): void {
 }
 
 /** Every connection has models, as far as they are known, and one of them is the default. */
-function fillInModels(connection: LlmConnection): void {
-  const { providerType, models, defaultModel } = connection;
-  if ((models ?? []).length === 0) connection.models = getDefaultModelsForConnection(providerType);
-  const ids = getOfferedModels(connection).map(getModelId);
-  const wanted = defaultModel || getDefaultModelForConnection(providerType);
-  connection.defaultModel = ids.includes(wanted) ? wanted : (ids[0] ?? wanted);
+function backfillAllConnectionModels(connections: LlmConnection[]): void {
+  for (const connection of connections) {
+    const { providerType, models, defaultModel } = connection;
+    if ((models ?? []).length === 0) connection.models = getDefaultModelsForConnection(providerType);
+    const ids = getOfferedModels(connection).map(getModelId);
+    const wanted = defaultModel || getDefaultModelForConnection(providerType);
+    connection.defaultModel = ids.includes(wanted) ? wanted : (ids[0] ?? wanted);
+  }
 }
 
 /** Hands the models that the user had chosen to the connections of their family. */
