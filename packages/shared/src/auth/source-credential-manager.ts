@@ -1,5 +1,11 @@
 import { basename } from 'node:path';
-import type { CredentialType, FolderSourceConfig, LoadedSource, StoredCredential } from '@zorva-agent/core';
+import type {
+  CredentialId,
+  CredentialType,
+  FolderSourceConfig,
+  LoadedSource,
+  StoredCredential,
+} from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { getCredentialManager } from '../credentials/index.ts';
 import { loadSourceConfig, markSourceAuthenticated, saveSourceConfig } from '../sources/index.ts';
@@ -50,12 +56,12 @@ export class SourceCredentialManager {
   }
 
   /** Fails for a source without a server: its credential would go to any address that the file names later. */
-  async save({ config, workspaceId }: LoadedSource, credential: StoredCredential): Promise<void> {
+  async save(source: LoadedSource, credential: StoredCredential): Promise<void> {
+    const { config } = source;
     const origin = originOf(config);
     if (!origin) throw new Error(`Source ${config.slug} is a local program or folder, which takes no credential`);
-    const id = { type: credentialTypeOf(config), workspaceId, sourceId: config.slug };
     const bound: SourceCredential = { ...credential, origin };
-    return getCredentialManager().set(id, bound);
+    return getCredentialManager().set(getCredentialId(source), bound);
   }
 
   /**
@@ -200,16 +206,17 @@ function needsNewSignIn(error: unknown): boolean {
   return status === 400 || status === 401 || (status === 403 && code !== '');
 }
 
-async function find({ config, workspaceId }: LoadedSource) {
-  const type = credentialTypeOf(config);
-  const types = [type];
+async function find(source: LoadedSource) {
+  const { config } = source;
+  const own = getCredentialId(source);
+  const types = [own.type];
   // A person may have typed in a token although the configuration says OAuth.
   if (config.type === 'mcp' && config.mcp.transport !== 'stdio' && config.mcp.authType !== 'none') {
-    types.push(type === 'source_oauth' ? 'source_bearer' : 'source_oauth');
+    types.push(own.type === 'source_oauth' ? 'source_bearer' : 'source_oauth');
   }
   const origin = originOf(config);
-  for (const candidate of types) {
-    const id = { type: candidate, workspaceId, sourceId: config.slug };
+  for (const type of types) {
+    const id = { ...own, type };
     const credential: SourceCredential | null = await getCredentialManager().get(id);
     // Those of earlier versions name no server.
     if (credential?.value && (credential.origin ?? origin) === origin) return { id, credential };
@@ -220,6 +227,10 @@ async function find({ config, workspaceId }: LoadedSource) {
 function originOf(config: FolderSourceConfig): string | undefined {
   if (config.type === 'api') return new URL(config.api.baseUrl).origin;
   return config.type === 'mcp' && config.mcp.transport !== 'stdio' ? new URL(config.mcp.url).origin : undefined;
+}
+
+function getCredentialId({ config, workspaceId }: LoadedSource): CredentialId {
+  return { type: credentialTypeOf(config), workspaceId, sourceId: config.slug };
 }
 
 function credentialTypeOf(config: FolderSourceConfig): CredentialType {
