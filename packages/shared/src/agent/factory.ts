@@ -9,15 +9,14 @@ import {
 } from '../config/index.ts';
 import type { AgentBackend } from './base-agent.ts';
 import { ClaudeAgent } from './claude/index.ts';
-import { codex } from './codex/index.ts';
-import { copilot } from './copilot/index.ts';
-import { KeptRuntimeAgent } from './kept-runtime/kept-runtime-agent.ts';
+import { CodexAgent } from './codex/codex-agent.ts';
+import { CopilotAgent } from './copilot/copilot-agent.ts';
 import type { BackendAuthType, BackendConfig } from './backend/types.ts';
 
 export function createBackend(config: BackendConfig): AgentBackend {
   if (config.provider === 'anthropic') return new ClaudeAgent(config);
-  if (config.provider === 'openai') return new KeptRuntimeAgent(codex, config);
-  if (config.provider === 'copilot') return new KeptRuntimeAgent(copilot, config);
+  if (config.provider === 'openai') return new CodexAgent(config);
+  if (config.provider === 'copilot') return new CopilotAgent(config);
   throw new Error(`Unknown provider: ${config.provider}`);
 }
 

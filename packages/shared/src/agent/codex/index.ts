@@ -18,12 +18,14 @@ export const codex: RuntimeKind<CodexAccess> = {
   homeName: '.codex-home',
   findAccess: findCodexAccess,
   create: (access, place) => new CodexRuntime(access, place),
-  resolveModel(model) {
-    const shortName = LEGACY_MODELS.get(model);
-    return shortName ? getModelIdByShortName(shortName) : model;
-  },
+  resolveModel: resolveCodexModelId,
   explain: parseCodexError,
 };
+
+function resolveCodexModelId(model: string): string {
+  const shortName = LEGACY_MODELS.get(model);
+  return shortName ? getModelIdByShortName(shortName) : model;
+}
 
 export function listCodexModels(connectionSlug: string): Promise<ListedModel[]> {
   return listModels(codex, connectionSlug, {

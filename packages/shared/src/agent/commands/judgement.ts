@@ -18,7 +18,7 @@ export function getBashRejectionReason(
   if (command.includes('\r')) {
     return { type: 'control_char', char: '\\r', explanation: 'End lines with a line feed alone' };
   }
-  if (process.platform === 'win32' && CMD_BUILTIN.test(command.trim())) {
+  if (process.platform === 'win32' && looksLikeCmdBuiltin(command)) {
     return {
       type: 'parse_error',
       error:
@@ -28,5 +28,8 @@ export function getBashRejectionReason(
   return judgeScript(command, config, options);
 }
 
-const CMD_BUILTIN =
-  /^(?:if\s+(?:not\s+)?exist|for\s+\/[a-z]|set\s+\w+=|(?:copy|move|ren|rename|del|erase|rd|rmdir|md|assoc|ftype)\s)\b/i;
+function looksLikeCmdBuiltin(command: string): boolean {
+  return /^\s*(?:if\s+(?:not\s+)?exist|for\s+\/[a-z]|set\s+\w+=|(?:copy|move|ren|rename|del|erase|rd|rmdir|md|assoc|ftype)\s)\b/i.test(
+    command,
+  );
+}
