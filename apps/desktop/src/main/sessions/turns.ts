@@ -4,7 +4,7 @@ import { forgetSentDraft } from '@zorva-agent/shared/config';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { keepStreamedText } from './agent-events.ts';
-import { answerMessage, dropAgent, type TurnAgents } from './answering.ts';
+import { answerMessage, dropAgent, type Outcome, type TurnAgents } from './answering.ts';
 import { findMessage } from './answer-messages.ts';
 import { watchBackground } from './background-calls.ts';
 import { ensureMessagesLoaded } from './loading.ts';
@@ -147,21 +147,26 @@ export class SessionTurns {
     turn.dispose();
     this.#power?.onSessionStopped();
     if (!turn.isCurrent) return; // the session was deleted, or the application ends
-    log.info(`Turn of session ${session.id} ended: ${outcome}`);
-    if (outcome === 'timeout') dropAgent(session);
+    this.#onProcessingStopped(turn, outcome);
+  }
+
+  #onProcessingStopped(turn: RunningTurn, reason: Outcome | 'timeout'): void {
+    const { session, outgoing } = turn;
+    log.info(`Turn of session ${session.id} ended: ${reason}`);
+    if (reason === 'timeout') dropAgent(session);
     holdBack(session, outgoing);
     keepStreamedText(this.#registry, session);
     finishOpenTools(this.#registry, session);
     session.turn = null;
     watchBackground(this.#registry, session);
     persistSession(session);
-    if (outcome === 'complete') this.#noteAnswer(session);
+    if (reason === 'complete') this.#noteAnswer(session);
     const plan = takeWaitingPlan(session, outgoing);
     if (session.messageQueue.length > 0) {
       this.processNextQueuedMessage(session);
     } else if (turn.retryText && !turn.isStopRequested) {
       void this.#take(session, { text: turn.retryText });
-    } else if (plan && outcome === 'complete') {
+    } else if (plan && reason === 'complete') {
       void this.#take(session, plan);
     } else {
       const { tokenUsage, hasUnread } = session;
