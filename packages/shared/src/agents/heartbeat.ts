@@ -39,12 +39,13 @@ export class HeartbeatController {
       loadAllAgents(this.#workspaceId).map((agent) => [agent.slug, findHeartbeat(agent)?.intervalMinutes]),
     );
     for (const [slug, timer] of this.#timers) if (intervals.get(slug) !== timer.intervalMinutes) this.#cancel(slug);
-    for (const [slug, minutes] of intervals) if (minutes && !this.#timers.has(slug)) this.#wait(slug, minutes);
+    for (const [slug, minutes] of intervals)
+      if (minutes && !this.#timers.has(slug)) this.#startAgentHeartbeat(slug, minutes);
   }
 
-  #wait(slug: string, intervalMinutes: number): void {
+  #startAgentHeartbeat(slug: string, intervalMinutes: number): void {
     const cancel = waitInSteps(intervalMinutes * 60_000, () => {
-      this.#wait(slug, intervalMinutes);
+      this.#startAgentHeartbeat(slug, intervalMinutes);
       this.#beat(slug).catch((error: unknown) => {
         console.error(`[HeartbeatController] Failed to execute heartbeat for agent ${slug}:`, error);
       });
