@@ -12,7 +12,7 @@ import { IPC_CHANNELS } from '../shared/channels.ts';
 import { application } from './application.ts';
 import { Bridge } from './bridge.ts';
 import { setCrashReportTags } from './crash-reports.ts';
-import { DeepLinks, findDeepLink } from './deep-links.ts';
+import { findDeepLink, handleDeepLink } from './deep-link.ts';
 import { restoreGitBashPath } from './git-bash.ts';
 import { registerIpcHandlers } from './handlers/index.ts';
 import { startCodexModelRefresh } from './handlers/model-discovery.ts';
@@ -38,7 +38,6 @@ export class Lifecycle {
   readonly #instance: Instance;
   readonly #windows: WindowManager;
   readonly #sessions: SessionManager;
-  readonly #links: DeepLinks;
   readonly #updates: Updater;
   /** What the user has to know of the configuration. */
   readonly #notice: MessageBox | null;
@@ -64,7 +63,6 @@ export class Lifecycle {
         ? windows.broadcastToAll(channel, ...args)
         : windows.sendToWorkspace(workspaceId, channel, ...args);
     const sessions = new SessionManager(send, power);
-    const links = new DeepLinks(windows);
     const notifications = new Notifications(shell, windows);
     const quit = () => this.quit();
     const updates = new Updater({
@@ -74,10 +72,9 @@ export class Lifecycle {
       onProgress: (percent) => windows.broadcastToAll(IPC_CHANNELS.UPDATE_DOWNLOAD_PROGRESS, percent),
       quit,
     });
-    registerIpcHandlers(bridge, { shell, windows, sessions, links, notifications, power, updates, quit });
+    registerIpcHandlers(bridge, { shell, windows, sessions, notifications, power, updates, quit });
     this.#windows = windows;
     this.#sessions = sessions;
-    this.#links = links;
     this.#updates = updates;
     this.#listenForEnd();
   }
@@ -132,7 +129,7 @@ export class Lifecycle {
   }
 
   #followLink(link: string | undefined): void {
-    const outcome = link === undefined ? undefined : this.#links.handle(link);
+    const outcome = link === undefined ? undefined : handleDeepLink(link, this.#windows);
     if (outcome?.success === false) mainLog.warn('Failed to handle deep link:', outcome.error);
   }
 

@@ -6,6 +6,7 @@ import { openUrl } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { makePreview } from '../attachments/images.ts';
 import { storeAttachment } from '../attachments/store-attachment.ts';
+import { handleDeepLink, isDeepLink } from '../deep-link.ts';
 import { searchFiles } from '../search/file-search.ts';
 import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { openFile, showInFolder } from './opening.ts';
@@ -22,7 +23,7 @@ const SHOWN_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg', '.bm
 /** An answer can name any file as its image, and the page gets it in one piece. */
 const MAX_READ_BYTES = 100 * 1024 ** 2;
 
-export function fileHandlers({ shell, windows, links }: Services) {
+export function fileHandlers({ shell, windows }: Services) {
   return {
     [IPC_CHANNELS.READ_FILE]: withPath('Failed to read file', async (path) => (await readWhole(path)).toString()),
     [IPC_CHANNELS.READ_FILE_BINARY]: withPath('Failed to read file as binary', readWhole),
@@ -35,8 +36,8 @@ export function fileHandlers({ shell, windows, links }: Services) {
     [IPC_CHANNELS.OPEN_URL]: taking([text], (page, url) =>
       failingAs('Failed to open URL', async () => {
         const { protocol } = new URL(url);
-        if (links.isOwn(url)) {
-          ipcLog.info('[OPEN_URL] Deep link result:', links.handle(url, page.id));
+        if (isDeepLink(url)) {
+          ipcLog.info('[OPEN_URL] Deep link result:', handleDeepLink(url, windows, page.id));
         } else if (OPENED_SCHEMES.includes(protocol.slice(0, -1))) {
           await openUrl(url, [protocol]);
         } else {

@@ -32,7 +32,7 @@ export async function startHandlers() {
     sendToPage: record,
   };
   const handlers = new Map<string, (page: BridgePage, ...args: unknown[]) => unknown>();
-  const services = { sessions, windows, links: { isOwn: () => false } } as unknown as Services;
+  const services = { sessions, windows } as unknown as Services;
   registerIpcHandlers(new Bridge({ answer: (channel, handler) => void handlers.set(channel, handler) }), services);
 
   const page = { id: 1, isReachable: true, send() {} };

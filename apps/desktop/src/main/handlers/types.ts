@@ -1,7 +1,6 @@
 import type { Shell } from '@zorva-agent/shell';
 import type { RequestChannel } from '../../shared/requests.ts';
 import type { Handler } from '../bridge.ts';
-import type { DeepLinks } from '../deep-links.ts';
 import type { Notifications } from '../notifications.ts';
 import type { PowerManager } from '../power-manager.ts';
 import type { SessionManager } from '../sessions/session-manager.ts';
@@ -13,7 +12,6 @@ export interface Services {
   shell: Shell;
   windows: WindowManager;
   sessions: SessionManager;
-  links: DeepLinks;
   notifications: Notifications;
   power: PowerManager;
   updates: Updater;

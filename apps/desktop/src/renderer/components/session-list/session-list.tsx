@@ -33,7 +33,6 @@ export function SessionList() {
   const typed = useAtomValue(searchQueryAtom);
   const { sections, rows, isListed, search, loadMore } = useListContent(filter);
   const list = useListSelection(
-    filter,
     rows.map(({ id }) => id),
     isListed,
   );

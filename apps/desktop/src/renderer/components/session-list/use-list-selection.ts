@@ -10,18 +10,16 @@ import { getSessionMeta } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
 import { useFocusContext } from '@/context/focus.tsx';
+import { navigateToSession } from '@/context/navigation/router.ts';
 import { useFocusZone } from '@/hooks/keyboard/use-focus-zone.ts';
 import { itemElementId, useRovingTabIndex } from '@/hooks/keyboard/use-roving-tab-index.ts';
-import { navigate } from '@/lib/navigate.ts';
 import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
 import { rendererPerf } from '@/lib/perf.ts';
-import type { SessionFilter } from '../../../shared/navigation.ts';
-import { buildSessionsRoute } from '../../../shared/route-parser.ts';
 
 const RIGHT_BUTTON = 2;
 
 /** Selects among the drawn rows, by mouse and by keyboard. `isListed` also admits those that are not drawn yet. */
-export function useListSelection(filter: SessionFilter, rowIds: string[], isListed: SessionMatcher) {
+export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
   const { selected, selectedIds } = useAtomValue(sessionSelectionAtom);
   const isMulti = selectedIds.size > 1;
   const isSearchActive = useAtomValue(isSearchActiveAtom);
@@ -38,7 +36,7 @@ export function useListSelection(filter: SessionFilter, rowIds: string[], isList
 
   const open = (id: string) => {
     selection.select(id, rowIds.indexOf(id));
-    navigate(buildSessionsRoute(filter, id));
+    navigateToSession(id);
   };
 
   // A session that is selected alone is open, however it came to that: the marked row and the chat must not differ.

@@ -5,7 +5,12 @@ import { store } from '@/atoms/store.ts';
 import { readAddress } from '@/lib/address.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { NAVIGATE_EVENT } from '@/lib/navigate.ts';
-import { type ActionRoute, parseRoute, parseRouteToNavigationState } from '../../../shared/route-parser.ts';
+import {
+  type ActionRoute,
+  buildSessionsRoute,
+  parseRoute,
+  parseRouteToNavigationState,
+} from '../../../shared/route-parser.ts';
 import { type Route, routes } from '../../../shared/routes.ts';
 import { DEFAULT_NAVIGATION_STATE, type DeepLinkNavigation } from '../../../shared/types.ts';
 import { handleActionNavigation } from './action-routes.ts';
@@ -42,6 +47,13 @@ export async function navigate(route: Route): Promise<void> {
   if (!parsed) console.warn('[Navigation] Invalid route:', route);
   else if (parsed.type === 'view') showView(parsed.state);
   else await runAction(parsed);
+}
+
+/** In the list that is shown. */
+export function navigateToSession(sessionId: string): void {
+  const state = store.get(navigationStateAtom);
+  const filter = state.navigator === 'sessions' ? state.filter : { kind: 'allSessions' as const };
+  void navigate(buildSessionsRoute(filter, sessionId));
 }
 
 /** Under the type that is shown. */

@@ -14,34 +14,23 @@ export interface DeepLinkTarget extends DeepLinkNavigation {
 
 const VIEW_PREFIXES = new Set(['allSessions', 'flagged', 'state', 'sources', 'settings', 'skills']);
 
-/** Links of the application's own scheme, from the system or from a page. */
-export class DeepLinks {
-  readonly #windows: WindowManager;
+/** Whether a link has the application's own scheme. Pages write the default one, whichever this instance has. */
+export function isDeepLink(url: string): boolean {
+  return [DEEPLINK_SCHEME, DEFAULT_DEEPLINK_SCHEME].some((scheme) => hasScheme(url, scheme));
+}
 
-  constructor(windows: WindowManager) {
-    this.#windows = windows;
-  }
+/** Shows what a link from the system or from a page names. One that names nothing of ours changes nothing. */
+export function handleDeepLink(url: string, windows: WindowManager, fromPageId?: number): Outcome {
+  const target = isDeepLink(url) ? parseDeepLink(url) : null;
+  if (!target && url.includes('auth-callback')) return { success: true };
+  if (!target || !isKnownWorkspace(target.workspaceId)) return { success: false, error: 'Invalid deep link URL' };
 
-  /** For what a page wants opened. Pages write the default scheme, whichever this instance has. */
-  isOwn(url: string): boolean {
-    return [DEEPLINK_SCHEME, DEFAULT_DEEPLINK_SCHEME].some((scheme) => hasScheme(url, scheme));
-  }
-
-  /** Shows what the link names. A link that names nothing of ours changes nothing. */
-  handle(url: string, fromPageId?: number): Outcome {
-    const target = this.isOwn(url) ? parseDeepLink(url) : null;
-    if (!target && url.includes('auth-callback')) return { success: true };
-    if (!target || !isKnownWorkspace(target.workspaceId)) return { success: false, error: 'Invalid deep link URL' };
-
-    const { workspaceId, windowMode, ...navigation } = target;
-    // Without the parameters: they are the text of a message.
-    mainLog.info('[DeepLink] Handling:', { ...target, actionParams: undefined });
-    const { page } = this.#windows.showWindow({ workspaceId, newWindow: windowMode, fromPageId });
-    if (navigation.view || navigation.action) {
-      this.#windows.sendToPage(page.id, IPC_CHANNELS.DEEP_LINK_NAVIGATE, navigation);
-    }
-    return { success: true };
-  }
+  const { workspaceId, windowMode, ...navigation } = target;
+  // Without the parameters: they are the text of a message.
+  mainLog.info('[DeepLink] Handling:', { ...target, actionParams: undefined });
+  const { page } = windows.showWindow({ workspaceId, newWindow: windowMode, fromPageId });
+  if (navigation.view || navigation.action) windows.sendToPage(page.id, IPC_CHANNELS.DEEP_LINK_NAVIGATE, navigation);
+  return { success: true };
 }
 
 /** The link among the arguments with which the system has started the application. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseDeepLink } from './deep-links.ts';
+import { parseDeepLink } from './deep-link.ts';
 
 test.each<[string, object | null]>([
   ['allSessions/session/abc', { view: 'allSessions/session/abc' }],
