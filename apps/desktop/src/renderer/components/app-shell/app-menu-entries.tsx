@@ -39,7 +39,7 @@ import {
   StyledDropdownMenuSubTrigger,
 } from '@/components/ui/styled-dropdown.tsx';
 import { useHasDocs } from '@/hooks/use-has-docs.ts';
-import { openDocs } from '@/lib/docs.ts';
+import { openDocs } from '@/lib/doc-links.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { isMac } from '@/lib/platform.ts';
 import {

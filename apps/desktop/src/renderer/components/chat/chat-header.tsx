@@ -17,7 +17,7 @@ import {
   StyledDropdownMenuSeparator,
 } from '@/components/ui/styled-dropdown.tsx';
 import { useHasDocs } from '@/hooks/use-has-docs.ts';
-import { openDocs } from '@/lib/docs.ts';
+import { openDocs } from '@/lib/doc-links.ts';
 import { getSessionTitle } from '@/lib/session-title.ts';
 
 /** A session's title with its menu, and the way to share it. */

@@ -6,7 +6,7 @@ import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { SettingsToggle } from '@/components/settings/settings-toggle.tsx';
 import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
 import { useHasDocs } from '@/hooks/use-has-docs.ts';
-import { type DocFeature, openDocs } from '@/lib/docs.ts';
+import { type DocFeature, openDocs } from '@/lib/doc-links.ts';
 import type { Setting } from './use-setting.ts';
 
 // What several settings pages show.

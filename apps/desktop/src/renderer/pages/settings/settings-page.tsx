@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react';
 import { HeaderMenu } from '@/components/ui/header-menu.tsx';
 import { PanelHeader } from '@/components/ui/panel-header.tsx';
-import type { DocFeature } from '@/lib/docs.ts';
+import type { DocFeature } from '@/lib/doc-links.ts';
 import { routes } from '@/lib/navigate.ts';
 import { getSettingsPage, type SettingsSubpage } from '../../../shared/settings-pages.ts';
 import { AiSettingsPage } from './ai/ai-settings-page.tsx';

@@ -1,7 +1,7 @@
 import type { EditContextKey } from '@/components/chat/edit-popover/edit-contexts.ts';
 import { Button } from '@/components/ui/button.tsx';
 import { useHasDocs } from '@/hooks/use-has-docs.ts';
-import { openDocs, type DocFeature } from '@/lib/docs.ts';
+import { openDocs, type DocFeature } from '@/lib/doc-links.ts';
 import { WorkspaceEditPopover } from '../workspace-edit-popover.tsx';
 
 /** Read about it, or have an agent add the first one. */

@@ -8,7 +8,7 @@ import {
   StyledDropdownMenuSeparator,
 } from '@/components/ui/styled-dropdown.tsx';
 import { useHasDocs } from '@/hooks/use-has-docs.ts';
-import { openDocs } from '@/lib/docs.ts';
+import { openDocs } from '@/lib/doc-links.ts';
 
 const TOPICS = [
   { feature: 'sources', title: 'ソース', Icon: DatabaseZap },

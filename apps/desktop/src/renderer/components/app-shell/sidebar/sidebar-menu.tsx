@@ -8,7 +8,7 @@ import { ContextMenuProvider, useMenuComponents } from '@/components/ui/menu-con
 import { ContextMenu, ContextMenuTrigger, StyledContextMenuContent } from '@/components/ui/styled-context-menu.tsx';
 import { useAfterClose } from '@/hooks/use-after-close.ts';
 import { useHasDocs } from '@/hooks/use-has-docs.ts';
-import { openDocs } from '@/lib/docs.ts';
+import { openDocs } from '@/lib/doc-links.ts';
 import { openInNewWindow, routes } from '@/lib/navigate.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { addSourceKey, SOURCE_TYPE_NAMES, type SourceType } from '../source-types.ts';
