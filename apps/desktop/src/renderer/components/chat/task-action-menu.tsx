@@ -22,6 +22,11 @@ interface TaskActionMenuProps {
   onShowOverlay(overlay: Overlay): void;
 }
 
+/** The badge goes when it has ended. */
+async function killTask(sessionId: string, taskId: string): Promise<void> {
+  await window.appBridge.killShell(sessionId, taskId).catch((error) => console.warn('Failed to stop a shell:', error));
+}
+
 /** The badge of work that goes on in the background: its output, and for a shell the way to end it. */
 export function TaskActionMenu({ call, sessionId, onShowOverlay }: TaskActionMenuProps) {
   const texts = t((all) => all.taskMenu);
@@ -38,11 +43,6 @@ export function TaskActionMenu({ call, sessionId, onShowOverlay }: TaskActionMen
     } catch (error) {
       reportFailure(texts.outputFailed, error);
     }
-  }
-
-  async function stop(): Promise<void> {
-    // The badge goes when it has ended.
-    await window.appBridge.killShell(sessionId, id).catch((error) => console.warn('Failed to stop a shell:', error));
   }
 
   return (
@@ -68,7 +68,7 @@ export function TaskActionMenu({ call, sessionId, onShowOverlay }: TaskActionMen
         {shellId && (
           <>
             <StyledDropdownMenuSeparator />
-            <StyledDropdownMenuItem onSelect={() => void stop()}>
+            <StyledDropdownMenuItem onSelect={() => void killTask(sessionId, id)}>
               <Square />
               {texts.stopTask}
             </StyledDropdownMenuItem>
