@@ -1,6 +1,6 @@
 import { updateSession } from '@/atoms/sessions.ts';
 import { createAppBridge } from '../../bridge/create-app-bridge.ts';
-import { type AppBridge, REQUEST_MEMBERS } from '../../shared/app-bridge.ts';
+import { REQUEST_MEMBERS } from '../../shared/app-bridge.ts';
 import type { Requests } from '../../shared/requests.ts';
 import type { SessionCommand } from '../../shared/types.ts';
 import { log, logs } from './log.ts';
@@ -82,25 +82,24 @@ const answers: Answers = {
     logged(true, 'Credential response:', { sessionId, requestId, cancelled }),
 };
 
+const members = new Map<string, string>(Object.entries(REQUEST_MEMBERS).map(([name, [channel]]) => [channel, name]));
+
 /** A whole bridge without a main process: what it has no answer for fails, and no event ever comes. */
-export function createMockAppBridge(): AppBridge {
-  const members = new Map<string, string>(Object.entries(REQUEST_MEMBERS).map(([name, [channel]]) => [channel, name]));
-  return createAppBridge({
-    async call(channel, ...args) {
-      const member = members.get(channel) ?? channel;
-      const answer: unknown = Reflect.get(answers, member);
-      return typeof answer === 'function' ? answer(...args) : refuse(member);
-    },
-    tell: (_channel, ...values) => log('debugLog called:', ...values),
-    hear: () => () => {},
-    beforeEnd: () => () => {},
-    versions: { runtime: 'none', engine: 'none', shell: 'none' },
-  });
-}
+export const mockAppBridge = createAppBridge({
+  async call(channel, ...args) {
+    const member = members.get(channel) ?? channel;
+    const answer: unknown = Reflect.get(answers, member);
+    return typeof answer === 'function' ? answer(...args) : refuse(member);
+  },
+  tell: (_channel, ...values) => log('debugLog called:', ...values),
+  hear: () => () => {},
+  beforeEnd: () => () => {},
+  versions: { runtime: 'none', engine: 'none', shell: 'none' },
+});
 
 export function ensureMockAppBridge(): void {
   if (window.appBridge) return;
-  Object.defineProperty(window, 'appBridge', { value: createMockAppBridge() });
+  Object.defineProperty(window, 'appBridge', { value: mockAppBridge });
   log('Injected the mock bridge');
 }
 
