@@ -49,7 +49,10 @@ export function takeDraft(id: string): Draft {
 /** A message has been accepted, from this window or another one: its text is no draft any more. */
 export function forgetSentText(id: string, text: string): void {
   if (!stopSending(id, text)) {
-    if (getDraft(id).trim() !== text.trim()) return;
+    const own = getDraft(id);
+    if (!own) return;
+    // The other window has stored its text in the place of this one, and is about to empty it.
+    if (own.trim() !== text.trim()) return saveSoon(subjectOf(id), () => save(id));
     setDraftText(id, '');
   }
   saveAtOnce(id);

@@ -240,8 +240,10 @@ test('a text is stored until its message is accepted, which takes an equal draft
   accepted('first');
   expect([getDraft('a'), lastStored()]).toEqual(['first', ['a', 'first']]);
   accepted('first', 'processing');
-  accepted('other');
-  expect(getDraft('a')).toBe('first');
+  bridge.setDraft.mockClear();
+  accepted('other'); // from another window, which has stored it in the place of this window's text
+  await saveAll();
+  expect([getDraft('a'), lastStored()]).toEqual(['first', ['a', 'first']]);
   accepted('first'); // from another window
   expect([getDraft('a'), lastStored()]).toEqual(['', ['a', '']]);
 });
