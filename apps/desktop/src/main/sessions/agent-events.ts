@@ -28,6 +28,7 @@ export function applyAgentEvent(
   switch (event.type) {
     case 'text_delta':
       registry.queueDelta(session, event.text, event.turnId);
+      persistSession(session); // A long answer may take minutes.
       break;
     case 'text_complete':
       addText(registry, session, event);

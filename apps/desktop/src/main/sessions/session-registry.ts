@@ -1,6 +1,5 @@
 import type { SessionEvent } from '../../shared/session-events.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { persistSession } from './persistence.ts';
 
 /** Brings a session's events to the windows that show its workspace. */
 export type SendToWorkspace = (workspaceId: string, event: SessionEvent) => void;
@@ -101,7 +100,6 @@ export class SessionRegistry {
     const { delta, turnId } = pending;
     session.streamed = { text: (session.streamed?.text ?? '') + delta, turnId };
     this.sendEvent(session, { type: 'text_delta', delta, turnId });
-    persistSession(session); // a long answer may take minutes
   }
 
   /** Drops the text on its way to the windows. */
