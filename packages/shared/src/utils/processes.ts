@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
 export interface RunningProcess {
   pid: number;
@@ -13,6 +13,9 @@ export interface RunningProcess {
 export function findProcessesWith(variable: string): RunningProcess[] {
   return listProcessesWith(variable).filter(({ pid }) => pid !== process.pid);
 }
+
+/** On a busy system it takes a tenth of a second; from a network drive that is gone, it never ends. */
+const PROGRAM_START_LIMIT_MS = 1000;
 
 /** False also for one that has ended, and whose parent has not taken note of it. */
 export function isProcessRunning(pid: number): boolean {
@@ -62,9 +65,27 @@ function listProcessesWith(variable: string): RunningProcess[] {
 
 /** None of a process that has ended, and of another user's. */
 function readTexts(pid: number, file: 'environ' | 'cmdline'): string[] {
+  const limit = Date.now() + PROGRAM_START_LIMIT_MS;
   try {
-    return readFileSync(`/proc/${pid}/${file}`, 'utf8').split('\0').slice(0, -1);
+    let content;
+    do content = readFileSync(`/proc/${pid}/${file}`, 'utf8');
+    while (!content && isStartingProgram(pid, file) && Date.now() < limit);
+    return content.split('\0').slice(0, -1);
   } catch {
     return [];
   }
+}
+
+/**
+ * A process that replaces its program shows no texts until the new one has its own: on a busy system for a tenth of a
+ * second. Fails for one that has ended.
+ */
+function isStartingProgram(pid: number, file: 'environ' | 'cmdline'): boolean {
+  readlinkSync(`/proc/${pid}/exe`);
+  // The first two fields are the number and, in parentheses, the name, which may have spaces.
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)?.split(' ') ?? [];
+  const field = (number: number) => fields[number - 3];
+  // Where the texts begin and end. Where the program's code ends is written after them.
+  const isEmpty = file === 'cmdline' ? field(48) === field(49) : field(50) === field(51);
+  return field(27) === '0' || !isEmpty;
 }

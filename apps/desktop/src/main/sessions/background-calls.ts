@@ -89,11 +89,9 @@ async function watch(registry: SessionRegistry, session: ManagedSession, call: M
   if (watched.has(call)) return;
   watched.add(call);
   let shells = findShells(session, call);
-  const isRunning = () => shells.some(isProcessRunning) || (shells = findShells(session, call)).length > 0;
-  // A busy system may not show a process for a moment: one look that finds nothing is not enough.
-  for (let misses = 0; misses < 2; misses = isRunning() ? 0 : misses + 1) {
-    await sleep(LOOK_INTERVAL_MS, undefined, { ref: false });
-  }
+  // It may have been on its way when nothing was found: only the second look tells.
+  do await sleep(LOOK_INTERVAL_MS, undefined, { ref: false });
+  while (shells.some(isProcessRunning) || (shells = findShells(session, call)).length > 0);
   if (call.toolUseId) await endInBackground(registry, session, call.toolUseId);
 }
 
