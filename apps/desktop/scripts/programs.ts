@@ -16,12 +16,13 @@ const common = {
 } satisfies BuildOptions;
 
 /**
- * The main process and the two tool servers. What they share, and what they import later (`await import`), comes into
+ * The main process, and the programs that run beside an agent's runtime. What they share, and what they import later (`await import`), comes into
  * the folder `chunks`: a heavy package costs nothing until its first use.
  */
 export async function bundlePrograms(outdir: string, options: BuildOptions): Promise<Metafile | undefined> {
   const entryPoints = {
     main: 'apps/desktop/src/main/index.ts',
+    'after-crash': 'packages/shared/src/agent/kept-runtime/after-crash.ts',
     'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
     'session-mcp-server': 'packages/session-mcp-server/src/index.ts',
   };

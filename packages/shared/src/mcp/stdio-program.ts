@@ -1,4 +1,3 @@
-import { endProcessesWith, isProcessRunning } from '../utils/processes.ts';
 import { serveOnStdio, type ToolService } from './stdio-protocol.ts';
 
 // A door of its own: behind that of the folder lies more than a program should load before it answers.
@@ -26,8 +25,6 @@ export class StartRefusal extends Error {}
 /** For what the running calls have started to end with them. */
 const LAST_MOMENT_MS = 100;
 
-const LOOK_INTERVAL_MS = 1000;
-
 /** Serves on the standard streams, until they close or a signal comes. */
 export function runStdioProgram(program: StdioProgram): void {
   // The standard output is the protocol's.
@@ -35,14 +32,9 @@ export function runStdioProgram(program: StdioProgram): void {
 
   let close = () => {};
   const end = () => {
-    endWithApplication(); // At once: the runtime may end this program the hard way.
     close();
-    setTimeout(() => {
-      endWithApplication();
-      process.exit(0);
-    }, LAST_MOMENT_MS);
+    setTimeout(() => process.exit(0), LAST_MOMENT_MS);
   };
-  setInterval(endWithApplication, LOOK_INTERVAL_MS).unref();
   for (const signal of ['SIGTERM', 'SIGINT']) {
     process.on(signal, () => {
       console.error(`${program.name} received ${signal}, shutting down gracefully`);
@@ -64,12 +56,6 @@ export function runStdioProgram(program: StdioProgram): void {
     else console.error('Fatal error:', error);
     process.exit(1);
   }
-}
-
-/** When the application has died, the runtime ends by itself, but not every command that it has started for the model. */
-function endWithApplication(): void {
-  const { ZORVA_RUN_ID: run, ZORVA_APPLICATION_PID: application } = process.env;
-  if (run && application && !isProcessRunning(Number(application))) endProcessesWith(`ZORVA_RUN_ID=${run}`);
 }
 
 function readSwitches(args: string[], names: readonly string[]): Record<string, string> {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-export type ToolProgram = 'bridge-mcp-server' | 'session-mcp-server';
+export type ToolProgram = 'after-crash' | 'bridge-mcp-server' | 'session-mcp-server';
 
 let folder: string | undefined;
 
@@ -9,7 +9,7 @@ export function setToolProgramFolder(path: string): void {
   folder = path;
 }
 
-/** How a runtime starts one of our tool servers. Its switches follow the arguments. */
+/** How one of our programs is started. Its switches follow the arguments. */
 export function getToolProgram(name: ToolProgram): { command: string; args: string[] } {
   if (!folder) throw new Error(`Nobody has said where ${name} is`);
   return { command: process.execPath, args: [join(folder, `${name}.js`)] };

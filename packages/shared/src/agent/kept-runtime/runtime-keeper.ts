@@ -4,6 +4,7 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { getSessionPath } from '../../sessions/index.ts';
 import { debug, ensureFolder } from '../../utils/index.ts';
 import type { ToolCall } from '../gate/tool-call.ts';
+import { guardAgainstCrash } from './crash-guard.ts';
 import { Loopback } from './loopback.ts';
 import { RuntimeProcess } from './runtime-process.ts';
 import { prepareToolServers, type ToolSettings } from './tool-servers.ts';
@@ -107,6 +108,7 @@ export class RuntimeKeeper<Access> {
     this.#kept = kept;
 
     const { runtime, serverMark: mark } = process;
+    guardAgainstCrash(mark);
     loopback.serve('/call-llm', callLlm);
     await loopback.start();
     const conversation: Conversation = {

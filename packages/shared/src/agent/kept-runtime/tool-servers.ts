@@ -67,10 +67,6 @@ export function mapServers<Spelt>(
 function ownServer(program: ToolProgram, switches: Record<string, string>, own = {}): McpServerConfig {
   const { command, args } = getToolProgram(program);
   const inherited = Object.entries(process.env).filter(([name]) => OWN_VARIABLES.test(name));
-  const env = {
-    ...Object.fromEntries(inherited.map(([name, value = '']) => [name, value])),
-    ZORVA_APPLICATION_PID: String(process.pid),
-    ...own,
-  };
+  const env = { ...Object.fromEntries(inherited.map(([name, value = '']) => [name, value])), ...own };
   return { type: 'stdio', command, args: [...args, ...Object.entries(switches).flat()], env };
 }

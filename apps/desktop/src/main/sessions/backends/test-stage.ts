@@ -39,8 +39,13 @@ export async function prepareStage(backend: TestBackend): Promise<Stage> {
   // Where they find the installed packages.
   mkdirSync(inRepository('node_modules/.cache'), { recursive: true });
   const programs = mkdtempSync(inRepository('node_modules/.cache/tool-servers-'));
-  for (const name of ['session-mcp-server', 'bridge-mcp-server']) {
-    await bundleForNode(inRepository(`packages/${name}/src/index.ts`), join(programs, `${name}.js`));
+  const entries = {
+    'after-crash': 'packages/shared/src/agent/kept-runtime/after-crash.ts',
+    'session-mcp-server': 'packages/session-mcp-server/src/index.ts',
+    'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
+  };
+  for (const [name, entry] of Object.entries(entries)) {
+    await bundleForNode(inRepository(entry), join(programs, `${name}.js`));
   }
   writeFile(join(programs, 'package.json'), { type: 'module' });
   setToolProgramFolder(programs);
