@@ -137,7 +137,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     }
     if (!taskId || toolName !== 'Task') return [];
     this.#background.set(taskId, toolUseId);
-    return [{ type: 'task_backgrounded', taskId, ...common }];
+    return [{ type: 'task_backgrounded', taskId: toolUseId, ...common }]; // The model has named it, maybe like another.
   }
 
   #noteOutput(toolUseId: string | undefined, output: string): AgentEvent[] {

@@ -223,11 +223,11 @@ export class CopilotRuntime implements Runtime {
     });
   }
 
-  /** Of a detached command, the output is only in a file. */
+  /** Of a detached command, the output is only in a file. Its number is not told: each session counts from 0. */
   async #tellShell(event: Extract<AgentEvent, { type: 'shell_backgrounded' }>, tell: Tell): Promise<void> {
     const list = await this.#session?.rpc.tasks.list().catch(() => undefined);
     const shell = list?.tasks.find(({ id }) => id === event.shellId);
-    tell({ ...event, outputFile: shell?.type === 'shell' ? shell.logPath : undefined });
+    tell({ ...event, shellId: event.toolUseId, outputFile: shell?.type === 'shell' ? shell.logPath : undefined });
   }
 
   async #runTurn(tell: Tell, send: (session: CopilotSession) => Promise<unknown>): Promise<void> {

@@ -92,6 +92,16 @@ test('a command in the background is listed as long as it runs, and its output s
   expect(calls.find(({ taskId }) => taskId)).toMatchObject({ toolStatus: 'completed', toolResult: 'Thirteen' });
 });
 
+test('commands in the background of two sessions are told apart', async () => {
+  const ids = new Set<string | undefined>();
+  for (const word of ['river', 'brook']) {
+    const chat = await TestChat.start(stage, 'allow-all');
+    const input = { command: `echo ${word}`, description: 'Serve', mode: 'async', detach: true };
+    for (const { shellId } of await chat.call({ name: 'bash', input })) ids.add(shellId);
+  }
+  expect([...ids]).toEqual([expect.any(String), expect.any(String)]);
+});
+
 test('a configuration is checked by the text that is written, and a command runs where it was judged', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   const path = writeFile(join(chat.root, 'permissions.json'), '{}');
