@@ -38,7 +38,8 @@ export function TaskActionMenu({ call, sessionId, onShowOverlay }: TaskActionMen
   async function viewOutput(): Promise<void> {
     try {
       const output = (await window.appBridge.getTaskOutput(id)) || texts.outputUnavailable;
-      const command = toolIntent || (shellId ? 'shell task' : 'agent task');
+      const line = call.toolInput?.command;
+      const command = typeof line === 'string' ? line : toolIntent || texts.task;
       onShowOverlay({ type: 'terminal', toolType: 'bash', command, output, description: toolIntent });
     } catch (error) {
       reportFailure(texts.outputFailed, error);
