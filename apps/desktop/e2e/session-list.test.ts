@@ -113,9 +113,22 @@ test('sessions come by day, twenty at a time, and are walked by keyboard', async
 });
 
 test('a session that a link opens is in sight and marked, also far down in the list', async () => {
-  await show('allSessions/session/s40');
-  await expect.poll(selected).toBe('s40');
-  await expect.poll(async () => (await row('s40').boundingBox())?.y).toBeLessThan(800);
+  await show('allSessions/session/s44');
+  await expect.poll(selected).toBe('s44');
+  await expect.poll(async () => (await row('s44').boundingBox())?.y).toBeLessThan(800);
+  // Of the rows between the newest ones and it, only the nearest are drawn. The others come without a jump.
+  expect(await rowCount()).toBe(41);
+  const places = await row('s25').evaluate(async (element) => {
+    element.scrollIntoView();
+    const tops = [];
+    for (let frame = 0; frame < 20; frame++) {
+      tops.push(element.getBoundingClientRect().top);
+      await new Promise(requestAnimationFrame);
+    }
+    return tops;
+  });
+  expect(Math.max(...places) - Math.min(...places)).toBeLessThan(1);
+  await expect.poll(rowCount).toBe(45);
   await page.evaluate((detail) => dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail })), {
     route: 'allSessions/session/s1',
   });

@@ -6,6 +6,8 @@ export interface Section {
   key: string;
   label: string;
   sessions: SessionMeta[];
+  /** Rows before these are not drawn yet. */
+  loadBefore?: () => void;
 }
 
 const MINUTE = 60_000;

@@ -47,7 +47,14 @@ export function SessionList() {
   });
 
   // One flat list: a row that moves to another day stays the same element, with its focus and its open menu.
-  const children = sections.flatMap(({ key, label, sessions }) => [
+  const children = sections.flatMap(({ key, label, sessions, loadBefore }) => [
+    loadBefore && (
+      <div key={`gap:${rows.length}`} role="row">
+        <div role="gridcell">
+          <LoadMoreRow onReach={loadBefore} />
+        </div>
+      </div>
+    ),
     <SessionListSectionHeader key={`header:${key}`}>{label}</SessionListSectionHeader>,
     ...sessions.map((session, index) => (
       <SessionItem
@@ -123,7 +130,8 @@ export function SessionListSectionHeader({ children }: { children: ReactNode }) 
   return (
     <div
       role="row"
-      className="px-4 pt-3 pb-1.5 text-[11px] font-medium tracking-wider text-muted-foreground uppercase select-none"
+      // The rows hold their place when others come below this.
+      className="px-4 pt-3 pb-1.5 text-[11px] font-medium tracking-wider text-muted-foreground uppercase [overflow-anchor:none] select-none"
     >
       <span role="rowheader">{children}</span>
     </div>
@@ -149,7 +157,11 @@ function LoadMoreRow({ onReach }: { onReach: () => void }) {
     return () => observer.disconnect();
   }, []);
   return (
-    <div ref={ref} className="flex h-10 items-start justify-center text-sm text-muted-foreground">
+    // Rows that come in its place must not move those below it, which are being read.
+    <div
+      ref={ref}
+      className="flex h-10 items-start justify-center text-sm [overflow-anchor:none] text-muted-foreground"
+    >
       {isReached && <Spinner />}
     </div>
   );

@@ -14,6 +14,14 @@ import { useContentSearch } from './use-content-search.ts';
 
 const BATCH_SIZE = 20;
 
+/** Which rows are drawn, by their places: the newest up to `end`, and those around an open session far below them. */
+interface Drawn {
+  end: number;
+  far?: { start: number; end: number };
+}
+
+const FIRST_ROWS: Drawn = { end: BATCH_SIZE };
+
 /** What the list shows: a view's newest sessions by day or, from the second character of a query on, the results. */
 export function useListContent(filter: SessionFilter) {
   useAtomValue(tickAtom); // today becomes yesterday
@@ -38,8 +46,9 @@ export function useListContent(filter: SessionFilter) {
     searchLog.info('search:grouping:result', { matchingCount: inView.length, othersCount: others.length, exceeded });
   }, [results]);
 
-  const [page, setPage] = useState({ typed, limit: BATCH_SIZE });
-  if (page.typed !== typed) setPage({ typed, limit: BATCH_SIZE });
+  const [page, setPage] = useState({ typed, drawn: FIRST_ROWS });
+  if (page.typed !== typed) setPage({ typed, drawn: FIRST_ROWS });
+  const draw = (drawn: Drawn) => setPage({ typed, drawn });
 
   if (results) {
     const { inView, others, exceededLimit } = results;
@@ -57,20 +66,36 @@ export function useListContent(filter: SessionFilter) {
   }
 
   const isInView = createMatcher(filter, chips);
-  const found = findFirst(sessions, isInView, page.limit + 1);
-  const rows = found.slice(0, page.limit);
+  const { end, far } = page.drawn;
+  const found = findFirst(sessions, isInView, (far?.end ?? end) + 1);
+  const newest = found.slice(0, end);
+  const farRows = far ? found.slice(far.start, far.end) : [];
+  const rows = [...newest, ...farRows];
   // A link or a notification can open a session that lies far down in the list.
   const shown = sessions.find(({ id }) => id === shownId);
   if (shown && !rows.includes(shown) && isInView(shown)) {
     const place = sessions.slice(0, sessions.indexOf(shown)).filter(isInView).length;
-    setPage({ typed, limit: place + BATCH_SIZE });
+    draw(joined({ end, far: { start: place - BATCH_SIZE, end: place + BATCH_SIZE } }));
   }
+  const [firstFar, ...otherFar] = groupSessionsByDate(farRows);
+  const fillGap =
+    far && (() => draw(joined({ end: end + BATCH_SIZE, far: { ...far, start: far.start - BATCH_SIZE } })));
+  const extend = () =>
+    draw(far && firstFar ? { end, far: { ...far, end: far.end + BATCH_SIZE } } : { end: end + BATCH_SIZE });
   return {
-    sections: groupSessionsByDate(rows),
+    sections: [
+      ...groupSessionsByDate(newest),
+      ...(firstFar ? [{ ...firstFar, key: `far-${firstFar.key}`, loadBefore: fillGap }, ...otherFar] : []),
+    ],
     rows,
     isListed: isInView,
-    loadMore: found.length > rows.length ? () => setPage({ typed, limit: page.limit + BATCH_SIZE }) : undefined,
+    loadMore: found.length > (firstFar && far ? far.end : end) ? extend : undefined,
   };
+}
+
+/** Without a gap where there is nothing left in it. */
+function joined({ end, far }: Drawn): Drawn {
+  return far && far.start <= end ? { end: Math.max(end, far.end) } : { end, far };
 }
 
 /** Stops there: of ten thousand sessions, twenty are shown. */
