@@ -87,6 +87,14 @@ beforeAll(async () => {
         fence('ts', 'const isColoured = true;'),
       );
 
+      const lines = Array.from({ length: 200 }, (_, line) => `${line + 1}\t${'wide '.repeat(200)}`).join('\n');
+      const reading = { toolName: 'Read', toolInput: { file_path: './wide.txt' }, toolResult: lines };
+      await addSession({
+        id: 'wide',
+        name: 'wide',
+        messages: storedMessages({ type: 'tool', content: '', ...reading }, { type: 'assistant', content: 'Read.' }),
+      });
+
       const edit = (name: string) => ({
         type: 'tool' as const,
         content: '',
@@ -161,6 +169,20 @@ test('the rows of a large table come as the reader does', async () => {
     )
     .toBeLessThan(0);
   expect(await heading.boundingBox()).toEqual(place);
+  await escapeFrom(page, 'dialog');
+});
+
+test('wide code has its scroll bar in sight in the whole window, and the wheel works beside the code too', async () => {
+  await openSession(page, 'wide');
+  await page.getByText('Steps Completed').click();
+  await button(/wide\.txt/).click();
+  const code = overlay().locator('[data-scrolls-itself]');
+  await code.waitFor();
+  expect(await code.evaluate((view) => view.scrollWidth - view.clientWidth)).toBeGreaterThan(0);
+  expect(await code.evaluate((view) => view.getBoundingClientRect().bottom - innerHeight)).toBeLessThan(0);
+  await page.mouse.move(5, 400);
+  await page.mouse.wheel(0, 300);
+  await expect.poll(() => code.evaluate((view) => view.scrollTop)).toBe(300);
   await escapeFrom(page, 'dialog');
 });
 

@@ -24,7 +24,11 @@ export function ShikiCodeViewer({ code, language, filePath = '', startLine = 1, 
     [code, startLine],
   );
   return (
-    <div className={cn('size-full overflow-auto bg-background', className)}>
+    <div
+      className={cn('size-full overflow-auto bg-background outline-hidden', className)}
+      data-scrolls-itself
+      tabIndex={0}
+    >
       <div className="flex min-h-full w-max min-w-full">
         <pre
           aria-hidden

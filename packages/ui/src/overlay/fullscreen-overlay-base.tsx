@@ -1,5 +1,13 @@
 import { Dialog } from 'radix-ui';
-import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
+import {
+  type ComponentProps,
+  type CSSProperties,
+  type ReactNode,
+  useEffect,
+  useRef,
+  useState,
+  type WheelEvent,
+} from 'react';
 import { stripAnsi } from '../code/ansi.ts';
 import { usePlatform } from '../context/platform.tsx';
 import { cn } from '../lib/cn.ts';
@@ -94,6 +102,7 @@ export function OverlayBody({ error, children, ...props }: { error?: OverlayErro
     <div
       tabIndex={-1}
       className="mask-fade-y min-h-0 flex-1 scroll-pt-[24px] overflow-y-auto py-[24px] outline-hidden"
+      onWheel={scrollFromBeside}
       {...props}
     >
       <div className="flex min-h-full flex-col justify-center has-[[data-scrolls-itself]]:h-full">
@@ -106,6 +115,13 @@ export function OverlayBody({ error, children, ...props }: { error?: OverlayErro
       </div>
     </div>
   );
+}
+
+/** The wheel works in the whole window, also beside a narrow card that scrolls itself. */
+function scrollFromBeside({ currentTarget, target, deltaY, ctrlKey }: WheelEvent<HTMLElement>): void {
+  const scroller = currentTarget.querySelector('[data-scrolls-itself]');
+  const isBeside = target instanceof Node && currentTarget.contains(target) && !scroller?.contains(target);
+  if (isBeside && !ctrlKey) scroller?.scrollBy({ top: deltaY });
 }
 
 export function OverlayErrorBanner({ label, message }: OverlayError) {

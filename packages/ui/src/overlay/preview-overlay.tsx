@@ -49,7 +49,7 @@ export function ContentFrame({
   children: ReactNode;
 }) {
   return (
-    <div className="flex justify-center px-6">
+    <div className="flex min-h-0 justify-center px-6">
       <div
         className={cn(
           OVERLAY_CARD,

@@ -114,7 +114,7 @@ export function JSONPreviewOverlay({
       error={failure('Parse Error', error)}
     >
       <ContentFrame title="JSON">
-        <div className="overflow-x-auto p-5 select-text">
+        <div className="overflow-auto p-5 outline-hidden select-text" data-scrolls-itself tabIndex={0}>
           <Suspense>
             <JsonTree data={data} />
           </Suspense>
