@@ -37,8 +37,7 @@ function loadSource(icon?: string) {
 test.each([
   ['an emoji wins over a file', '🍵', { 'sources/a/icon.png': 'png' }, 'emoji:🍵'],
   ['a downloaded file wins over its address', 'http://a.test/i', { 'sources/a/icon.webp': 'webp' }, 'webp'],
-  ['a page may not load the other kind', 'http://a.test/i.png', {}, 'https://a.test/logo'],
-  ['without the file, the address', 'https://a.test/i.png', {}, 'https://a.test/i.png'],
+  ['without the file, the address', 'http://a.test/i.png', {}, 'http://a.test/i.png'],
   ['a file that the source names', './mark.png', { 'sources/a/mark.png': 'mark', 'sources/a/icon.png': 'png' }, 'mark'],
   ['a JPEG is found', undefined, { 'sources/a/icon.jpg': 'jpg' }, 'jpg'],
   [

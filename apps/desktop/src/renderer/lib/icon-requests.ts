@@ -64,9 +64,9 @@ export function configuredIcon({ iconValue }: IconRequest): ResolvedEntityIcon |
   return { kind: 'emoji', value: iconValue, colorable: false };
 }
 
-/** The image's address, when the configuration names one that a page may load. */
+/** The image's address, when the configuration names one. */
 export function configuredAddress({ iconValue }: IconRequest): string | undefined {
-  return typeof iconValue === 'string' && iconValue.startsWith('https://') ? iconValue : undefined;
+  return typeof iconValue === 'string' && isIconUrl(iconValue) ? iconValue : undefined;
 }
 
 function serviceUrlOf(config: FolderSourceConfig): string | undefined {
