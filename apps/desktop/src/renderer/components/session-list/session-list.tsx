@@ -1,3 +1,4 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { atom, useAtomValue } from 'jotai';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
@@ -22,6 +23,9 @@ const currentFilterAtom = atom((get) => {
   const state = get(navigationStateAtom);
   return state.navigator === 'sessions' ? state.filter : ALL_SESSIONS;
 });
+
+/** When rows come between others, the browser holds a row in its place, and not what stands above the new ones. */
+const NO_ANCHOR = '[overflow-anchor:none]';
 
 const setQuery = (query: string) => store.set(searchQueryAtom, query);
 
@@ -49,7 +53,7 @@ export function SessionList() {
   // One flat list: a row that moves to another day stays the same element, with its focus and its open menu.
   const children = sections.flatMap(({ key, label, sessions, loadBefore }) => [
     loadBefore && (
-      <div key={`gap:${rows.length}`} role="row">
+      <div key={`gap:${rows.length}`} role="row" className={NO_ANCHOR}>
         <div role="gridcell">
           <LoadMoreRow onReach={loadBefore} />
         </div>
@@ -130,8 +134,10 @@ export function SessionListSectionHeader({ children }: { children: ReactNode }) 
   return (
     <div
       role="row"
-      // The rows hold their place when others come below this.
-      className="px-4 pt-3 pb-1.5 text-[11px] font-medium tracking-wider text-muted-foreground uppercase [overflow-anchor:none] select-none"
+      className={cn(
+        NO_ANCHOR,
+        'px-4 pt-3 pb-1.5 text-[11px] font-medium tracking-wider text-muted-foreground uppercase select-none',
+      )}
     >
       <span role="rowheader">{children}</span>
     </div>
@@ -151,17 +157,13 @@ function LoadMoreRow({ onReach }: { onReach: () => void }) {
     if (!ref.current) return;
     const observer = new IntersectionObserver((entries) => entries.some((entry) => entry.isIntersecting) && reach(), {
       root: ref.current.closest('[data-radix-scroll-area-viewport]'),
-      rootMargin: '100px',
+      rootMargin: '400px', // out of sight, where the browser can still hold the rows in their place
     });
     observer.observe(ref.current);
     return () => observer.disconnect();
   }, []);
   return (
-    // Rows that come in its place must not move those below it, which are being read.
-    <div
-      ref={ref}
-      className="flex h-10 items-start justify-center text-sm [overflow-anchor:none] text-muted-foreground"
-    >
+    <div ref={ref} className="flex h-10 items-start justify-center text-sm text-muted-foreground">
       {isReached && <Spinner />}
     </div>
   );

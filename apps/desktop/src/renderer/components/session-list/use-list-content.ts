@@ -14,7 +14,7 @@ import { useContentSearch } from './use-content-search.ts';
 
 const BATCH_SIZE = 20;
 
-/** Which rows are drawn, by their places: the newest up to `end`, and those around an open session far below them. */
+/** Which rows are drawn, by their places: the newest up to `end`, and those around the open session far below them. */
 interface Drawn {
   end: number;
   far?: { start: number; end: number };
@@ -71,17 +71,18 @@ export function useListContent(filter: SessionFilter) {
   const newest = found.slice(0, end);
   const farRows = far ? found.slice(far.start, far.end) : [];
   const rows = [...newest, ...farRows];
-  // A link or a notification can open a session that lies far down in the list.
   const shown = sessions.find(({ id }) => id === shownId);
-  if (shown && !rows.includes(shown) && isInView(shown)) {
+  if (far && !(shown && farRows.includes(shown))) {
+    draw({ end });
+  } else if (shown && !rows.includes(shown) && isInView(shown)) {
+    // A link or a notification has opened it.
     const place = sessions.slice(0, sessions.indexOf(shown)).filter(isInView).length;
     draw(joined({ end, far: { start: place - BATCH_SIZE, end: place + BATCH_SIZE } }));
   }
   const [firstFar, ...otherFar] = groupSessionsByDate(farRows);
   const fillGap =
     far && (() => draw(joined({ end: end + BATCH_SIZE, far: { ...far, start: far.start - BATCH_SIZE } })));
-  const extend = () =>
-    draw(far && firstFar ? { end, far: { ...far, end: far.end + BATCH_SIZE } } : { end: end + BATCH_SIZE });
+  const extend = () => draw(far ? { end, far: { ...far, end: far.end + BATCH_SIZE } } : { end: end + BATCH_SIZE });
   return {
     sections: [
       ...groupSessionsByDate(newest),
@@ -89,7 +90,7 @@ export function useListContent(filter: SessionFilter) {
     ],
     rows,
     isListed: isInView,
-    loadMore: found.length > (firstFar && far ? far.end : end) ? extend : undefined,
+    loadMore: found.length > (far?.end ?? end) ? extend : undefined,
   };
 }
 
