@@ -124,7 +124,7 @@ test('a session is shown with a status that exists', () => {
   expect(validateSessionStatus(root, 'blocked', config)).toBe('blocked');
   expect(validateSessionStatus(root, '', config)).toBe('todo');
   expect(console.warn).not.toHaveBeenCalled();
-  expect(validateSessionStatus(root, 'blocked')).toBe('todo');
+  expect([1, 2].map(() => validateSessionStatus(root, 'blocked'))).toEqual(['todo', 'todo']);
   expect(console.warn).toHaveBeenCalledOnce();
   expect([getStatusCategory(root, 'done'), getStatusCategory(root, 'blocked')]).toEqual(['closed', null]);
 });

@@ -98,6 +98,9 @@ export function getStatusCategory(
   return getStatus(workspaceRoot, statusId, config)?.category ?? null;
 }
 
+/** Sessions keep a deleted status, and every list of them asks for it: the log needs to hear of it once. */
+const reportedMissing = new Set<string>();
+
 /** The status that a session is shown with: its own, or "todo" when it has none or the workspace no longer has it. */
 export function validateSessionStatus(
   workspaceRoot: string,
@@ -108,9 +111,13 @@ export function validateSessionStatus(
   if (isValidStatusId(workspaceRoot, statusId, config)) return statusId;
   // A damaged file does not say which statuses are gone, and the session's next save would make the guess last.
   if (isStatusFileDamaged(workspaceRoot)) return statusId;
-  console.warn(
-    `[validateSessionStatus] Invalid status '${statusId}' for workspace, falling back to 'todo'. The status may have been deleted.`,
-  );
+  const missing = `${workspaceRoot}:${statusId}`;
+  if (!reportedMissing.has(missing)) {
+    reportedMissing.add(missing);
+    console.warn(
+      `[validateSessionStatus] Invalid status '${statusId}' for workspace, falling back to 'todo'. The status may have been deleted.`,
+    );
+  }
   return 'todo';
 }
 
