@@ -29,6 +29,9 @@ export type Outcome = 'complete' | 'interrupted' | 'error';
 const INTERRUPTION_NOTE =
   '\n\n<system-reminder>The previous assistant response was interrupted by the user and may be incomplete. ' +
   'Do not repeat or continue the interrupted response unless asked. Focus on the new message above.</system-reminder>';
+const REPETITION_NOTE =
+  '\n\n<system-reminder>The application ended before you answered the message above, and has now sent it again. If the ' +
+  'same text stands right before it without an answer, the user sent it only once: act on it once.</system-reminder>';
 
 /** Brings the turn's message to the agent, and what the agent does into the conversation. Never fails. */
 export async function answerMessage(
@@ -90,8 +93,12 @@ async function chat(registry: SessionRegistry, agents: TurnAgents, turn: Running
   const { wasInterrupted } = session;
   session.wasInterrupted = false;
   let refusal: TypedError | undefined;
-  const note = wasInterrupted && !isCommand ? INTERRUPTION_NOTE : '';
-  for await (const event of agent.chat(text + describeUnseen(unseen) + note, attachments)) {
+  const notes = [
+    outgoing.isSentAgain && session.sdkSessionId ? REPETITION_NOTE : '',
+    describeUnseen(unseen),
+    wasInterrupted ? INTERRUPTION_NOTE : '',
+  ];
+  for await (const event of agent.chat(isCommand ? text : text + notes.join(''), attachments)) {
     if (!turn.isCurrent) return 'interrupted';
     refusal = applyAgentEvent(registry, session, turn, event);
     if (refusal) break;

@@ -122,6 +122,7 @@ function toOutgoing({ id, content, attachments, ultrathink }: StoredMessage): Ou
     attachments: attachments?.map(readAgain),
     storedAttachments: attachments,
     options: ultrathink ? { ultrathinkEnabled: true } : undefined,
+    isSentAgain: true,
   };
 }
 

@@ -56,6 +56,8 @@ export interface OutgoingMessage {
   /** Their copies in the session's folder. */
   storedAttachments?: StoredAttachment[];
   options?: SendMessageOptions;
+  /** The application ended before an answer began. The runtime may have the message already. */
+  isSentAgain?: boolean;
 }
 
 /** A stored session, made just now or long ago. Its conversation is read when it is needed. */

@@ -435,6 +435,15 @@ test('what waited when the application ended is sent first', async () => {
   expect(agentOf(session)?.received).toEqual(['Test', 'Commit']);
 });
 
+test('an agent that may have a message from before the end is told that it comes again', async () => {
+  const waiting = { id: 'message-3', type: 'user' as const, content: 'Test', isQueued: true };
+  const fields = { sdkSessionId: 'conversation', messages: [...conversation, waiting] };
+  const session = await workspace.addSession('261221-brave-otter', fields);
+  await turns.sendMessage(session.id, 'Commit');
+  await answerAll(session);
+  expect(agentOf(session)?.received).toEqual([expect.stringMatching(/^Test\n[^]*sent it again/), 'Commit']);
+});
+
 describe('a plan that waits for the compaction', () => {
   const compacted: AgentEvent = { type: 'info', message: 'Compacted Conversation' };
   const execution = 'Read the plan at /plans/move.md and execute it.';
