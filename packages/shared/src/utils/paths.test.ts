@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { expect, test } from 'vitest';
-import { expandPath, isEntryName, toPortablePath } from './paths.ts';
+import { expandPath, isEntryName, shortenHomePaths, toPortablePath } from './paths.ts';
 
 const home = homedir();
 
@@ -23,6 +23,15 @@ test.each([
   ['/srv/x/../y', '/srv/y'],
   ['~/already', '~/already'],
 ])('%s is stored as %s', (path, portable) => expect(toPortablePath(path)).toBe(portable));
+
+test.each([
+  [`${home}/shop and ${home}`, '~/shop and ~'],
+  [`It is in ${home}.`, 'It is in ~.'],
+  [`cc -I${home}/include -L${home}/lib`, 'cc -I~/include -L~/lib'],
+  [`{"log":"done\\n${home}/shop"}`, '{"log":"done\\n~/shop"}'],
+  [`PATH=/bin:${home}/bin`, 'PATH=/bin:~/bin'],
+  [`/mnt${home} ${home}.old ${home}-2`, `/mnt${home} ${home}.old ${home}-2`],
+])('the home folder is shortened in %j', (text, short) => expect(shortenHomePaths(text)).toBe(short));
 
 test.each(['', '.', '..', 'a/b', '..\\a', 'a\0', undefined])('%j names no entry of a folder', (name) =>
   expect(isEntryName(name)).toBe(false),

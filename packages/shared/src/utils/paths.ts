@@ -34,11 +34,18 @@ export function toPortablePath(path: string | undefined): string | undefined {
   return normalized;
 }
 
+/**
+ * What may stand before a path: no part of a longer path, but a compiler's option (`-I/home/ann/include`), or a line
+ * break as JSON has it.
+ */
+const BEFORE_A_PATH = String.raw`(?<=^|[^\w.-]|(?:^|[^\w.-])-[A-Za-z]|\\[nrt])`;
+
 /** The text with "~" wherever it names the home folder. */
 export function shortenHomePaths(text: string): string {
   const home = homedir();
   const names = [...new Set([home, normalizePath(home)])].map(escapeRegex).join('|');
-  return text.replace(new RegExp(`(?<![\\w.-])(${names})(?![\\w.-])`, 'g'), '~');
+  // A dot may be the sentence's.
+  return text.replace(new RegExp(String.raw`${BEFORE_A_PATH}(${names})(?![\w-]|\.[\w-])`, 'g'), '~');
 }
 
 /** With "/" between its parts, whatever the platform. */
