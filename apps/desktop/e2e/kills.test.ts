@@ -1,8 +1,11 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { loadSession } from '@zorva-agent/shared/sessions';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { go, send, started } from './window-driver.ts';
+import { composer, go, send, started } from './window-driver.ts';
 
 // Nobody asks a killed application to save anything.
 
@@ -15,7 +18,9 @@ beforeAll(async () => {
   sample = await startSample({
     withSessions: false,
     prepare: ({ addSession }) =>
-      Promise.all(['busy', 'beginning'].map((id) => addSession({ id, name: id, permissionMode: 'allow-all' }))),
+      Promise.all(
+        ['busy', 'beginning', 'waiting'].map((id) => addSession({ id, name: id, permissionMode: 'allow-all' })),
+      ),
   });
   sample.provider.use(
     { when: 'Count', reply: [tool('echo first'), { text: numbers.join(' '), pieces: 2000, delayMs: 100 }] },
@@ -64,4 +69,19 @@ test('a message that no agent has begun to answer is answered after the next sta
   const again = await openIn('beginning');
   await expect.poll(() => shown(again)).toMatch('Here you are.');
   expect(stored('beginning').filter(({ type }) => type === 'user')).toHaveLength(1);
+});
+
+test('what was sent into a busy turn stays a draft until it is stored', async () => {
+  isSilent = true;
+  const drafts = () => readFileSync(join(configDir(sample.home), 'drafts.json'), 'utf8');
+  const page = await openIn('waiting');
+  const asked = sample.provider.requests.length;
+  await send(page, 'Begin');
+  await expect.poll(() => sample.provider.requests.length).toBeGreaterThan(asked);
+  await composer(page).fill('Long thought about');
+  await expect.poll(drafts).toMatch('Long thought about');
+  await composer(page).press('Enter');
+  await expect.poll(drafts).not.toMatch('Long thought about');
+  await sample.application.quit('SIGKILL');
+  expect(stored('waiting')).toMatchObject([{ content: 'Begin' }, { content: 'Long thought about' }]);
 });

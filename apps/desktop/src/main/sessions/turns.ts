@@ -11,7 +11,7 @@ import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession, OutgoingMessage, Turn } from './managed-session.ts';
 import { createMessage } from './messages.ts';
 import { setSessionStatus } from './metadata.ts';
-import { persistSession } from './persistence.ts';
+import { flushSession, persistSession } from './persistence.ts';
 import { getLastAnswer, isSessionBeingViewed, markSessionRead } from './read-state.ts';
 import { RunningTurn } from './running-turn.ts';
 import { changeStored } from './session-changes.ts';
@@ -77,7 +77,8 @@ export class SessionTurns {
     session.messages.push(message);
     session.lastMessageRole = 'user';
     persistSession(session);
-    forgetDraft(session, text);
+    // At once: when the application is killed, the text has to be somewhere.
+    void flushSession(session).then(() => forgetDraft(session, text));
     const { optimisticMessageId } = options;
     const status = mustWait ? 'queued' : 'accepted';
     this.#registry.sendEvent(session, { type: 'user_message', message, status, optimisticMessageId });

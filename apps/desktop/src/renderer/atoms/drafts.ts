@@ -55,7 +55,8 @@ export function forgetSentText(id: string, text: string): void {
     if (own.trim() !== text.trim()) return saveSoon(subjectOf(id), () => save(id));
     setDraftText(id, '');
   }
-  saveAtOnce(id);
+  // Not at once: the message is still on its way to the disk, and a kill must not take both.
+  saveSoon(subjectOf(id), () => save(id));
 }
 
 /** Puts back what could not be sent, in front of what was typed since. */

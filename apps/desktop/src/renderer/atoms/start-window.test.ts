@@ -238,6 +238,7 @@ test('a text is stored until its message is accepted, which takes an equal draft
   expect(lastStored()).toEqual(['a', 'first \nfirst']);
 
   accepted('first');
+  await saveAll();
   expect([getDraft('a'), lastStored()]).toEqual(['first', ['a', 'first']]);
   accepted('first', 'processing');
   bridge.setDraft.mockClear();
@@ -245,6 +246,7 @@ test('a text is stored until its message is accepted, which takes an equal draft
   await saveAll();
   expect([getDraft('a'), lastStored()]).toEqual(['first', ['a', 'first']]);
   accepted('first'); // from another window
+  await saveAll();
   expect([getDraft('a'), lastStored()]).toEqual(['', ['a', '']]);
 });
 
