@@ -145,7 +145,7 @@ describe('an agent', () => {
     expect(events).toContainEqual(
       expect.objectContaining({ result: 'Updated user preferences: name, location.city', isError: false }),
     );
-    expect(events.filter(({ type }) => type === 'status' || type === 'complete')).toEqual([{ type: 'complete' }]);
+    expect(events.filter(({ type }) => type === 'status' || type === 'complete')).toMatchObject([{ type: 'complete' }]);
     expect(loadPreferences()).toMatchObject({ name: 'Ann', location: { city: 'Osaka' } });
 
     const notes = (await readTurn(agent.chat('Go on'))).filter(({ type }) => type === 'info');
@@ -158,7 +158,7 @@ describe('an agent', () => {
       false,
       [expect.objectContaining({ type: 'text_complete', text: 'Done' }), expect.objectContaining({ type: 'complete' })],
     ],
-    ['stopped', [expect.objectContaining({ type: 'tool_result' }), { type: 'complete' }]],
+    ['stopped', [expect.objectContaining({ type: 'tool_result' }), expect.objectContaining({ type: 'complete' })]],
   ])('asks for a source that is not switched on (%s)', async (isActivated, ending) => {
     const { agent, session } = createTestAgent();
     const config = {

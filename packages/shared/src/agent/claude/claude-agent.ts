@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Options, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
-import type { AbortReason, AgentEvent, McpServerConfig, TypedError } from '@zorva-agent/core';
+import type { AbortReason, AgentEvent, McpServerConfig, TurnUsage, TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import {
   DEFAULT_MODEL,
@@ -228,12 +228,12 @@ export class ClaudeAgent extends BaseAgent {
     if (turn.stopReason) {
       if (!turn.isHeard && !turn.isCommand) this.#unheard = turn;
       if (turn.stopReason === 'user_stop') yield { type: 'status', message: 'Interrupted' };
-      yield { type: 'complete' };
+      yield { type: 'complete', usage: adapter.getUsage() };
       return;
     }
     await run.ended;
     const note = turn.isRetry ? null : this.#prepareRetry(turn, { error: failure, stderr: run.stderr });
-    if (note === null) return yield* this.#tellFailure(failure, run);
+    if (note === null) return yield* this.#tellFailure(failure, run, adapter.getUsage());
     yield { type: 'info', message: note };
     yield* this.#answer(turn);
   }
@@ -252,10 +252,10 @@ export class ClaudeAgent extends BaseAgent {
     return 'Repairing configuration file...';
   }
 
-  async *#tellFailure(error: unknown, run?: ClaudeRun): AgentEventStream {
+  async *#tellFailure(error: unknown, run?: ClaudeRun, usage?: TurnUsage): AgentEventStream {
     const { connectionSlug } = this.#connection;
     yield { type: 'typed_error', error: await explainFailure({ error, run, cwd: this.#cwd, connectionSlug }) };
-    yield { type: 'complete' };
+    yield { type: 'complete', usage };
   }
 
   #keepConversationId(id: string | undefined): void {

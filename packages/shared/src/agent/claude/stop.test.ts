@@ -6,7 +6,7 @@ const provider = await prepareFakeModel();
 afterAll(() => provider.close());
 
 describe('a stop ends the turn at once, and all that it has started', () => {
-  const ending = [{ type: 'status', message: 'Interrupted' }, { type: 'complete' }];
+  const ending = [{ type: 'status', message: 'Interrupted' }, expect.objectContaining({ type: 'complete' })];
 
   test('during text, of which both sides keep what was said', async () => {
     provider.use({

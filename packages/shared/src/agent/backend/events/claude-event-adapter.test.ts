@@ -143,5 +143,5 @@ test('what the model has used is not lost when it is stopped', () => {
   const messages = readRecording('turn');
   for (const message of messages.slice(0, -1)) adapter.adapt(message);
   const calls = messages.filter((message) => JSON.stringify(message).includes('"output_tokens":7'));
-  expect(adapter.flushPending()).toMatchObject([{ type: 'usage_update', usage: { outputTokens: 7 * calls.length } }]);
+  expect(adapter.getUsage()).toMatchObject({ outputTokens: 7 * calls.length });
 });

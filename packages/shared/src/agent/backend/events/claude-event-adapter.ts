@@ -67,11 +67,14 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     }
   }
 
-  /** What the model had said and used when the query was broken off. */
+  /** What the model had said when the query was broken off. */
   flushPending(): AgentEvent[] {
-    const texts = this.#answer.end(false);
-    if (!this.#context) return texts;
-    return [...texts, { type: 'usage_update', usage: { ...this.#context, outputTokens: this.#outputTokens } }];
+    return this.#answer.end(false);
+  }
+
+  /** What the model has used so far. The result tells more. */
+  getUsage(): TurnUsage | undefined {
+    return this.#context && { ...this.#context, outputTokens: this.#outputTokens };
   }
 
   #adaptStreamEvent({ event, parent_tool_use_id: parent }: SDKPartialAssistantMessage): AgentEvent[] {
