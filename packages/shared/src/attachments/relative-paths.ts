@@ -11,7 +11,7 @@ const PATH_KEYS = new Set(['file_path', 'path', 'directory', 'folder', 'source',
 export function formatToolInputPaths(input: Record<string, unknown>, folder?: string): Record<string, unknown> {
   if (!folder) return input;
   const format = (key: string, value: unknown) =>
-    PATH_KEYS.has(key) && typeof value === 'string' ? shortened(value, folder) : value;
+    PATH_KEYS.has(key) && typeof value === 'string' ? formatSinglePathToRelative(value, folder) : value;
   return Object.fromEntries(Object.entries(input).map(([key, value]) => [key, format(key, value)]));
 }
 
@@ -21,7 +21,7 @@ export function formatPathsToRelative(text: string, folder?: string): string {
   return text.replace(new RegExp(`(?<![\\w.~/\\\\-])${escapeRegex(folder)}[/\\\\](?=[^\\s/\\\\])`, 'g'), './');
 }
 
-function shortened(path: string, folder: string): string {
+function formatSinglePathToRelative(path: string, folder: string): string {
   const inside = isAbsolute(path) && pathStartsWith(path, folder) && relative(folder, path);
   return inside ? `./${inside}` : path;
 }

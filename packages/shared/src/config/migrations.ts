@@ -40,9 +40,9 @@ export function migrateLegacyLlmConnectionsConfig(): void {
   const isFirstTime = !config.llmConnections;
   const connections = (config.llmConnections ??= makeConnections(older));
   ensureDefaultLlmConnection(config);
-  connections.forEach(fillInProviderType);
+  connections.forEach(migrateLlmConnection);
   backfillAllConnectionModels(connections);
-  migrateModelDefaults(config, older);
+  migrateModelDefaultsToConnections(config, older);
   // A connection made just now keeps the built-in list whole.
   if (!isFirstTime) {
     connections.forEach(migrateOpus45ToOpus46);
@@ -150,7 +150,7 @@ function findConnectionKind(
 const PROVIDER_TYPES = { anthropic: 'anthropic', openai: 'openai', 'openai-compat': 'openai_compat' } as const;
 
 /** Of a connection from the time when `type` said where it leads. */
-function fillInProviderType(connection: LlmConnection): void {
+function migrateLlmConnection(connection: LlmConnection): void {
   const { providerType, type, authType, baseUrl } = connection;
   if (providerType || !type) return;
   connection.providerType = PROVIDER_TYPES[type];
@@ -172,7 +172,10 @@ function backfillAllConnectionModels(connections: LlmConnection[]): void {
 }
 
 /** Hands the models that the user had chosen to the connections of their family. */
-function migrateModelDefaults({ llmConnections = [], defaultLlmConnection }: StoredConfig, older: OlderSettings): void {
+function migrateModelDefaultsToConnections(
+  { llmConnections = [], defaultLlmConnection }: StoredConfig,
+  older: OlderSettings,
+): void {
   const { anthropicBaseUrl, customModel, model } = older;
   const chosen = { ...older.modelDefaults };
   // At an address of the user's own, the model chosen for it counts.

@@ -10,7 +10,7 @@ import {
 } from '../validation/index.ts';
 import { isValidProviderAuthCombination } from './connection-rules.ts';
 
-const workspaceSchema = z.object({
+const WorkspaceSchema = z.object({
   id: z.string().min(1),
   name: z.string().min(1),
   slug: z.string().optional(),
@@ -19,7 +19,7 @@ const workspaceSchema = z.object({
   iconUrl: z.string().optional(),
 });
 
-export const llmConnectionSchema = z.object({
+export const LlmConnectionSchema = z.object({
   slug: z.string().min(1),
   name: z.string().min(1),
   providerType: z.enum(['anthropic', 'anthropic_compat', 'openai', 'openai_compat', 'bedrock', 'vertex', 'copilot']),
@@ -40,15 +40,15 @@ export const llmConnectionSchema = z.object({
   createdAt: z.number(),
 });
 
-const storedConfigSchema = z.object({
-  workspaces: z.array(workspaceSchema),
+const StoredConfigSchema = z.object({
+  workspaces: z.array(WorkspaceSchema),
   activeWorkspaceId: z.string().nullable(),
   activeSessionId: z.string().nullable(),
-  llmConnections: z.array(llmConnectionSchema).optional(),
+  llmConnections: z.array(LlmConnectionSchema).optional(),
   defaultLlmConnection: z.string().optional(),
 });
 
-const userPreferencesSchema = z.object({
+const UserPreferencesSchema = z.object({
   name: z.string().optional(),
   timezone: z.string().optional(),
   location: z
@@ -67,7 +67,7 @@ export function validateConfig(): ValidationResult {
     join(CONFIG_DIR, file),
     file,
     missing,
-    (text) => validateJson(text, file, storedConfigSchema, findConfigIssues),
+    (text) => validateJson(text, file, StoredConfigSchema, findConfigIssues),
     'Invalid JSON',
   );
 }
@@ -81,7 +81,7 @@ export function validatePreferences(): ValidationResult {
     file,
     warning('', 'Preferences file does not exist (using defaults)'),
     (text) =>
-      validateJson(text, file, userPreferencesSchema, ({ name, timezone }) => [
+      validateJson(text, file, UserPreferencesSchema, ({ name, timezone }) => [
         ...(name ? [] : [warning('name', 'User name is not set', 'Setting a name helps personalize agent responses')]),
         ...(timezone
           ? []
@@ -91,7 +91,7 @@ export function validatePreferences(): ValidationResult {
   );
 }
 
-function findConfigIssues(config: z.infer<typeof storedConfigSchema>): ValidationIssue[] {
+function findConfigIssues(config: z.infer<typeof StoredConfigSchema>): ValidationIssue[] {
   const { workspaces, activeWorkspaceId, llmConnections = [], defaultLlmConnection } = config;
   const { error, warning } = issuesOf('config.json');
   const issues: ValidationIssue[] = [];

@@ -21,7 +21,7 @@ import {
 
 /** `file` is the name in what is found. */
 export function validatePermissionsContent(text: string, file = 'permissions.json'): ValidationResult {
-  return validateJson(text, file, PermissionsConfigSchema, (rules) => findBadPatterns(rules, file));
+  return validateJson(text, file, PermissionsConfigSchema, (rules) => validatePermissionsConfig(rules, file));
 }
 
 export function validatePermissionsFile(path: string, file: string): ValidationResult {
@@ -57,7 +57,7 @@ export function validateAllPermissions(workspaceRoot: string): ValidationResult 
   ]);
 }
 
-function findBadPatterns(rules: PermissionsConfigFile, file: string): ValidationIssue[] {
+function validatePermissionsConfig(rules: PermissionsConfigFile, file: string): ValidationIssue[] {
   const patterns = [
     ...(rules.allowedBashPatterns ?? []).map((entry, i) => [`allowedBashPatterns[${i}]`, patternOf(entry)] as const),
     ...(rules.allowedMcpPatterns ?? []).map((entry, i) => [`allowedMcpPatterns[${i}]`, patternOf(entry)] as const),

@@ -4,7 +4,7 @@ import {
   getLlmConnection,
   getLlmConnections,
   setDefaultLlmConnection,
-  llmConnectionSchema,
+  LlmConnectionSchema,
 } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import * as z from 'zod';
@@ -29,8 +29,8 @@ const setupSchema = z.object({
 const connectionSchema = z.object({
   slug: text.min(1),
   name: text,
-  providerType: llmConnectionSchema.shape.providerType,
-  authType: llmConnectionSchema.shape.authType,
+  providerType: LlmConnectionSchema.shape.providerType,
+  authType: LlmConnectionSchema.shape.authType,
   baseUrl: text.nullish(),
   models: z.array(z.union([text, z.looseObject({ id: text })])).nullish(),
   defaultModel: text.nullish(),

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import {
   createConfigWatcher,
-  llmConnectionSchema,
+  LlmConnectionSchema,
   loadStoredConfig,
   type ConfigWatcher,
   type ConfigWatcherCallbacks,
@@ -116,7 +116,7 @@ export class ConfigReactions {
 /** The check asks for more than the windows need: who adds a connection by hand seldom gives it a `createdAt`. */
 function canShowConfig(): boolean {
   const config = loadStoredConfig();
-  const connections = llmConnectionSchema.omit({ createdAt: true }).array().optional();
+  const connections = LlmConnectionSchema.omit({ createdAt: true }).array().optional();
   return config !== null && connections.safeParse(config.llmConnections).success;
 }
 
