@@ -87,7 +87,7 @@ async function findValidToken(
 ): Promise<ClaudeTokenResult> {
   const { id, credential } = await find(subscription, connectionSlug);
   if (!credential?.value) return { accessToken: null };
-  if (!isRefused && !isEnding(credential)) return { accessToken: credential.value };
+  if (!isRefused && !isTokenExpired(credential)) return { accessToken: credential.value };
   const { refreshToken } = credential;
   if (!refreshToken) {
     debug('[auth] No refresh token available, cannot refresh expired token');
@@ -138,7 +138,7 @@ async function renew(
   refreshToken: string,
 ): Promise<StoredCredential> {
   const kept = unstored.get(refreshToken);
-  if (kept && !isEnding(kept)) return kept;
+  if (kept && !isTokenExpired(kept)) return kept;
   const tokens = await subscription.refresh(kept?.refreshToken ?? refreshToken);
   if (!tokens) {
     debug('[auth] Token refresh failed - credentials will be cleared');
@@ -171,6 +171,6 @@ async function find(
 }
 
 /** A token without a known end is good until the provider refuses it. */
-function isEnding({ expiresAt }: StoredCredential): boolean {
+function isTokenExpired({ expiresAt }: StoredCredential): boolean {
   return getCredentialManager().isExpired({ expiresAt });
 }

@@ -26,7 +26,7 @@ const EMAIL_SCOPE = scope('userinfo.email');
 /** Fails with the reason when the person does not get in. */
 export async function startGoogleOAuth(request: SignInRequest): Promise<SignInResult> {
   const { googleOAuthClientId, googleOAuthClientSecret } = request.api;
-  const { name, scopes } = chooseScopes(request);
+  const { name, scopes } = getGoogleScopes(request);
   const client = findClient(googleOAuthClientId, googleOAuthClientSecret);
   if (!client) {
     throw new Error(
@@ -77,7 +77,7 @@ function findClient(clientId?: string, clientSecret?: string): { client_id: stri
   return client_id && client_secret ? { client_id, client_secret } : null;
 }
 
-function chooseScopes({ slug, api }: SignInRequest): RequestedScopes {
+function getGoogleScopes({ slug, api }: SignInRequest): RequestedScopes {
   if (api.googleScopes?.length) return { name: 'Google API', scopes: api.googleScopes };
   const service = api.googleService ?? inferGoogleServiceFromUrl(api.baseUrl);
   if (service) return { name: service, scopes: GOOGLE_SERVICE_SCOPES[service] };

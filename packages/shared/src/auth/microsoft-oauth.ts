@@ -25,7 +25,7 @@ const COMMON_SCOPES = [permission('User.Read'), 'offline_access'];
 
 /** Fails with the reason when the person does not get in. */
 export async function startMicrosoftOAuth(request: SignInRequest): Promise<SignInResult> {
-  const { name, scopes } = chooseScopes(request);
+  const { name, scopes } = getMicrosoftScopes(request);
   const client = getClient();
   request.onStatus(`Starting ${name} OAuth flow...`);
   const tokens = await requestTokensWithPkce(request, {
@@ -57,7 +57,7 @@ function getClient(): { client_id: string } {
   throw new Error('Microsoft OAuth not configured. Set MICROSOFT_OAUTH_CLIENT_ID environment variable.');
 }
 
-function chooseScopes({ slug, api }: SignInRequest): RequestedScopes {
+function getMicrosoftScopes({ slug, api }: SignInRequest): RequestedScopes {
   if (api.microsoftScopes?.length) return { name: 'Microsoft API', scopes: api.microsoftScopes };
   const service = api.microsoftService ?? inferMicrosoftServiceFromUrl(api.baseUrl);
   if (service) return { name: service, scopes: MICROSOFT_SERVICE_SCOPES[service] };

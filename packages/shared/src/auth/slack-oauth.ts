@@ -47,7 +47,7 @@ const answerSchema = z.object({
 
 /** Fails with the reason when the person does not get in. */
 export async function startSlackOAuth(request: SignInRequest): Promise<SignInResult> {
-  const { name, scopes } = chooseScopes(request);
+  const { name, scopes } = getSlackScopes(request);
   const { clientId, authorization } = getClient();
   const relay = oauthSettings.SLACK_RELAY_BASE_URL?.replace(/\/$/, '');
   if (!relay) throw new Error('Slack OAuth not configured. Set SLACK_RELAY_BASE_URL environment variable.');
@@ -92,7 +92,7 @@ function getClient(): { clientId: string; authorization: string } {
   return { clientId, authorization: `Basic ${Buffer.from(`${clientId}:${secret}`).toString('base64')}` };
 }
 
-function chooseScopes({ api }: SignInRequest): RequestedScopes {
+function getSlackScopes({ api }: SignInRequest): RequestedScopes {
   if (api.slackUserScopes?.length) return { name: 'Slack', scopes: api.slackUserScopes };
   const service = api.slackService ?? 'full';
   return { name: `Slack ${service}`, scopes: SLACK_SERVICE_SCOPES[service] };

@@ -24,7 +24,7 @@ export interface UnusableFile {
 
 type CredentialFile =
   | { state: 'missing' }
-  | { state: 'open'; store: CredentialStore; salt: Buffer; hasOldKey: boolean }
+  | { state: 'open'; store: CredentialStoreFile; salt: Buffer; hasOldKey: boolean }
   | UnusableFile;
 
 const credentialStoreSchema = z.object({
@@ -34,7 +34,7 @@ const credentialStoreSchema = z.object({
   metadata: z.object({ createdAt: z.number(), updatedAt: z.number() }),
 });
 
-type CredentialStore = z.infer<typeof credentialStoreSchema>;
+type CredentialStoreFile = z.infer<typeof credentialStoreSchema>;
 
 /**
  * The credentials in their encrypted file. Another instance of the application may share it, so each operation reads it
@@ -56,7 +56,7 @@ export class SecureStorageBackend {
 
   get(id: CredentialId): Promise<StoredCredential | null> {
     return this.enqueue(async () => {
-      const file = await this.load();
+      const file = await this.loadStore();
       return file.state === 'open' ? (file.store.credentials[credentialIdToAccount(id)] ?? null) : null;
     });
   }
@@ -64,7 +64,7 @@ export class SecureStorageBackend {
   /** In the order in which they were first stored. */
   list(filter: CredentialFilter = {}): Promise<CredentialId[]> {
     return this.enqueue(async () => {
-      const file = await this.load();
+      const file = await this.loadStore();
       if (file.state !== 'open') return [];
       const ids = Object.keys(file.store.credentials).map(accountToCredentialId);
       return ids.filter((id) => id !== null).filter((id) => passes(id, filter));
@@ -74,7 +74,7 @@ export class SecureStorageBackend {
   /** Why there are no credentials although there is a file. */
   findProblem(): Promise<UnusableFile | null> {
     return this.enqueue(async () => {
-      const file = await this.load();
+      const file = await this.loadStore();
       return file.state === 'missing' || file.state === 'open' ? null : file;
     });
   }
@@ -135,7 +135,7 @@ export class SecureStorageBackend {
   }
 
   /** `edit` answers whether there is anything to write. */
-  private async change(edit: (credentials: CredentialStore['credentials']) => boolean): Promise<boolean> {
+  private async change(edit: (credentials: CredentialStoreFile['credentials']) => boolean): Promise<boolean> {
     const passwords = await this.passwords();
     return whileLocked(lockFile(), async () => {
       const file = await this.read(passwords);
@@ -158,7 +158,7 @@ export class SecureStorageBackend {
     console.error(`[credentials] ${file.reason}. A new one takes its place. Kept as ${kept}`);
   }
 
-  private async load(): Promise<CredentialFile> {
+  private async loadStore(): Promise<CredentialFile> {
     const file = await this.read(await this.passwords());
     if (file.state === 'unreadable') debug(`[CredentialManager] Error reading from ${this.name}: ${file.reason}`);
     if (file.state === 'open' && file.hasOldKey) {
@@ -233,13 +233,13 @@ function closeToOthers(): void {
   }
 }
 
-function newStore(): CredentialStore {
+function newStore(): CredentialStoreFile {
   const now = Date.now();
   return { version: 1, credentials: {}, metadata: { createdAt: now, updatedAt: now } };
 }
 
 /** Null when it is malformed. The parser's own error would quote from the secrets. */
-function parseStore(text: string): CredentialStore | null {
+function parseStore(text: string): CredentialStoreFile | null {
   try {
     return credentialStoreSchema.parse(JSON.parse(text));
   } catch {
