@@ -20,6 +20,6 @@ export { listCopilotModels } from './copilot/index.ts';
 export { removeAbandonedRuntimeFolders } from './kept-runtime/private-folders.ts';
 export type { ListedModel } from './kept-runtime/types.ts';
 export { setInterceptorPath } from './core/claude-options.ts';
-export { isMcpToolAllowedInExploreMode, isReadOnlyMcpTool, parseMcpName } from './gate/index.ts';
+export { isMcpToolAllowedInExploreMode, isReadOnlyMcpToolWithConfig, parseMcpName } from './gate/index.ts';
 export { getPermissionMode, setPermissionMode } from './mode-manager.ts';
 export { isRuntimeCommand } from './runtime-commands.ts';

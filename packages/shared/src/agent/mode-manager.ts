@@ -4,12 +4,12 @@ import { nextPermissionMode, PERMISSION_MODE_CONFIG } from '../permissions/modes
 
 // The mode of each session that has an agent. All agents of one session share it.
 
-interface SessionMode {
+interface ModeState {
   mode: PermissionMode;
   listeners: Set<(mode: PermissionMode) => void>;
 }
 
-const sessions = new Map<string, SessionMode>();
+const sessions = new Map<string, ModeState>();
 
 /** "ask" for a session whose mode nobody has set. */
 export function getPermissionMode(sessionId: string): PermissionMode {
@@ -64,7 +64,7 @@ export function formatSessionState(
   ].join('\n');
 }
 
-function openSession(sessionId: string): SessionMode {
+function openSession(sessionId: string): ModeState {
   const session = sessions.get(sessionId) ?? { mode: 'ask', listeners: new Set() };
   sessions.set(sessionId, session);
   return session;

@@ -37,7 +37,7 @@ export async function handleLargeResponse(response: ToolResponse): Promise<strin
   if (tokens <= TOKEN_LIMIT) return null;
   debug(`[large response] ${context.toolName}: ${text.length} characters, ~${tokens} tokens`);
 
-  const path = saveResponse(response);
+  const path = saveLargeResponse(response);
   const reference = path
     ? [
         `Full data saved to: ${join(response.sessionPath, path)}`,
@@ -54,7 +54,7 @@ export async function handleLargeResponse(response: ToolResponse): Promise<strin
 }
 
 /** Answers the file's path in the session's folder; null when it cannot be written. */
-function saveResponse({ text, sessionPath, context: { toolName, path = '' } }: ToolResponse): string | null {
+function saveLargeResponse({ text, sessionPath, context: { toolName, path = '' } }: ToolResponse): string | null {
   const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 23);
   const label = path.replace(/[^a-z\d]/gi, '_').slice(0, 30);
   const name = `${time}_${toolName.replace(/[^\w.-]/g, '_')}_${label}`;

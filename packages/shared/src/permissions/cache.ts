@@ -1,5 +1,5 @@
 import { isEntryName } from '../utils/index.ts';
-import { mergeRules, type MergedPermissionsConfig } from './merged-rules.ts';
+import { buildMergedConfig, type MergedPermissionsConfig } from './merged-rules.ts';
 import {
   getDefaultPermissionsPath,
   getSourcePermissionsPath,
@@ -29,7 +29,7 @@ class PermissionsConfigCache {
     const cached = this.#merged.get(key);
     if (cached) return cached.rules;
 
-    const rules = mergeRules(workspaceRootPath, [
+    const rules = buildMergedConfig(workspaceRootPath, [
       { file: loadPermissionsFile(getDefaultPermissionsPath()) },
       { file: loadPermissionsFile(getWorkspacePermissionsPath(workspaceRootPath)) },
       ...sourceSlugs.map((sourceSlug) => ({

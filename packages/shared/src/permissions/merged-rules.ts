@@ -36,7 +36,7 @@ interface RulesFile {
 }
 
 /** Every file adds to those before it; none takes anything back. */
-export function mergeRules(workspaceRootPath: string, files: RulesFile[]): MergedPermissionsConfig {
+export function buildMergedConfig(workspaceRootPath: string, files: RulesFile[]): MergedPermissionsConfig {
   const all = files.map(({ file, sourceSlug }) => compileRules(file ?? {}, sourceSlug));
   return {
     ...SAFE_MODE_CONFIG,

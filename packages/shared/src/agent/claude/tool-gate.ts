@@ -29,7 +29,7 @@ export function createToolGate(
       kind: 'refuse',
       reason: `${name} cannot be judged, and does not run: ${reasonOf(error)}`,
     }));
-    if (verdict.kind === 'refuse') return deny(verdict.reason);
+    if (verdict.kind === 'refuse') return blockWithReason(verdict.reason);
     letThrough.add(id);
     const updatedInput = verdict.updatedInput ?? readable;
     return { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'allow', updatedInput } };
@@ -56,7 +56,7 @@ function withReadablePaths(input: unknown): Record<string, unknown> | undefined 
   return call && { ...call, command: withSlashes(call.command) };
 }
 
-function deny(permissionDecisionReason: string) {
+function blockWithReason(permissionDecisionReason: string) {
   return {
     hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'deny', permissionDecisionReason },
   } as const;

@@ -45,14 +45,14 @@ function analyzePatternMismatch(untrimmed: string, patterns: Patterns): Mismatch
     failedAtPosition: best.accepted,
     failedToken,
     bestMatchPattern: best.pattern,
-    suggestion: suggest(command, failedToken, best.pattern.comment),
+    suggestion: generateMismatchSuggestion(command, failedToken, best.pattern.comment),
   };
 }
 
 const WITH_SUBCOMMANDS = ['git', 'gh', 'docker', 'kubectl', 'npm', 'yarn', 'cargo'];
 const COMMON_SUBCOMMANDS = ['status', 'log', 'diff', 'show', 'branch', 'list', 'view', 'get', 'describe'];
 
-function suggest(command: string, failedToken: string, comment?: string): string | undefined {
+function generateMismatchSuggestion(command: string, failedToken: string, comment?: string): string | undefined {
   const [first = '', ...others] = command.split(/\s+/);
   const program = first.toLowerCase();
   if (failedToken.startsWith('-')) {

@@ -2,7 +2,7 @@ import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { getPowerShellRejectionReason } from './powershell.ts';
 import type { JudgementOptions } from './redirections.ts';
 import type { BashRejectionReason } from './rejection.ts';
-import { judgeScript } from './script.ts';
+import { validateBashCommand } from './script.ts';
 
 /** Null for a command that only reads and may run in Explore mode. */
 export function getBashRejectionReason(
@@ -25,7 +25,7 @@ export function getBashRejectionReason(
         'Windows CMD syntax (if/for/set/copy/move) is not supported in Explore mode. Use PowerShell equivalents or bash commands instead.',
     };
   }
-  return judgeScript(command, config, options);
+  return validateBashCommand(command, config, options);
 }
 
 function looksLikeCmdBuiltin(command: string): boolean {

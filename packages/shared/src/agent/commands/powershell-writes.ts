@@ -3,7 +3,7 @@ import { isRunByPrograms } from './planted-code.ts';
 import type { PowerShellElement, PowerShellNode } from './powershell-syntax.ts';
 
 /** The file that a command or a redirection writes to, when it is plain which one that is. */
-export function writeTargetOf({ type, elements }: PowerShellNode): string | null {
+export function extractPowerShellWriteTarget({ type, elements }: PowerShellNode): string | null {
   const target = type === 'FileRedirectionAst' ? elements[0] : findFileArgument(elements);
   const path = target?.type === 'StringConstantExpressionAst' ? target.detail : null;
   return path !== null && isAbsolute(path) && !/[*?[\]`]/.test(path) && !isRunByPrograms(path) ? path : null;

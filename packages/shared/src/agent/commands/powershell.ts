@@ -4,7 +4,7 @@ import { foldersAfter, type Folders } from './folder-orders.ts';
 import { noSafePattern } from './hints.ts';
 import { parsePowerShell, type PowerShellNode } from './powershell-syntax.ts';
 import { readCommand } from './powershell-words.ts';
-import { writeTargetOf } from './powershell-writes.ts';
+import { extractPowerShellWriteTarget } from './powershell-writes.ts';
 import { HELP_PATTERNS } from './programs/index.ts';
 import type { JudgementOptions } from './redirections.ts';
 import type { BashRejectionReason } from './rejection.ts';
@@ -29,7 +29,7 @@ export function getPowerShellRejectionReason(
   const lastCommand = nodes.findLast(({ type }) => type === 'CommandAst');
   for (const node of nodes) {
     // Of the commands only the last one may write: the others are read-only.
-    const target = node.type !== 'CommandAst' || node === lastCommand ? writeTargetOf(node) : null;
+    const target = node.type !== 'CommandAst' || node === lastCommand ? extractPowerShellWriteTarget(node) : null;
     if (target !== null && mayWriteTo?.(target)) continue;
     const words = node.type === 'CommandAst' ? readCommand(node.elements) : [];
     folders = foldersAfter(words, folders);
@@ -104,7 +104,7 @@ function judgeCommand(
   }
   if (invocation === 'Ampersand') return substitution('{ }', 'Call operator (&) executes commands/scripts');
   const name = words[0]?.text.replace(/^.*\\/s, '').toLowerCase() ?? '';
-  if (CHANGING_COMMANDS.has(name)) return noSafePattern(words.map(({ text }) => text).join(' '), patterns);
+  if (DANGEROUS_CMDLETS.has(name)) return noSafePattern(words.map(({ text }) => text).join(' '), patterns);
   // To a cmdlet or a function `--help` is a text like any other: `mkdir --help` makes a folder.
   const known = EXPLAINS_ITSELF.test(name) ? patterns : patterns.filter(({ source }) => !HELP_PATTERNS.has(source));
   return judgeSimpleCommand(words, [...known, PASSING_ON], folders);
@@ -121,7 +121,7 @@ function toPattern(source: string): MergedPermissionsConfig['readOnlyBashPattern
 }
 
 /** No rule lets these through. */
-const CHANGING_COMMANDS = new Set(
+const DANGEROUS_CMDLETS = new Set(
   [
     'out-file set-content add-content new-item copy-item move-item remove-item rename-item clear-content',
     'invoke-expression iex invoke-command icm start-process start saps invoke-item ii',

@@ -24,7 +24,7 @@ interface Context {
 const MAX_SIZE = 2000;
 
 /** The first thing in a bash script that speaks against running it, or null. */
-export function judgeScript(
+export function validateBashCommand(
   source: string,
   { readOnlyBashPatterns: patterns }: MergedPermissionsConfig,
   options: JudgementOptions,

@@ -4,7 +4,7 @@ import { loadSkillBySlug } from '../../skills/index.ts';
 import { debug, paths } from '../../utils/index.ts';
 import { extractWorkspaceSlug } from '../../workspaces/index.ts';
 import { toToolCall } from '../gate/index.ts';
-import { withoutLabels } from '../interceptor/labels.ts';
+import { stripToolMetadata } from '../interceptor/labels.ts';
 import { validateConfigWrite } from './config-write.ts';
 
 type Input = Record<string, unknown>;
@@ -32,7 +32,7 @@ export function prepareToolInput(toolName: string, toolInput: unknown, context: 
       ? objectToSkill(input, context)
       : validateConfigWrite({ name, input: expanded }, context.workspace.rootPath, context.cwd);
   if (reason) return { kind: 'refuse', reason };
-  const updatedInput = withoutLabels(name === 'Skill' ? qualifySkillName(expanded, context) : expanded);
+  const updatedInput = stripToolMetadata(name === 'Skill' ? qualifySkillName(expanded, context) : expanded);
   return updatedInput === input ? { kind: 'ready' } : { kind: 'ready', updatedInput };
 }
 

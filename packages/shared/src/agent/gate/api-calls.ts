@@ -33,7 +33,7 @@ const SLACK_READING = new RegExp(
 );
 
 /** Whether a rule lets a request that is no reading one pass in Explore mode. */
-export function isAllowedCall({ method, path }: ApiCall, rules: MergedPermissionsConfig): boolean {
+export function isApiCallAllowedWithConfig({ method, path }: ApiCall, rules: MergedPermissionsConfig): boolean {
   // "/delete#/search" and "/search/../delete" match a rule for searching, and are sent as "/delete". Some servers also
   // read "%2F" as "/", "%252E" as "." and "..;" as "..".
   const isSentAsWritten = !/[#\\\s]|(?:^|\/|%(?:25)*(?:2f|5c))(?:\.|%(?:25)*2e){1,2}(?:[/?;%]|$)/i.test(path);

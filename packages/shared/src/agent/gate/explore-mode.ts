@@ -5,13 +5,13 @@ import {
   getBashRejectionReason,
   type Shell,
 } from '../commands/index.ts';
-import { isAllowedCall, readApiCall } from './api-calls.ts';
+import { isApiCallAllowedWithConfig, readApiCall } from './api-calls.ts';
 import { askAbout } from './ask-mode.ts';
 import { asksEachTime, isHarmless } from './harmless-tools.ts';
-import { isReadOnlyMcpTool } from './mcp-tools.ts';
+import { isReadOnlyMcpToolWithConfig } from './mcp-tools.ts';
 import {
   explainApiCall,
-  explainBlockedTool,
+  getBlockReasonWithConfig,
   explainIsolation,
   explainMissingCommand,
   explainWrite,
@@ -42,22 +42,22 @@ export function isMcpToolAllowedInExploreMode(
   rules: MergedPermissionsConfig,
   hints: ToolHints = {},
 ): boolean {
-  return !isBlocked(name, rules) && isReadOnlyMcpTool(name, rules, hints);
+  return !isBlocked(name, rules) && isReadOnlyMcpToolWithConfig(name, rules, hints);
 }
 
 function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
   const { name, input } = call;
   // Every set of rules blocks the file tools: their targets decide.
   if (isWritingTool(name)) return objectToWriting(call, rules, session);
-  if (isBlocked(name, rules)) return explainBlockedTool(name, rules);
+  if (isBlocked(name, rules)) return getBlockReasonWithConfig(name, rules);
   if (isHarmless(call, session)) return null;
   const shell = shellOf(name);
   if (shell) return objectToCommand(call, shell, rules, session);
 
   const apiCall = readApiCall(call, session.workspaceRootPath);
-  if (apiCall) return isAllowedCall(apiCall, rules) ? null : explainApiCall(apiCall, rules);
-  if (isReadOnlyMcpTool(name, rules, session.hints)) return null;
-  return input.isolation ? explainIsolation(rules) : explainBlockedTool(name, rules);
+  if (apiCall) return isApiCallAllowedWithConfig(apiCall, rules) ? null : explainApiCall(apiCall, rules);
+  if (isReadOnlyMcpToolWithConfig(name, rules, session.hints)) return null;
+  return input.isolation ? explainIsolation(rules) : getBlockReasonWithConfig(name, rules);
 }
 
 function isBlocked(name: string, { blockedTools }: MergedPermissionsConfig): boolean {
@@ -68,9 +68,9 @@ function isBlocked(name: string, { blockedTools }: MergedPermissionsConfig): boo
 
 function objectToWriting(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
   const targets = writeTargets(call);
-  if (targets.length === 0) return explainBlockedTool(call.name, rules);
+  if (targets.length === 0) return getBlockReasonWithConfig(call.name, rules);
   for (const target of targets) {
-    if (typeof target !== 'string') return explainBlockedTool(call.name, rules);
+    if (typeof target !== 'string') return getBlockReasonWithConfig(call.name, rules);
     if (mayWriteInSession(target, session) || matchesAllowedWritePath(target, rules.allowedWritePaths)) continue;
     return explainWrite(call.name, target, rules, session);
   }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { SAFE_MODE_CONFIG } from '../../permissions/index.ts';
-import { isReadOnlyMcpTool } from './mcp-tools.ts';
+import { isReadOnlyMcpToolWithConfig } from './mcp-tools.ts';
 import type { ToolHints } from './tool-call.ts';
 
 const BUILT_IN_RULES = join(import.meta.dirname, '../../../../../apps/desktop/resources/permissions/default.json');
@@ -11,7 +11,7 @@ const builtIn = (JSON.parse(readFileSync(BUILT_IN_RULES, 'utf8')) as { allowedMc
 
 function isOpen(tool: string, hints?: ToolHints, ownRules: string[] = [], server = 'crm'): boolean {
   const readOnlyMcpPatterns = [...builtIn.map(({ pattern }) => pattern), ...ownRules].map((text) => new RegExp(text));
-  return isReadOnlyMcpTool(`mcp__${server}__${tool}`, { ...SAFE_MODE_CONFIG, readOnlyMcpPatterns }, hints);
+  return isReadOnlyMcpToolWithConfig(`mcp__${server}__${tool}`, { ...SAFE_MODE_CONFIG, readOnlyMcpPatterns }, hints);
 }
 
 test.each([

@@ -21,7 +21,11 @@ const MANY =
  * Whether the tool may run in Explore mode. Its server's hints decide; where it gives none, the name has to be one of
  * reading. Every other tool needs a rule that names it.
  */
-export function isReadOnlyMcpTool(name: string, rules: MergedPermissionsConfig, hints: ToolHints = {}): boolean {
+export function isReadOnlyMcpToolWithConfig(
+  name: string,
+  rules: MergedPermissionsConfig,
+  hints: ToolHints = {},
+): boolean {
   const { server, tool } = parseMcpName(name) ?? {};
   if (!server || !tool) return false;
   const { readOnlyHint, destructiveHint } = hints;

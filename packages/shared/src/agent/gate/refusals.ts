@@ -8,7 +8,7 @@ import { isInSession } from './write-access.ts';
 
 type Rules = Pick<MergedPermissionsConfig, 'displayName' | 'shortcutHint'>;
 
-export function explainBlockedTool(name: string, rules: Rules): string {
+export function getBlockReasonWithConfig(name: string, rules: Rules): string {
   const blocked = (what: string, purpose: string) =>
     `${what} blocked in ${rules.displayName}. ${switchMode(purpose, rules)}`;
   if (shellOf(name)) return blocked(`${name} commands are`, 'run commands');

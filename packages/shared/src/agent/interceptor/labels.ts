@@ -53,11 +53,11 @@ export async function takeLabels(toolUseId: string, input: Fields, keep: KeepLab
   const intent = textIn(input._intent);
   const displayName = textIn(input._displayName);
   if (intent || displayName) await keep(toolUseId, { intent, displayName, timestamp: Date.now() });
-  return withoutLabels(input);
+  return stripToolMetadata(input);
 }
 
 /** The input as the tool knows it: the very object when it has no labels. */
-export function withoutLabels(input: Fields): Fields {
+export function stripToolMetadata(input: Fields): Fields {
   if (!isLabelled(input)) return input;
   const { _intent, _displayName, ...ownInput } = input;
   return ownInput;
