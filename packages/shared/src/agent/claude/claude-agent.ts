@@ -35,7 +35,7 @@ import { getShortAnswer } from './short-answer.ts';
 import { linkSkillPlugins, nameWorkspacePlugin } from './skill-plugins.ts';
 import { createToolGate } from './tool-gate.ts';
 import { joinMessages, type Turn, type UserMessage } from './turn.ts';
-import { buildCommand, buildUserMessage } from './user-message.ts';
+import { buildCommand, buildSDKUserMessage } from './user-message.ts';
 import { withoutMessage } from './without-message.ts';
 
 const NO_ANSWER = 'The agent ended without an answer';
@@ -306,7 +306,7 @@ export class ClaudeAgent extends BaseAgent {
     if (isCommand) return { ...buildCommand(message), uuid: id };
     const context = this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState());
     if (this.#recoveryContext) context.push(this.#recoveryContext);
-    return { ...buildUserMessage(context, message, attachments), uuid: id };
+    return { ...buildSDKUserMessage(context, message, attachments), uuid: id };
   }
 
   async #buildOptions(turn: Turn): Promise<Options> {

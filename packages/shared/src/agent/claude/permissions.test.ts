@@ -7,7 +7,7 @@ import { afterAll, describe, expect, test } from 'vitest';
 import { startClaudeRun } from './claude-run.ts';
 import { createTestAgent, prepareFakeModel, readTurn, type TestAgent } from './test-agent.ts';
 import { createToolGate } from './tool-gate.ts';
-import { buildUserMessage } from './user-message.ts';
+import { buildSDKUserMessage } from './user-message.ts';
 
 const provider = await prepareFakeModel();
 afterAll(() => provider.close());
@@ -88,7 +88,7 @@ describe('every call passes the permission mode', () => {
     const { folder } = createTestAgent();
     const run = await startClaudeRun({
       connectionSlug: 'fake',
-      message: buildUserMessage([], reason),
+      message: buildSDKUserMessage([], reason),
       options: { cwd: folder, ...damage(createToolGate(() => Promise.reject(new Error('no rules')))) },
     });
     for await (const { type } of run.messages) if (type === 'result') break;

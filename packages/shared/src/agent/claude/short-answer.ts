@@ -3,7 +3,7 @@ import { getResultError } from '../backend/events/index.ts';
 import { mapSDKErrorToTypedError } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';
 import { startClaudeRun, type RunRequest } from './claude-run.ts';
-import { buildUserMessage } from './user-message.ts';
+import { buildSDKUserMessage } from './user-message.ts';
 
 const TIME_LIMIT_MS = 5 * 60_000;
 const ONLY_THE_TEXT = 'Reply with ONLY the requested text. No explanation.';
@@ -18,7 +18,7 @@ export async function getShortAnswer(
 ): Promise<string> {
   const run = await startClaudeRun({
     ...connection,
-    message: buildUserMessage([], prompt),
+    message: buildSDKUserMessage([], prompt),
     options: { model, systemPrompt, tools: [], maxTurns: 1, maxThinkingTokens: 0, persistSession: false },
   });
   const kill = () => run.kill();

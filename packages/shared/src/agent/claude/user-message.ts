@@ -4,7 +4,11 @@ import type { SentAttachment } from '../backend/types.ts';
 type Block = Exclude<SDKUserMessage['message']['content'], string>[number];
 
 /** The message with what the model has to know in front of it. */
-export function buildUserMessage(context: string[], text: string, attachments: SentAttachment[] = []): SDKUserMessage {
+export function buildSDKUserMessage(
+  context: string[],
+  text: string,
+  attachments: SentAttachment[] = [],
+): SDKUserMessage {
   // The runtime would take it for a command, and the model would not get it.
   const ownText = text.startsWith('/') ? ` ${text}` : text;
   return toMessage([

@@ -5,7 +5,7 @@ import { ANTHROPIC_URL } from '../interceptor/index.ts';
 import { NO_PERMISSION } from './definitions.ts';
 
 /** A line for the user, and what is wrong, if anything is. */
-export interface ConnectionCheck {
+export interface DiagnosticCheckResult {
   detail: string;
   problem?: Pick<TypedError, 'code' | 'title' | 'message'>;
 }
@@ -13,7 +13,7 @@ export interface ConnectionCheck {
 const TIME_LIMIT_MS = 4000;
 
 /** Whether the provider of a connection answers, and takes its key. Without a slug it is the default connection. */
-export async function checkConnection(slug = getDefaultLlmConnection()): Promise<ConnectionCheck> {
+export async function checkConnection(slug = getDefaultLlmConnection()): Promise<DiagnosticCheckResult> {
   const connection = getLlmConnection(slug ?? '');
   const hasApi = connection && ['anthropic', 'anthropic_compat'].includes(connection.providerType);
   // The runtime goes through a proxy, and this process would not.
@@ -54,7 +54,7 @@ async function askForModels(address: string, apiKey: string | null): Promise<num
   return response.status;
 }
 
-function judge(status: number, label: string, hasKey: boolean): ConnectionCheck {
+function judge(status: number, label: string, hasKey: boolean): DiagnosticCheckResult {
   if (status >= 500)
     return {
       detail: `✗ ${label}: Service error (${status})`,

@@ -16,8 +16,8 @@ const SHELL_EXECUTABLES = ['/bin/zsh', '/bin/bash', '/bin/sh', 'zsh', 'bash', 's
 export function parseReadCommand(command: string): ReadCommandInfo | null {
   const [program, ...args] = wordsOf(command);
   if (program === undefined) return null;
-  const inner = SHELL_EXECUTABLES.includes(program) && findInnerCommand(args);
-  const read = inner ? parseReadCommand(inner) : findRead(program, args);
+  const inner = SHELL_EXECUTABLES.includes(program) && getInnerCommand(args);
+  const read = inner ? parseReadCommand(inner) : parseDirectReadCommand(program, args);
   return read && { ...read, originalCommand: command };
 }
 
@@ -37,12 +37,12 @@ function wordsOf(command: string): string[] {
 }
 
 /** What `bash -lc 'cat notes.txt'` runs. */
-function findInnerCommand(args: string[]): string | undefined {
+function getInnerCommand(args: string[]): string | undefined {
   const index = args.findIndex((arg) => !arg.startsWith('-'));
   return args.slice(0, index).some((arg) => /^-\w*c$/.test(arg)) ? args[index] : undefined;
 }
 
-function findRead(program: string, args: string[]): Omit<ReadCommandInfo, 'originalCommand'> | null {
+function parseDirectReadCommand(program: string, args: string[]): Omit<ReadCommandInfo, 'originalCommand'> | null {
   const filePath = args.at(-1);
   if (filePath === undefined || filePath.startsWith('-')) return null;
   const options = args.slice(0, -1).join(' ');
