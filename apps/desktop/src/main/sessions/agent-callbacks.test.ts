@@ -17,7 +17,7 @@ test('a new conversation hears the last six messages before the one that it answ
     say('waiting', { isQueued: true }),
   ];
   const outgoing = { messageId: 'asked now', text: '' };
-  session.turn = { outgoing, isStopRequested: false, isAuthRetry: false };
+  session.turn = { outgoing, stopRequested: false, authRetryAttempted: false };
   const told = createConversationCallbacks(session).getRecoveryMessages?.();
   expect(told?.map(({ content }) => content)).toEqual(['2', '3', '4', '5', '6', '7']);
 });

@@ -16,7 +16,7 @@ let sent: SessionEvent[];
 beforeEach(async () => {
   workspace = new TestWorkspace();
   session = await workspace.addSession('261221-brave-otter', { messages: [] });
-  turn = { outgoing: { messageId: 'message-1', text: 'Hello' }, isStopRequested: false, isAuthRetry: false };
+  turn = { outgoing: { messageId: 'message-1', text: 'Hello' }, stopRequested: false, authRetryAttempted: false };
   Object.assign(session, { turn, messagesLoaded: true });
 });
 
@@ -145,7 +145,7 @@ describe('a failure', () => {
     expect(apply({ type: 'typed_error', error: expired })).toBe(expired);
     expect([sent, session.messages]).toEqual([[], []]);
     for (const state of [{ isAuthRetry: true }, { isStopRequested: true }]) {
-      turn = session.turn = { ...turn, isAuthRetry: false, isStopRequested: false, ...state };
+      turn = session.turn = { ...turn, authRetryAttempted: false, stopRequested: false, ...state };
       expect(apply({ type: 'typed_error', error: expired })).toBeUndefined();
       expect(sent).toMatchObject([{ type: 'typed_error' }]);
     }

@@ -54,7 +54,8 @@ export function applyAgentEvent(
     case 'typed_error':
       if (isAbort(turn, event.error.message || event.error.title)) break;
       log.error('The agent failed:', event.error);
-      if (SIGN_IN_ERRORS.includes(event.error.code) && !turn.isAuthRetry && !turn.isStopRequested) return event.error;
+      if (SIGN_IN_ERRORS.includes(event.error.code) && !turn.authRetryAttempted && !turn.stopRequested)
+        return event.error;
       addTypedError(registry, session, event.error);
       break;
     case 'shell_backgrounded':

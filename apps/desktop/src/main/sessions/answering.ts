@@ -115,7 +115,7 @@ async function chat(registry: SessionRegistry, agents: TurnAgents, turn: Running
   // Nothing of this attempt counts.
   session.wasInterrupted ||= wasInterrupted;
   turn.agent = null;
-  turn.isAuthRetry = true;
+  turn.authRetryAttempted = true;
   const isRenewed = await renewCredentials(registry, agents, turn, refusal);
   return isRenewed ? chat(registry, agents, turn) : 'error';
 }

@@ -58,7 +58,7 @@ test('an edit of an idle session is taken over and told', async () => {
 });
 
 test('an edit during a turn is not', async () => {
-  session.turn = { outgoing: { messageId: 'm', text: 'Hello' }, isStopRequested: false, isAuthRetry: false };
+  session.turn = { outgoing: { messageId: 'm', text: 'Hello' }, stopRequested: false, authRetryAttempted: false };
   editHeader((header) => Object.assign(header, { name: 'Mine' }));
   await sleep(400); // four times as long as it takes to be noticed
   expect(session.name).toBeUndefined();

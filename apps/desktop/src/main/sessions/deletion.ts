@@ -35,7 +35,7 @@ async function endSession(registry: SessionRegistry, session: ManagedSession): P
   // First: whatever wakes up from a wait from now on finds its session gone.
   registry.remove(session.id);
   const { turn, agent } = session;
-  if (turn) turn.isStopRequested = true;
+  if (turn) turn.stopRequested = true;
   session.turn = null;
   session.messageQueue = [];
   const report = (error: unknown) => console.error(`Not all of session ${session.id} could be ended:`, error);

@@ -7,7 +7,7 @@ import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { findMessage } from './answer-messages.ts';
 import { dropAgent } from './answering.ts';
-import { loadSessions } from './loading.ts';
+import { loadSessionsFromDisk } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession, tellOfFailedSaves } from './persistence.ts';
 import { RunningTurn } from './running-turn.ts';
@@ -25,7 +25,7 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();
   } finally {
-    loadSessions(registry); // whatever is wrong with the configuration, people find their sessions
+    loadSessionsFromDisk(registry); // whatever is wrong with the configuration, people find their sessions
   }
   await migrateLegacyCredentials();
 }
@@ -60,7 +60,7 @@ async function waitWhile(holds: () => boolean, limitMs: number): Promise<void> {
 /** The turn changes nothing any more. */
 function leaveTurn(session: ManagedSession): void {
   if (!session.turn) return;
-  session.turn.isStopRequested = true;
+  session.turn.stopRequested = true;
   session.turn = null;
   persistSession(session);
 }

@@ -8,7 +8,7 @@ import { ensureAttachmentsDir, getSessionPath, saveSession } from '@zorva-agent/
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { endSessions, startSessions } from './lifecycle.ts';
-import { getSession, getSessions, loadAddedWorkspace, loadSessions } from './loading.ts';
+import { getSession, getSessions, loadAddedWorkspace, loadSessionsFromDisk } from './loading.ts';
 import { createMessage } from './messages.ts';
 import { persistSession } from './persistence.ts';
 import { SessionRegistry } from './session-registry.ts';
@@ -38,7 +38,7 @@ function store(id: string, fields: Partial<StoredSession> = {}): Promise<void> {
 /** As after a new start. */
 function load(): SessionRegistry {
   const registry = new SessionRegistry(() => {});
-  loadSessions(registry);
+  loadSessionsFromDisk(registry);
   return registry;
 }
 
@@ -149,7 +149,7 @@ test('a message that waited when the application ended is sent after the next st
   const registry = load();
   const session = registry.require('one');
   await getSession(registry, 'one');
-  session.turn = { outgoing: { messageId: hello.id, text: 'Hello' }, isStopRequested: false, isAuthRetry: false };
+  session.turn = { outgoing: { messageId: hello.id, text: 'Hello' }, stopRequested: false, authRetryAttempted: false };
   const waiting = createMessage(registry, {
     role: 'user',
     content: 'Read this',

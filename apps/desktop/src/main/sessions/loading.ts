@@ -17,7 +17,7 @@ import type { SessionRegistry } from './session-registry.ts';
 const log = createLogger('session');
 
 /** Every session of every workspace, from the first line of its file. */
-export function loadSessions(registry: SessionRegistry): void {
+export function loadSessionsFromDisk(registry: SessionRegistry): void {
   for (const workspace of getWorkspaces()) loadWorkspaceSessions(registry, workspace);
   log.info(`Loaded ${registry.all().length} sessions`);
 }

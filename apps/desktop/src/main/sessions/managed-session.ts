@@ -40,11 +40,11 @@ export interface ManagedSession extends StoredFields, Summary {
 export interface Turn {
   readonly outgoing: OutgoingMessage;
   /** The user wants it to end: what is still being prepared must not start. */
-  isStopRequested: boolean;
+  stopRequested: boolean;
   /** It was told to end, for whatever reason. */
   readonly isEnding?: boolean;
   /** The second attempt after the credentials were refreshed. There is no third. */
-  readonly isAuthRetry: boolean;
+  readonly authRetryAttempted: boolean;
 }
 
 /** A user message that is in the conversation already, with what the agent gets besides. */

@@ -17,7 +17,7 @@ beforeEach(async () => {
 });
 
 test('opening a session reads it up to its last answer, unless that is still coming', async () => {
-  session.turn = { outgoing: { messageId: 'message-1', text: '' }, isStopRequested: false, isAuthRetry: false };
+  session.turn = { outgoing: { messageId: 'message-1', text: '' }, stopRequested: false, authRetryAttempted: false };
   setActiveViewingSession(workspace.registry, 'one', 'w');
   await flushSession(session);
   expect(loadStored(session)).toMatchObject({ hasUnread: true });

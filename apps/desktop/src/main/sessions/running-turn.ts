@@ -11,8 +11,8 @@ export class RunningTurn implements Turn {
   readonly session: ManagedSession;
   readonly outgoing: OutgoingMessage;
   readonly span: PerfSpan;
-  isStopRequested = false;
-  isAuthRetry = false;
+  stopRequested = false;
+  authRetryAttempted = false;
   /** Works on the message now. Null while the turn is being prepared. */
   agent: AgentBackend | null = null;
   /** What is to be sent in place of the message, once this turn has ended. */

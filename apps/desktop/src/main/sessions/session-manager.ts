@@ -16,7 +16,7 @@ import { createSession, createSubSession } from './creation.ts';
 import { deleteSession } from './deletion.ts';
 import { updateSiblingOrder } from './families.ts';
 import { endSessions, startSessions } from './lifecycle.ts';
-import { getSession, getSessions, loadSessions } from './loading.ts';
+import { getSession, getSessions, loadSessionsFromDisk } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { updateSessionModel } from './metadata.ts';
 import { setActiveViewingSession } from './read-state.ts';
@@ -83,7 +83,7 @@ export class SessionManager {
     try {
       await change();
     } finally {
-      loadSessions(this.#registry);
+      loadSessionsFromDisk(this.#registry);
     }
   }
 

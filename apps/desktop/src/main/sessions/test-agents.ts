@@ -35,7 +35,7 @@ export class AgentWorkspace extends TestWorkspace {
 
   /** Has the agent answer a message, of which the session keeps nothing. */
   async send(session: ManagedSession, text: string): Promise<void> {
-    session.turn = { outgoing: { messageId: '', text }, isStopRequested: false, isAuthRetry: false };
+    session.turn = { outgoing: { messageId: '', text }, stopRequested: false, authRetryAttempted: false };
     const agent = await this.agents.getOrCreateAgent(session);
     for await (const event of agent.chat(text)) if (event.type === 'complete') break;
     session.turn = null;

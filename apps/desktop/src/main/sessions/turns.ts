@@ -99,9 +99,9 @@ export class SessionTurns {
     const turn = session && getRunningTurn(session);
     if (!turn) return;
     this.#dropQueue(session);
-    if (turn.isStopRequested) return;
+    if (turn.stopRequested) return;
     holdBack(session, turn.outgoing);
-    turn.isStopRequested = true;
+    turn.stopRequested = true;
     session.wasInterrupted = true;
     this.#registry.flushDelta(session);
     const message = isSilent
@@ -165,7 +165,7 @@ export class SessionTurns {
     const plan = takeWaitingPlan(session, outgoing);
     if (session.messageQueue.length > 0) {
       this.processNextQueuedMessage(session);
-    } else if (turn.retryText && !turn.isStopRequested) {
+    } else if (turn.retryText && !turn.stopRequested) {
       void this.#take(session, { text: turn.retryText });
     } else if (plan && reason === 'complete') {
       void this.#take(session, plan);
