@@ -5,7 +5,7 @@ import type { FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
 import {
   getAuthToolName,
   getSourceCredentialManager,
-  refreshExpiringTokens,
+  refreshOAuthTokensIfNeeded,
   sourceNeedsAuthentication,
 } from '@zorva-agent/shared/auth';
 import { DOC_REFS } from '@zorva-agent/shared/docs';
@@ -115,7 +115,7 @@ async function checkAuthentication(source: LoadedSource): Promise<string[]> {
   if (!config.isAuthenticated) return ['⚠ Source not authenticated', `  Use ${nameWayIn(source)}`];
   const credentials = getSourceCredentialManager();
   const before = await credentials.getToken(source);
-  await refreshExpiringTokens([source]);
+  await refreshOAuthTokensIfNeeded([source]);
   const token = await credentials.getToken(source);
   return token
     ? [`✓ Source is authenticated (token ${token === before ? 'valid' : 'refreshed'})`]

@@ -42,4 +42,4 @@ export {
 } from './source-credential-manager.ts';
 export { getSourcesNeedingAuth, sourceNeedsAuthentication } from './source-sign-in.ts';
 export { oauthSettings } from './oauth-settings.ts';
-export { leaveRefreshingToMainProcess, refreshExpiringTokens } from './token-refresh.ts';
+export { leaveRefreshingToMainProcess, refreshOAuthTokensIfNeeded } from './token-refresh.ts';

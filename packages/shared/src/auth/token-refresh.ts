@@ -19,7 +19,7 @@ export function leaveRefreshingToMainProcess(): void {
 }
 
 /** Gets new tokens for the sources whose own have ended, or are about to. Never fails: a source may stay without one. */
-export async function refreshExpiringTokens(sources: LoadedSource[]): Promise<void> {
+export async function refreshOAuthTokensIfNeeded(sources: LoadedSource[]): Promise<void> {
   if (mayRefresh) await Promise.all(sources.filter(signsInWithOAuth).map(refreshExpiringToken));
 }
 

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LoadedSource, McpSourceConfig } from '@zorva-agent/core';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { getSourceCredentialManager, refreshExpiringTokens, setUrlOpener } from '../auth/index.ts';
+import { getSourceCredentialManager, refreshOAuthTokensIfNeeded, setUrlOpener } from '../auth/index.ts';
 import { TestProvider } from '../auth/test-provider.ts';
 import { ensureSourcesDir, loadSource, saveSourceConfig } from '../sources/index.ts';
 import { buildServersFromSources, noteSilentServer } from './index.ts';
@@ -95,7 +95,7 @@ test('a token goes to no other server, whoever changed the address or has a work
 describe('the token of a sign-in that has ended', () => {
   /** The token that the source's server gets at the beginning of a turn. */
   async function beginTurn(): Promise<string | undefined> {
-    await refreshExpiringTokens([reload()]);
+    await refreshOAuthTokensIfNeeded([reload()]);
     const { notes } = (await buildServersFromSources([reload()])).mcpServers;
     return notes?.type === 'http' ? notes.headers?.Authorization : undefined;
   }

@@ -4,7 +4,7 @@ import { inspectMcpServer } from '@zorva-agent/shared/mcp';
 import { permissionsConfigCache } from '@zorva-agent/shared/permissions';
 import { loadSource } from '@zorva-agent/shared/sources';
 import { inspectMcpSource, toMcpServer } from '@zorva-agent/shared/source-servers';
-import { refreshExpiringTokens } from '@zorva-agent/shared/auth';
+import { refreshOAuthTokensIfNeeded } from '@zorva-agent/shared/auth';
 import { toServerName } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { toPageConfig } from '../page-sources.ts';
@@ -22,7 +22,7 @@ export function mcpHandlers() {
         if (!source) throw new Error('Source not found');
         if (source.config.type !== 'mcp') throw new Error('Source is not an MCP server');
         assertWorthAsking(toPageConfig(source.config));
-        await refreshExpiringTokens([source]);
+        await refreshOAuthTokensIfNeeded([source]);
         const result = await inspectMcpSource(source);
         if (!result.success) throw new Error(result.error);
         const rules = permissionsConfigCache.getMergedConfig({

@@ -18,7 +18,7 @@ import { enableSource } from './source-servers.ts';
 
 export type SendMessage = (session: ManagedSession, text: string, options?: SendMessageOptions) => Promise<void>;
 
-type Outcome = SourceSignInResult & { cancelled?: boolean };
+type AuthResult = SourceSignInResult & { cancelled?: boolean };
 
 const log = createLogger('session');
 
@@ -67,7 +67,7 @@ export async function startSessionOAuth(
   const outcome = await signIn(session, request, (source) =>
     getSourceCredentialManager().authenticate(source, undefined, context),
   );
-  await closeRequest(registry, session, request, outcome, sendMessage);
+  await completeAuthRequest(registry, session, request, outcome, sendMessage);
 }
 
 /** The user has filled in the form, or closed it. Answers whether anybody waits for that. */
@@ -84,7 +84,7 @@ export async function handleCredentialInput(
   const outcome = response.cancelled
     ? { success: false, cancelled: true }
     : await signIn(session, request, (source) => storeCredential(source, request, response));
-  await closeRequest(registry, session, request, outcome, sendMessage);
+  await completeAuthRequest(registry, session, request, outcome, sendMessage);
   return true;
 }
 
@@ -99,8 +99,8 @@ async function findRequest(session: ManagedSession, requestId: string): Promise<
 async function signIn(
   { workspace }: ManagedSession,
   { authSourceSlug: slug = '' }: Message,
-  run: (source: LoadedSource) => Promise<Outcome>,
-): Promise<Outcome> {
+  run: (source: LoadedSource) => Promise<AuthResult>,
+): Promise<AuthResult> {
   try {
     const source = loadSource(workspace.rootPath, slug);
     return source ? await run(source) : { success: false, error: `Source ${slug} not found` };
@@ -114,7 +114,7 @@ async function storeCredential(
   source: LoadedSource,
   { authCredentialMode: mode }: Message,
   { value, username, password = '', headers }: CredentialResponse,
-): Promise<Outcome> {
+): Promise<AuthResult> {
   let secret = value;
   if (mode === 'basic') secret = username && JSON.stringify({ username, password });
   if (mode === 'multi-header') secret = headers && JSON.stringify(headers);
@@ -124,11 +124,11 @@ async function storeCredential(
   return { success: true };
 }
 
-async function closeRequest(
+async function completeAuthRequest(
   registry: SessionRegistry,
   session: ManagedSession,
   request: Message,
-  outcome: Outcome,
+  outcome: AuthResult,
   sendMessage: SendMessage,
 ): Promise<void> {
   // The session was deleted meanwhile, or another window was faster.
@@ -145,12 +145,12 @@ async function closeRequest(
     await enableSource(registry, session, slug);
   }
   // The window that signed in does not wait for the agent's answer.
-  sendMessage(session, describeOutcome(slug, outcome)).catch((error: unknown) =>
+  sendMessage(session, formatAuthResultMessage(slug, outcome)).catch((error: unknown) =>
     console.error(`Session ${session.id} does not hear of its sign-in:`, error),
   );
 }
 
-function describeOutcome(slug: string, { success, cancelled, error, email }: Outcome): string {
+function formatAuthResultMessage(slug: string, { success, cancelled, error, email }: AuthResult): string {
   if (cancelled) return `Authentication cancelled for ${slug}.`;
   if (!success) return `Authentication failed for ${slug}: ${error ?? 'Unknown error'}`;
   const account = email ? ` Signed in as ${email}.` : '';

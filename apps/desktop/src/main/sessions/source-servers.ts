@@ -1,5 +1,5 @@
 import type { AgentBackend } from '@zorva-agent/shared/agent';
-import { refreshExpiringTokens } from '@zorva-agent/shared/auth';
+import { refreshOAuthTokensIfNeeded } from '@zorva-agent/shared/auth';
 import { buildServersFromSources } from '@zorva-agent/shared/source-servers';
 import { getSourcesBySlugs, isSourceUsable, loadAllSources } from '@zorva-agent/shared/sources';
 import { createLogger } from '@zorva-agent/shared/utils';
@@ -18,7 +18,7 @@ export async function connectSources(
   workspaceRoot: string,
   enabledSlugs: string[] = [],
 ): Promise<void> {
-  await refreshExpiringTokens(getSourcesBySlugs(workspaceRoot, enabledSlugs));
+  await refreshOAuthTokensIfNeeded(getSourcesBySlugs(workspaceRoot, enabledSlugs));
   const sources = loadAllSources(workspaceRoot); // not before: a sign-in that has ended is noted in the source's file
   const usable = sources.filter((source) => enabledSlugs.includes(source.config.slug) && isSourceUsable(source));
   const { mcpServers, apiServers } = await buildServersFromSources(usable);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AbortReason, AgentEvent, BasePermissionRequest, McpServerConfig } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { refreshExpiringTokens } from '../../auth/index.ts';
+import { refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
 import { getModelProvider } from '../../config/index.ts';
 import { getSessionPath } from '../../sessions/index.ts';
 import { debug, expandPath, findToolSource, toApiToolName, toServerName } from '../../utils/index.ts';
@@ -292,7 +292,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     try {
       await turn?.followUp;
       // The bridge reads a source's token, and cannot renew it.
-      await refreshExpiringTokens(
+      await refreshOAuthTokensIfNeeded(
         this.getAllSources().filter(({ config }) => config.type === 'api' && findToolSource(name, [config.slug])),
       );
       if (isOver()) return STOPPED;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { LoadedSource } from '@zorva-agent/core';
 import * as z from 'zod';
-import { getSourceCredentialManager, networkReasonOf, refreshExpiringTokens } from '../../auth/index.ts';
+import { getSourceCredentialManager, networkReasonOf, refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
 import { defineTool, handleLargeResponse, type Tool, type ToolAnswer, type ToolResponse } from '../../mcp/index.ts';
 import { isSourceUsable, loadSource } from '../../sources/index.ts';
 import { cutText, debug, toApiToolName, withoutSecrets } from '../../utils/index.ts';
@@ -63,7 +63,7 @@ async function findAccess(workspaceRoot: string, slug: string): Promise<ApiAcces
   if (source?.config.type !== 'api' || !isSourceUsable(source)) return 'signed out';
   const { api } = source.config;
   if (api.authType === 'none') return { api, credential: null };
-  await refreshExpiringTokens([source]);
+  await refreshOAuthTokensIfNeeded([source]);
   const credentials = getSourceCredentialManager();
   const credential = await credentials.getApiCredential(source);
   if (credential) return { api, credential };
