@@ -7,7 +7,7 @@ import { orElse } from './replies.ts';
  * All that is in a folder, folders first and then by name. Left out: what is hidden, what `shows` refuses, and what cannot
  * be read. Links to folders are not entered.
  */
-export async function readFolderTree(
+export async function scanDirectory(
   folder: string,
   shows: (entry: SessionFile) => boolean = () => true,
 ): Promise<SessionFile[]> {
@@ -19,7 +19,7 @@ export async function readFolderTree(
         const { name } = entry;
         const path = join(folder, name);
         return entry.isDirectory()
-          ? { name, path, type: 'directory', children: await readFolderTree(path, shows) }
+          ? { name, path, type: 'directory', children: await scanDirectory(path, shows) }
           : { name, path, type: 'file', size: (await stat(path)).size };
       }),
     );

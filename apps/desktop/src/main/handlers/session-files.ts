@@ -4,7 +4,7 @@ import { atomicWriteFileSync, watchFolders } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { SessionFile } from '../../shared/records.ts';
 import { taking, text } from './arguments.ts';
-import { readFolderTree } from './folder-tree.ts';
+import { scanDirectory } from './folder-tree.ts';
 import { orElse } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -25,7 +25,7 @@ export function sessionFileHandlers({ sessions, windows }: Services) {
   return {
     [IPC_CHANNELS.GET_SESSION_FILES]: taking([text], async (_, id) => {
       const folder = sessions.getSessionPath(id);
-      return folder ? readFolderTree(folder, isWorthShowing) : [];
+      return folder ? scanDirectory(folder, isWorthShowing) : [];
     }),
     [IPC_CHANNELS.WATCH_SESSION_FILES]: taking([text], (_, id) => {
       const folder = sessions.getSessionPath(id);

@@ -6,7 +6,7 @@ import { getWorkspaceSkillsPath } from '@zorva-agent/shared/workspaces';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { SessionFile, SkillFile } from '../../shared/records.ts';
 import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
-import { readFolderTree } from './folder-tree.ts';
+import { scanDirectory } from './folder-tree.ts';
 import { openFile, showInFolder } from './opening.ts';
 import { ipcLog, orElse } from './replies.ts';
 import type { Handlers } from './types.ts';
@@ -22,7 +22,7 @@ export function skillHandlers() {
     [IPC_CHANNELS.SKILLS_GET_FILES]: taking([text, text], async (_, workspaceId, slug) => {
       const workspace = getWorkspaceByNameOrId(workspaceId);
       const folder = workspace && findFolder(workspace.rootPath, slug);
-      return folder ? (await readFolderTree(folder)).map(withoutPaths) : [];
+      return folder ? (await scanDirectory(folder)).map(withoutPaths) : [];
     }),
     [IPC_CHANNELS.SKILLS_DELETE]: taking([text, text], (_, workspaceId, slug) => {
       const rootPath = getRootPath(workspaceId);
