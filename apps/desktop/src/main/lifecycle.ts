@@ -88,11 +88,11 @@ export class Lifecycle {
     const staysHidden = argv.includes(startHiddenArgument) && !this.#notice && (await this.#waitForTray());
     if (!staysHidden) this.#windows.restoreWindows();
     this.#followLink(findDeepLink(argv));
-    if (!staysHidden && !this.#windows.hasWindows()) this.#windows.showWindow();
+    if (!staysHidden && !this.#windows.hasWindows()) this.#windows.focusOrCreateWindow();
     if (this.#notice) void this.#shell.ask(null, this.#notice);
     this.#hasStarted = true;
     await attempt('confirm the start', () => this.#updates.confirmStart());
-    this.#shell.on('activated', () => this.#windows.showWindow());
+    this.#shell.on('activated', () => this.#windows.focusOrCreateWindow());
     void this.#startBackgroundWork(staysHidden);
   }
 
@@ -101,7 +101,7 @@ export class Lifecycle {
     if (this.#quitting) return;
     const link = findDeepLink(argv);
     if (link) this.#followLink(link);
-    else if (!argv.includes(startHiddenArgument)) this.#windows.showWindow();
+    else if (!argv.includes(startHiddenArgument)) this.#windows.focusOrCreateWindow();
   }
 
   /** Every way to quit ends here, and all wait for the first. */

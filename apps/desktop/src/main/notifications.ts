@@ -45,8 +45,8 @@ export class Notifications {
 
   #open(workspaceId: string, sessionId: string): void {
     mainLog.info('Notification clicked:', { workspaceId, sessionId });
-    if (!hasWorkspace(workspaceId)) return void this.#windows.showWindow();
-    const { page } = this.#windows.showWindow({ workspaceId });
+    if (!hasWorkspace(workspaceId)) return void this.#windows.focusOrCreateWindow();
+    const { page } = this.#windows.focusOrCreateWindow({ workspaceId });
     this.#windows.sendToPage(page.id, IPC_CHANNELS.NOTIFICATION_NAVIGATE, { workspaceId, sessionId });
   }
 }

@@ -11,7 +11,7 @@ export function setAutoLaunch(isOn: boolean): Promise<void> {
 
 /** Keeps the application within reach while no window is open. */
 export async function createSystemTray(windows: WindowManager, quit: () => void): Promise<Tray> {
-  const show = () => void windows.showWindow();
+  const show = () => void windows.focusOrCreateWindow();
   const tray = createTray({
     id: application.id,
     title: application.name,

@@ -91,7 +91,7 @@ export class WindowManager {
   }
 
   /** Brings the chosen window to the front, and opens it where there is none. Its page may still be loading. */
-  showWindow({ workspaceId, newWindow, fromPageId }: WindowChoice = {}): ShellWindow {
+  focusOrCreateWindow({ workspaceId, newWindow, fromPageId }: WindowChoice = {}): ShellWindow {
     const [oldest] = this.#windows.values();
     const atHand = this.#windows.get(fromPageId ?? this.#shell.focused?.page.id ?? -1) ?? oldest;
     const existing = workspaceId === undefined ? atHand : this.#of(workspaceId)[0];

@@ -38,11 +38,14 @@ export function windowHandlers({ shell, windows, sessions, notifications, power,
     },
     [IPC_CHANNELS.GET_WINDOW_MODE]: () => 'main',
     [IPC_CHANNELS.OPEN_WORKSPACE]: (_, workspaceId) => {
-      windows.showWindow({ workspaceId: getWorkspaceOrThrow(workspaceId).id });
+      windows.focusOrCreateWindow({ workspaceId: getWorkspaceOrThrow(workspaceId).id });
     },
     [IPC_CHANNELS.OPEN_SESSION_IN_NEW_WINDOW]: (_, workspaceId, sessionId) => {
       const view = `allSessions/session/${check(text, sessionId)}`;
-      const { page } = windows.showWindow({ workspaceId: getWorkspaceOrThrow(workspaceId).id, newWindow: 'focused' });
+      const { page } = windows.focusOrCreateWindow({
+        workspaceId: getWorkspaceOrThrow(workspaceId).id,
+        newWindow: 'focused',
+      });
       windows.sendToPage(page.id, IPC_CHANNELS.DEEP_LINK_NAVIGATE, { view });
     },
     [IPC_CHANNELS.SWITCH_WORKSPACE]: (page, workspaceId) => {
@@ -60,7 +63,8 @@ export function windowHandlers({ shell, windows, sessions, notifications, power,
 
     [IPC_CHANNELS.MENU_QUIT]: () => void quit(),
     [IPC_CHANNELS.MENU_NEW_WINDOW]: (page) => {
-      if (windows.getWorkspaceForWindow(page.id)) windows.showWindow({ newWindow: 'full', fromPageId: page.id });
+      if (windows.getWorkspaceForWindow(page.id))
+        windows.focusOrCreateWindow({ newWindow: 'full', fromPageId: page.id });
     },
     [IPC_CHANNELS.MENU_MINIMIZE]: (page) => windowOf(page)?.minimize(),
     [IPC_CHANNELS.MENU_MAXIMIZE]: (page) => windowOf(page)?.toggleMaximize(),
