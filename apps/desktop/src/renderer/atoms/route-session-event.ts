@@ -15,7 +15,7 @@ import {
   removeSession,
   sessionMetaMapAtom,
   sessionsLoadedAtom,
-  updateSession,
+  updateSessionById,
 } from './sessions.ts';
 import { store } from './store.ts';
 
@@ -31,11 +31,11 @@ export function routeSessionEvent(event: SessionEvent): void {
   if (type === 'session_deleted' || type === 'session_deleted_cascade') return ids.forEach(forgetSession);
 
   if (!getSessionMeta(sessionId)) return fetchSession(sessionId);
-  for (const id of ids) updateSession(id, (session) => processEvent(session, event));
-  react(event);
+  for (const id of ids) updateSessionById(id, (session) => processEvent(session, event));
+  handleEffects(event);
 }
 
-function react(event: EventOfSession): void {
+function handleEffects(event: EventOfSession): void {
   switch (event.type) {
     case 'permission_request':
       return queueQuestion(event.request);

@@ -5,7 +5,7 @@ import { extractBadges } from '@/lib/mentions.ts';
 import type { ContentBadge, FileAttachment, Message, StoredAttachment } from '../../shared/types.ts';
 import { type Draft, restoreDraft } from './drafts.ts';
 import { dropUltrathink, sessionOptionsAtomFamily } from './session-options.ts';
-import { getSessionMeta, updateSession, windowWorkspaceIdAtom } from './sessions.ts';
+import { getSessionMeta, updateSessionById, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 import { skillsAtom, sourcesAtom } from './workspace-data.ts';
 import { windowWorkspaceSlugAtom } from './workspaces.ts';
@@ -43,7 +43,7 @@ export async function sendMessage(
     isPending: true,
   });
   const wasProcessing = getSessionMeta(sessionId)?.isProcessing ?? false;
-  updateSession(sessionId, ({ messages }) => ({
+  updateSessionById(sessionId, ({ messages }) => ({
     messages: [...messages, message],
     isProcessing: true,
     lastMessageAt: message.timestamp,
@@ -56,7 +56,7 @@ export async function sendMessage(
   } catch (error) {
     console.error('Failed to send message:', error);
     unconfirmed.delete(message.id);
-    updateSession(sessionId, ({ messages, isProcessing }) => ({
+    updateSessionById(sessionId, ({ messages, isProcessing }) => ({
       messages: messages.filter(({ id }) => id !== message.id),
       isProcessing: isProcessing && wasProcessing,
     }));
@@ -76,7 +76,7 @@ export function takeBackMessage(sessionId: string, messageId = ''): void {
   const draft = unconfirmed.get(messageId);
   if (!draft) return;
   unconfirmed.delete(messageId);
-  updateSession(sessionId, ({ messages }) => ({ messages: messages.filter(({ id }) => id !== messageId) }));
+  updateSessionById(sessionId, ({ messages }) => ({ messages: messages.filter(({ id }) => id !== messageId) }));
   restoreDraft(sessionId, draft);
 }
 
@@ -119,7 +119,7 @@ function forAgent({ given, stored: { storedPath, markdownPath, resizedBase64 } }
 }
 
 function addNotice(sessionId: string, role: Message['role'], content: string): void {
-  updateSession(sessionId, ({ messages }) => ({ messages: [...messages, createMessage({ role, content })] }));
+  updateSessionById(sessionId, ({ messages }) => ({ messages: [...messages, createMessage({ role, content })] }));
 }
 
 function findBadges(text: string, given: ContentBadge[]): ContentBadge[] {

@@ -1,7 +1,7 @@
 import { changedFields } from '@/event-processor/metadata.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import type { CreateSessionOptions, Session, SessionCommand } from '../../shared/types.ts';
-import { addSession, getSessionMeta, type SessionMeta, updateSession, windowWorkspaceIdAtom } from './sessions.ts';
+import { addSession, getSessionMeta, type SessionMeta, updateSessionById, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
 // Each change shows at once and resolves to whether it worked. One that fails is taken back, and says so in a toast.
@@ -69,7 +69,7 @@ export async function deleteSession(id: string, skipConfirmation = false): Promi
 
 async function changeAtOnce(id: string, fields: Partial<SessionMeta>, send: () => Promise<unknown>): Promise<boolean> {
   const before: Record<string, unknown> = getSessionMeta(id) ?? {};
-  updateSession(id, fields);
+  updateSessionById(id, fields);
   try {
     await send();
     return true;
@@ -77,7 +77,7 @@ async function changeAtOnce(id: string, fields: Partial<SessionMeta>, send: () =
     const now: Record<string, unknown> = getSessionMeta(id) ?? {};
     // What has been changed again since then stays.
     const untouched = Object.entries(fields).filter(([key, value]) => now[key] === value);
-    updateSession(id, Object.fromEntries(untouched.map(([key]) => [key, before[key]])));
+    updateSessionById(id, Object.fromEntries(untouched.map(([key]) => [key, before[key]])));
     reportFailure('セッションを変更できませんでした', error);
     return false;
   }

@@ -76,7 +76,10 @@ export function removeSession(id: string): void {
 }
 
 /** Changes the page's copy only. Does nothing for a session that is not there. */
-export function updateSession(id: string, change: Partial<Session> | ((session: Session) => Partial<Session>)): void {
+export function updateSessionById(
+  id: string,
+  change: Partial<Session> | ((session: Session) => Partial<Session>),
+): void {
   const session = getSession(id);
   if (session) writeSession({ ...session, ...(typeof change === 'function' ? change(session) : change) });
 }

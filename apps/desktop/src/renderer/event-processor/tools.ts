@@ -7,7 +7,7 @@ const PARENT_TOOLS = ['Task', 'TaskOutput'];
 /** A call is announced again when its input is known, and can be announced after its result. */
 export function handleToolStart(session: Session, event: EventOf<'tool_start'>): Change {
   const { type, sessionId, toolUseId, toolName, timestamp, ...call } = event;
-  if (findCall(session, toolUseId)) return changeCall(session, toolUseId, call);
+  if (findToolMessage(session, toolUseId)) return changeCall(session, toolUseId, call);
   const fields = { ...call, toolUseId, toolName, timestamp };
   return addCall(session, createMessage({ role: 'tool', content: '', toolStatus: 'executing', ...fields }));
 }
@@ -15,7 +15,7 @@ export function handleToolStart(session: Session, event: EventOf<'tool_start'>):
 export function handleToolResult(session: Session, event: EventOf<'tool_result'>): Change {
   const { type, sessionId, result, isError, ...call } = event;
   const outcome = { toolResult: result, toolStatus: 'completed', isError } as const;
-  const known = findCall(session, call.toolUseId);
+  const known = findToolMessage(session, call.toolUseId);
   if (!known) {
     return addCall(session, excuseLongOutput(createMessage({ role: 'tool', content: '', ...call, ...outcome })));
   }
@@ -59,7 +59,7 @@ function addCall({ messages }: Session, message: Message): Change {
   return { messages: placeMessage(messages, message), lastMessageRole: 'tool' };
 }
 
-function findCall({ messages }: Session, toolUseId: string): Message | undefined {
+function findToolMessage({ messages }: Session, toolUseId: string): Message | undefined {
   return messages.findLast((message) => message.toolUseId === toolUseId);
 }
 

@@ -1,4 +1,4 @@
-import { updateSession } from '@/atoms/sessions.ts';
+import { updateSessionById } from '@/atoms/sessions.ts';
 import { createAppBridge } from '../../bridge/create-app-bridge.ts';
 import { REQUEST_MEMBERS } from '../../shared/app-bridge.ts';
 import type { Requests } from '../../shared/requests.ts';
@@ -66,7 +66,7 @@ const answers: Answers = {
   sendMessage(sessionId, message) {
     log('Send message to session:', sessionId, message);
     // No turn follows, whose events would end the wait.
-    updateSession(sessionId, ({ messages }) => ({
+    updateSessionById(sessionId, ({ messages }) => ({
       isProcessing: false,
       messages: messages.map((each) => ({ ...each, isPending: false })),
     }));

@@ -4,7 +4,7 @@ import { useAtomValue } from 'jotai';
 import { Sparkles } from 'lucide-react';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-options.ts';
-import { updateSession } from '@/atoms/sessions.ts';
+import { updateSessionById } from '@/atoms/sessions.ts';
 import { ActiveOptionBadges } from '@/components/chat/active-option-badges.tsx';
 import { InputContainer, type InputContainerProps } from '@/components/input/input-container.tsx';
 import { Button } from '@/components/ui/button.tsx';
@@ -31,9 +31,9 @@ export function OptionBadges({
 }: OptionBadgesProps) {
   const session = useSampleSession(SESSION_ID);
   const [overlay, setOverlay] = useState<Overlay | null>(null);
-  useLayoutEffect(() => updateSession(SESSION_ID, { messages: tasks }), [tasks]);
+  useLayoutEffect(() => updateSessionById(SESSION_ID, { messages: tasks }), [tasks]);
   useLayoutEffect(() => {
-    updateSession(SESSION_ID, { permissionMode });
+    updateSessionById(SESSION_ID, { permissionMode });
     changeSessionOptions(SESSION_ID, { ultrathinkEnabled });
   }, [permissionMode, ultrathinkEnabled]);
   return (

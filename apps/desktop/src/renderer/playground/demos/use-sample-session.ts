@@ -2,7 +2,7 @@ import { useAtomValue } from 'jotai';
 import { useEffect, useLayoutEffect } from 'react';
 import { takeDraft } from '@/atoms/drafts.ts';
 import { dropUltrathink } from '@/atoms/session-options.ts';
-import { addSession, type SessionMeta, sessionMetaAtomFamily, updateSession } from '@/atoms/sessions.ts';
+import { addSession, type SessionMeta, sessionMetaAtomFamily, updateSessionById } from '@/atoms/sessions.ts';
 import type { Session } from '../../../shared/types.ts';
 import { sampleSession } from '../samples/workspace.ts';
 
@@ -15,7 +15,7 @@ export function useSampleSession(id: string, fields?: Partial<Session>): Session
     addSession(sampleSession(id));
     return () => dropUltrathink(id);
   }, [id]);
-  useLayoutEffect(() => fields && updateSession(id, fields), [id, fields]);
+  useLayoutEffect(() => fields && updateSessionById(id, fields), [id, fields]);
   useFreshDraft(id);
   return useAtomValue(sessionMetaAtomFamily(id));
 }
