@@ -2,14 +2,14 @@ import type { NavigationState, RightSidebarPanel, SessionFilter } from './naviga
 import { type Route, routes } from './routes.ts';
 import { isValidSettingsSubpage } from './settings-pages.ts';
 
-export interface ActionRoute {
+export interface ParsedActionRoute {
   type: 'action';
   name: string;
   id?: string;
   params: Partial<Record<string, string>>;
 }
 
-export type ParsedRoute = ActionRoute | { type: 'view'; state: NavigationState };
+export type ParsedRoute = ParsedActionRoute | { type: 'view'; state: NavigationState };
 
 /** Null for a text that is no route. Whether what it names exists is not looked at. */
 export function parseRoute(route: string): ParsedRoute | null {

@@ -5,7 +5,7 @@ import { sendMessage } from '@/atoms/send-message.ts';
 import * as commands from '@/atoms/session-commands.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
-import type { ActionRoute } from '../../../shared/route-parser.ts';
+import type { ParsedActionRoute } from '../../../shared/route-parser.ts';
 import type { ContentBadge, PermissionMode, SessionFilter } from '../../../shared/types.ts';
 import { showView } from './views.ts';
 
@@ -20,7 +20,7 @@ const badgeShape = z.object({
 });
 
 /** An action that lacks what it needs does nothing. */
-export async function handleActionNavigation({ name, id, params }: ActionRoute): Promise<unknown> {
+export async function handleActionNavigation({ name, id, params }: ParsedActionRoute): Promise<unknown> {
   const workspaceId = store.get(windowWorkspaceIdAtom);
   if (!workspaceId) return undefined;
   const mode = modeOf(params);
@@ -48,11 +48,11 @@ export async function handleActionNavigation({ name, id, params }: ActionRoute):
   }
 }
 
-export function modeOf(params: ActionRoute['params']): PermissionMode | undefined {
+export function modeOf(params: ParsedActionRoute['params']): PermissionMode | undefined {
   return PERMISSION_MODE_ORDER.find((mode) => mode === params.mode);
 }
 
-async function newSession(workspaceId: string, params: ActionRoute['params']): Promise<void> {
+async function newSession(workspaceId: string, params: ParsedActionRoute['params']): Promise<void> {
   const { input, status, label } = params;
   const { id } = await commands.createSession(workspaceId, {
     name: params.name || undefined,

@@ -1,6 +1,6 @@
 import { getSessionMeta } from '@/atoms/sessions.ts';
 import { getSessionTitle } from '@/lib/session-title.ts';
-import type { ActionRoute, ParsedRoute } from '../../../shared/route-parser.ts';
+import type { ParsedActionRoute, ParsedRoute } from '../../../shared/route-parser.ts';
 import { type DeepLinkNavigation, PERMISSION_MODE_CONFIG } from '../../../shared/types.ts';
 import { modeOf } from './action-routes.ts';
 
@@ -19,7 +19,7 @@ export function linkAction({ action, actionParams }: DeepLinkNavigation): Parsed
 }
 
 /** Null for an action that deletes nothing, sends nothing, and does not change what an agent may do or is told. */
-export function questionFor({ name, id, params }: ActionRoute): LinkQuestion | null {
+export function questionFor({ name, id, params }: ParsedActionRoute): LinkQuestion | null {
   const mode = modeOf(params);
   const modeName = mode && `${PERMISSION_MODE_CONFIG[mode].displayName} (${mode})`;
   const meta = id ? getSessionMeta(id) : undefined;

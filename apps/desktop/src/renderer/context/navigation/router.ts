@@ -6,7 +6,7 @@ import { readAddress } from '@/lib/address.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { NAVIGATE_EVENT } from '@/lib/navigate.ts';
 import {
-  type ActionRoute,
+  type ParsedActionRoute,
   buildSessionsRoute,
   parseRoute,
   parseRouteToNavigationState,
@@ -88,7 +88,7 @@ async function followLink(link: DeepLinkNavigation, confirmLink: ConfirmLink): P
   }
 }
 
-async function runAction(action: ActionRoute): Promise<void> {
+async function runAction(action: ParsedActionRoute): Promise<void> {
   try {
     await handleActionNavigation(action);
   } catch (error) {
