@@ -20,7 +20,7 @@ export interface FilterMatchOptions {
 }
 
 /** The sessions of the window's workspace that a person may see, archived ones included, the newest first. */
-export const orderedSessionsAtom = atom((get) => {
+export const workspaceSessionMetasAtom = atom((get) => {
   const workspaceId = get(windowWorkspaceIdAtom);
   return [...get(sessionMetaMapAtom).values()]
     .filter((session) => session.workspaceId === workspaceId && !session.hidden)
@@ -36,7 +36,7 @@ export const sessionMatcherAtom = atom((get) => {
 
 /** What the list shows of a view, under the chips that the user has set there. */
 export function listedSessions(get: Getter, filter: SessionFilter): SessionMeta[] {
-  return get(orderedSessionsAtom).filter(get(sessionMatcherAtom)(filter, get(viewFiltersAtom(filter))));
+  return get(workspaceSessionMetasAtom).filter(get(sessionMatcherAtom)(filter, get(viewFiltersAtom(filter))));
 }
 
 export function getSessionSessionStatus({ sessionStatus }: Pick<SessionMeta, 'sessionStatus'>): string {

@@ -23,11 +23,11 @@ const hasUnseenReleaseNotesAtom = atom((get) => {
 });
 
 /** Null while the overlay is closed. */
-const releaseNotesAtom = atom<string | null>(null);
+const releaseNotesContentAtom = atom<string | null>(null);
 
 export async function showWhatsNew(): Promise<void> {
   try {
-    store.set(releaseNotesAtom, await window.appBridge.getReleaseNotes());
+    store.set(releaseNotesContentAtom, await window.appBridge.getReleaseNotes());
     const version = store.get(latestVersionAtom);
     if (version) store.set(lastSeenVersionAtom, version);
   } catch (error) {
@@ -48,7 +48,7 @@ export function WhatsNewIcon() {
 }
 
 export function WhatsNewOverlay() {
-  const [notes, setNotes] = useAtom(releaseNotesAtom);
+  const [notes, setNotes] = useAtom(releaseNotesContentAtom);
   if (notes === null) return null;
   return (
     <DocumentFormattedMarkdownOverlay isOpen content={notes} onClose={() => setNotes(null)} onOpenUrl={handleOpenUrl} />

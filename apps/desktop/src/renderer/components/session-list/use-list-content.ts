@@ -2,7 +2,7 @@ import { useAtomValue } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
 import { shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { isSearchActiveAtom, searchQueryAtom } from '@/atoms/search.ts';
-import { orderedSessionsAtom, sessionMatcherAtom, type SessionMatcher } from '@/atoms/session-filter.ts';
+import { workspaceSessionMetasAtom, sessionMatcherAtom, type SessionMatcher } from '@/atoms/session-filter.ts';
 import { windowWorkspaceIdAtom, type SessionMeta } from '@/atoms/sessions.ts';
 import { viewFiltersAtom } from '@/atoms/view-filters.ts';
 import { searchLog } from '@/lib/logger.ts';
@@ -25,7 +25,7 @@ const FIRST_ROWS: Drawn = { end: BATCH_SIZE };
 /** What the list shows: a view's newest sessions by day or, from the second character of a query on, the results. */
 export function useListContent(filter: SessionFilter) {
   useAtomValue(tickAtom); // today becomes yesterday
-  const sessions = useAtomValue(orderedSessionsAtom);
+  const sessions = useAtomValue(workspaceSessionMetasAtom);
   const chips = useAtomValue(viewFiltersAtom(filter));
   const createMatcher = useAtomValue(sessionMatcherAtom);
   const shownId = useAtomValue(shownSessionIdAtom);

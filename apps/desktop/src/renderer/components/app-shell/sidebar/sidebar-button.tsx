@@ -6,7 +6,7 @@ import { store } from '@/atoms/store.ts';
 import { sidebarCountsAtom } from './sidebar-counts.ts';
 import { editedRowIdAtom } from './sidebar-edit-popover.tsx';
 import type { LinkItem } from './sidebar-model.tsx';
-import { currentRowIdAtom, focusedRowIdAtom, toggleExpanded } from './sidebar-state.ts';
+import { currentRowIdAtom, focusedSidebarItemIdAtom, toggleExpanded } from './sidebar-state.ts';
 
 const ROW =
   'group/row flex w-full items-center gap-2 rounded-[6px] px-2 text-left text-[13px] leading-[19px] ring-ring outline-none ring-inset select-none focus-visible:ring-1';
@@ -20,7 +20,7 @@ interface SidebarButtonProps extends ComponentProps<'button'> {
 export function SidebarButton({ link, isExpanded, className, ...props }: SidebarButtonProps) {
   const { id } = link;
   const isCurrent = useNames(currentRowIdAtom, id);
-  const isFocused = useNames(focusedRowIdAtom, id);
+  const isFocused = useNames(focusedSidebarItemIdAtom, id);
   const isEdited = useNames(editedRowIdAtom, id);
   const toggle = (event: MouseEvent) => {
     event.stopPropagation();
@@ -38,7 +38,7 @@ export function SidebarButton({ link, isExpanded, className, ...props }: Sidebar
       data-edit-active={isEdited || undefined}
       data-tutorial={link.dataTutorial}
       onClick={link.onClick ?? toggle}
-      onFocus={() => store.set(focusedRowIdAtom, id)}
+      onFocus={() => store.set(focusedSidebarItemIdAtom, id)}
       className={cn(
         ROW,
         // Of a long tree, the rows out of sight would be painted again with every count that changes.

@@ -1,7 +1,7 @@
 import type { LabelConfig } from '@zorva-agent/core';
 import { extractLabelId } from '@zorva-agent/shared/labels';
 import { atom } from 'jotai';
-import { getSessionSessionStatus, orderedSessionsAtom } from '@/atoms/session-filter.ts';
+import { getSessionSessionStatus, workspaceSessionMetasAtom } from '@/atoms/session-filter.ts';
 import type { SessionMeta } from '@/atoms/sessions.ts';
 import { labelsAtom, skillsAtom, sourcesAtom } from '@/atoms/workspace-data.ts';
 import { labelRowId, sourceRowId, statusRowId } from './sidebar-ids.ts';
@@ -14,7 +14,7 @@ type CountedSession = Pick<SessionMeta, 'isArchived' | 'isFlagged' | 'sessionSta
 const sessionCounterAtom = atom((get) => createSessionCounter(get(labelsAtom)));
 
 export const sidebarCountsAtom = atom((get): Counts => {
-  const counts = get(sessionCounterAtom)(get(orderedSessionsAtom));
+  const counts = get(sessionCounterAtom)(get(workspaceSessionMetasAtom));
   const sources = get(sourcesAtom);
   for (const { config } of sources) add(counts, sourceRowId(config.type), 1);
   return counts.set('nav:sources', sources.length).set('nav:skills', get(skillsAtom).length);

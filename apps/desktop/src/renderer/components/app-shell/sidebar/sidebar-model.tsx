@@ -79,7 +79,7 @@ export function buildSidebarItems(statuses: StatusConfig[], labels: LabelConfig[
       icon: <Tag />,
       onClick: open(view.label(ANY_ID)),
       contextMenu: { type: 'labels' },
-      items: labelItems(labels),
+      items: buildLabelSidebarItems(labels),
     },
     {
       id: 'nav:views',
@@ -149,7 +149,7 @@ function statusItem({ id, label }: StatusConfig): LinkItem {
   };
 }
 
-function labelItems(labels: LabelConfig[]): LinkItem[] {
+function buildLabelSidebarItems(labels: LabelConfig[]): LinkItem[] {
   return labels.map(labelItem).toSorted((a, b) => a.title.toLowerCase().localeCompare(b.title.toLowerCase()));
 }
 
@@ -174,7 +174,7 @@ function labelItem(label: LabelConfig): LinkItem {
     compact: true,
     onClick: open(routes.view.label(id)),
     contextMenu: { type: 'labels', labelId: id },
-    items: children.length > 0 ? labelItems(children) : undefined,
+    items: children.length > 0 ? buildLabelSidebarItems(children) : undefined,
   };
 }
 

@@ -22,15 +22,15 @@ export const collapsedItemsAtom = storedAtom(
   windowWorkspaceIdAtom,
 );
 
-export const visibleRowsAtom = atom((get) => visibleRows(get(sidebarItemsAtom), get(collapsedItemsAtom)));
+export const unifiedSidebarItemsAtom = atom((get) => visibleRows(get(sidebarItemsAtom), get(collapsedItemsAtom)));
 
 const lastFocusAtom = atom<{ workspaceId: string | null; rowId: string } | null>(null);
 
 /** The keyboard's place: the row that had the focus last while it can be seen, else the first. */
-export const focusedRowIdAtom = atom(
+export const focusedSidebarItemIdAtom = atom(
   (get) => {
     const last = get(lastFocusAtom);
-    const rows = get(visibleRowsAtom);
+    const rows = get(unifiedSidebarItemsAtom);
     const rowId = last?.workspaceId === get(windowWorkspaceIdAtom) ? last.rowId : undefined;
     return (rows.find(({ id }) => id === rowId) ?? rows[0])?.id;
   },

@@ -3,7 +3,12 @@ import { store } from '@/atoms/store.ts';
 import { useFocusContext } from '@/context/focus.tsx';
 import { useFocusZone } from '@/hooks/keyboard/use-focus-zone.ts';
 import { idAfterKey } from '@/hooks/keyboard/use-roving-tab-index.ts';
-import { collapsedItemsAtom, focusedRowIdAtom, toggleExpanded, visibleRowsAtom } from './sidebar-state.ts';
+import {
+  collapsedItemsAtom,
+  focusedSidebarItemIdAtom,
+  toggleExpanded,
+  unifiedSidebarItemsAtom,
+} from './sidebar-state.ts';
 
 /**
  * Makes the sidebar a focus zone, and walks its rows. The focus moves at a key or when the zone is asked for, never
@@ -31,7 +36,7 @@ export function useSidebarKeys() {
 }
 
 function focusFirst(): void {
-  focusRow(store.get(focusedRowIdAtom));
+  focusRow(store.get(focusedSidebarItemIdAtom));
 }
 
 function focusRow(rowId = ''): void {
@@ -40,7 +45,7 @@ function focusRow(rowId = ''): void {
 
 /** Whether the key is one that moves. */
 function moveFrom(rowId: string, key: string): boolean {
-  const ids = store.get(visibleRowsAtom).map(({ id }) => id);
+  const ids = store.get(unifiedSidebarItemsAtom).map(({ id }) => id);
   const next = idAfterKey(ids, rowId, key);
   if (next) focusRow(next);
   return next !== undefined;
@@ -48,7 +53,7 @@ function moveFrom(rowId: string, key: string): boolean {
 
 /** Whether that changed anything. */
 function setExpanded(rowId: string, isExpanded: boolean): boolean {
-  const isSection = store.get(visibleRowsAtom).some(({ id, items }) => id === rowId && items?.length);
+  const isSection = store.get(unifiedSidebarItemsAtom).some(({ id, items }) => id === rowId && items?.length);
   const changes = isSection && store.get(collapsedItemsAtom).includes(rowId) === isExpanded;
   if (changes) toggleExpanded(rowId);
   return changes;
