@@ -2,13 +2,13 @@ import type { DiffViewerSettings } from '@zorva-agent/core';
 import { PenLine, Search } from 'lucide-react';
 import { lazy, Suspense } from 'react';
 import { usePlatform } from '../context/platform.tsx';
-import { isPlanFile } from '../lib/file-kinds.ts';
+import { isPlanFilePath } from '../lib/file-kinds.ts';
 import { detectLanguage } from '../tools/results.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { FullscreenOverlayBase } from '../overlay/fullscreen-overlay-base.tsx';
 import { ImagePreviewOverlay } from '../overlay/image-overlay.tsx';
-import type { Overlay } from './overlay.ts';
+import type { OverlayState } from './overlay.ts';
 import { PDFPreviewOverlay } from '../overlay/pdf-overlay.tsx';
 import {
   CodePreviewOverlay,
@@ -18,7 +18,7 @@ import {
 } from '../overlay/tool-overlays.tsx';
 
 interface Props {
-  overlay: Overlay | null;
+  overlay: OverlayState | null;
   onClose: () => void;
   /** For the links in a document. Without them, those of the platform serve. */
   onOpenFile?: (path: string) => void;
@@ -49,7 +49,7 @@ export function OverlayHost(props: Props) {
   );
 }
 
-function OverlayOfKind({ overlay, onClose, onOpenFile, onOpenUrl, ...diffProps }: Props & { overlay: Overlay }) {
+function OverlayOfKind({ overlay, onClose, onOpenFile, onOpenUrl, ...diffProps }: Props & { overlay: OverlayState }) {
   const platform = usePlatform();
   const frame = { isOpen: true, onClose };
   const links = { onOpenFile: onOpenFile ?? platform.onOpenFile, onOpenUrl: onOpenUrl ?? platform.onOpenUrl };
@@ -90,7 +90,7 @@ function OverlayOfKind({ overlay, onClose, onOpenFile, onOpenUrl, ...diffProps }
           {...links}
           {...overlay}
           typeBadge={toolName ? { icon: isWrite ? PenLine : Search, label: toolName } : undefined}
-          variant={isPlanFile(filePath) ? 'plan' : 'response'}
+          variant={isPlanFilePath(filePath) ? 'plan' : 'response'}
           errorLabel={`${isWrite ? 'Write' : toolName ? 'Tool' : 'Read'} Failed`}
         />
       );

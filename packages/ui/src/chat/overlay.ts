@@ -7,12 +7,12 @@ import { changesFiles, collectFileChanges, type FileChange } from '../tools/file
 import { extractOverlayData, type OverlayData } from '../tools/overlay-data.ts';
 
 /** All that can cover the window, as data. `OverlayHost` draws it. */
-export type Overlay =
+export type OverlayState =
   | OverlayData
   | { type: 'multi-diff'; changes: FileChange[]; consolidated: boolean; focusedChangeId?: string };
 
 /** An edit opens among all the changes of its turn; a written document opens as a document. */
-export function activityOverlay(activity: ActivityItem, turnActivities: ActivityItem[]): Overlay | null {
+export function activityOverlay(activity: ActivityItem, turnActivities: ActivityItem[]): OverlayState | null {
   const data = extractOverlayData(activity);
   if (!changesFiles(activity) || data.type === 'document') return data;
   const changes = collectFileChanges(turnActivities);
@@ -20,16 +20,16 @@ export function activityOverlay(activity: ActivityItem, turnActivities: Activity
   return changes.length > 0 ? { type: 'multi-diff', changes, consolidated: false, focusedChangeId } : null;
 }
 
-export function fileChangesOverlay(activities: ActivityItem[]): Overlay | null {
+export function fileChangesOverlay(activities: ActivityItem[]): OverlayState | null {
   const changes = collectFileChanges(activities);
   return changes.length > 0 ? { type: 'multi-diff', changes, consolidated: true } : null;
 }
 
-export function sourceOverlay(markdown: string): Overlay {
+export function sourceOverlay(markdown: string): OverlayState {
   return { type: 'code', filePath: 'response.md', language: 'markdown', content: markdown };
 }
 
-export function turnDetailsOverlay(turn: AssistantTurn): Overlay {
+export function turnDetailsOverlay(turn: AssistantTurn): OverlayState {
   return { type: 'document', content: formatTurnAsMarkdown(turn) };
 }
 
@@ -37,7 +37,7 @@ export function turnDetailsOverlay(turn: AssistantTurn): Overlay {
 export function fileOverlay(
   filePath: string,
   { content = '', error }: { content?: string; error?: string } = {},
-): Overlay {
+): OverlayState {
   const { type } = classifyFile(filePath);
   if (type === 'image' || type === 'pdf') return { type, filePath };
   if (type === 'markdown') return { type: 'document', filePath, content, error };

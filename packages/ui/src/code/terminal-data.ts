@@ -1,4 +1,4 @@
-export interface TerminalData {
+export interface TerminalOverlayData {
   command: string;
   output: string;
   exitCode?: number;

@@ -1,7 +1,7 @@
 import { Terminal } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
-import type { TerminalData } from './terminal-data.ts';
+import type { TerminalOverlayData } from './terminal-data.ts';
 import { CopyButton } from '../ui/buttons.tsx';
 import { parseAnsiSegments, stripAnsi, textColorOf } from './ansi.ts';
 import { CODE_FONT } from './code-block.tsx';
@@ -15,7 +15,7 @@ export function TerminalOutput({
   exitCode,
   toolType,
   className,
-}: TerminalData & { className?: string }) {
+}: TerminalOverlayData & { className?: string }) {
   const lines = toolType === 'grep' ? stripAnsi(output).split('\n') : [];
   const isNumbered = lines.slice(0, 5).some((line) => GREP_LINE.test(line));
   return (

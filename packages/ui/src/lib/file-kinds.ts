@@ -171,7 +171,7 @@ export function isImageFile(name: string): boolean {
   return kindOf(name).icon === 'image';
 }
 
-export function isPlanFile(path: string): boolean {
+export function isPlanFilePath(path: string): boolean {
   return /(^|\/)plans\//.test(path) && path.endsWith('.md');
 }
 

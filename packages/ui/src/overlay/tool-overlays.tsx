@@ -5,7 +5,7 @@ import { ShikiCodeViewer } from '../code/code-viewer.tsx';
 import { TerminalOutput } from '../code/terminal-output.tsx';
 import { cn } from '../lib/cn.ts';
 import { languageFromFilePath } from '../lib/file-kinds.ts';
-import type { TerminalData } from '../code/terminal-data.ts';
+import type { TerminalOverlayData } from '../code/terminal-data.ts';
 import type { CodeData } from '../tools/overlay-data.ts';
 import { detectLanguage } from '../tools/results.ts';
 import { failure } from './fullscreen-overlay-base.tsx';
@@ -83,7 +83,7 @@ export function TerminalPreviewOverlay({
   description,
   error,
   ...frame
-}: ToolOverlayProps & TerminalData) {
+}: ToolOverlayProps & TerminalOverlayData) {
   // A failed command's error text is its output, which stands right below.
   const message = error && error === output.trim() ? error.split('\n', 1)[0] : error;
   return (

@@ -1,4 +1,4 @@
-import type { TerminalData } from '../code/terminal-data.ts';
+import type { TerminalOverlayData } from '../code/terminal-data.ts';
 import { classifyFile, getFileExtension } from '../lib/file-kinds.ts';
 import { parseJsonStructure, stringifyJson } from '../lib/json.ts';
 import type { ActivityItem } from './activity.ts';
@@ -22,7 +22,7 @@ export interface CodeData extends ReadResult {
 /** What a finished activity opens as. */
 export type OverlayData = { error?: string } & (
   | ({ type: 'code' } & CodeData)
-  | ({ type: 'terminal' } & TerminalData)
+  | ({ type: 'terminal' } & TerminalOverlayData)
   | { type: 'document'; content: string; filePath?: string; title?: string; toolName?: string }
   | { type: 'json'; data: unknown; title?: string; filePath?: string }
   | { type: 'generic'; content: string; title: string }

@@ -1,6 +1,6 @@
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
-import type { Overlay } from '@zorva-agent/ui/chat/overlay.ts';
+import type { OverlayState } from '@zorva-agent/ui/chat/overlay.ts';
 import { useAtomValue } from 'jotai';
 import { X } from 'lucide-react';
 import { type ReactElement, type ReactNode, useState } from 'react';
@@ -27,7 +27,7 @@ const MODE_LOOKS = {
 
 interface ActiveOptionBadgesProps {
   session: SessionMeta;
-  onShowOverlay(overlay: Overlay): void;
+  onShowOverlay(overlay: OverlayState): void;
 }
 
 /** The row above the composer: what holds for the next message, and how the session is filed. Each badge changes it. */

@@ -41,11 +41,11 @@ export function AuthRequestCard({ message, sessionId, isInteractive = true, isNe
   const { word, Icon, look } = OUTCOMES[status];
   return (
     <div className={cn('rounded-[8px] px-4 py-3', look, !isInteractive && 'w-fit max-w-full select-none')}>
-      <CardHeader icon={<Icon className="size-4" />} title={`${authSourceName} ${word}`}>
+      <AuthCardHeader icon={<Icon className="size-4" />} title={`${authSourceName} ${word}`}>
         {status === 'completed' && authEmail && <p>Signed in as {authEmail}</p>}
         {status === 'completed' && authWorkspace && isInteractive && <p>Workspace: {authWorkspace}</p>}
         {status === 'failed' && authError && <p>{authError}</p>}
-      </CardHeader>
+      </AuthCardHeader>
     </div>
   );
 }
@@ -91,17 +91,17 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
           isSubmitting={waitsFor !== null}
           onResponse={respond}
         >
-          <CardHeader title={`${name} Authentication`}>{message.authDescription}</CardHeader>
+          <AuthCardHeader title={`${name} Authentication`}>{message.authDescription}</AuthCardHeader>
         </CredentialForm>
       ) : waitsFor === 'browser' ? (
-        <CardHeader className="p-4" icon={<Spinner className="text-xs" />} title={`${name} Authenticating...`}>
+        <AuthCardHeader className="p-4" icon={<Spinner className="text-xs" />} title={`${name} Authenticating...`}>
           Complete authentication in your browser
-        </CardHeader>
+        </AuthCardHeader>
       ) : (
         <>
-          <CardHeader className="p-4" title={`${name} ${PROVIDERS[type]}${type === 'oauth' ? '' : ' Sign-In'}`}>
+          <AuthCardHeader className="p-4" title={`${name} ${PROVIDERS[type]}${type === 'oauth' ? '' : ' Sign-In'}`}>
             {message.authDescription}
-          </CardHeader>
+          </AuthCardHeader>
           <AnswerBar>
             <Button size="sm" data-tutorial="oauth-sign-in-button" disabled={waitsFor !== null} onClick={signIn}>
               Sign in with {PROVIDERS[type]}
@@ -121,7 +121,7 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
   );
 }
 
-function CardHeader(props: { icon?: ReactNode; title: string; className?: string; children?: ReactNode }) {
+function AuthCardHeader(props: { icon?: ReactNode; title: string; className?: string; children?: ReactNode }) {
   return (
     <div className={cn('flex gap-2.5', props.className)}>
       {props.icon && <span className="flex h-5 shrink-0 items-center">{props.icon}</span>}

@@ -3,7 +3,7 @@ import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
 import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { OverlayHost } from '@zorva-agent/ui/chat/overlay-host.tsx';
-import type { Overlay } from '@zorva-agent/ui/chat/overlay.ts';
+import type { OverlayState } from '@zorva-agent/ui/chat/overlay.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { useAtomValue } from 'jotai';
 import { motion } from 'motion/react';
@@ -34,7 +34,7 @@ export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDi
   const isLoaded = useAtomValue(loadedSessionsAtom).has(shownId);
   const folder = shown?.workingDirectory ?? shown?.sessionFolderPath;
   const actions = useMemo(() => platformActionsIn(folder), [folder]);
-  const [overlay, setOverlay] = useState<Overlay | null>(null);
+  const [overlay, setOverlay] = useState<OverlayState | null>(null);
   const [diffSettings, changeDiffSettings] = useDiffViewerSettings();
 
   return (

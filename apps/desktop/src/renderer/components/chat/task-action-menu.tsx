@@ -1,4 +1,4 @@
-import type { Overlay } from '@zorva-agent/ui/chat/overlay.ts';
+import type { OverlayState } from '@zorva-agent/ui/chat/overlay.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { ArrowUpRight, Square } from 'lucide-react';
 import {
@@ -19,7 +19,7 @@ const ID_LENGTH = 8;
 interface TaskActionMenuProps {
   call: Message;
   sessionId: string;
-  onShowOverlay(overlay: Overlay): void;
+  onShowOverlay(overlay: OverlayState): void;
 }
 
 /** The badge goes when it has ended. */

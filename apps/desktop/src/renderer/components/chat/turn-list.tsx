@@ -1,6 +1,6 @@
 import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import type { Overlay } from '@zorva-agent/ui/chat/overlay.ts';
+import type { OverlayState } from '@zorva-agent/ui/chat/overlay.ts';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { memo, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react';
 import { useAction } from '@/actions/index.ts';
@@ -18,7 +18,7 @@ import './chat.css';
 interface TurnListProps {
   sessionId: string;
   compactMode: boolean;
-  onShowOverlay(overlay: Overlay | null): void;
+  onShowOverlay(overlay: OverlayState | null): void;
 }
 
 /** The scrolling turns of one session. Another session gets another list. */

@@ -6,7 +6,7 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import {
   activityOverlay,
   fileChangesOverlay,
-  type Overlay,
+  type OverlayState,
   sourceOverlay,
   turnDetailsOverlay,
 } from '@zorva-agent/ui/chat/overlay.ts';
@@ -25,7 +25,7 @@ export interface TurnHost {
   compactMode: boolean;
   /** What is younger has arrived before the user's eyes. */
   openedAt: number;
-  onShowOverlay(overlay: Overlay | null): void;
+  onShowOverlay(overlay: OverlayState | null): void;
   toggleTurn(turnId: string, isExpanded: boolean): void;
   expandedActivityGroups: ReadonlySet<string>;
   setExpandedActivityGroups(ids: ReadonlySet<string>): void;

@@ -1,5 +1,5 @@
 import { OverlayHost } from '@zorva-agent/ui/chat/overlay-host.tsx';
-import type { Overlay } from '@zorva-agent/ui/chat/overlay.ts';
+import type { OverlayState } from '@zorva-agent/ui/chat/overlay.ts';
 import { useAtomValue } from 'jotai';
 import { Sparkles } from 'lucide-react';
 import { useEffect, useLayoutEffect, useState } from 'react';
@@ -30,7 +30,7 @@ export function OptionBadges({
   ultrathinkEnabled = false,
 }: OptionBadgesProps) {
   const session = useSampleSession(SESSION_ID);
-  const [overlay, setOverlay] = useState<Overlay | null>(null);
+  const [overlay, setOverlay] = useState<OverlayState | null>(null);
   useLayoutEffect(() => updateSessionById(SESSION_ID, { messages: tasks }), [tasks]);
   useLayoutEffect(() => {
     updateSessionById(SESSION_ID, { permissionMode });
