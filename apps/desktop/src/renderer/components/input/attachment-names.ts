@@ -3,13 +3,13 @@ import type { FileAttachment } from '../../../shared/types.ts';
 /** What a browser calls a picture from the clipboard. */
 const NO_NAMES = ['', 'image.png', 'image.jpg', 'blob'];
 
-export function nextPastedNumber(kind: 'image' | 'text', names: readonly string[]): number {
+export function getNextPastedNumber(kind: 'image' | 'text', names: readonly string[]): number {
   const pattern = new RegExp(`^pasted-${kind}-(\\d+)\\.`);
   return Math.max(0, ...names.map((name) => Number(pattern.exec(name)?.[1] ?? 0))) + 1;
 }
 
 export function namePastedFiles(files: readonly Pick<File, 'name' | 'type'>[], taken: readonly string[]): string[] {
-  let number = nextPastedNumber('image', taken);
+  let number = getNextPastedNumber('image', taken);
   return files.map(({ name, type }) =>
     NO_NAMES.includes(name) ? `pasted-image-${number++}.${type.split('/')[1] || 'png'}` : name,
   );

@@ -6,7 +6,7 @@ import { draftAtomFamily, updateDraft } from '@/atoms/drafts.ts';
 import { store } from '@/atoms/store.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import type { FileAttachment } from '../../../shared/types.ts';
-import { attachmentTypeOf, namePastedFiles, nextPastedNumber } from './attachment-names.ts';
+import { attachmentTypeOf, namePastedFiles, getNextPastedNumber } from './attachment-names.ts';
 import { folderName } from './folders.ts';
 
 // Files join the draft that they were given to, also when the user has gone elsewhere meanwhile.
@@ -28,7 +28,7 @@ export function addFiles(draftId: string, files: readonly File[], { arePasted = 
     draftId,
     files.map((file, index) => {
       const name = names[index] ?? file.name;
-      return { name, read: () => readInPage(file, name) };
+      return { name, read: () => readFileAsAttachment(file, name) };
     }),
   );
 }
@@ -49,7 +49,7 @@ export async function pickFiles(draftId: string): Promise<void> {
 }
 
 export function addLongText(draftId: string, text: string): void {
-  const name = `pasted-text-${nextPastedNumber('text', namesIn(draftId))}.txt`;
+  const name = `pasted-text-${getNextPastedNumber('text', namesIn(draftId))}.txt`;
   const size = new Blob([text]).size;
   if (size > MAX_FILE_SIZE) refuse(name, `${LIMIT} を超えています。`);
   else append(draftId, { type: 'text', path: name, name, mimeType: 'text/plain', text, size });
@@ -74,7 +74,7 @@ async function add(draftId: string, files: readonly Incoming[]): Promise<void> {
   }
 }
 
-async function readInPage(file: File, name: string): Promise<FileAttachment | string> {
+async function readFileAsAttachment(file: File, name: string): Promise<FileAttachment | string> {
   if (file.size > MAX_FILE_SIZE) return `${LIMIT} を超えています。`;
   const type = attachmentTypeOf(file.type, name);
   const mimeType = file.type || 'application/octet-stream';

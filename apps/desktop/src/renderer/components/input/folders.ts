@@ -1,6 +1,6 @@
 const MAX_RECENT = 25;
 
-export function withRecent(recent: readonly string[], path: string): string[] {
+export function addRecentDir(recent: readonly string[], path: string): string[] {
   return [path, ...recent.filter((other) => other !== path)].slice(0, MAX_RECENT);
 }
 

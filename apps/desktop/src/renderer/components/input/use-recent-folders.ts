@@ -2,7 +2,7 @@ import { atom, useAtom, useAtomValue } from 'jotai';
 import * as z from 'zod';
 import { storedAtom } from '@/atoms/stored.ts';
 import { KEYS } from '@/lib/local-storage.ts';
-import { withRecent } from './folders.ts';
+import { addRecentDir } from './folders.ts';
 
 const recentFoldersAtom = storedAtom(KEYS.recentWorkingDirs, z.array(z.string()), []);
 
@@ -19,7 +19,7 @@ export function useRecentFolders(onWorkingDirectoryChange?: (path: string) => vo
 
   function onSelectFolder(path: string) {
     if (!onWorkingDirectoryChange) return;
-    setRecentFolders((recent) => withRecent(recent, path));
+    setRecentFolders((recent) => addRecentDir(recent, path));
     onWorkingDirectoryChange(path);
   }
 

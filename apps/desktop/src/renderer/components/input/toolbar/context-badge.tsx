@@ -4,7 +4,7 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '@zorva-agent/ui/ui/tooltip.tsx';
 import { FadingText } from '@/components/ui/fading-text.tsx';
 
-interface ContextBadgeProps extends ComponentProps<'button'> {
+interface FreeFormInputContextBadgeProps extends ComponentProps<'button'> {
   icon: ReactNode;
   label: string;
   tooltip: ReactNode;
@@ -19,7 +19,7 @@ export const TOOLBAR_BUTTON =
   'focus-ring flex h-7 items-center gap-1.5 rounded-md px-1.5 text-sm transition-colors select-none hover:bg-foreground/5 aria-expanded:bg-foreground/5 disabled:pointer-events-none disabled:opacity-50';
 
 /** A button on the left of the composer's bar: an icon, and what is chosen behind it. */
-export function FreeFormInputContextBadge(props: ContextBadgeProps) {
+export function FreeFormInputContextBadge(props: FreeFormInputContextBadgeProps) {
   const { icon, label, tooltip, isExpanded, hasSelection, showChevron, isOpen, className, ...button } = props;
   const isPill = hasSelection && !isExpanded;
   return (

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { attachmentTypeOf, namePastedFiles } from '../attachment-names.ts';
-import { formatPathForDisplay, shortenHome, withRecent } from '../folders.ts';
+import { formatPathForDisplay, shortenHome, addRecentDir } from '../folders.ts';
 import { contextWarning, formatTokenCount } from './context-usage.ts';
 
 test.each([
@@ -29,8 +29,8 @@ test.each([
 
 test('a recent folder is listed once, and the oldest of 26 goes', () => {
   const recent = Array.from({ length: 25 }, (_, index) => `/${index}`);
-  expect(withRecent(recent, '/24')).toEqual(['/24', ...recent.slice(0, 24)]);
-  expect(withRecent(recent, '/new')).toEqual(['/new', ...recent.slice(0, 24)]);
+  expect(addRecentDir(recent, '/24')).toEqual(['/24', ...recent.slice(0, 24)]);
+  expect(addRecentDir(recent, '/new')).toEqual(['/new', ...recent.slice(0, 24)]);
 });
 
 test('pasted pictures are numbered after those that are there', () => {
