@@ -7,7 +7,7 @@ import { store } from '@/atoms/store.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import type { FileAttachment } from '../../../shared/types.ts';
 import { attachmentTypeOf, namePastedFiles, getNextPastedNumber } from './attachment-names.ts';
-import { folderName } from './folders.ts';
+import { getFolderName } from './folders.ts';
 
 // Files join the draft that they were given to, also when the user has gone elsewhere meanwhile.
 
@@ -41,7 +41,7 @@ export async function pickFiles(draftId: string): Promise<void> {
     const read = async (path: string) => (await window.appBridge.readFileAttachment(path)) ?? refusal;
     await add(
       draftId,
-      paths.map((path) => ({ name: folderName(path), read: () => read(path) })),
+      paths.map((path) => ({ name: getFolderName(path), read: () => read(path) })),
     );
   } catch (error) {
     reportFailure('ファイルを選択できませんでした', error);

@@ -4,12 +4,12 @@ export function addRecentDir(recent: readonly string[], path: string): string[] 
   return [path, ...recent.filter((other) => other !== path)].slice(0, MAX_RECENT);
 }
 
-export function folderName(path: string): string {
+export function getFolderName(path: string): string {
   return path.split(/[/\\]/).findLast(Boolean) ?? 'Folder';
 }
 
 export function sortByName(paths: readonly string[]): string[] {
-  return paths.toSorted((a, b) => folderName(a).toLowerCase().localeCompare(folderName(b).toLowerCase()));
+  return paths.toSorted((a, b) => getFolderName(a).toLowerCase().localeCompare(getFolderName(b).toLowerCase()));
 }
 
 /** "~/projects/app" */

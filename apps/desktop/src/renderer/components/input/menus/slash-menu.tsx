@@ -1,4 +1,4 @@
-import { folderName, shortenHome, sortByName } from '../folders.ts';
+import { getFolderName, shortenHome, sortByName } from '../folders.ts';
 import { FolderRow } from '../folder-row.tsx';
 import { CommandItemContent, DEFAULT_SLASH_COMMAND_GROUPS, type SlashCommandId } from '../slash-commands.tsx';
 import type { InlineMenu } from './inline-menu.ts';
@@ -34,7 +34,7 @@ export function slashMenu(options: SlashMenuOptions): InlineMenu {
       ...sortByName(recentFolders.filter((path) => containsQuery(query, path))).map((path) => ({
         key: path,
         section: 'Recent Working Directories',
-        content: <FolderRow name={folderName(path)} place={shortenHome(path, homeDir)} />,
+        content: <FolderRow name={getFolderName(path)} place={shortenHome(path, homeDir)} />,
         onChoose: () => options.onSelectFolder(path),
       })),
     ],

@@ -4,7 +4,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover
 import { reportFailure } from '@/lib/failure.ts';
 import { FilteredList, type ListRow } from '../filtered-list.tsx';
 import { FolderRow } from '../folder-row.tsx';
-import { folderName, formatPathForDisplay, sortByName } from '../folders.ts';
+import { getFolderName, formatPathForDisplay, sortByName } from '../folders.ts';
 import { useRecentFolders } from '../use-recent-folders.ts';
 import { FreeFormInputContextBadge } from './context-badge.tsx';
 
@@ -46,7 +46,7 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
     searchTexts: [path],
     content: (
       <>
-        <FolderRow name={folderName(path)} place={formatPathForDisplay(path, homeDir)} />
+        <FolderRow name={getFolderName(path)} place={formatPathForDisplay(path, homeDir)} />
         {path === folder && <Check aria-label="選択中" className="size-3.5 shrink-0" />}
       </>
     ),
@@ -66,7 +66,7 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
       <PopoverTrigger asChild ref={badge}>
         <FreeFormInputContextBadge
           icon={<House />}
-          label={folder ? folderName(folder) : 'Work in Folder'}
+          label={folder ? getFolderName(folder) : 'Work in Folder'}
           tooltip={folder ? <FolderFacts key={folder} folder={folder} homeDir={homeDir} /> : '作業ディレクトリを選択'}
           hasSelection={Boolean(folder)}
           isExpanded={isEmptySession}
