@@ -8,7 +8,7 @@ export interface DiffChangeCounts {
 /** The time to compare two texts grows with the square of their difference. Beyond this, one replaces the other. */
 export const MAX_EDIT_LENGTH = 1500;
 
-export function countChangedLines(original: string, modified: string): DiffChangeCounts {
+export function countFileDiffChanges(original: string, modified: string): DiffChangeCounts {
   const before = linesOf(original);
   const after = linesOf(modified);
   // A line that only one side has is changed for certain, so a rewritten file needs no search.

@@ -41,7 +41,7 @@ export function useCollapsibleMarkdown(): CollapsibleSectionsState | null {
 }
 
 /** Draws every `div` of a text. That of a heading's section folds. */
-export function Container({ node, ...props }: ComponentProps<'div'> & ExtraProps) {
+export function CollapsibleSection({ node, ...props }: ComponentProps<'div'> & ExtraProps) {
   const sections = useCollapsibleMarkdown();
   const { dataSectionId: id, dataHeadingLevel: level } = node?.properties ?? {};
   const [heading, ...body] = Children.toArray(props.children);

@@ -2,7 +2,7 @@ import { type ComponentProps, type MouseEvent, use } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import { FencedBlock } from '../blocks/fenced-block.tsx';
 import { CodeBlock, InlineCode } from '../code/code-block.tsx';
-import { Container } from './collapsible-sections.tsx';
+import { CollapsibleSection } from './collapsible-sections.tsx';
 import { readFence } from './fences.ts';
 import { decodeTarget } from '../lib/decode-target.ts';
 import { filePathOf } from './links.ts';
@@ -16,7 +16,7 @@ export const MARKDOWN_ELEMENTS: Components = {
   pre: Preformatted,
   code: Code,
   table: Table,
-  div: Container,
+  div: CollapsibleSection,
   input: TaskMark,
 };
 

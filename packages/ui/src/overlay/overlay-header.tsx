@@ -48,7 +48,7 @@ export function OverlayHeader({
     <div className={cn('flex h-[48px] shrink-0 items-center gap-3 px-3 select-none', className)}>
       <div className="min-w-[70px] flex-1" />
       <div className="flex min-w-0 items-center gap-2">
-        {typeBadge && <Badge {...typeBadge} className="shrink-0" />}
+        {typeBadge && <PreviewHeaderBadge {...typeBadge} className="shrink-0" />}
         {filePath ? (
           <FilePathBadge filePath={filePath} />
         ) : (
@@ -58,10 +58,10 @@ export function OverlayHeader({
               {title}
             </BadgeButton>
           ) : (
-            <Badge label={title} />
+            <PreviewHeaderBadge label={title} />
           ))
         )}
-        {subtitle && <Badge label={subtitle} className="shrink-0" />}
+        {subtitle && <PreviewHeaderBadge label={subtitle} className="shrink-0" />}
       </div>
       <div className="flex flex-1 items-center justify-end gap-1">
         {copyContent && <CopyButton content={copyContent} title="Copy all" />}
@@ -85,7 +85,7 @@ function FilePathBadge({ filePath }: { filePath: string }) {
     { label: 'Open', Icon: ExternalLink, run: onOpenFileExternal },
     { label: 'Reveal in Finder', Icon: FolderOpen, run: onRevealInFinder },
   ].filter(({ run }) => run);
-  if (actions.length === 0) return <Badge label={shortenPath(filePath)} title={filePath} />;
+  if (actions.length === 0) return <PreviewHeaderBadge label={shortenPath(filePath)} title={filePath} />;
 
   const items = (Item: typeof ContextMenu.Item | typeof StyledDropdownMenuItem) =>
     actions.map(({ label, Icon, run }) => (
@@ -115,7 +115,7 @@ function FilePathBadge({ filePath }: { filePath: string }) {
   );
 }
 
-function Badge({
+function PreviewHeaderBadge({
   icon: Icon,
   label,
   title = label,

@@ -1,4 +1,4 @@
-import { countChangedLines, countUnifiedDiffChanges, type DiffChangeCounts } from '../code/diff-counts.ts';
+import { countFileDiffChanges, countUnifiedDiffChanges, type DiffChangeCounts } from '../code/diff-counts.ts';
 import type { ActivityItem } from './activity.ts';
 import { readToolCall } from './tool-call.ts';
 
@@ -24,7 +24,7 @@ export function collectFileChanges(activities: ActivityItem[]): FileChange[] {
 }
 
 export function getFileChangeStats({ unifiedDiff, original, modified }: FileChange): DiffChangeCounts {
-  return unifiedDiff ? countUnifiedDiffChanges(unifiedDiff) : countChangedLines(original, modified);
+  return unifiedDiff ? countUnifiedDiffChanges(unifiedDiff) : countFileDiffChanges(original, modified);
 }
 
 export function sumFileChangeStats(changes: FileChange[]): DiffChangeCounts {
