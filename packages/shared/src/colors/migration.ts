@@ -2,7 +2,7 @@ import type { EntityColor, LabelConfig, StatusConfig } from '@zorva-agent/core';
 
 // Files of older versions hold style class names and plain hexadecimal texts.
 
-const classColors = new Map<string, EntityColor>([
+const LEGACY_COLOR_CLASSES = new Map<string, EntityColor>([
   ['text-accent', 'accent'],
   ['text-info', 'info'],
   ['text-warning', 'info'],
@@ -15,7 +15,7 @@ const classColors = new Map<string, EntityColor>([
 /** Null when the value is of today's form, or of none that is known. */
 export function migrateColorValue(color: unknown): { migrated: EntityColor; changed: true } | null {
   if (typeof color !== 'string') return null;
-  const migrated = classColors.get(color) ?? fadedForeground(color) ?? hexColor(color);
+  const migrated = LEGACY_COLOR_CLASSES.get(color) ?? fadedForeground(color) ?? hexColor(color);
   return migrated === undefined ? null : { migrated, changed: true };
 }
 

@@ -4,7 +4,7 @@ import { listStatuses, reorderStatuses } from '@zorva-agent/shared/statuses';
 import { listViews, saveViews, viewSchema } from '@zorva-agent/shared/views/storage';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { stripLabelsFromSessions } from '../sessions/orphans.ts';
+import { stripLabelFromSessions } from '../sessions/orphans.ts';
 import { getWorkspaceOrThrow, taking, text, texts } from './arguments.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -29,7 +29,7 @@ export function orderingHandlers({ sessions, windows }: Services) {
     }),
     [IPC_CHANNELS.LABELS_DELETE]: taking([text, text], async (_, workspaceId, labelId) => {
       const { id, rootPath } = workspaceOf(workspaceId);
-      const stripped = await stripLabelsFromSessions(sessions, id, deleteLabel(rootPath, labelId));
+      const stripped = await stripLabelFromSessions(sessions, id, deleteLabel(rootPath, labelId));
       tellOfLabels(workspaceId);
       return { stripped };
     }),

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { addWorkspace } from '@zorva-agent/shared/config';
 import { loadSession } from '@zorva-agent/shared/sessions';
 import { expect, test } from 'vitest';
-import { stripLabelsFromSessions } from './orphans.ts';
+import { stripLabelFromSessions } from './orphans.ts';
 import { SessionManager } from './session-manager.ts';
 import { prepareConfig } from './test-agents.ts';
 
@@ -20,7 +20,7 @@ test('labels that have left the configuration leave the stored sessions of that 
   const done = await sessions.createSession(ours.id, { sessionStatus: 'done', labels: ['bug'] });
   const stranger = await sessions.createSession(theirs.id, fields);
 
-  expect(await stripLabelsFromSessions(sessions, ours.id, ['development', 'code', 'bug'])).toBe(3);
+  expect(await stripLabelFromSessions(sessions, ours.id, ['development', 'code', 'bug'])).toBe(3);
   await sessions.cleanup();
 
   expect(loadSession(ours.rootPath, orphan.id)).toMatchObject({ labels: ['priority::3'] });

@@ -5,7 +5,7 @@ import type { SessionManager } from './session-manager.ts';
 // that is working would write the old value back.
 
 /** Answers, summed over the labels, how many sessions had each. */
-export async function stripLabelsFromSessions(
+export async function stripLabelFromSessions(
   sessions: SessionManager,
   workspaceId: string,
   labelIds: string[],
