@@ -10,9 +10,9 @@ export const MAX_SEARCH_RESULTS = 100;
 export type MatchCounts = ReadonlyMap<string, number>;
 
 export interface SearchResults {
-  inView: SessionMeta[];
-  others: SessionMeta[];
-  exceededLimit: boolean;
+  matchingFilterItems: SessionMeta[];
+  otherResultItems: SessionMeta[];
+  exceededSearchLimit: boolean;
 }
 
 /** The sessions whose title matches, then those with the most matches; equals keep their order. */
@@ -30,9 +30,13 @@ export function rankSessions(sessions: SessionMeta[], query: string, counts: Mat
 
 /** The best results, parted by whether the current view shows them. Without a matcher, all count as in view. */
 export function splitResults(ranked: SessionMeta[], isInView: SessionMatcher = () => true): SearchResults {
-  const results: SearchResults = { inView: [], others: [], exceededLimit: ranked.length > MAX_SEARCH_RESULTS };
+  const results: SearchResults = {
+    matchingFilterItems: [],
+    otherResultItems: [],
+    exceededSearchLimit: ranked.length > MAX_SEARCH_RESULTS,
+  };
   for (const session of ranked.slice(0, MAX_SEARCH_RESULTS)) {
-    (isInView(session) ? results.inView : results.others).push(session);
+    (isInView(session) ? results.matchingFilterItems : results.otherResultItems).push(session);
   }
   return results;
 }

@@ -99,9 +99,12 @@ test('a matching title ranks first, also without a match in the text; then the c
 
 test('both sections are cut from the best hundred', () => {
   const ranked = Array.from({ length: 101 }, (_, rank) => session(`${rank}`, { isFlagged: rank >= 98 }));
-  const { inView, others, exceededLimit } = splitResults(ranked, ({ isFlagged }) => isFlagged === true);
-  expect([idsOf(inView), others.length, exceededLimit]).toEqual(['98 99', 98, true]);
-  expect(splitResults(ranked.slice(1)).exceededLimit).toBe(false);
+  const { matchingFilterItems, otherResultItems, exceededSearchLimit } = splitResults(
+    ranked,
+    ({ isFlagged }) => isFlagged === true,
+  );
+  expect([idsOf(matchingFilterItems), otherResultItems.length, exceededSearchLimit]).toEqual(['98 99', 98, true]);
+  expect(splitResults(ranked.slice(1)).exceededSearchLimit).toBe(false);
 });
 
 test.each([

@@ -42,8 +42,12 @@ export function useListContent(filter: SessionFilter) {
 
   useEffect(() => {
     if (!results) return;
-    const { inView, others, exceededLimit: exceeded } = results;
-    searchLog.info('search:grouping:result', { matchingCount: inView.length, othersCount: others.length, exceeded });
+    const { matchingFilterItems, otherResultItems, exceededSearchLimit: exceeded } = results;
+    searchLog.info('search:grouping:result', {
+      matchingCount: matchingFilterItems.length,
+      othersCount: otherResultItems.length,
+      exceeded,
+    });
   }, [results]);
 
   const [page, setPage] = useState({ typed, drawn: FIRST_ROWS });
@@ -51,17 +55,22 @@ export function useListContent(filter: SessionFilter) {
   const draw = (drawn: Drawn) => setPage({ typed, drawn });
 
   if (results) {
-    const { inView, others, exceededLimit } = results;
+    const { matchingFilterItems, otherResultItems, exceededSearchLimit } = results;
     const sections: Section[] = [
-      { key: 'in-view', label: '現在の表示', sessions: inView },
-      { key: 'others', label: 'その他の会話', sessions: others },
+      { key: 'in-view', label: '現在の表示', sessions: matchingFilterItems },
+      { key: 'others', label: 'その他の会話', sessions: otherResultItems },
     ];
-    const rows = [...inView, ...others];
+    const rows = [...matchingFilterItems, ...otherResultItems];
     return {
       sections: sections.filter((section) => section.sessions.length > 0),
       rows,
       isListed: (session: SessionMeta) => rows.includes(session),
-      search: { ...search, query, exceededLimit, isNoneInView: inView.length === 0 && others.length > 0 },
+      search: {
+        ...search,
+        query,
+        exceededLimit,
+        isNoneInView: matchingFilterItems.length === 0 && otherResultItems.length > 0,
+      },
     };
   }
 
