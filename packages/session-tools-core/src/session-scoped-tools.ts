@@ -1,4 +1,4 @@
-import type { BackendConfig, SessionToolCallbacks } from '@zorva-agent/shared/agent';
+import type { BackendConfig, SessionScopedToolCallbacks } from '@zorva-agent/shared/agent';
 import { callTool, createInProcessServer, describeTool, type Tool } from '@zorva-agent/shared/mcp';
 import type { InProcessContext, SessionToolContext } from './context.ts';
 import { signInTools } from './sources/index.ts';
@@ -29,7 +29,7 @@ export function configureSessionTools(
 }
 
 /** The session stops the model: of a call without an answer, it would know later that it has failed. */
-function afterAnswer(agent: SessionToolCallbacks): InProcessContext['callbacks'] {
+function afterAnswer(agent: SessionScopedToolCallbacks): InProcessContext['callbacks'] {
   return {
     onPlanSubmitted: (planPath) => setImmediate(agent.onPlanSubmitted, planPath),
     onAuthRequest: (request) => setImmediate(agent.onAuthRequest, request),

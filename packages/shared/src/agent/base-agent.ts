@@ -23,7 +23,7 @@ import type {
   LlmCallResult,
   LlmQuery,
   SentAttachment,
-  SessionToolCallbacks,
+  SessionScopedToolCallbacks,
 } from './backend/types.ts';
 import { createConfigWatcherManager, type ConfigWatcherManager } from './core/config-watcher-manager.ts';
 import { PromptBuilder } from './core/prompt-builder.ts';
@@ -395,7 +395,7 @@ export abstract class BaseAgent {
     return callLlmForSession(input, this.config, (query) => this.queryLlm(query), signal);
   }
 
-  protected get sessionToolCallbacks(): SessionToolCallbacks {
+  protected get sessionToolCallbacks(): SessionScopedToolCallbacks {
     return {
       onPlanSubmitted: (path) => this.onPlanSubmitted?.(path),
       onAuthRequest: (request) => this.onAuthRequest?.(request),

@@ -7,7 +7,7 @@ export type {
   ChatOptions,
   LlmQuery,
   SentAttachment,
-  SessionToolCallbacks,
+  SessionScopedToolCallbacks,
   ToolServer,
 } from './backend/types.ts';
 export { ConfigValidator, type FormatCheck } from './core/config-validator.ts';

@@ -20,10 +20,10 @@ export function leaveRefreshingToMainProcess(): void {
 
 /** Gets new tokens for the sources whose own have ended, or are about to. Never fails: a source may stay without one. */
 export async function refreshOAuthTokensIfNeeded(sources: LoadedSource[]): Promise<void> {
-  if (mayRefresh) await Promise.all(sources.filter(signsInWithOAuth).map(refreshExpiringToken));
+  if (mayRefresh) await Promise.all(sources.filter(isOAuthSource).map(ensureFreshToken));
 }
 
-async function refreshExpiringToken(source: LoadedSource): Promise<void> {
+async function ensureFreshToken(source: LoadedSource): Promise<void> {
   const credentials = getSourceCredentialManager();
   const credential = await credentials.load(source);
   if (!credential?.refreshToken) return;
@@ -37,7 +37,7 @@ async function refreshExpiringToken(source: LoadedSource): Promise<void> {
 }
 
 /** Whoever has to sign in again has no token that could be refreshed. */
-function signsInWithOAuth(source: LoadedSource): boolean {
+function isOAuthSource(source: LoadedSource): boolean {
   const { config } = source;
   if (!isSourceUsable(source)) return false;
   return config.type === 'mcp'

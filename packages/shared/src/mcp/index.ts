@@ -1,5 +1,5 @@
 export { BLOCKED_ENV_VARS, childEnvironment } from './child-environment.ts';
-export { inspectMcpServer, type InspectOptions, type McpValidationResult } from './inspect.ts';
+export { validateMcpConnection, type InspectOptions, type McpValidationResult } from './inspect.ts';
 export { handleLargeResponse, type ToolContext, type ToolResponse } from './large-responses.ts';
 export { defineTool, errorResponse, successResponse, type Tool, type ToolAnswer } from './tool.ts';
 export { getToolProgram, setToolProgramFolder, type ToolProgram } from './tool-programs.ts';

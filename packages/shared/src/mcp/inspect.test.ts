@@ -3,7 +3,7 @@ import type { McpServerConfig } from '@zorva-agent/core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startApi } from '../sources/test-sources.ts';
 import { findProcessesWith } from '../utils/index.ts';
-import { inspectMcpServer } from './index.ts';
+import { validateMcpConnection } from './index.ts';
 
 /** A program whose processes can be found. */
 function program(command: string, ...args: string[]) {
@@ -34,13 +34,13 @@ test("all pages are listed, and a server gets none of the application's keys", a
   const { server } = serverWith(
     `[process.env.ANTHROPIC_API_KEY ?? 'none', process.env.KEY].map((name) => ({ name, inputSchema: { type: 'object' } }))`,
   );
-  expect(await inspectMcpServer(server)).toMatchObject({ tools: [{ name: 'none' }, { name: 'k3y-of-source' }] });
+  expect(await validateMcpConnection(server)).toMatchObject({ tools: [{ name: 'none' }, { name: 'k3y-of-source' }] });
 });
 
 test('names that the model cannot be offered are found at any depth', async () => {
   const properties = { ['a'.repeat(64)]: {}, tags: { items: { properties: { 'bad key': {} } } }, '': {} };
   const { server } = serverWith(JSON.stringify([{ name: 'find', inputSchema: { type: 'object', properties } }]));
-  expect(await inspectMcpServer(server)).toMatchObject({
+  expect(await validateMcpConnection(server)).toMatchObject({
     error: expect.stringContaining('Server has 2 invalid property name(s) in 1 tool(s): find.'),
     invalidProperties: [{ propertyPath: 'tags[].bad key' }, { propertyKey: '' }],
   });
@@ -57,14 +57,14 @@ test.each<[string, [string, ...string[]], RegExp, number?]>([
   ['hangs behind a wrapper', ['sh', '-c', 'trap "" TERM; sleep 600; true'], /^Server startup timeout/, 500],
 ])('a program that %s', async (_, commandLine, error, timeout) => {
   const { server, processes } = program(...commandLine);
-  expect(await inspectMcpServer(server, { timeout })).toMatchObject({ error: expect.stringMatching(error) });
+  expect(await validateMcpConnection(server, { timeout })).toMatchObject({ error: expect.stringMatching(error) });
   expect(processes()).toEqual([]);
 });
 
 test('Stop ends a check, with its processes', async () => {
   const { server, processes } = program('sh', '-c', 'sleep 600; true');
   const stop = new AbortController();
-  const check = inspectMcpServer(server, { signal: stop.signal, timeout: 600_000 });
+  const check = validateMcpConnection(server, { signal: stop.signal, timeout: 600_000 });
   await expect.poll(() => processes()).toHaveLength(2);
   stop.abort();
   await expect(check).rejects.toThrow('abort');
@@ -78,7 +78,7 @@ test.each(['http', 'sse'] as const)('each failure over %s has its own text', asy
   onTestFinished(api.close);
   const errorAt = async (path: string, timeout?: number) => {
     const server = { type, url: api.url + path, headers: { Authorization: 'Bearer k3y-1' } };
-    const result = await inspectMcpServer(server, { timeout });
+    const result = await validateMcpConnection(server, { timeout });
     return result.success || result.error;
   };
   expect(await errorAt('/401')).toMatch(/^Authentication failed/);

@@ -31,7 +31,7 @@ interface Connection {
 class Timeout extends Error {}
 
 /** Connects once, lists the tools and closes. Fails only when the signal fires: all else is in the result. */
-export async function inspectMcpServer(
+export async function validateMcpConnection(
   server: McpServerConfig,
   { signal, timeout = 30_000 }: InspectOptions = {},
 ): Promise<McpValidationResult> {

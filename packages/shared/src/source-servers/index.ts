@@ -2,7 +2,7 @@ import type { LoadedSource, McpServerConfig, McpSourceConfig } from '@zorva-agen
 import { getSourceCredentialManager } from '../auth/index.ts';
 import {
   createInProcessServer,
-  inspectMcpServer,
+  validateMcpConnection,
   type InspectOptions,
   type McpValidationResult,
 } from '../mcp/index.ts';
@@ -61,7 +61,7 @@ export async function inspectMcpSource(source: LoadedSource, options?: InspectOp
     return { success: false, errorType: 'local-disabled', error: 'Local MCP servers are disabled in Settings' };
   }
   const token = await getSourceCredentialManager().getToken(source);
-  return inspectMcpServer(toMcpServer(config.mcp, token, source.folderPath), options);
+  return validateMcpConnection(toMcpServer(config.mcp, token, source.folderPath), options);
 }
 
 async function buildMcpServer(source: LoadedSource): Promise<McpServerConfig | null> {

@@ -1,5 +1,5 @@
 import type { FolderSourceConfig, McpServerConfig } from '@zorva-agent/core';
-import { inspectMcpServer } from '../mcp/index.ts';
+import { validateMcpConnection } from '../mcp/index.ts';
 
 /** With what else it takes to start, a message waits 15 seconds at most. */
 export const SERVER_START_LIMIT_MS = 14_000;
@@ -28,7 +28,7 @@ export function isSilentServer(server: McpServerConfig, source: FolderSourceConf
   }
   if (Date.now() - since > RETRY_MS) {
     silentSince.set(key, Date.now());
-    void inspectMcpServer(server, { timeout: SERVER_START_LIMIT_MS }).then(
+    void validateMcpConnection(server, { timeout: SERVER_START_LIMIT_MS }).then(
       ({ success }) => success && silentSince.delete(key),
     );
   }

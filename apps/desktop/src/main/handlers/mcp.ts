@@ -1,6 +1,6 @@
 import type { FolderSourceConfig } from '@zorva-agent/core';
 import { isMcpToolAllowedInExploreMode } from '@zorva-agent/shared/agent';
-import { inspectMcpServer } from '@zorva-agent/shared/mcp';
+import { validateMcpConnection } from '@zorva-agent/shared/mcp';
 import { permissionsConfigCache } from '@zorva-agent/shared/permissions';
 import { loadSource } from '@zorva-agent/shared/sources';
 import { inspectMcpSource, toMcpServer } from '@zorva-agent/shared/source-servers';
@@ -44,7 +44,7 @@ export function mcpHandlers() {
     ),
     [IPC_CHANNELS.ONBOARDING_VALIDATE_MCP]: taking([text, text.optional()], (_, url, accessToken) =>
       asOutcome('MCP check failed', async () => {
-        const result = await inspectMcpServer(toMcpServer({ url, authType: 'bearer' }, accessToken));
+        const result = await validateMcpConnection(toMcpServer({ url, authType: 'bearer' }, accessToken));
         if (!result.success) throw new Error(result.error);
         return { tools: result.tools.map(({ name }) => name) };
       }),

@@ -40,9 +40,9 @@ export interface BackendConfig extends PromptBuilderConfig {
   /** The latest messages of the session, oldest first, for a conversation that takes a lost one's place. */
   getRecoveryMessages?: () => RecoveryMessage[];
   /** The application's own tools, for a runtime that takes tools from this process. Each of its starts has new ones. */
-  createSessionTools?: (callbacks: SessionToolCallbacks) => Promise<ToolServer>;
+  createSessionTools?: (callbacks: SessionScopedToolCallbacks) => Promise<ToolServer>;
   /** Other runtimes run those tools in a program of their own. What a call asks of the user, it asks when run here. */
-  replaySessionTool?: (name: string, input: unknown, callbacks: SessionToolCallbacks) => Promise<void>;
+  replaySessionTool?: (name: string, input: unknown, callbacks: SessionScopedToolCallbacks) => Promise<void>;
   /** What that program offers. Without this it finds that out itself, and the first message waits. */
   listSessionTools?: () => object[];
   /** An MCP server with guides to the services that a source can be for. */
@@ -52,7 +52,7 @@ export interface BackendConfig extends PromptBuilderConfig {
 }
 
 /** What the session tools ask of the session's agent. */
-export interface SessionToolCallbacks {
+export interface SessionScopedToolCallbacks {
   onPlanSubmitted: (planPath: string) => void;
   onAuthRequest: (request: AuthRequest) => void;
   callLlm: (input: unknown, signal: AbortSignal) => Promise<LlmCallResult>;

@@ -7,7 +7,7 @@ import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { addLlmConnection, loadPreferences } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
-import type { SessionToolCallbacks } from '../backend/types.ts';
+import type { SessionScopedToolCallbacks } from '../backend/types.ts';
 import { MINI_AGENT_TOOLS } from '../core/mini-agent.ts';
 import { addConnection, createTestAgent, historyAt, prepareFakeModel, readTurn } from './test-agent.ts';
 
@@ -126,7 +126,7 @@ describe('an agent', () => {
   });
 
   test('takes tools from the application, and saves what it learns about the user', async () => {
-    const createSessionTools = async ({ onPlanSubmitted }: SessionToolCallbacks) =>
+    const createSessionTools = async ({ onPlanSubmitted }: SessionScopedToolCallbacks) =>
       createSdkMcpServer({
         name: 'session',
         tools: [

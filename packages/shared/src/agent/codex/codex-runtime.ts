@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpServerConfig } from '@zorva-agent/core';
-import { inspectMcpServer } from '../../mcp/index.ts';
+import { validateMcpConnection } from '../../mcp/index.ts';
 import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
 import type { ToolHints } from '../gate/tool-call.ts';
 import { connectionLost } from '../kept-runtime/failure.ts';
@@ -166,7 +166,7 @@ export class CodexRuntime implements Runtime {
       listMcpTools: async (isCalled) => {
         const called = Object.entries(servers).filter(([name]) => isCalled(name));
         for (const [name, server] of called) {
-          const result = await inspectMcpServer(server, { timeout: SERVER_START_LIMIT_MS });
+          const result = await validateMcpConnection(server, { timeout: SERVER_START_LIMIT_MS });
           if ('tools' in result) this.#tools.set(name, result.tools);
         }
         return [...this.#tools].flatMap(([server, tools]) => tools.map(({ name }) => `mcp__${server}__${name}`));

@@ -25,7 +25,7 @@ const MAX_NAME_BYTES = 255;
 const MAX_ATTEMPTS = 100;
 
 /** Writes the bytes as they arrive, over no other file. Answers the record that the model gets. */
-export async function saveDownload(sessionPath: string, download: Download): Promise<string> {
+export async function saveBinaryResponse(sessionPath: string, download: Download): Promise<string> {
   const folder = join(sessionPath, 'downloads');
   await mkdir(folder, { recursive: true }).catch((error: unknown) => {
     throw new DownloadFailure(`Failed to create downloads directory: ${reasonOf(error)}`);

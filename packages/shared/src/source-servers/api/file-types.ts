@@ -6,7 +6,7 @@ export const HEAD_SIZE = 8192;
 const TEXT_TYPE =
   /^text\/|\+(json|xml)$|^application\/(json|xml|(x-)?javascript|ecmascript|x-www-form-urlencoded|graphql|(x-)?yaml)$/;
 
-const EXTENSIONS = new Map([
+const MIME_TO_EXT = new Map([
   ['application/pdf', '.pdf'],
   ['application/zip', '.zip'],
   ['application/gzip', '.gz'],
@@ -38,7 +38,7 @@ const EXTENSIONS = new Map([
   ['application/vnd.openxmlformats-officedocument.presentationml.presentation', '.pptx'],
 ]);
 
-const SIGNATURES = [
+const MAGIC_SIGNATURES = [
   ['%PDF', '.pdf'],
   ['\x89PNG', '.png'],
   ['\xff\xd8\xff', '.jpg'],
@@ -67,7 +67,9 @@ export function looksLikeBinary(bytes: Buffer): boolean {
 
 export function getMimeExtension(contentType: string | null, bytes: Buffer): string | undefined {
   const start = bytes.length < 8 ? '' : bytes.toString('latin1', 0, 8);
-  return EXTENSIONS.get(bareType(contentType ?? '')) ?? SIGNATURES.find(([magic]) => start.startsWith(magic))?.[1];
+  return (
+    MIME_TO_EXT.get(bareType(contentType ?? '')) ?? MAGIC_SIGNATURES.find(([magic]) => start.startsWith(magic))?.[1]
+  );
 }
 
 function bareType(contentType: string): string {

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { DownloadFailure, formatBytes, saveDownload } from './downloads.ts';
+import { DownloadFailure, formatBytes, saveBinaryResponse } from './downloads.ts';
 import { getMimeExtension, HEAD_SIZE, isTextContentType, looksLikeBinary } from './file-types.ts';
 import { decodeBody } from './headers.ts';
 
@@ -34,7 +34,7 @@ export async function readResponse(
       head,
       content: isText ? redacted(content, redact) : content,
     };
-    return saveDownload(folder, { ...origin, ...file });
+    return saveBinaryResponse(folder, { ...origin, ...file });
   }
   if (!response.ok && isBinary) return `(binary content of the type ${redact(mimeType ?? 'unknown')})`;
 
@@ -43,7 +43,7 @@ export async function readResponse(
   const text = decodeBody(Buffer.concat(chunks), mimeType);
   const attachment = folder && mimeType?.includes('application/json') && decodeMailAttachment(text);
   return attachment
-    ? saveDownload(folder, { ...origin, mimeType: null, head: attachment, content: [attachment] })
+    ? saveBinaryResponse(folder, { ...origin, mimeType: null, head: attachment, content: [attachment] })
     : redact(text);
 }
 
