@@ -33,7 +33,7 @@ export async function findCodexAccess(connectionSlug: string): Promise<CodexAcce
   const { authType, baseUrl, codexPath } = connection;
   const access = {
     connectionSlug,
-    program: codexPath || findProgram(),
+    program: codexPath || getCodexPath(),
     baseUrl: baseUrl ? `${baseUrl.replace(/(?:\/v1)?\/*$/, '')}/v1` : undefined,
   };
   if (authType === 'none') return access;
@@ -62,7 +62,7 @@ function readAccountId(idToken: string): string | undefined {
   }
 }
 
-function findProgram(): string {
+function getCodexPath(): string {
   const { platform, arch, env } = process;
   if (env.CODEX_PATH) {
     if (existsSync(env.CODEX_PATH)) return env.CODEX_PATH;

@@ -13,7 +13,7 @@ import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, 
 import { deferred } from '../kept-runtime/waiting.ts';
 import { CopilotEventAdapter } from './copilot-event-adapter.ts';
 import { createHooks, LOCKED } from './copilot-gate.ts';
-import { NOT_FOUND, toFailure, toListingFailure } from './errors.ts';
+import { NOT_FOUND, mapSessionError, toListingFailure } from './errors.ts';
 
 /** The SDK's types leave the hints out. */
 const toolListSchema = z.object({ tools: z.array(z.object({ name: z.string(), annotations: toolHintsSchema })) });
@@ -246,7 +246,7 @@ export class CopilotRuntime implements Runtime {
     };
     const unsubscribe = this.#listen(tell, (event) => {
       if (event.type === 'user.message') stopWaiting();
-      if (event.type === 'session.error') failure = toFailure(event.data);
+      if (event.type === 'session.error') failure = mapSessionError(event.data);
       if (event.type === 'session.idle') end.resolve();
     });
     try {

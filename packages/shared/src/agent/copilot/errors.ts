@@ -71,7 +71,7 @@ export function toListingFailure(failure: unknown): unknown {
 }
 
 /** By what the runtime knows of it. Words count only where it knows nothing. */
-export function toFailure({ errorType, message, statusCode }: FailedSession): Error {
+export function mapSessionError({ errorType, message, statusCode }: FailedSession): Error {
   const status = statusCode ?? Number(/^Execution failed: (\d{3})\b/.exec(message)?.[1]);
   const code = CODES[errorType];
   const known = status >= 400 ? explainAnswer({ status, message }, OWN_WORDS) : code && explainCode(code, OWN_WORDS);

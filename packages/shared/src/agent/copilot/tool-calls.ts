@@ -42,7 +42,7 @@ export interface CopilotCall {
 
 /** In the words of the gate and the pages. Fails for a patch that cannot be read. */
 export function translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }: CopilotCall, cwd: string): ToolCall {
-  const input = parseArguments(toolArgs);
+  const input = parseCopilotToolArgs(toolArgs);
   if (mcpServerName && mcpToolName) return { name: `mcp__${mcpServerName}__${mcpToolName}`, input };
   if (toolName === 'apply_patch') return toPatchCall(toolArgs, cwd);
   const name = COPILOT_TOOL_NAME_MAP.get(toolName) ?? toolName;
@@ -56,10 +56,10 @@ export function translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }
 /** The arguments with which the runtime writes the very file that was judged. Undefined when they stay as they are. */
 export function pinArguments(toolArgs: unknown, { name, input }: ToolCall): object | undefined {
   if (!FILE_TOOLS.includes(name) || !input.file_path) return undefined;
-  return { ...parseArguments(toolArgs), path: input.file_path };
+  return { ...parseCopilotToolArgs(toolArgs), path: input.file_path };
 }
 
-function parseArguments(toolArgs: unknown): ToolCall['input'] {
+function parseCopilotToolArgs(toolArgs: unknown): ToolCall['input'] {
   try {
     return argumentsSchema.parse(typeof toolArgs === 'string' ? JSON.parse(toolArgs) : toolArgs);
   } catch {
