@@ -39,7 +39,7 @@ const AGENT_EVENT_FIELDS: Partial<Record<AgentEvent, Field[]>> = {
   ],
 };
 
-export function variablesFromPayload(event: AppEvent, payload: EventPayload): Variables {
+export function buildEnvFromPayload(event: AppEvent, payload: EventPayload): Variables {
   const { sessionId, sessionName, workspaceId, timestamp: _, ...own } = payload;
   const metadata = { id: sessionId || undefined, name: sessionName || undefined };
   return toVariables({
@@ -56,7 +56,7 @@ export function variablesFromPayload(event: AppEvent, payload: EventPayload): Va
   });
 }
 
-export function variablesFromSdkInput(event: AgentEvent, input: Record<string, unknown>): Variables {
+export function buildEnvFromSdkInput(event: AgentEvent, input: Record<string, unknown>): Variables {
   const fields = (AGENT_EVENT_FIELDS[event] ?? []).map(([variable, field, write = String]) => {
     const value = input[field];
     return [variable, value ? write(typeof value === 'string' ? value : JSON.stringify(value)) : undefined];

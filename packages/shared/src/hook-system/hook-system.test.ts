@@ -11,7 +11,7 @@ import type { HookMatcher, HooksConfig } from '../hooks/index.ts';
 import { ensureDefaultPermissions } from '../permissions/index.ts';
 import { findProcessesWith } from '../utils/index.ts';
 import { CommandExecutor } from './command-executor.ts';
-import { variablesFromPayload, variablesFromSdkInput } from './environment.ts';
+import { buildEnvFromPayload, buildEnvFromSdkInput } from './environment.ts';
 import { HookEventLogger } from './event-log.ts';
 import { HookSystem } from './index.ts';
 
@@ -160,7 +160,7 @@ test.each([
 
 test('a command starts whatever the size of its event', async () => {
   const input = { tool_name: 'Write', tool_input: { text: 'あ'.repeat(45_000) }, tool_response: "it's\0\nok" };
-  const variables = variablesFromSdkInput('PostToolUse', input);
+  const variables = buildEnvFromSdkInput('PostToolUse', input);
   const command = 'printf %s "$ZORVA_TOOL_INPUT" | wc -c; printf %s "$ZORVA_TOOL_RESPONSE"';
   const { stdout } = await new CommandExecutor(root).executeCommand(command, {
     permissionMode: 'allow-all',
@@ -171,7 +171,7 @@ test('a command starts whatever the size of its event', async () => {
 
 test("a session's name is escaped by itself, and as it is in the JSON", () => {
   const payload = { sessionId: 's', sessionName: "Ann's", workspaceId: 'w', timestamp: 1, isFlagged: false };
-  expect(variablesFromPayload('FlagChange', payload)).toEqual({
+  expect(buildEnvFromPayload('FlagChange', payload)).toEqual({
     ZORVA_EVENT: 'FlagChange',
     ZORVA_EVENT_DATA: JSON.stringify(payload),
     ZORVA_SESSION_ID: 's',

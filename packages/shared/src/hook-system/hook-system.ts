@@ -14,7 +14,7 @@ import {
 import { SchedulerService, type Tick } from '../scheduler/index.ts';
 import { createLogger } from '../utils/index.ts';
 import { CommandExecutor } from './command-executor.ts';
-import { variablesFromPayload, variablesFromSdkInput, type Variables } from './environment.ts';
+import { buildEnvFromPayload, buildEnvFromSdkInput, type Variables } from './environment.ts';
 import { WorkspaceEventBus } from './event-bus.ts';
 import { HookEventLogger } from './event-log.ts';
 import {
@@ -152,7 +152,7 @@ export class HookSystem {
 
   async #runHooks(event: AppEvent, payload: EventPayload): Promise<void> {
     const matchers = this.#config.hooks[event]?.filter((matcher) => matcherMatches(matcher, event, payload)) ?? [];
-    const variables = variablesFromPayload(event, payload);
+    const variables = buildEnvFromPayload(event, payload);
     const commands = hooksOfType('command', matchers).map((hook) => this.#runCommand(event, hook, variables));
     const prompts = hooksOfType('prompt', matchers).map((hook) => toPendingPrompt(event, hook, variables));
     if (prompts.length > 0) this.#options.onPromptsReady?.(prompts);
@@ -161,7 +161,7 @@ export class HookSystem {
 
   #toSdkCallback(event: (typeof AGENT_EVENTS)[number], matcher: HookMatcher): HookCallback {
     return async (input, _, { signal }) => {
-      const variables = variablesFromSdkInput(event, input);
+      const variables = buildEnvFromSdkInput(event, input);
       for (const hook of hooksOfType('command', [matcher])) {
         if (signal.aborted) return { continue: false, reason: 'Aborted' };
         await this.#runCommand(event, hook, variables);
