@@ -2,7 +2,7 @@ import { renderMermaidSvg } from '../packages/mermaid/src/index.ts';
 import { flowchartRequest } from '../packages/mermaid/src/flowchart/renderer.ts';
 import { runLayoutSync } from '../packages/mermaid/src/layout/engine.ts';
 import { buildLayoutGraph } from '../packages/mermaid/src/layout/layout.ts';
-import { parseDiagram } from '../packages/mermaid/src/parse.ts';
+import { parseMermaid } from '../packages/mermaid/src/parse.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
 const TURNS = 21;
@@ -12,7 +12,7 @@ export async function measureDiagrams(): Promise<Figure[]> {
   const figures: Figure[] = [];
   for (const boxes of [15, 100]) {
     const text = flowchart(boxes);
-    const diagram = parseDiagram(text);
+    const diagram = parseMermaid(text);
     if (diagram.kind !== 'flowchart') throw new Error('The sample is no flowchart');
     const times = await takeTurns(TURNS, {
       ours: async () => timed(() => renderMermaidSvg(text)),

@@ -2,7 +2,7 @@ import { drawClassDiagram } from './class/renderer.ts';
 import { drawErDiagram } from './er/renderer.ts';
 import { drawFlowchart } from './flowchart/renderer.ts';
 import type { Spacing } from './layout/layout.ts';
-import { type Diagram, parseDiagram } from './parse.ts';
+import { type Diagram, parseMermaid } from './parse.ts';
 import { drawSequenceDiagram } from './sequence/renderer.ts';
 import { type Drawing, frame, type FrameOptions } from './svg/frame.ts';
 
@@ -11,7 +11,7 @@ export type RenderOptions = FrameOptions & Partial<Spacing>;
 
 /** SVG that is safe to put into a page, whatever the text holds. Fails for a text that cannot be drawn as it is meant. */
 export function renderMermaidSvg(text: string, options: RenderOptions = {}): string {
-  return frame(draw(parseDiagram(text), options), options);
+  return frame(draw(parseMermaid(text), options), options);
 }
 
 function draw(diagram: Diagram, options: RenderOptions): Drawing {

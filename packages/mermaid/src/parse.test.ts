@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { parseDiagram } from './parse.ts';
+import { parseMermaid } from './parse.ts';
 
 const text = (lines: string) => lines.replaceAll(' ¶ ', '\n');
 
 /** Nodes as "group/id:shape:label" and links as "from>to:style:label", each without what is usual. */
 function summary(lines: string): string {
-  const graph = parseDiagram(text(lines));
+  const graph = parseMermaid(text(lines));
   if (graph.kind !== 'flowchart') throw new Error('No flowchart');
   const join = (...parts: unknown[]) => parts.filter(Boolean).join(':');
   const name = (end: { id: string }) => ('shape' in end ? end.id : `{${end.id}}`);
@@ -69,7 +69,7 @@ test.each([
   ['erDiagram', ['A ||--o{ B', 'A oo--|| B : x', 'A["Text"] {', '"A" ||--|| B : x']],
 ])('%s names the first line that it does not understand', (header, lines) => {
   for (const line of lines) {
-    expect(() => parseDiagram(`\n${header}\n%% comment\n  ${line}\n???`)).toThrow(`Line 4 is not understood: ${line}`);
+    expect(() => parseMermaid(`\n${header}\n%% comment\n  ${line}\n???`)).toThrow(`Line 4 is not understood: ${line}`);
   }
 });
 
@@ -88,10 +88,10 @@ test.each([
     'crosses the border',
   ],
   [`graph TD ¶ a[${'x'.repeat(50_000)}]`, 'more than 50000 characters'],
-])('refused (%#)', (lines, reason) => expect(() => parseDiagram(text(lines))).toThrow(reason));
+])('refused (%#)', (lines, reason) => expect(() => parseMermaid(text(lines))).toThrow(reason));
 
 test('a composite state shows both its title and its description', () => {
-  expect(parseDiagram(text('stateDiagram ¶ state "Title" as T { ¶ a --> b ¶ } ¶ T : More'))).toMatchObject({
+  expect(parseMermaid(text('stateDiagram ¶ state "Title" as T { ¶ a --> b ¶ } ¶ T : More'))).toMatchObject({
     subgraphs: [{ label: 'Title\nMore' }],
   });
 });
@@ -99,7 +99,7 @@ test('a composite state shows both its title and its description', () => {
 test('styles take colours and widths, and nothing else', () => {
   const lines = `graph TD ¶ a:::hot ¶ classDef hot fill:rgb(1, 2, 3),color:red,stroke:#fff;
     style a fill:url(https://host/?secret),stroke-width:2px,color:var(--x)`;
-  expect(parseDiagram(text(lines))).toMatchObject({
+  expect(parseMermaid(text(lines))).toMatchObject({
     nodes: [{ style: { fill: 'rgb(1, 2, 3)', color: 'red', stroke: '#fff', 'stroke-width': '2px' } }],
   });
 });
@@ -107,7 +107,7 @@ test('styles take colours and widths, and nothing else', () => {
 test('a sequence keeps its steps in their blocks, and a box takes its own end', () => {
   const lines =
     'box G ¶ actor web-x as W ¶ end ¶ alt a ¶ web-x-->>+option: #quot;hi#quot; ¶ activate option ¶ else ¶ option-xweb-x: b; ¶ end';
-  expect(parseDiagram(text(`SEQUENCEDIAGRAM ¶ ${lines}`))).toMatchObject({
+  expect(parseMermaid(text(`SEQUENCEDIAGRAM ¶ ${lines}`))).toMatchObject({
     actors: [{ id: 'web-x', label: 'W', type: 'actor' }, { id: 'option' }],
     steps: [
       {
@@ -130,17 +130,17 @@ test.each<[string, object]>([
   ['char *text', { name: '*text', type: 'char' }],
   ['on(run: () => void) : char*', { name: 'on(run: () => void)', type: 'char*', isAbstract: false }],
 ])('class member: %s', (member, expected) => {
-  expect(parseDiagram(`classDiagram\nA : ${member}`)).toMatchObject({ classes: [{ members: [expected] }] });
+  expect(parseMermaid(`classDiagram\nA : ${member}`)).toMatchObject({ classes: [{ members: [expected] }] });
 });
 
 test('a plain line between classes has no head, and an attribute keeps all its keys', () => {
-  expect(parseDiagram(text('classDiagram ¶ A -- B ¶ A "1" <|.. "*" B : x'))).toMatchObject({
+  expect(parseMermaid(text('classDiagram ¶ A -- B ¶ A "1" <|.. "*" B : x'))).toMatchObject({
     relationships: [
       expect.not.objectContaining({ markerAt: expect.anything() }),
       { markerAt: 'from', toCardinality: '*' },
     ],
   });
-  expect(parseDiagram(text('erDiagram ¶ A }o..|| B : "is in" ¶ A { ¶ int id pk, FK "why" ¶ }'))).toMatchObject({
+  expect(parseMermaid(text('erDiagram ¶ A }o..|| B : "is in" ¶ A { ¶ int id pk, FK "why" ¶ }'))).toMatchObject({
     entities: [{ attributes: [{ keys: ['PK', 'FK'], comment: 'why' }] }, {}],
     relationships: [{ cardinality1: 'zero-many', cardinality2: 'one', identifying: false, label: 'is in' }],
   });

@@ -20,7 +20,7 @@ const KINDS: { header: RegExp; parse: (body: Line[], header: string) => Diagram 
 ];
 
 /** A picture is right, or there is none: this fails, saying why, unless the whole text is understood and can be drawn. */
-export function parseDiagram(text: string): Diagram {
+export function parseMermaid(text: string): Diagram {
   checkLimit('characters', text.length);
   const [header, ...body] = prepareLines(text);
   if (!header) throw new Error('Empty mermaid diagram');

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { parseDiagram } from '@zorva-agent/mermaid/parse';
+import { parseMermaid } from '@zorva-agent/mermaid/parse';
 import { validateAll, validateConfig, validatePreferences } from '@zorva-agent/shared/config';
 import { DOC_REFS } from '@zorva-agent/shared/docs';
 import { validateHooks } from '@zorva-agent/shared/hooks';
@@ -96,7 +96,7 @@ Use it for a diagram with many nodes and relations, when you are unsure of a kin
   input: z.object({ code: z.string().describe('The mermaid diagram code to validate') }),
   run(_: SessionToolContext, { code }) {
     try {
-      parseDiagram(code);
+      parseMermaid(code);
       return successResponse(JSON.stringify({ valid: true, message: 'Diagram syntax is valid' }, null, 2));
     } catch (error) {
       const suggestion = `Check the syntax against ${DOC_REFS.mermaid}`;

@@ -1,9 +1,17 @@
 import type { Box, Point, Size } from '../layout/geometry.ts';
-import { layoutBoxes, type Route } from '../layout/layout.ts';
+import { layoutGraph, type Route } from '../layout/layout.ts';
 import { type Child, element, type Markup } from '../svg/element.ts';
 import type { Drawing } from '../svg/frame.ts';
-import { atEnd, bandedBox, connector, DASHED, labelOnBackground, labelSize, openHead } from '../svg/parts.ts';
-import { MONO, multilineText, plainText } from '../svg/text.ts';
+import {
+  atEnd,
+  bandedBox,
+  connector,
+  DASHED,
+  renderMultilineTextWithBackground,
+  labelSize,
+  openHead,
+} from '../svg/parts.ts';
+import { MONO, renderMultilineText, plainText } from '../svg/text.ts';
 import { estimateMonoTextWidth, FONTS, measureMultilineText, measureTextWidth } from '../text/metrics.ts';
 import type { ClassDiagram, ClassMember, ClassNode, ClassRelationship, RelationshipType } from './parser.ts';
 
@@ -24,7 +32,7 @@ const MARKS: Record<RelationshipType, Markup> = {
 };
 
 export function drawClassDiagram({ classes, relationships }: ClassDiagram): Drawing {
-  const layout = layoutBoxes({
+  const layout = layoutGraph({
     direction: 'TD',
     spacing: { padding: 40, nodeSpacing: 40, layerSpacing: 60 },
     endRoom: 26,
@@ -36,7 +44,7 @@ export function drawClassDiagram({ classes, relationships }: ClassDiagram): Draw
     content: [
       ...classes.map((node) => drawClass(node, layout.boxOf(node))),
       ...layout.links.map(drawRelationship),
-      ...layout.links.map((link) => labelOnBackground(link.label, link.labelCenter)),
+      ...layout.links.map((link) => renderMultilineTextWithBackground(link.label, link.labelCenter)),
     ],
   };
 }
@@ -137,5 +145,5 @@ function drawCardinality(text: string, [end, next]: Point[], offsetIfLevel: numb
     ? { x: end.x - 8, y: end.y + 14 * Math.sign(next.y - end.y) }
     : { x: end.x + 6 * Math.sign(next.x - end.x), y: end.y + offsetIfLevel };
   const anchor = next.x > end.x ? 'start' : 'end';
-  return multilineText(text, at, FONTS.edgeLabel, { 'text-anchor': anchor, fill: 'var(--_text-muted)' });
+  return renderMultilineText(text, at, FONTS.edgeLabel, { 'text-anchor': anchor, fill: 'var(--_text-muted)' });
 }

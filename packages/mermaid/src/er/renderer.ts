@@ -1,8 +1,8 @@
 import { type Box, evenUp, type Size } from '../layout/geometry.ts';
-import { layoutBoxes, type Route } from '../layout/layout.ts';
+import { layoutGraph, type Route } from '../layout/layout.ts';
 import { element, type Markup } from '../svg/element.ts';
 import type { Drawing } from '../svg/frame.ts';
-import { atEnd, bandedBox, connector, DASHED, labelOnBackground, labelSize } from '../svg/parts.ts';
+import { atEnd, bandedBox, connector, DASHED, renderMultilineTextWithBackground, labelSize } from '../svg/parts.ts';
 import { MONO, plainText } from '../svg/text.ts';
 import { estimateMonoTextWidth, FONTS, measureTextWidth } from '../text/metrics.ts';
 import type { ErAttribute, ErCardinality, ErDiagram, ErEntity, ErRelationship } from './parser.ts';
@@ -26,7 +26,7 @@ const MARKS: Record<ErCardinality, Markup[]> = {
 };
 
 export function drawErDiagram({ entities, relationships }: ErDiagram): Drawing {
-  const layout = layoutBoxes({
+  const layout = layoutGraph({
     direction: 'LR',
     spacing: { padding: 40, nodeSpacing: 70, layerSpacing: 90 },
     endRoom: 32,
@@ -38,7 +38,7 @@ export function drawErDiagram({ entities, relationships }: ErDiagram): Drawing {
     content: [
       ...entities.map((entity) => drawEntity(entity, layout.boxOf(entity))),
       ...layout.links.map(drawRelationship),
-      ...layout.links.map((link) => labelOnBackground(link.label, link.labelCenter)),
+      ...layout.links.map((link) => renderMultilineTextWithBackground(link.label, link.labelCenter)),
     ],
   };
 }

@@ -2,13 +2,13 @@ import type { Direction } from '../layout/geometry.ts';
 import { checkLimit, checkSize } from '../text/limits.ts';
 import { DIRECTION, type Form, type Line, mention, type Scope } from '../text/lines.ts';
 import type { NodeShape } from './shapes.ts';
-import type { NodeStyle } from './styles.ts';
+import type { StyleProps } from './styles.ts';
 
 export interface MermaidNode {
   id: string;
   label: string;
   shape: NodeShape;
-  style?: NodeStyle;
+  style?: StyleProps;
   parent?: MermaidSubgraph;
 }
 

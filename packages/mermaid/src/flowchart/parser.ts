@@ -1,7 +1,7 @@
 import { ANY_LINE, type Form, type Line, normalizeBrTags, readLines, whole } from '../text/lines.ts';
 import { type EdgeLook, GraphBuilder, type MermaidGraph, type Reference, toDirection } from './graph.ts';
 import { WRITTEN_SHAPES } from './shapes.ts';
-import { type NodeStyle, parseStyleProps } from './styles.ts';
+import { type StyleProps, parseStyleProps } from './styles.ts';
 
 export const FLOWCHART_HEADER = /^(?:graph|flowchart)\s+(?:TD|TB|LR|BT|RL)$/i;
 
@@ -25,9 +25,9 @@ const STYLE = whole`style (${IDS}) (.+)`;
 export function parseFlowchart(body: Line[], header: string): MermaidGraph {
   const builder = new GraphBuilder('rectangle');
   builder.direction = toDirection(header.slice(-2));
-  const classDefs = new Map<string, NodeStyle>();
+  const classDefs = new Map<string, StyleProps>();
   const classNames = new Map<string, string>();
-  const styles = new Map<string, NodeStyle>();
+  const styles = new Map<string, StyleProps>();
 
   const openGroup = (id: string, title: string, line: Line) =>
     builder.open(builder.addGroup(id, normalizeBrTags(title)), line, /^end$/);
@@ -44,7 +44,7 @@ export function parseFlowchart(body: Line[], header: string): MermaidGraph {
     builder.directionForm(),
     [GROUP_WITH_ID, ([id = '', title = ''], line) => openGroup(id, title, line)],
     [GROUP_WITH_TITLE, ([title = ''], line) => openGroup(idOfTitle(title), title, line)],
-    [ANY_LINE, ([text = '']) => readChain(text, builder, classNames)],
+    [ANY_LINE, ([text = '']) => parseEdgeLine(text, builder, classNames)],
   ];
   readLines(body, forms, builder.scopes);
 
@@ -60,14 +60,14 @@ function idOfTitle(title: string): string {
   return title.replace(/\s/g, '_').replaceAll('"', '');
 }
 
-type WrittenNode = NonNullable<ReturnType<typeof readNode>>;
+type WrittenNode = NonNullable<ReturnType<typeof consumeNode>>;
 
 /** Nodes, joined by "&" and by links. The graph learns nothing of a line that is not read to its end. */
-function readChain(text: string, builder: GraphBuilder, classNames: Map<string, string>): boolean {
+function parseEdgeLine(text: string, builder: GraphBuilder, classNames: Map<string, string>): boolean {
   if (text === 'end' || text === 'subgraph') return false;
   const steps: { look?: EdgeLook; nodes: WrittenNode[] }[] = [{ nodes: [] }];
   for (let rest = text; ;) {
-    const node = readNode(rest);
+    const node = consumeNode(rest);
     if (!node) return false;
     steps.at(-1)?.nodes.push(node);
     if (!node.rest) break;
@@ -93,7 +93,7 @@ function readChain(text: string, builder: GraphBuilder, classNames: Map<string, 
   return true;
 }
 
-function readNode(text: string) {
+function consumeNode(text: string) {
   const id = NODE_ID.exec(text)?.[0];
   if (!id) return undefined;
   const shaped = readShape(text.slice(id.length));

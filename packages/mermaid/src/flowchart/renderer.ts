@@ -1,9 +1,9 @@
 import { type Box, centerOf, type Point, type Size } from '../layout/geometry.ts';
-import { layoutBoxes, type LayoutRequest, type Spacing } from '../layout/layout.ts';
+import { layoutGraph, type LayoutRequest, type Spacing } from '../layout/layout.ts';
 import { element, type Markup } from '../svg/element.ts';
 import type { Drawing } from '../svg/frame.ts';
-import { atEnd, bandedBox, connector, labelOnBackground, labelSize, solidHead } from '../svg/parts.ts';
-import { multilineText } from '../svg/text.ts';
+import { atEnd, bandedBox, connector, renderMultilineTextWithBackground, labelSize, solidHead } from '../svg/parts.ts';
+import { renderMultilineText } from '../svg/text.ts';
 import { extraHeight, FONTS, measureMultilineText } from '../text/metrics.ts';
 import type { MermaidEdge, MermaidGraph, MermaidNode, MermaidSubgraph } from './graph.ts';
 import { SHAPES } from './shapes.ts';
@@ -27,7 +27,7 @@ export function flowchartRequest(graph: MermaidGraph, options: Partial<Spacing> 
 }
 
 export function drawFlowchart(graph: MermaidGraph, options: Partial<Spacing>): Drawing {
-  const layout = layoutBoxes(flowchartRequest(graph, options));
+  const layout = layoutGraph(flowchartRequest(graph, options));
   const clip = (points: Point[], end: MermaidEdge['source']) =>
     'shape' in end ? clipToNodeShape(points, end, layout.boxOf(end)) : points;
   return {
@@ -38,7 +38,7 @@ export function drawFlowchart(graph: MermaidGraph, options: Partial<Spacing>): D
         drawEdge(edge, clip(clip(edge.points.toReversed(), edge.source).toReversed(), edge.target)),
       ),
       ...graph.subgraphs.map((group) => drawTitle(group, layout.boxOf(group))),
-      ...layout.links.map((edge) => labelOnBackground(edge.label, edge.labelCenter)),
+      ...layout.links.map((edge) => renderMultilineTextWithBackground(edge.label, edge.labelCenter)),
       ...graph.nodes.map((node) => drawNode(node, layout.boxOf(node))),
     ],
   };
@@ -82,15 +82,20 @@ function drawGroup(group: MermaidSubgraph, box: Box): Markup {
 
 /** It lies above the links, and its rim keeps those that cross the band out of its letters. */
 function drawTitle(group: MermaidSubgraph, { x, y }: Box): Markup {
-  return multilineText(group.label, { x: x + TITLE_INSET, y: y + headerSize(group).height / 2 }, FONTS.groupHeader, {
-    'data-title-of': group.id,
-    'text-anchor': 'start',
-    fill: 'var(--_text-sec)',
-    stroke: 'var(--_group-hdr)',
-    'stroke-width': 5,
-    'stroke-linejoin': 'round',
-    'paint-order': 'stroke',
-  });
+  return renderMultilineText(
+    group.label,
+    { x: x + TITLE_INSET, y: y + headerSize(group).height / 2 },
+    FONTS.groupHeader,
+    {
+      'data-title-of': group.id,
+      'text-anchor': 'start',
+      fill: 'var(--_text-sec)',
+      stroke: 'var(--_group-hdr)',
+      'stroke-width': 5,
+      'stroke-linejoin': 'round',
+      'paint-order': 'stroke',
+    },
+  );
 }
 
 function drawEdge(edge: MermaidEdge, points: Point[]): Markup {
@@ -122,6 +127,6 @@ function drawNode({ id, label, shape, style = {} }: MermaidNode, box: Box): Mark
     'g',
     { class: 'node', 'data-id': id, 'data-label': label, 'data-shape': shape, fill: 'var(--_text)' },
     element('g', themed, element('g', own, ...SHAPES[shape].draw(box))),
-    label !== '' && multilineText(label, center, FONTS.nodeLabel, { fill: textColor(style) }),
+    label !== '' && renderMultilineText(label, center, FONTS.nodeLabel, { fill: textColor(style) }),
   );
 }

@@ -1,12 +1,12 @@
-export type NodeStyle = Partial<Record<'fill' | 'stroke' | 'stroke-width' | 'color', string>>;
+export type StyleProps = Partial<Record<'fill' | 'stroke' | 'stroke-width' | 'color', string>>;
 
 /** Nothing else may reach an attribute: the browser would fetch a `url(…)` without a click. */
 const COLOR =
   /^(?:#(?:[\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})|[a-z]+|(?:rgba?|hsla?|hwb|(?:ok)?l(?:ab|ch))\((?:[\d\s.,%/+-]|deg)+\))$/i;
 const WIDTH = /^(?:1?\d(?:\.\d+)?|\.\d+)(?:px)?$/;
 
-export function parseStyleProps(text: string): NodeStyle {
-  const style: NodeStyle = {};
+export function parseStyleProps(text: string): StyleProps {
+  const style: StyleProps = {};
   for (const [piece] of text.matchAll(/(?:\([^()]*\)|[^,])+/g)) {
     const key = piece.slice(0, piece.indexOf(':')).trim();
     const value = piece.slice(piece.indexOf(':') + 1).trim();
@@ -17,7 +17,7 @@ export function parseStyleProps(text: string): NodeStyle {
 }
 
 /** On a fill of the diagram's own, the theme's text colour could be read in only one of light and dark. */
-export function textColor({ color, fill = 'none' }: NodeStyle = {}): string | undefined {
+export function textColor({ color, fill = 'none' }: StyleProps = {}): string | undefined {
   const isOpaque = /^(?:#\w{3}|#\w{6}|(?!none|transparent)[a-z]+|\w+\([^,/]+(?:,[^,]+,[^,]+)?\))$/i.test(fill);
   return color ?? (isOpaque ? `oklch(from ${fill} clamp(0.2, (0.62 - l) * 1000, 0.98) 0 0)` : undefined);
 }

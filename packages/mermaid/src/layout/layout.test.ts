@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { flowchartRequest } from '../flowchart/renderer.ts';
-import { parseDiagram } from '../parse.ts';
+import { parseMermaid } from '../parse.ts';
 import type { Box, Point } from './geometry.ts';
-import { layoutBoxes } from './layout.ts';
-import { tidyRoute } from './routes.ts';
+import { layoutGraph } from './layout.ts';
+import { orthogonalizePoints } from './routes.ts';
 
 const DIRECTIONS = ['TD', 'LR', 'BT', 'RL'];
 
@@ -41,10 +41,10 @@ test.each(Array.from({ length: 48 }, (_, index) => index + 1))(
   'nested groups hold their members and titles, and each link joins its own boxes (%i)',
   (seed) => {
     const text = randomFlowchart(seed);
-    const graph = parseDiagram(text);
+    const graph = parseMermaid(text);
     if (graph.kind !== 'flowchart') throw new Error('No flowchart');
     const request = flowchartRequest(graph);
-    const { boxOf, links, size } = layoutBoxes(request);
+    const { boxOf, links, size } = layoutGraph(request);
     const picture = { x: 0, y: 0, ...size };
 
     const faults: string[] = [];
@@ -67,7 +67,7 @@ test.each(Array.from({ length: 48 }, (_, index) => index + 1))(
 
 test('a route loses a step aside of one pixel, and keeps a real bend', () => {
   const route = (...numbers: [number, number][]) => numbers.map(([x, y]) => ({ x, y }));
-  expect(tidyRoute(route([10, 0], [10, 20], [10.6, 20], [10.6, 50], [40, 50], [40, 70]))).toEqual(
+  expect(orthogonalizePoints(route([10, 0], [10, 20], [10.6, 20], [10.6, 50], [40, 50], [40, 70]))).toEqual(
     route([10, 0], [10, 50], [40, 50], [40, 70]),
   );
 });

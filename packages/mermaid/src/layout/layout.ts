@@ -1,7 +1,7 @@
 import type { ElkExtendedEdge, ElkNode, LayoutOptions } from 'elkjs/lib/elk-api.js';
 import { runLayoutSync } from './engine.ts';
 import { type Box, centerOf, type Direction, evenSize, type Point, type Size } from './geometry.ts';
-import { rounded, tidyRoute } from './routes.ts';
+import { rounded, orthogonalizePoints } from './routes.ts';
 
 // From boxes and links to places and routes. No module outside this folder knows the engine.
 
@@ -60,7 +60,7 @@ const QUICK_OPTIONS = {
 const IN_WRITTEN_ORDER = { 'elk.layered.considerModelOrder.strategy': 'NODES_AND_EDGES' };
 
 /** All places are absolute and whole. Fails rather than leave a link without its route. */
-export function layoutBoxes<AnyLink extends Link>(request: LayoutRequest<AnyLink>): Layout<AnyLink> {
+export function layoutGraph<AnyLink extends Link>(request: LayoutRequest<AnyLink>): Layout<AnyLink> {
   // The engine's own least size is not kept in every direction, and leaves a group's content at its left side.
   // So a group that came out narrower than its title is laid out again, with more padding.
   const widening = new Map<Item, number>();
@@ -218,7 +218,7 @@ function joinPieces(pieces: ElkExtendedEdge[]): Route {
   });
   const label = pieces.find((piece) => piece.labels?.length)?.labels?.[0];
   const labelCenter = label && rounded(centerOf({ x: 0, y: 0, width: 0, height: 0, ...label }));
-  return { points: tidyRoute(points), labelCenter };
+  return { points: orthogonalizePoints(points), labelCenter };
 }
 
 function found<Value>(value: Value | undefined): Value {

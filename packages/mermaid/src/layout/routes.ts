@@ -4,7 +4,7 @@ import type { Point } from './geometry.ts';
 const JOG = 3;
 
 /** Makes a route of whole pixels, of upright and level steps only, and without bends that it does not need. */
-export function tidyRoute(route: Point[]): Point[] {
+export function orthogonalizePoints(route: Point[]): Point[] {
   let points = corners(route.map(rounded).flatMap((point, index, all) => squareOff(all[index - 1] ?? point, point)));
   for (let index = 1; index + 2 < points.length; index++) {
     const [a, b, c, d] = points.slice(index - 1, index + 3);

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { parseDiagram } from '../parse.ts';
+import { parseMermaid } from '../parse.ts';
 import { layoutSequenceDiagram } from './layout.ts';
 
 function layOut(...lines: string[]) {
-  const diagram = parseDiagram(['sequenceDiagram', ...lines].join('\n'));
+  const diagram = parseMermaid(['sequenceDiagram', ...lines].join('\n'));
   if (diagram.kind !== 'sequence') throw new Error('No sequence diagram');
   return layoutSequenceDiagram(diagram);
 }

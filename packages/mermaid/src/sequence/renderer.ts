@@ -2,7 +2,7 @@ import { centerOf } from '../layout/geometry.ts';
 import { element, type Markup } from '../svg/element.ts';
 import type { Drawing } from '../svg/frame.ts';
 import { atEnd, connector, DASHED, openHead, solidHead } from '../svg/parts.ts';
-import { multilineText } from '../svg/text.ts';
+import { renderMultilineText } from '../svg/text.ts';
 import { extraHeight, FONTS } from '../text/metrics.ts';
 import { blockTitle, tabWidth } from './columns.ts';
 import { layoutSequenceDiagram, type PositionedSequenceDiagram } from './layout.ts';
@@ -45,7 +45,7 @@ function drawBlock({ block, box, tabHeight, dividers }: Placed<'blocks'>): Marku
     { class: 'sequence-block', 'data-type': block.type, 'data-label': block.label || undefined },
     element('rect', { ...box, fill: 'none', ...OUTLINE }),
     element('rect', { ...box, width: tabWidth(block), height: tabHeight, fill: 'var(--_group-hdr)', ...OUTLINE }),
-    multilineText(blockTitle(block), { x: x + 6, y: box.y + tabHeight / 2 }, FONTS.blockHeader, {
+    renderMultilineText(blockTitle(block), { x: x + 6, y: box.y + tabHeight / 2 }, FONTS.blockHeader, {
       ...FROM_START,
       fill: 'var(--_text-sec)',
     }),
@@ -53,7 +53,7 @@ function drawBlock({ block, box, tabHeight, dividers }: Placed<'blocks'>): Marku
       const start = { x: x + 8, y: y + 14 + extraHeight(label, FONTS.edgeLabel) / 2 };
       return [
         element('line', { x1: x, y1: y, x2: x + width, y2: y, ...THIN_DASHES }),
-        label && multilineText(`[${label}]`, start, FONTS.edgeLabel, { ...FROM_START, ...MUTED }),
+        label && renderMultilineText(`[${label}]`, start, FONTS.edgeLabel, { ...FROM_START, ...MUTED }),
       ];
     }),
   );
@@ -74,7 +74,7 @@ function drawMessage({ message, points, labelCenter }: Placed<'messages'>): Mark
     },
     connector(points, { 'stroke-dasharray': lineStyle === 'dashed' ? DASHED : undefined }),
     atEnd(points, arrowHead === 'filled' ? solidHead() : openHead(1)),
-    multilineText(label, labelCenter, FONTS.edgeLabel, { ...MUTED, ...(from === to && FROM_START) }),
+    renderMultilineText(label, labelCenter, FONTS.edgeLabel, { ...MUTED, ...(from === to && FROM_START) }),
   );
 }
 
@@ -84,7 +84,7 @@ function drawNote({ note, box }: Placed<'notes'>): Markup {
     { class: 'note', 'data-position': note.position, 'data-actors': note.actors.map(({ id }) => id).join(',') },
     element('rect', { ...box, fill: 'var(--_group-hdr)', ...OUTLINE, 'stroke-width': 0.75 }),
     element('path', { d: `M${box.x + box.width - 6} ${box.y}l6 6h-6z`, fill: 'var(--_inner-stroke)' }),
-    multilineText(note.text, centerOf(box), FONTS.edgeLabel, MUTED),
+    renderMultilineText(note.text, centerOf(box), FONTS.edgeLabel, MUTED),
   );
 }
 
@@ -102,7 +102,7 @@ function drawActor({ actor: { id, label, type }, box, lifelineTop }: Placed<'act
     'g',
     { class: 'actor', 'data-id': id, 'data-label': label, 'data-type': type },
     isFigure ? figure : element('rect', { ...box, rx: 4, fill: 'var(--_node-fill)', ...OUTLINE }),
-    multilineText(label, { x, y: isFigure ? (box.y + box.height + lifelineTop) / 2 - 3 : y }, FONTS.nodeLabel, {
+    renderMultilineText(label, { x, y: isFigure ? (box.y + box.height + lifelineTop) / 2 - 3 : y }, FONTS.nodeLabel, {
       fill: 'var(--_text)',
     }),
   );

@@ -1,7 +1,7 @@
 import { type Box, evenSize, type Point, type Size } from '../layout/geometry.ts';
 import { FONTS, measureMultilineText } from '../text/metrics.ts';
 import { type Attributes, type Child, element, type Markup, pointList } from './element.ts';
-import { multilineText } from './text.ts';
+import { renderMultilineText } from './text.ts';
 
 export const DASHED = '6 4';
 
@@ -52,7 +52,7 @@ export function labelSize(text: string): Size | undefined {
   return text ? evenSize({ width: width + 16, height: height + 8 }) : undefined;
 }
 
-export function labelOnBackground(text: string, center: Point | undefined): Child {
+export function renderMultilineTextWithBackground(text: string, center: Point | undefined): Child {
   const size = labelSize(text);
   if (!size || !center) return undefined;
   const corner = { x: center.x - size.width / 2, y: center.y - size.height / 2 };
@@ -60,6 +60,6 @@ export function labelOnBackground(text: string, center: Point | undefined): Chil
     'g',
     { class: 'edge-label', 'data-label': text },
     element('rect', { ...corner, ...size, rx: 2, fill: 'var(--bg)', stroke: 'var(--_inner-stroke)' }),
-    multilineText(text, center, FONTS.edgeLabel, { fill: 'var(--_text-sec)' }),
+    renderMultilineText(text, center, FONTS.edgeLabel, { fill: 'var(--_text-sec)' }),
   );
 }

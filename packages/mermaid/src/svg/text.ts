@@ -15,17 +15,17 @@ export function plainText({ x, y }: Point, font: Font, attributes: Attributes, .
 }
 
 /** A label with its line breaks and formatting tags. */
-export function multilineText(text: string, { x, y }: Point, font: Font, attributes: Attributes): Markup {
+export function renderMultilineText(text: string, { x, y }: Point, font: Font, attributes: Attributes): Markup {
   const lines = text.split('\n');
   const middle = y + font.size * BASELINE_SHIFT;
   const spans = lines.map((line, index) => {
     const offset = (index - (lines.length - 1) / 2) * font.size * LINE_HEIGHT_RATIO;
-    return element('tspan', { x, y: middle + offset }, ...formatLine(line));
+    return element('tspan', { x, y: middle + offset }, ...renderInlineTspans(line));
   });
   return plainText({ x, y }, font, attributes, ...spans);
 }
 
-function formatLine(line: string): Child[] {
+function renderInlineTspans(line: string): Child[] {
   const open = new Set<string>();
   const run = (text: string): Child => {
     if (open.size === 0 || !text) return text;
