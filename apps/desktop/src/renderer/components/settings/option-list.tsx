@@ -5,7 +5,7 @@ import { useRef, useState } from 'react';
 import { PopoverContent } from '@/components/ui/popover.tsx';
 import { settingsUI } from './settings-ui.ts';
 
-export interface ListOption<Value extends string = string> {
+export interface SettingsMenuSelectOption<Value extends string = string> {
   value: Value;
   label: string;
   description?: string;
@@ -15,7 +15,7 @@ interface OptionListProps<Value extends string> {
   /** For a screen reader. */
   label: string;
   value: string;
-  options: readonly ListOption<Value>[];
+  options: readonly SettingsMenuSelectOption<Value>[];
   onChoose: (value: Value) => void;
   onHover?: (value: Value | null) => void;
   /** With it the list has a search field. */
@@ -97,7 +97,7 @@ export function OptionList<Value extends string>(props: OptionListProps<Value>) 
   );
 }
 
-function matches({ label, value, description = '' }: ListOption, search: string): boolean {
+function matches({ label, value, description = '' }: SettingsMenuSelectOption, search: string): boolean {
   return (
     !search.trim() || [label, value, description].some((text) => text.toLowerCase().includes(search.toLowerCase()))
   );

@@ -2,7 +2,7 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { ChevronDown } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { Popover, PopoverTrigger } from '@/components/ui/popover.tsx';
-import { type ListOption, OptionList } from './option-list.tsx';
+import { type SettingsMenuSelectOption, OptionList } from './option-list.tsx';
 import { RowLayout, SettingsRowLabel } from './settings-row.tsx';
 
 const MOST_WITHOUT_SEARCH = 8;
@@ -11,7 +11,7 @@ export interface SettingsMenuSelectProps<Value extends string> {
   /** An empty text while nothing is chosen. */
   value: Value | '';
   onValueChange: (value: Value) => void;
-  options: readonly ListOption<Value>[];
+  options: readonly SettingsMenuSelectOption<Value>[];
   /** For a screen reader. */
   name?: string;
   placeholder?: string;

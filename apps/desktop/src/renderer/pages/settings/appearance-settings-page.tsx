@@ -4,7 +4,7 @@ import { Monitor, Moon, Sun } from 'lucide-react';
 import { showConnectionIconsAtom } from '@/atoms/connections.ts';
 import { workspacesAtom } from '@/atoms/workspaces.ts';
 import { WorkspaceIcon } from '@/components/entities/workspace-icon.tsx';
-import type { ListOption } from '@/components/settings/option-list.tsx';
+import type { SettingsMenuSelectOption } from '@/components/settings/option-list.tsx';
 import { SettingsCard } from '@/components/settings/settings-card.tsx';
 import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-select.tsx';
 import { SettingsRow } from '@/components/settings/settings-row.tsx';
@@ -100,7 +100,7 @@ export function AppearanceSettingsPage() {
 
 interface WorkspaceThemeRowProps {
   workspace: Workspace;
-  options: ListOption[];
+  options: SettingsMenuSelectOption[];
   stored?: string;
   reload: () => Promise<void>;
 }
@@ -128,7 +128,7 @@ function WorkspaceThemeRow({ workspace, options, stored, reload }: WorkspaceThem
   );
 }
 
-async function loadPresetOptions(): Promise<ListOption[]> {
+async function loadPresetOptions(): Promise<SettingsMenuSelectOption[]> {
   const presets = await window.appBridge.loadPresetThemes();
   return presets
     .filter(({ id }) => id !== DEFAULT_THEME.value)

@@ -2,7 +2,7 @@ import type { LlmConnection, LlmConnectionWithStatus } from '@zorva-agent/core';
 import { THINKING_LEVELS } from '@zorva-agent/shared/agent/thinking-levels';
 import { getModelId, getModelsForProviderType } from '@zorva-agent/shared/config/connection-rules';
 import { titleOf } from '@/components/input/toolbar/model-choices.ts';
-import type { ListOption } from '@/components/settings/option-list.tsx';
+import type { SettingsMenuSelectOption } from '@/components/settings/option-list.tsx';
 
 interface Provider {
   name: string;
@@ -29,7 +29,7 @@ export const THINKING_OPTIONS = THINKING_LEVELS.map(({ id, name, description }) 
   description,
 }));
 
-export function getConnectionOptions(connections: readonly LlmConnection[]): ListOption[] {
+export function getConnectionOptions(connections: readonly LlmConnection[]): SettingsMenuSelectOption[] {
   return connections.map((connection) => ({
     value: connection.slug,
     label: connection.name,
@@ -37,7 +37,7 @@ export function getConnectionOptions(connections: readonly LlmConnection[]): Lis
   }));
 }
 
-export function getModelOptionsForConnection(connection?: LlmConnection): ListOption[] {
+export function getModelOptionsForConnection(connection?: LlmConnection): SettingsMenuSelectOption[] {
   if (!connection) return [];
   const models = connection.models?.length ? connection.models : getModelsForProviderType(connection.providerType);
   return models.map((model) => ({

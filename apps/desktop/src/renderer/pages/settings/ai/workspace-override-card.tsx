@@ -5,7 +5,7 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { WorkspaceIcon } from '@/components/entities/workspace-icon.tsx';
-import type { ListOption } from '@/components/settings/option-list.tsx';
+import type { SettingsMenuSelectOption } from '@/components/settings/option-list.tsx';
 import { SettingsCard } from '@/components/settings/settings-card.tsx';
 import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-select.tsx';
 import { SettingsRowLabel } from '@/components/settings/settings-row.tsx';
@@ -83,7 +83,7 @@ interface OverrideRowProps<Value extends string> {
   label: string;
   description: string;
   setting: Setting<Value | undefined>;
-  options: ListOption<Value>[];
+  options: SettingsMenuSelectOption<Value>[];
 }
 
 function OverrideRow<Value extends string>({ setting, options, ...row }: OverrideRowProps<Value>) {
