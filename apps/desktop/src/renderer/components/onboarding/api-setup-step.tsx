@@ -1,5 +1,5 @@
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/components/ui/tabs.tsx';
-import { ChoiceMark, OptionCard } from './option-card.tsx';
+import { ChoiceMark, OptionButton } from './option-card.tsx';
 import { BackButton, ContinueButton, OutsideLink, StepFormLayout, StepNote } from './primitives.tsx';
 import { type ApiSetupMethod, type ProviderSegment, SEGMENTS, SETUP_METHODS } from './setup-methods.ts';
 
@@ -67,7 +67,7 @@ export function APISetupStep(props: APISetupStepProps) {
                 .map(({ id: method, card }) => {
                   const isChosen = method === selectedMethod;
                   return (
-                    <OptionCard
+                    <OptionButton
                       key={method}
                       {...card}
                       aria-pressed={isChosen}
@@ -75,7 +75,7 @@ export function APISetupStep(props: APISetupStepProps) {
                       onClick={() => onSelect(method)}
                     >
                       <ChoiceMark isChosen={isChosen} />
-                    </OptionCard>
+                    </OptionButton>
                   );
                 })}
             </div>

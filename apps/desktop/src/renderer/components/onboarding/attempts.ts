@@ -12,7 +12,7 @@ import { type ApiSetupMethod, SETUP_METHODS } from './setup-methods.ts';
 export type Attempt = (slug: string, signal: AbortSignal) => Promise<Omit<LlmConnectionSetup, 'slug'> | 'needs-code'>;
 
 /** The slug of a new connection: no stored one is overwritten. */
-export async function findFreeSlug(method: ApiSetupMethod): Promise<string> {
+export async function resolveSlugForMethod(method: ApiSetupMethod): Promise<string> {
   const connections = await window.appBridge.listLlmConnections();
   return firstFreeName(SETUP_METHODS[method].baseSlug, (name) => connections.some(({ slug }) => slug === name));
 }

@@ -13,7 +13,7 @@ interface OptionCardProps extends ComponentProps<'button'> {
 }
 
 /** One of a step's ways on. */
-export function OptionCard({
+export function OptionButton({
   icon: Icon,
   name,
   description,

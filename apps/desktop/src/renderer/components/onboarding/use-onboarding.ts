@@ -2,7 +2,7 @@ import type { LlmConnection, SetupNeeds } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 import type { ApiKeySubmitData } from './api-key-form.ts';
-import { type Attempt, findFreeSlug, succeeded, tryCode, tryKey, trySignIn } from './attempts.ts';
+import { type Attempt, resolveSlugForMethod, succeeded, tryCode, tryKey, trySignIn } from './attempts.ts';
 import { INITIAL_STATE, type OnboardingEvent, type OnboardingStep, reduceOnboarding } from './onboarding-state.ts';
 import { type ApiSetupMethod, methodOfConnection, SETUP_METHODS } from './setup-methods.ts';
 
@@ -44,7 +44,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
     report({ type: 'attempt-began' });
     try {
       if (!method) throw new Error('Select an authentication method first.');
-      const slug = editing?.slug ?? signInSlugs.current[method] ?? (await findFreeSlug(method));
+      const slug = editing?.slug ?? signInSlugs.current[method] ?? (await resolveSlugForMethod(method));
       signal.throwIfAborted();
       const setup = await attemptBy(method)(slug, signal);
       signal.throwIfAborted();

@@ -6,7 +6,7 @@ import { findWorkspaceTarget } from './workspace-target.ts';
 
 const CHECK_DELAY_MS = 300;
 
-export function CreateWorkspaceStep({ onCreate, ...form }: AddWorkspaceStepProps) {
+export function AddWorkspaceStep_CreateNew({ onCreate, ...form }: AddWorkspaceStepProps) {
   const [typedName, setName] = useState('');
   const [isCustom, setCustom] = useState(false);
   const [chosenFolder, setChosenFolder] = useState<string>();
@@ -39,13 +39,13 @@ export function CreateWorkspaceStep({ onCreate, ...form }: AddWorkspaceStepProps
       <NameField value={typedName} error={problem} isCreating={form.isCreating} onChange={setName} />
       <div role="radiogroup" aria-label="保存場所" className="flex flex-col gap-2">
         <span className="text-sm font-medium">保存場所</span>
-        <LocationOption
+        <AddWorkspace_RadioOption
           title="デフォルトの場所"
           subtitle=".zorva-agentフォルダ内"
           checked={!isCustom}
           onChange={() => setCustom(false)}
         />
-        <LocationOption
+        <AddWorkspace_RadioOption
           title="場所を選択"
           subtitle={chosenFolder ? <FolderPath path={chosenFolder} /> : 'ワークスペースの保存先を選んでください。'}
           checked={isCustom}
@@ -85,7 +85,7 @@ interface LocationOptionProps {
   action?: ReactNode;
 }
 
-function LocationOption({ title, subtitle, checked, onChange, action }: LocationOptionProps) {
+function AddWorkspace_RadioOption({ title, subtitle, checked, onChange, action }: LocationOptionProps) {
   return (
     <div
       className={cn(

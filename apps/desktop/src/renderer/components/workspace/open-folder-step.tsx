@@ -2,7 +2,7 @@ import { fileName } from '@zorva-agent/ui/lib/file-kinds.ts';
 import { useState } from 'react';
 import { type AddWorkspaceStepProps, BrowseButton, FolderPath, NameField, WorkspaceForm } from './workspace-form.tsx';
 
-export function OpenFolderStep({ onCreate, ...form }: AddWorkspaceStepProps) {
+export function AddWorkspaceStep_OpenFolder({ onCreate, ...form }: AddWorkspaceStepProps) {
   const [folder, setFolder] = useState('');
   const [name, setName] = useState('');
   const suggestedName = fileName(folder) || folder;

@@ -2,11 +2,11 @@ import type { Workspace } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { FolderOpen, FolderPlus } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
-import { OptionCard } from '@/components/onboarding/option-card.tsx';
+import { OptionButton } from '@/components/onboarding/option-card.tsx';
 import { StepOverlay } from '@/components/onboarding/step-overlay.tsx';
-import { CreateWorkspaceStep } from './create-workspace-step.tsx';
-import { OpenFolderStep } from './open-folder-step.tsx';
-import { AddWorkspaceCard } from './workspace-form.tsx';
+import { AddWorkspaceStep_CreateNew } from './create-workspace-step.tsx';
+import { AddWorkspaceStep_OpenFolder } from './open-folder-step.tsx';
+import { AddWorkspaceContainer } from './workspace-form.tsx';
 
 const Swirl = lazy(async () => ({ default: (await import('./swirl.tsx')).Swirl }));
 
@@ -45,31 +45,31 @@ export function WorkspaceCreationScreen({ onWorkspaceCreated, onClose }: Workspa
       <Suspense>
         <Swirl />
       </Suspense>
-      {step === 'choice' && <ChoiceStep onChoose={setStep} />}
-      {step === 'create' && <CreateWorkspaceStep {...form} />}
-      {step === 'open' && <OpenFolderStep {...form} />}
+      {step === 'choice' && <AddWorkspaceStep_Choice onChoose={setStep} />}
+      {step === 'create' && <AddWorkspaceStep_CreateNew {...form} />}
+      {step === 'open' && <AddWorkspaceStep_OpenFolder {...form} />}
     </StepOverlay>
   );
 }
 
-function ChoiceStep({ onChoose }: { onChoose: (step: CreationStep) => void }) {
+function AddWorkspaceStep_Choice({ onChoose }: { onChoose: (step: CreationStep) => void }) {
   return (
-    <AddWorkspaceCard title="ワークスペースを追加" description="アイデアとツールが出会う場所。">
+    <AddWorkspaceContainer title="ワークスペースを追加" description="アイデアとツールが出会う場所。">
       <div className="flex flex-col gap-2.5">
-        <OptionCard
+        <OptionButton
           isAccented
           icon={FolderPlus}
           name="新規作成"
           description="空のワークスペースから始める。"
           onClick={() => onChoose('create')}
         />
-        <OptionCard
+        <OptionButton
           icon={FolderOpen}
           name="フォルダを開く"
           description="既存のフォルダをワークスペースとして使用。"
           onClick={() => onChoose('open')}
         />
       </div>
-    </AddWorkspaceCard>
+    </AddWorkspaceContainer>
   );
 }

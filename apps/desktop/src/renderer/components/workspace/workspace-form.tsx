@@ -24,7 +24,7 @@ export interface AddWorkspaceStepProps {
   onClearError: () => void;
 }
 
-export function AddWorkspaceCard(props: Omit<ComponentProps<typeof StepFormLayout>, 'className'>) {
+export function AddWorkspaceContainer(props: Omit<ComponentProps<typeof StepFormLayout>, 'className'>) {
   return <StepFormLayout className="relative rounded-[20px] bg-background p-8 shadow-strong" {...props} />;
 }
 
@@ -51,7 +51,7 @@ export function WorkspaceForm(props: WorkspaceFormProps) {
     </Button>
   );
   return (
-    <AddWorkspaceCard icon={back} title={title} description={description}>
+    <AddWorkspaceContainer icon={back} title={title} description={description}>
       <form
         onChange={onClearError}
         onSubmit={(event) => {
@@ -70,7 +70,7 @@ export function WorkspaceForm(props: WorkspaceFormProps) {
           <ContinueButton type="submit" loading={isCreating} className="max-w-none flex-none" {...button} />
         </fieldset>
       </form>
-    </AddWorkspaceCard>
+    </AddWorkspaceContainer>
   );
 }
 
