@@ -46,7 +46,7 @@ export function bandedBox(box: Box, bandHeight: number, fill: string): Markup[] 
   ];
 }
 
-/** What `labelOnBackground` covers. */
+/** What `renderMultilineTextWithBackground` covers. */
 export function labelSize(text: string): Size | undefined {
   const { width, height } = measureMultilineText(text, FONTS.edgeLabel);
   return text ? evenSize({ width: width + 16, height: height + 8 }) : undefined;

@@ -8,7 +8,7 @@ import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { FullscreenOverlayBase } from '../overlay/fullscreen-overlay-base.tsx';
 import { ImagePreviewOverlay } from '../overlay/image-overlay.tsx';
-import type { OverlayState } from './overlay.ts';
+import type { OverlayState } from './overlay-state.ts';
 import { PDFPreviewOverlay } from '../overlay/pdf-overlay.tsx';
 import {
   CodePreviewOverlay,

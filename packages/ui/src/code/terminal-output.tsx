@@ -1,7 +1,7 @@
 import { Terminal } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
-import type { TerminalOverlayData } from './terminal-data.ts';
+import type { TerminalOverlayData } from './terminal-overlay-data.ts';
 import { CopyButton } from '../ui/buttons.tsx';
 import { parseAnsiSegments, stripAnsi, textColorOf } from './ansi.ts';
 import { CODE_FONT } from './code-block.tsx';

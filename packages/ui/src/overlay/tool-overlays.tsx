@@ -5,7 +5,7 @@ import { ShikiCodeViewer } from '../code/code-viewer.tsx';
 import { TerminalOutput } from '../code/terminal-output.tsx';
 import { cn } from '../lib/cn.ts';
 import { languageFromFilePath } from '../lib/file-kinds.ts';
-import type { TerminalOverlayData } from '../code/terminal-data.ts';
+import type { TerminalOverlayData } from '../code/terminal-overlay-data.ts';
 import type { CodeData } from '../tools/overlay-data.ts';
 import { detectLanguage } from '../tools/results.ts';
 import { failure } from './fullscreen-overlay-base.tsx';

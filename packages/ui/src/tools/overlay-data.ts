@@ -1,4 +1,4 @@
-import type { TerminalOverlayData } from '../code/terminal-data.ts';
+import type { TerminalOverlayData } from '../code/terminal-overlay-data.ts';
 import { classifyFile, getFileExtension } from '../lib/file-kinds.ts';
 import { parseJsonStructure, stringifyJson } from '../lib/json.ts';
 import type { ActivityItem } from './activity.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { activityOverlay, fileOverlay } from '../chat/overlay.ts';
+import { activityOverlay, fileOverlay } from '../chat/overlay-state.ts';
 import type { ActivityItem } from './activity.ts';
 import { computeDiffStats } from './file-changes.ts';
 import { formatToolInputSummary, getToolDisplayLabel } from './labels.ts';

@@ -144,7 +144,7 @@ describe('a failure', () => {
   test('to sign in asks for one more attempt, unless there was one or the user wants none', () => {
     expect(apply({ type: 'typed_error', error: expired })).toBe(expired);
     expect([sent, session.messages]).toEqual([[], []]);
-    for (const state of [{ isAuthRetry: true }, { isStopRequested: true }]) {
+    for (const state of [{ authRetryAttempted: true }, { stopRequested: true }]) {
       turn = session.turn = { ...turn, authRetryAttempted: false, stopRequested: false, ...state };
       expect(apply({ type: 'typed_error', error: expired })).toBeUndefined();
       expect(sent).toMatchObject([{ type: 'typed_error' }]);

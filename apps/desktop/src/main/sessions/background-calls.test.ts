@@ -41,7 +41,7 @@ async function callTools(
   // Not the id alone: that is also in the runtime's notice of a task's end.
   const text = `Begin in ${session.id}`;
   provider.use({ when: text, reply: [{ tools }, { text: 'They run' }] });
-  const turn = { outgoing: { messageId: 'm', text }, isStopRequested: false, isAuthRetry: false };
+  const turn = { outgoing: { messageId: 'm', text }, stopRequested: false, authRetryAttempted: false };
   Object.assign(session, { turn, messagesLoaded: true });
   const agent = await new SessionAgents(registry, () => {}).getOrCreateAgent(session);
   for await (const event of agent.chat(text)) applyAgentEvent(registry, session, turn, event);

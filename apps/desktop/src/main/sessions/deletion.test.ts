@@ -19,7 +19,7 @@ const folderOf = ({ id, workspace: { rootPath } }: ManagedSession) => getSession
 async function addWorkingSession(id: string, parentSessionId?: string) {
   const session = await workspace.addSession(id, { parentSessionId });
   const agent = new TestAgent(session);
-  const turn = { outgoing: { messageId: 'message-3', text: 'Go on' }, isStopRequested: false, isAuthRetry: false };
+  const turn = { outgoing: { messageId: 'message-3', text: 'Go on' }, stopRequested: false, authRetryAttempted: false };
   Object.assign(session, { agent, turn, messageQueue: [turn.outgoing] });
   return { session, agent, turn };
 }
@@ -50,7 +50,7 @@ test('what runs for a session ends before its folder goes, and nothing brings th
   expect(steps).toEqual(['turn: folder', 'afterwards: no folder']);
   expect(existsSync(folderOf(session))).toBe(false);
   expect(agent.isDisposed).toBe(true);
-  expect(turn.isStopRequested).toBe(true);
+  expect(turn.stopRequested).toBe(true);
   expect(session).toMatchObject({ turn: null, messageQueue: [] });
   expect(workspace.events).toEqual([{ type: 'session_deleted', sessionId: 'one' }]);
 });

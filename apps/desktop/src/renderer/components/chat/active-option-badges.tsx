@@ -1,6 +1,6 @@
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
-import type { OverlayState } from '@zorva-agent/ui/chat/overlay.ts';
+import type { OverlayState } from '@zorva-agent/ui/chat/overlay-state.ts';
 import { useAtomValue } from 'jotai';
 import { X } from 'lucide-react';
 import { type ReactElement, type ReactNode, useState } from 'react';

@@ -3,7 +3,7 @@ import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
 import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { OverlayHost } from '@zorva-agent/ui/chat/overlay-host.tsx';
-import type { OverlayState } from '@zorva-agent/ui/chat/overlay.ts';
+import type { OverlayState } from '@zorva-agent/ui/chat/overlay-state.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { useAtomValue } from 'jotai';
 import { motion } from 'motion/react';

@@ -1,4 +1,4 @@
-import type { OverlayState } from '@zorva-agent/ui/chat/overlay.ts';
+import type { OverlayState } from '@zorva-agent/ui/chat/overlay-state.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { ArrowUpRight, Square } from 'lucide-react';
 import {

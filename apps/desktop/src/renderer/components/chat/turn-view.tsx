@@ -9,7 +9,7 @@ import {
   type OverlayState,
   sourceOverlay,
   turnDetailsOverlay,
-} from '@zorva-agent/ui/chat/overlay.ts';
+} from '@zorva-agent/ui/chat/overlay-state.ts';
 import { ErrorBoundary } from '@zorva-agent/ui/ui/error-boundary.tsx';
 import { memo } from 'react';
 import { getSession } from '@/atoms/sessions.ts';

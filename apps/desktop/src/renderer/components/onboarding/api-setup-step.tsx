@@ -1,5 +1,5 @@
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/components/ui/tabs.tsx';
-import { ChoiceMark, OptionButton } from './option-card.tsx';
+import { ChoiceMark, OptionButton } from './option-button.tsx';
 import { BackButton, ContinueButton, OutsideLink, StepFormLayout, StepNote } from './primitives.tsx';
 import { type ApiSetupMethod, type ProviderSegment, SEGMENTS, SETUP_METHODS } from './setup-methods.ts';
 

@@ -86,7 +86,7 @@ export function SessionList() {
           onKeyDown={list.onFieldKeyDown}
           isSearching={search?.isSearching}
           resultCount={rows.length}
-          exceededLimit={search?.exceededLimit}
+          exceededSearchLimit={search?.exceededSearchLimit}
         />
       )}
       {/* Without the search field, from which Tab leads to its close button and not to the next zone. */}

@@ -10,7 +10,7 @@ export interface SessionSearchHeaderProps extends ComponentProps<'input'> {
   onSearchClose?: () => void;
   isSearching?: boolean;
   resultCount?: number;
-  exceededLimit?: boolean;
+  exceededSearchLimit?: boolean;
 }
 
 export function SessionSearchHeader({
@@ -19,7 +19,7 @@ export function SessionSearchHeader({
   onSearchClose,
   isSearching,
   resultCount = 0,
-  exceededLimit,
+  exceededSearchLimit,
   ...fieldProps
 }: SessionSearchHeaderProps) {
   return (
@@ -52,7 +52,7 @@ export function SessionSearchHeader({
       {searchQuery.length >= MIN_QUERY_LENGTH && (
         <div aria-live="polite" className="flex items-center gap-1.5 px-2 pt-2 text-xs text-muted-foreground">
           {isSearching && <Spinner className="text-[9px]" />}
-          {isSearching ? '検索中…' : `${exceededLimit ? `${MAX_SEARCH_RESULTS}+` : resultCount} 件`}
+          {isSearching ? '検索中…' : `${exceededSearchLimit ? `${MAX_SEARCH_RESULTS}+` : resultCount} 件`}
         </div>
       )}
     </div>

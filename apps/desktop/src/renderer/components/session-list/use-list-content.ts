@@ -68,7 +68,7 @@ export function useListContent(filter: SessionFilter) {
       search: {
         ...search,
         query,
-        exceededLimit,
+        exceededSearchLimit,
         isNoneInView: matchingFilterItems.length === 0 && otherResultItems.length > 0,
       },
     };

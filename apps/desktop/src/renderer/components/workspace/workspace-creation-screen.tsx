@@ -2,10 +2,10 @@ import type { Workspace } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { FolderOpen, FolderPlus } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
-import { OptionButton } from '@/components/onboarding/option-card.tsx';
+import { OptionButton } from '@/components/onboarding/option-button.tsx';
 import { StepOverlay } from '@/components/onboarding/step-overlay.tsx';
-import { AddWorkspaceStep_CreateNew } from './create-workspace-step.tsx';
-import { AddWorkspaceStep_OpenFolder } from './open-folder-step.tsx';
+import { AddWorkspaceStep_CreateNew } from './add-workspace-step-create-new.tsx';
+import { AddWorkspaceStep_OpenFolder } from './add-workspace-step-open-folder.tsx';
 import { AddWorkspaceContainer } from './workspace-form.tsx';
 
 const Swirl = lazy(async () => ({ default: (await import('./swirl.tsx')).Swirl }));

@@ -1,5 +1,5 @@
 import { OverlayHost } from '@zorva-agent/ui/chat/overlay-host.tsx';
-import type { OverlayState } from '@zorva-agent/ui/chat/overlay.ts';
+import type { OverlayState } from '@zorva-agent/ui/chat/overlay-state.ts';
 import { useAtomValue } from 'jotai';
 import { Sparkles } from 'lucide-react';
 import { useEffect, useLayoutEffect, useState } from 'react';

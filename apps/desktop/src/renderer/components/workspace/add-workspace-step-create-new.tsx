@@ -1,6 +1,6 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { type ReactNode, useEffect, useState } from 'react';
-import { ChoiceMark } from '@/components/onboarding/option-card.tsx';
+import { ChoiceMark } from '@/components/onboarding/option-button.tsx';
 import { type AddWorkspaceStepProps, BrowseButton, FolderPath, NameField, WorkspaceForm } from './workspace-form.tsx';
 import { findWorkspaceTarget } from './workspace-target.ts';
 
