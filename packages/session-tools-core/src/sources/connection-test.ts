@@ -10,7 +10,9 @@ import {
   type ApiRequest,
 } from '@zorva-agent/shared/source-servers/api';
 import { inspectMcpSource } from '@zorva-agent/shared/source-servers';
+import { signInOf } from '@zorva-agent/shared/sources';
 import { withoutSecrets } from '@zorva-agent/shared/utils';
+import { nameWayIn } from './sign-in-request.ts';
 
 export interface ConnectionTest {
   lines: string[];
@@ -50,18 +52,14 @@ async function testMcpConnection(source: LoadedSource, mcp: McpSourceConfig, sig
   }
   const { error, errorType } = result;
   if (errorType === 'local-disabled') return { lines: [`✗ ${error}`] };
-  const hasSentToken = mcp.authType !== 'none' && (await getSourceCredentialManager().getToken(source));
+  const hasSentToken = await getSourceCredentialManager().hasValidCredentials(source);
   if (errorType !== 'needs-auth' || hasSentToken) return failed(error, opening, `✗ ${error}`);
-  const advice = {
-    oauth: '  Use source_oauth_trigger to authenticate',
-    bearer: '  Use source_credential_prompt to enter credentials',
-    none: '  Set "authType" to "oauth" or "bearer" in config.json',
-  }[mcp.authType ?? 'none'];
+  const advice = nameWayIn(source) ?? '  Set "authType" to "oauth" or "bearer" in config.json';
   return { lines: [opening, '⚠ MCP server requires authentication', advice] };
 }
 
 async function testApiConnection(source: LoadedSource, api: ApiSourceConfig, signal: AbortSignal) {
-  const isMarked = source.config.isAuthenticated && api.authType !== 'none';
+  const isMarked = source.config.isAuthenticated && signInOf(source.config).kind !== 'none';
   const credential = isMarked ? await getSourceCredentialManager().getApiCredential(source) : null;
   const access = { api, credential };
   const [firstHeader] = api.authType === 'header' ? (api.headerNames ?? []) : [];

@@ -7,7 +7,7 @@ import {
   isGoogleOAuthConfigured,
 } from '@zorva-agent/shared/auth';
 import { defineTool, errorResponse, successResponse, type ToolAnswer } from '@zorva-agent/shared/mcp';
-import { loadSource } from '@zorva-agent/shared/sources';
+import { isOAuthSource, loadSource, type SourceSignIn } from '@zorva-agent/shared/sources';
 import { beginRequest, signInInput, type SourceToolContext } from './sign-in-request.ts';
 
 type RequestBase = ReturnType<typeof beginRequest>;
@@ -22,21 +22,17 @@ interface Trigger {
   prepare(config: FolderSourceConfig, base: RequestBase): AuthRequest | ToolAnswer;
 }
 
-const TRIGGERS: Trigger[] = [
-  {
+const TRIGGERS: Record<Exclude<SourceSignIn['kind'], 'none' | 'credential'>, Trigger> = {
+  oauth: {
     description:
       "Start OAuth authentication for an MCP source.\n\nStarts the OAuth 2.0 flow with PKCE. The source must exist in the current workspace, with type 'mcp', authType 'oauth' and a valid MCP URL.",
     prepare(config, base) {
-      const { slug } = config;
-      if (config.type !== 'mcp') {
-        return errorResponse(`Source '${slug}' is not an MCP source. OAuth is only for MCP sources.`);
-      }
-      return config.mcp.authType === 'oauth'
+      return config.type === 'mcp'
         ? { type: 'oauth', ...base }
-        : successResponse(`Source '${slug}' does not use OAuth authentication.`);
+        : errorResponse(`Source '${config.slug}' is not an MCP source. OAuth is only for MCP sources.`);
     },
   },
-  {
+  'oauth-google': {
     provider: 'Google',
     description:
       'Trigger Google OAuth authentication for a Google API source.\n\nThe user signs in with a Google account, in a browser window.\n\n**Supported services:** Gmail, Calendar, Drive',
@@ -48,7 +44,7 @@ const TRIGGERS: Trigger[] = [
         : errorResponse(explainGoogleClient(config.slug));
     },
   },
-  {
+  'oauth-slack': {
     provider: 'Slack',
     description:
       'Trigger Slack OAuth authentication for a Slack API source.\n\nThe user signs in with a Slack account, in a browser window.',
@@ -66,7 +62,7 @@ const TRIGGERS: Trigger[] = [
       );
     },
   },
-  {
+  'oauth-microsoft': {
     provider: 'Microsoft',
     description:
       'Trigger Microsoft OAuth authentication for a Microsoft API source.\n\nThe user signs in with a Microsoft account, in a browser window.\n\n**Supported services:** Outlook, Calendar, OneDrive, Teams, SharePoint',
@@ -80,9 +76,9 @@ const TRIGGERS: Trigger[] = [
           );
     },
   },
-];
+};
 
-export const oauthTriggerTools = TRIGGERS.map((trigger) =>
+export const oauthTriggerTools = Object.values(TRIGGERS).map((trigger) =>
   defineTool({
     name: trigger.provider ? `source_${trigger.provider.toLowerCase()}_oauth_trigger` : 'source_oauth_trigger',
     description: `${trigger.description}\n\n**IMPORTANT:** After calling this tool, execution will be paused while OAuth completes.`,
@@ -109,6 +105,7 @@ async function requestSignIn(trigger: Trigger, context: SourceToolContext, slug:
 
   const request = trigger.prepare(config, beginRequest(id ? `${id}-oauth` : 'oauth', context, config));
   if ('text' in request) return request;
+  if (!isOAuthSource(config)) return successResponse(`Source '${slug}' does not use OAuth authentication.`);
   context.callbacks.onAuthRequest(request);
   const what = provider ? `${provider} OAuth` : 'OAuth authentication';
   return successResponse(`${what} requested for '${config.name}'. Opening browser for authentication.`);

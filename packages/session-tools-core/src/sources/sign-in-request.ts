@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto';
-import type { AuthRequest, FolderSourceConfig } from '@zorva-agent/core';
+import type { AuthRequest, FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
+import { getAuthToolName } from '@zorva-agent/shared/auth';
 import * as z from 'zod';
 
 /** What the tools for sources need of a session. */
@@ -15,4 +16,10 @@ export const signInInput = z.object({ sourceSlug: z.string().describe('The slug 
 export function beginRequest(idPrefix: string, { sessionId }: SourceToolContext, { slug, name }: FolderSourceConfig) {
   const requestId = `${idPrefix}-${Date.now()}-${randomInt(36 ** 6).toString(36)}`;
   return { requestId, sessionId, sourceSlug: slug, sourceName: name };
+}
+
+/** The line that tells an agent how to sign in; null for a source that needs no sign-in. */
+export function nameWayIn(source: LoadedSource): string | null {
+  const tool = getAuthToolName(source);
+  return tool && `  Use ${tool} to ${tool === 'source_credential_prompt' ? 'enter credentials' : 'authenticate'}`;
 }

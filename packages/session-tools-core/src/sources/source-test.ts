@@ -2,12 +2,7 @@ import { statSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
-import {
-  getAuthToolName,
-  getSourceCredentialManager,
-  refreshOAuthTokensIfNeeded,
-  sourceNeedsAuthentication,
-} from '@zorva-agent/shared/auth';
+import { getSourceCredentialManager, refreshOAuthTokensIfNeeded } from '@zorva-agent/shared/auth';
 import { DOC_REFS } from '@zorva-agent/shared/docs';
 import { isEmoji, isIconUrl } from '@zorva-agent/shared/icons';
 import { defineTool, errorResponse, type ToolAnswer } from '@zorva-agent/shared/mcp';
@@ -22,7 +17,7 @@ import { formatBytes } from '@zorva-agent/shared/source-servers/api';
 import { debug, isEntryName, isFolder } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { testConnection, type ConnectionTest } from './connection-test.ts';
-import type { SourceToolContext } from './sign-in-request.ts';
+import { nameWayIn, type SourceToolContext } from './sign-in-request.ts';
 
 export const sourceTestTool = defineTool({
   name: 'source_test',
@@ -109,10 +104,9 @@ function checkTagline(config: FolderSourceConfig): string[] {
 
 async function checkAuthentication(source: LoadedSource): Promise<string[]> {
   const { config } = source;
-  if (!sourceNeedsAuthentication({ ...source, config: { ...config, isAuthenticated: false } })) {
-    return ['ℹ Source does not require authentication'];
-  }
-  if (!config.isAuthenticated) return ['⚠ Source not authenticated', `  Use ${nameWayIn(source)}`];
+  const wayIn = nameWayIn(source);
+  if (!wayIn) return ['ℹ Source does not require authentication'];
+  if (!config.isAuthenticated) return ['⚠ Source not authenticated', wayIn];
   const credentials = getSourceCredentialManager();
   const before = await credentials.getToken(source);
   await refreshOAuthTokensIfNeeded([source]);
@@ -120,11 +114,6 @@ async function checkAuthentication(source: LoadedSource): Promise<string[]> {
   return token
     ? [`✓ Source is authenticated (token ${token === before ? 'valid' : 'refreshed'})`]
     : ['⚠ Source marked authenticated but token missing or refresh failed', '  Re-authenticate to refresh credentials'];
-}
-
-function nameWayIn(source: LoadedSource): string {
-  const tool = getAuthToolName(source);
-  return `${tool} to ${tool === 'source_credential_prompt' ? 'enter credentials' : 'authenticate'}`;
 }
 
 /** Notes the outcome for the source's page. Answers whether it did. */

@@ -166,6 +166,7 @@ describe('a sign-in in the browser', () => {
     ['', api({}), 'is not an MCP source'],
     ['google_', google, 'Google OAuth requested', { type: 'oauth-google', service: 'gmail' }],
     ['google_', api({}, 'google'), 'credentials not configured'],
+    ['slack_', api({ authType: 'none' }, 'slack'), 'does not use OAuth'],
     ['google_', api({}), 'Add "provider": "google"'],
     ['slack_', api({}, 'slack'), 'Slack OAuth requested', { type: 'oauth-slack', service: 'full' }],
     ['slack_', { ...mcp('oauth'), provider: 'slack' }, 'only works with API sources'],

@@ -30,7 +30,6 @@ export { isGoogleOAuthConfigured } from './google-oauth.ts';
 export { isMicrosoftOAuthConfigured } from './microsoft-oauth.ts';
 export { isSlackOAuthConfigured } from './slack-oauth.ts';
 export {
-  getAuthToolName,
   inferGoogleServiceFromUrl,
   inferMicrosoftServiceFromUrl,
   inferSlackServiceFromUrl,
@@ -40,6 +39,6 @@ export {
   type SourceCredentialManager,
   type SourceSignInResult,
 } from './source-credential-manager.ts';
-export { getSourcesNeedingAuth, sourceNeedsAuthentication } from './source-sign-in.ts';
+export { getAuthToolName, getSourcesNeedingAuth, sourceNeedsAuthentication } from './source-sign-in.ts';
 export { oauthSettings } from './oauth-settings.ts';
 export { leaveRefreshingToMainProcess, refreshOAuthTokensIfNeeded } from './token-refresh.ts';

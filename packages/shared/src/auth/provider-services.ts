@@ -1,20 +1,6 @@
-import type { GoogleService, LoadedSource, MicrosoftService, SlackService } from '@zorva-agent/core';
+import type { GoogleService, MicrosoftService, SlackService } from '@zorva-agent/core';
 
 // Which of a provider's services an API's address belongs to. It decides what a sign-in asks for.
-
-/** The providers that have a sign-in of their own. */
-export const API_OAUTH_PROVIDERS: readonly string[] = ['google', 'microsoft', 'slack'];
-
-/** The session tool that signs in to the source; null when there is nothing to sign in to. */
-export function getAuthToolName({ config }: LoadedSource): string | null {
-  if (config.type === 'mcp') {
-    if (config.mcp.authType === 'oauth') return 'source_oauth_trigger';
-    return config.mcp.authType === 'bearer' ? 'source_credential_prompt' : null;
-  }
-  if (config.type !== 'api' || config.api.authType === 'none') return null;
-  const hasOwnSignIn = API_OAUTH_PROVIDERS.includes(config.provider);
-  return hasOwnSignIn ? `source_${config.provider}_oauth_trigger` : 'source_credential_prompt';
-}
 
 const GOOGLE_HOSTS = new Map<string, GoogleService>([
   ['calendar.googleapis.com', 'calendar'],

@@ -8,12 +8,17 @@ import type {
 } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { getCredentialManager } from '../credentials/index.ts';
-import { loadSourceConfig, markSourceAuthenticated, saveSourceConfig } from '../sources/index.ts';
+import {
+  isOAuthSource,
+  loadSourceConfig,
+  markSourceAuthenticated,
+  saveSourceConfig,
+  signInOf,
+} from '../sources/index.ts';
 import { debug } from '../utils/index.ts';
 import { toApiCredential, type ApiCredential } from './api-credential.ts';
 import type { OAuthFlowCallbacks } from './oauth.ts';
 import { ProviderError, type TokenAnswer } from './provider-request.ts';
-import { API_OAUTH_PROVIDERS } from './provider-services.ts';
 import { refreshSourceTokens, signInToSource } from './source-sign-in.ts';
 import type { OAuthSessionContext } from './types.ts';
 
@@ -208,12 +213,11 @@ function needsNewSignIn(error: unknown): boolean {
 
 async function find(source: LoadedSource) {
   const { config } = source;
+  if (signInOf(config).kind === 'none') return null;
   const own = getCredentialId(source);
   const types = [own.type];
   // A person may have typed in a token although the configuration says OAuth.
-  if (config.type === 'mcp' && config.mcp.transport !== 'stdio' && config.mcp.authType !== 'none') {
-    types.push(own.type === 'source_oauth' ? 'source_bearer' : 'source_oauth');
-  }
+  if (config.type === 'mcp') types.push(own.type === 'source_oauth' ? 'source_bearer' : 'source_oauth');
   const origin = originOf(config);
   for (const type of types) {
     const id = { ...own, type };
@@ -234,8 +238,8 @@ function getCredentialId({ config, workspaceId }: LoadedSource): CredentialId {
 }
 
 function credentialTypeOf(config: FolderSourceConfig): CredentialType {
-  if (config.type === 'mcp') return config.mcp.authType === 'bearer' ? 'source_bearer' : 'source_oauth';
-  if (config.type === 'local' || API_OAUTH_PROVIDERS.includes(config.provider)) return 'source_oauth';
-  const { authType } = config.api;
-  return authType === 'bearer' || authType === 'basic' ? `source_${authType}` : 'source_apikey';
+  const signIn = signInOf(config);
+  const authType = signIn.kind === 'credential' && signIn.authType;
+  if (authType === 'bearer' || authType === 'basic') return `source_${authType}`;
+  return config.type === 'api' && !isOAuthSource(config) ? 'source_apikey' : 'source_oauth';
 }

@@ -1,11 +1,38 @@
 import type { FolderSourceConfig, LoadedSource, StoredCredential } from '@zorva-agent/core';
+import { signInOf, type SourceSignIn } from '../sources/index.ts';
 import { refreshGoogleToken, startGoogleOAuth } from './google-oauth.ts';
 import { refreshMicrosoftToken, startMicrosoftOAuth } from './microsoft-oauth.ts';
 import { ZorvaOAuth, type OAuthFlowCallbacks } from './oauth.ts';
 import type { TokenAnswer } from './provider-request.ts';
-import { toCredential, type SignInResult } from './provider-sign-in.ts';
+import { toCredential, type SignInRequest, type SignInResult } from './provider-sign-in.ts';
 import { refreshSlackToken, startSlackOAuth } from './slack-oauth.ts';
 import type { OAuthSessionContext } from './types.ts';
+
+/** The session tool that signs in to a source. */
+const AUTH_TOOLS: Record<SourceSignIn['kind'], string | null> = {
+  none: null,
+  credential: 'source_credential_prompt',
+  oauth: 'source_oauth_trigger',
+  'oauth-google': 'source_google_oauth_trigger',
+  'oauth-slack': 'source_slack_oauth_trigger',
+  'oauth-microsoft': 'source_microsoft_oauth_trigger',
+};
+
+interface ProviderSignIn {
+  signIn(request: SignInRequest): Promise<SignInResult>;
+  refresh(refreshToken: string, clientId?: string, clientSecret?: string): Promise<TokenAnswer>;
+}
+
+const PROVIDERS: Record<Extract<SourceSignIn['kind'], `oauth-${string}`>, ProviderSignIn> = {
+  'oauth-google': { signIn: startGoogleOAuth, refresh: refreshGoogleToken },
+  'oauth-slack': { signIn: startSlackOAuth, refresh: refreshSlackToken },
+  'oauth-microsoft': { signIn: startMicrosoftOAuth, refresh: refreshMicrosoftToken },
+};
+
+/** Null when there is nothing to sign in to. */
+export function getAuthToolName({ config }: LoadedSource): string | null {
+  return AUTH_TOOLS[signInOf(config).kind];
+}
 
 /** Runs the sign-in that belongs to the source. Fails with the reason when the person does not get in. */
 export async function signInToSource(
@@ -13,20 +40,15 @@ export async function signInToSource(
   callbacks: OAuthFlowCallbacks,
   sessionContext?: OAuthSessionContext,
 ): Promise<SignInResult> {
-  const { slug, provider } = config;
-  // An MCP server of one of these providers says itself where to sign in.
-  if (config.type === 'api') {
-    const request = { slug, api: config.api, onStatus: callbacks.onStatus, sessionContext };
-    if (provider === 'google') return startGoogleOAuth(request);
-    if (provider === 'slack') return startSlackOAuth(request);
-    if (provider === 'microsoft') return startMicrosoftOAuth(request);
-  }
-  if (config.type !== 'mcp' || config.mcp.authType !== 'oauth') {
+  const { slug } = config;
+  const signIn = signInOf(config);
+  if (signIn.kind === 'none' || signIn.kind === 'credential') {
     throw new Error(`Source ${slug} does not use OAuth authentication`);
   }
-  if (config.mcp.transport === 'stdio') throw new Error('MCP URL not configured');
-  const oauth = new ZorvaOAuth({ mcpUrl: config.mcp.url }, callbacks, sessionContext);
-  const { tokens, clientId } = await oauth.authenticate();
+  if (signIn.kind !== 'oauth') {
+    return PROVIDERS[signIn.kind].signIn({ slug, api: signIn.api, onStatus: callbacks.onStatus, sessionContext });
+  }
+  const { tokens, clientId } = await new ZorvaOAuth(signIn, callbacks, sessionContext).authenticate();
   return { credential: { ...toCredential(tokens), clientId, tokenType: tokens.tokenType } };
 }
 
@@ -35,25 +57,17 @@ export async function refreshSourceTokens(
   config: FolderSourceConfig,
   { refreshToken, clientId, clientSecret }: StoredCredential,
 ): Promise<TokenAnswer | null> {
-  const { provider } = config;
-  if (!refreshToken) return null;
-  if (config.type === 'api') {
-    if (provider === 'google') return refreshGoogleToken(refreshToken, clientId, clientSecret);
-    if (provider === 'slack') return refreshSlackToken(refreshToken);
-    if (provider === 'microsoft') return refreshMicrosoftToken(refreshToken);
-  }
-  if (config.type !== 'mcp' || config.mcp.transport === 'stdio') return null;
+  const signIn = signInOf(config);
+  if (!refreshToken || signIn.kind === 'none' || signIn.kind === 'credential') return null;
+  if (signIn.kind !== 'oauth') return PROVIDERS[signIn.kind].refresh(refreshToken, clientId, clientSecret);
   if (!clientId) throw new Error('Missing clientId for token refresh');
   const silent = { onStatus: () => {}, onError: () => {} };
-  return new ZorvaOAuth({ mcpUrl: config.mcp.url }, silent).refreshAccessToken(refreshToken, clientId);
+  return new ZorvaOAuth(signIn, silent).refreshAccessToken(refreshToken, clientId);
 }
 
 /** Whether a source is of use only once somebody has signed in. */
 export function sourceNeedsAuthentication({ config }: LoadedSource): boolean {
-  if (config.isAuthenticated || config.type === 'local') return false;
-  const { authType } = config.type === 'api' ? config.api : config.mcp;
-  const isProgram = config.type === 'mcp' && config.mcp.transport === 'stdio';
-  return !isProgram && authType !== 'none';
+  return !config.isAuthenticated && signInOf(config).kind !== 'none';
 }
 
 /** The enabled ones among them. */

@@ -1,6 +1,5 @@
 import type { LoadedSource } from '@zorva-agent/core';
-import { isSourceUsable } from '../sources/index.ts';
-import { API_OAUTH_PROVIDERS } from './provider-services.ts';
+import { isOAuthSource, isSourceUsable } from '../sources/index.ts';
 import { getSourceCredentialManager } from './source-credential-manager.ts';
 
 /** A provider that hangs delays one turn, not all. */
@@ -20,7 +19,10 @@ export function leaveRefreshingToMainProcess(): void {
 
 /** Gets new tokens for the sources whose own have ended, or are about to. Never fails: a source may stay without one. */
 export async function refreshOAuthTokensIfNeeded(sources: LoadedSource[]): Promise<void> {
-  if (mayRefresh) await Promise.all(sources.filter(isOAuthSource).map(ensureFreshToken));
+  if (!mayRefresh) return;
+  // Whoever has to sign in again has no token that could be refreshed.
+  const signedIn = sources.filter((source) => isSourceUsable(source) && isOAuthSource(source.config));
+  await Promise.all(signedIn.map(ensureFreshToken));
 }
 
 async function ensureFreshToken(source: LoadedSource): Promise<void> {
@@ -34,13 +36,4 @@ async function ensureFreshToken(source: LoadedSource): Promise<void> {
   await credentials.refresh(source);
   // Not before: who comes meanwhile is to wait for the same answer.
   attempts.set(source.folderPath, Date.now());
-}
-
-/** Whoever has to sign in again has no token that could be refreshed. */
-function isOAuthSource(source: LoadedSource): boolean {
-  const { config } = source;
-  if (!isSourceUsable(source)) return false;
-  return config.type === 'mcp'
-    ? config.mcp.authType === 'oauth'
-    : config.type === 'api' && API_OAUTH_PROVIDERS.includes(config.provider);
 }

@@ -6,6 +6,7 @@ import {
   type InspectOptions,
   type McpValidationResult,
 } from '../mcp/index.ts';
+import { signInOf } from '../sources/index.ts';
 import { createLogger, perf, toApiToolName } from '../utils/index.ts';
 import { isLocalMcpEnabled } from '../workspaces/index.ts';
 import { createApiTool, type ApiToolContext } from './api/index.ts';
@@ -50,7 +51,7 @@ export async function buildServersFromSources(sources: LoadedSource[]): Promise<
 export function toMcpServer(mcp: McpSourceConfig, token?: string | null, cwd?: string): McpServerConfig {
   if (mcp.transport === 'stdio') return { type: 'stdio', command: mcp.command, args: mcp.args, env: mcp.env, cwd };
   const server = toServerAddress(mcp.url);
-  return token && mcp.authType !== 'none' ? { ...server, headers: { Authorization: `Bearer ${token}` } } : server;
+  return token ? { ...server, headers: { Authorization: `Bearer ${token}` } } : server;
 }
 
 /** Checks the server that an agent would get; without a token, when there is none. */
@@ -67,8 +68,7 @@ export async function inspectMcpSource(source: LoadedSource, options?: InspectOp
 async function buildMcpServer(source: LoadedSource): Promise<McpServerConfig | null> {
   const { config } = source;
   if (config.type !== 'mcp') return null;
-  if (config.mcp.transport === 'stdio') return toMcpServer(config.mcp, null, source.folderPath);
-  if (config.mcp.authType === 'none') return toMcpServer(config.mcp);
+  if (signInOf(config).kind === 'none') return toMcpServer(config.mcp, null, source.folderPath);
 
   const credentials = getSourceCredentialManager();
   const token = await credentials.getToken(source);
@@ -83,7 +83,7 @@ async function isCallableApi(source: LoadedSource): Promise<boolean> {
   const { config } = source;
   if (config.type !== 'api') return false;
   const credentials = getSourceCredentialManager();
-  if (config.api.authType === 'none' || (await credentials.hasValidCredentials(source))) return true;
+  if (signInOf(config).kind === 'none' || (await credentials.hasValidCredentials(source))) return true;
   if (await credentials.canRecover(source)) return true;
   log.warn(`The source ${config.slug} has no tools: it needs credentials`);
   return false;

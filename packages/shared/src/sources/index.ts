@@ -9,6 +9,7 @@ export {
   McpSourceConfigSchema,
   SourceCardDefinitionSchema,
 } from './schema.ts';
+export { isOAuthSource, signInOf, type SourceSignIn } from './sign-in.ts';
 export {
   deleteSource,
   getEnabledSources,

@@ -170,6 +170,7 @@ test.each([
   ['disabled', { isAuthenticated: true, enabled: false }, false],
   ['without sign-in', { mcp: { url: 'https://mcp.linear.app', authType: 'none' } }, true],
   ['a program', { mcp: { transport: 'stdio', command: 'x' } }, true],
+  ['a program that names a sign-in', { mcp: { transport: 'stdio', command: 'x', authType: 'oauth' } }, true],
   ['a folder', { type: 'local', local: { path: '/' } }, true],
   ['an API with a key', { type: 'api', api: { baseUrl: 'https://api.example.com', authType: 'header' } }, false],
 ])('whether a source can be used: %s', (_, fields, expected) => {

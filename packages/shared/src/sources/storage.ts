@@ -17,6 +17,7 @@ import { findSourceIcon } from './icon.ts';
 import { ensureSourcesDir, getSourcePath } from './layout.ts';
 import { toSourceConfig } from './loaded-config.ts';
 import { LoadedSourceConfigSchema } from './schema.ts';
+import { signInOf } from './sign-in.ts';
 import { validateSourceConfig } from './validators.ts';
 
 // A source is a folder with a configuration file. People and agents edit it: each call reads it again.
@@ -56,7 +57,7 @@ export function loadSource(workspaceRoot: string, slug: string): LoadedSource | 
 
 /** Enabled, and signed in where that is needed. */
 export function isSourceUsable({ config }: LoadedSource): boolean {
-  return config.enabled && (signInKind(config) === 'none' || config.isAuthenticated === true);
+  return config.enabled && (signInOf(config).kind === 'none' || config.isAuthenticated === true);
 }
 
 export function sourceExists(workspaceRoot: string, slug: string): boolean {
@@ -126,11 +127,6 @@ export function assertSourceConfig(config: unknown, folderName?: string): assert
   if (valid) return;
   debug('[saveSourceConfig] Validation failed:', errors);
   throw new Error(`Invalid source config: ${errors.map(({ path, message }) => `${path}: ${message}`).join(', ')}`);
-}
-
-function signInKind(config: FolderSourceConfig): string {
-  if (config.type === 'mcp') return config.mcp.authType ?? 'none';
-  return config.type === 'api' ? config.api.authType : 'none';
 }
 
 /** In memory, a local source's path is absolute; its file has the portable form. */

@@ -3,7 +3,7 @@ import type { LoadedSource } from '@zorva-agent/core';
 import * as z from 'zod';
 import { getSourceCredentialManager, networkReasonOf, refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
 import { defineTool, handleLargeResponse, type Tool, type ToolAnswer, type ToolResponse } from '../../mcp/index.ts';
-import { isSourceUsable, loadSource } from '../../sources/index.ts';
+import { isSourceUsable, loadSource, signInOf } from '../../sources/index.ts';
 import { cutText, debug, toApiToolName, withoutSecrets } from '../../utils/index.ts';
 import { DownloadFailure } from './downloads.ts';
 import { buildUrl, redactorOf, RequestTimeout, sendApiRequest, type ApiAccess } from './request.ts';
@@ -62,7 +62,7 @@ async function findAccess(workspaceRoot: string, slug: string): Promise<ApiAcces
   const source = loadSource(workspaceRoot, slug);
   if (source?.config.type !== 'api' || !isSourceUsable(source)) return 'signed out';
   const { api } = source.config;
-  if (api.authType === 'none') return { api, credential: null };
+  if (signInOf(source.config).kind === 'none') return { api, credential: null };
   await refreshOAuthTokensIfNeeded([source]);
   const credentials = getSourceCredentialManager();
   const credential = await credentials.getApiCredential(source);

@@ -1,20 +1,13 @@
-import type { SourceConnectionStatus } from '@zorva-agent/core';
-
-interface SourceState {
-  type?: string;
-  isAuthenticated?: boolean;
-  connectionStatus?: SourceConnectionStatus;
-  mcp?: { authType?: string; transport?: string };
-  api?: { authType?: string };
-}
+import type { LoadedSource, SourceConnectionStatus } from '@zorva-agent/core';
+import { signInOf } from '@zorva-agent/shared/sources/sign-in';
 
 export function deriveConnectionStatus(
-  { config }: { config: SourceState },
+  { config }: Pick<LoadedSource, 'config'>,
   localMcpEnabled = true,
 ): SourceConnectionStatus {
-  if (config.mcp?.transport === 'stdio' && !localMcpEnabled) return 'local_disabled';
+  if (config.type === 'mcp' && config.mcp.transport === 'stdio' && !localMcpEnabled) return 'local_disabled';
   if (config.connectionStatus) return config.connectionStatus;
   if (config.isAuthenticated) return 'connected';
-  if ([config.mcp?.authType, config.api?.authType].some((type) => type && type !== 'none')) return 'needs_auth';
+  if (signInOf(config).kind !== 'none') return 'needs_auth';
   return config.type === 'local' ? 'connected' : 'untested';
 }
