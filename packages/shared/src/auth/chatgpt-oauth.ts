@@ -118,7 +118,7 @@ async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onSta
   signal.addEventListener('abort', server.close);
   try {
     signal.throwIfAborted();
-    const query = new URLSearchParams({
+    const query = {
       client_id: CLIENT_ID,
       response_type: 'code',
       redirect_uri: redirectUri(),
@@ -126,10 +126,10 @@ async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onSta
       ...proof,
       codex_cli_simplified_flow: 'true',
       id_token_add_organizations: 'true',
-    });
+    };
     onStatus('Opening browser for authentication...');
     // A cancelled sign-in does not wait for the browser to open.
-    await Promise.race([openUrl(`${AUTH_URL}?${query}`), server.promise]);
+    await Promise.race([openUrl(AUTH_URL, query), server.promise]);
     onStatus('Waiting for authentication...');
     const { code, error, error_description } = (await server.promise).query;
     if (error) throw new Error(error_description || error);

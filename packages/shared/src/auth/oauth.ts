@@ -76,16 +76,14 @@ export class ZorvaOAuth {
       signal.throwIfAborted();
 
       this.#report('Opening browser for authorization...');
-      await openUrl(
-        withQuery(metadata.authorization_endpoint, {
-          response_type: 'code',
-          client_id: clientId,
-          redirect_uri: server.redirectUri,
-          state,
-          code_challenge: challenge,
-          code_challenge_method: 'S256',
-        }),
-      );
+      await openUrl(metadata.authorization_endpoint, {
+        response_type: 'code',
+        client_id: clientId,
+        redirect_uri: server.redirectUri,
+        state,
+        code_challenge: challenge,
+        code_challenge_method: 'S256',
+      });
       this.#report('Waiting for you to authorize in browser...');
       const code = readCode((await server.promise).query);
       this.#report('Authorization code received!');
@@ -173,12 +171,6 @@ async function registerClient(endpoint: string, redirectUri: string, signal: Abo
   const { data } = z.object({ client_id: z.string().min(1) }).safeParse(answer);
   if (!data) throw new Error(`${failure}: no client_id in the answer`);
   return data.client_id;
-}
-
-function withQuery(address: string, fields: Record<string, string>): string {
-  const url = new URL(address);
-  for (const [name, value] of Object.entries(fields)) url.searchParams.set(name, value);
-  return url.href;
 }
 
 function readCode({ error, code }: Record<string, string>): string {

@@ -5,10 +5,13 @@ export function setUrlOpener(opener: (url: string) => Promise<void>): void {
   open = opener;
 }
 
-/** Opens a web page in the user's browser. */
-export async function openUrl(url: string): Promise<void> {
-  const isWebPage = URL.canParse(url) && ['http:', 'https:'].includes(new URL(url).protocol);
-  if (!isWebPage) throw new Error('Only http and https addresses can be opened');
+/** Opens a web page in the user's browser. The query's fields take the place of those in the address. */
+export async function openUrl(address: string, query: Record<string, string> = {}): Promise<void> {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  if (!url || !['http:', 'https:'].includes(url.protocol)) {
+    throw new Error('Only http and https addresses can be opened');
+  }
   if (!open) throw new Error('No browser can be opened here');
-  await open(url);
+  for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
+  await open(url.href);
 }

@@ -84,11 +84,7 @@ export async function requestAuthorizationCode(
   const server = await createCallbackServer({ state, deeplinkUrl: buildOAuthDeeplinkUrl(sessionContext) });
   try {
     const redirectUri = toRedirectUri?.(server.port) ?? server.redirectUri;
-    const url = new URL(authUrl);
-    for (const [name, value] of Object.entries({ ...fields, redirect_uri: redirectUri, state })) {
-      url.searchParams.set(name, value);
-    }
-    await openUrl(url.href);
+    await openUrl(authUrl, { ...fields, redirect_uri: redirectUri, state });
     const { code, error, error_description } = (await server.promise).query;
     if (error) throw new Error(error_description || error);
     if (!code) throw new Error('No authorization code received');
