@@ -8,6 +8,7 @@ export {
   LocalSourceConfigSchema,
   McpSourceConfigSchema,
   SourceCardDefinitionSchema,
+  SourceTypeSchema,
 } from './schema.ts';
 export { isOAuthSource, signInOf, type SourceSignIn } from './sign-in.ts';
 export {

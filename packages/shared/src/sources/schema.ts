@@ -1,4 +1,4 @@
-import type { ApiSourceConfig, LocalSourceConfig, SourceCardDefinition } from '@zorva-agent/core';
+import type { ApiSourceConfig, FolderSourceConfig, LocalSourceConfig, SourceCardDefinition } from '@zorva-agent/core';
 import * as z from 'zod';
 import { EntityColorSchema } from '../colors/schema.ts';
 
@@ -78,6 +78,10 @@ export const SourceCardDefinitionSchema: z.ZodType<SourceCardDefinition> = z.loo
   ),
 });
 
+// Not a list: one that lacks a type would compile, and every source of that type would be faulty.
+const SOURCE_TYPES: { [Type in FolderSourceConfig['type']]: Type } = { mcp: 'mcp', api: 'api', local: 'local' };
+export const SourceTypeSchema = z.enum(SOURCE_TYPES);
+
 /** Loading takes any folder's name as the slug; only what is written has to keep the rule. */
 const sourceConfigSchema = (slug: z.ZodString) =>
   z
@@ -87,7 +91,7 @@ const sourceConfigSchema = (slug: z.ZodString) =>
       slug,
       enabled: z.boolean(),
       provider: text,
-      type: z.enum(['mcp', 'api', 'local']),
+      type: SourceTypeSchema,
       mcp: McpSourceConfigSchema.optional(),
       api: ApiSourceConfigSchema.optional(),
       local: LocalSourceConfigSchema.optional(),

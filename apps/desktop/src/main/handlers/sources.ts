@@ -8,7 +8,13 @@ import {
   getWorkspacePermissionsPath,
   readPermissionsFile,
 } from '@zorva-agent/shared/permissions';
-import { createSource, deleteSource, generateSourceSlug, loadSource } from '@zorva-agent/shared/sources';
+import {
+  createSource,
+  deleteSource,
+  generateSourceSlug,
+  loadSource,
+  SourceTypeSchema,
+} from '@zorva-agent/shared/sources';
 import { isEntryName } from '@zorva-agent/shared/utils';
 import { isRecord } from '@zorva-agent/shared/validation';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
@@ -23,7 +29,7 @@ import type { Handlers, Services } from './types.ts';
 const newSource = z.object({
   name: text.optional(),
   provider: text.default('custom'),
-  type: z.enum(['mcp', 'api', 'local']).default('mcp'),
+  type: SourceTypeSchema.default('mcp'),
   enabled: flag.default(true),
   mcp: z.custom<McpSourceConfig>(isRecord).optional(),
   api: z.custom<ApiSourceConfig>(isRecord).optional(),
