@@ -15,7 +15,7 @@ import { setCrashReportTags } from './crash-reports.ts';
 import { findDeepLink, handleDeepLink } from './deep-link.ts';
 import { restoreGitBashPath } from './git-bash.ts';
 import { registerIpcHandlers } from './handlers/index.ts';
-import { startCodexModelRefresh } from './handlers/model-discovery.ts';
+import { startCodexModelRefresh } from './connections/model-discovery.ts';
 import { getLogFilePath, mainLog } from './logger.ts';
 import { Notifications } from './notifications.ts';
 import { PowerManager } from './power-manager.ts';

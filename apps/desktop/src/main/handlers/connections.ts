@@ -9,12 +9,13 @@ import {
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
+import { refreshModels } from '../connections/model-discovery.ts';
+import { saveConnection, setUpConnection } from '../connections/setup.ts';
+import { testMessagesEndpoint, testModelsEndpoint, testStoredConnection } from '../connections/connection-tests.ts';
+import { followDefaultConnection } from '../connections/workspace-models.ts';
 import { taking, text, texts } from './arguments.ts';
-import { saveConnection, setUpConnection } from './connection-setup.ts';
-import { testMessagesEndpoint, testModelsEndpoint, testStoredConnection } from './connection-tests.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
-import { followDefaultConnection } from './workspace-settings.ts';
 
 const trimmed = text.trim();
 
@@ -99,6 +100,9 @@ export function connectionHandlers({ windows }: Services) {
     ),
     [IPC_CHANNELS.LLM_CONNECTION_TEST]: taking([text], (_, slug) =>
       asOutcome(`[LLM_CONNECTION_TEST] Error for ${slug}`, () => testStoredConnection(slug)),
+    ),
+    [IPC_CHANNELS.LLM_CONNECTION_REFRESH_MODELS]: taking([text], (_, slug) =>
+      asOutcome(`Failed to refresh models for ${slug}`, () => refreshModels(slug)),
     ),
   } satisfies Partial<Handlers>;
 }

@@ -5,7 +5,6 @@ import { appearanceHandlers } from './appearance.ts';
 import { connectionHandlers } from './connections.ts';
 import { fileHandlers } from './files.ts';
 import { mcpHandlers } from './mcp.ts';
-import { modelDiscoveryHandlers } from './model-discovery.ts';
 import { orderingHandlers } from './ordering.ts';
 import { sessionFileHandlers } from './session-files.ts';
 import { sessionHandlers } from './sessions.ts';
@@ -29,7 +28,6 @@ export function registerIpcHandlers(bridge: Bridge, services: Services): void {
     ...connectionHandlers(services),
     ...fileHandlers(services),
     ...mcpHandlers(),
-    ...modelDiscoveryHandlers(),
     ...orderingHandlers(services),
     ...sessionFileHandlers(services),
     ...sessionHandlers(services),

@@ -1,17 +1,11 @@
-import type { WorkspaceConfig, WorkspaceDefaults } from '@zorva-agent/core';
-import {
-  changeWorkspaceDefaults,
-  getDefaultLlmConnection,
-  getLlmConnection,
-  getModelId,
-  getModelsForProviderType,
-  getWorkspaceByNameOrId,
-} from '@zorva-agent/shared/config';
+import type { WorkspaceConfig } from '@zorva-agent/core';
+import { getLlmConnection, getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { loadConfigDefaults } from '@zorva-agent/shared/defaults';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { WorkspaceSettings } from '../../shared/records.ts';
+import { withOfferedModel } from '../connections/workspace-models.ts';
 import { check, flag, getWorkspaceOrThrow, permissionMode, taking, text, texts, thinkingLevel } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
@@ -61,26 +55,6 @@ export function workspaceSettingsHandlers({ windows }: Services) {
   } satisfies Partial<Handlers>;
 }
 
-/** After another connection has become the application's default, for the workspaces that follow it. */
-export function followDefaultConnection(): void {
-  changeWorkspaceDefaults(
-    (defaults) => (defaults.defaultLlmConnection ? defaults : withOfferedModel(defaults)),
-    "Failed to remove a workspace's model:",
-  );
-}
-
-/** After a connection has been given another address, for the workspaces that use it. */
-export function followMovedConnection(slug: string): void {
-  changeWorkspaceDefaults(
-    (defaults) => (connectionOf(defaults) === slug ? withOfferedModel(defaults) : defaults),
-    "Failed to remove a workspace's model:",
-  );
-}
-
-function connectionOf(defaults: WorkspaceDefaults): string {
-  return defaults.defaultLlmConnection ?? getDefaultLlmConnection() ?? '';
-}
-
 function toSettings(config: WorkspaceConfig | null): WorkspaceSettings {
   const defaults = settingsSchema.parse(config?.defaults ?? {});
   const localMcpEnabled = config?.localMcpServers?.enabled ?? true;
@@ -104,13 +78,4 @@ function withSettings(config: WorkspaceConfig, changes: WorkspaceSettings): Work
     ...('localMcpEnabled' in changes && { localMcpServers: { ...config.localMcpServers, enabled } }),
     defaults: 'defaultLlmConnection' in changes ? withOfferedModel(defaults) : defaults,
   };
-}
-
-/** Or the new connection would be asked for a model of the old one. */
-function withOfferedModel(defaults: WorkspaceDefaults): WorkspaceDefaults {
-  const connection = getLlmConnection(connectionOf(defaults));
-  if (!connection || !defaults.model) return defaults;
-  const { models, providerType, defaultModel } = connection;
-  const offered = [defaultModel, ...(models?.length ? models : getModelsForProviderType(providerType)).map(getModelId)];
-  return offered.includes(defaults.model) ? defaults : { ...defaults, model: undefined };
 }

@@ -1,4 +1,5 @@
 import type { LlmConnection } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { CredentialsMissingError, findConnectionAccess, NO_KEY } from '@zorva-agent/shared/agent';
 import { ANTHROPIC_URL } from '@zorva-agent/shared/agent/interceptor';
 import { getValidChatGptTokens, getValidClaudeOAuthToken } from '@zorva-agent/shared/auth-state';
@@ -12,9 +13,8 @@ import {
   touchLlmConnection,
 } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
-import { modelNotFound, probeMessages, probeModelList, type Endpoint } from './connection-probes.ts';
 import { discoverModels } from './model-discovery.ts';
-import { failingAs } from './replies.ts';
+import { modelNotFound, probeMessages, probeModelList, type Endpoint } from './probes.ts';
 
 // Whether a connection works: one that is being typed in, or a stored one. Each test fails with a sentence for the user.
 
@@ -52,7 +52,11 @@ export async function testStoredConnection(slug: string): Promise<void> {
   if (!(await getCredentialManager().canSignIn(connection))) throw new Error('No credentials configured');
   if (isOpenAIProvider(connection.providerType)) await testOpenAiConnection(connection);
   else if (isAnthropicProvider(connection.providerType)) await testAnthropicConnection(connection);
-  else await failingAs('Failed to load Copilot models', () => discoverModels(slug));
+  else {
+    await discoverModels(slug).catch((error: unknown) => {
+      throw new Error(`Failed to load Copilot models: ${reasonOf(error)}`);
+    });
+  }
   if (connection.providerType === 'openai') void discoverModels(slug);
   touchLlmConnection(slug);
 }

@@ -6,9 +6,9 @@ import { createBackendFromConnection } from '@zorva-agent/shared/agent';
 import { getLlmConnection, getModelId, updateLlmConnection } from '@zorva-agent/shared/config';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { discoverModels, modelDiscoveryHandlers, startCodexModelRefresh } from './model-discovery.ts';
-import { startHandlers, writeFile } from './test-handlers.ts';
+import { asOutcome } from '../handlers/replies.ts';
+import { startHandlers, writeFile } from '../handlers/test-handlers.ts';
+import { discoverModels, refreshModels, startCodexModelRefresh } from './model-discovery.ts';
 
 const provider = await startFakeProvider({ apiKey: 'gho_good' });
 const temporary = mkdtempSync(join(homedir(), 'tmp-'));
@@ -28,8 +28,7 @@ afterEach(async () => {
 });
 
 const idsOf = (slug: string) => getLlmConnection(slug)?.models?.map(getModelId);
-const refresh = (slug: string) =>
-  modelDiscoveryHandlers()[IPC_CHANNELS.LLM_CONNECTION_REFRESH_MODELS]({} as never, slug);
+const refresh = (slug: string) => asOutcome('Refresh', () => refreshModels(slug));
 
 test('Copilot’s models come with the set-up, the test and a refresh, and a failure keeps them', async () => {
   const { bridge } = await startHandlers();

@@ -5,23 +5,13 @@ import { listCodexModels, listCopilotModels, type ListedModel } from '@zorva-age
 import { getLlmConnection, getLlmConnections, isOpenAIProvider, updateLlmConnection } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { LEGACY_CONFIG_DIR } from '@zorva-agent/shared/directories';
-import { createRedactor, withoutSecrets } from '@zorva-agent/shared/utils';
-import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { taking, text } from './arguments.ts';
-import { asOutcome, ipcLog } from './replies.ts';
-import type { Handlers } from './types.ts';
+import { createLogger, createRedactor, withoutSecrets } from '@zorva-agent/shared/utils';
 
 // Codex and Copilot list their models themselves.
 
-const CODEX_MODEL_REFRESH_INTERVAL = 30 * 60_000;
+const log = createLogger('ipc');
 
-export function modelDiscoveryHandlers() {
-  return {
-    [IPC_CHANNELS.LLM_CONNECTION_REFRESH_MODELS]: taking([text], (_, slug) =>
-      asOutcome(`Failed to refresh models for ${slug}`, () => refreshModels(slug)),
-    ),
-  } satisfies Partial<Handlers>;
-}
+const CODEX_MODEL_REFRESH_INTERVAL = 30 * 60_000;
 
 /**
  * Stores what the connection's runtime lists. Only Copilot's failure is one: it has no other list. A compatible endpoint
@@ -33,7 +23,7 @@ export async function discoverModels(slug: string): Promise<void> {
   if (providerType === 'openai') await fetchAndStoreCodexModels(slug);
 }
 
-/** Now, and every half hour. Answers what stops it. */
+/** Now, and every half hour. Returns what stops it. */
 export function startCodexModelRefresh(): () => void {
   const refresh = async () => {
     for (const { slug, providerType } of getLlmConnections()) {
@@ -45,7 +35,8 @@ export function startCodexModelRefresh(): () => void {
   return () => clearInterval(timer);
 }
 
-async function refreshModels(slug: string): Promise<void> {
+/** The same when the user asks for it: whatever prevents it is a failure. */
+export async function refreshModels(slug: string): Promise<void> {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error('Connection not found');
   if (connection.providerType === 'copilot') {
@@ -72,7 +63,7 @@ async function listCopilotModelsOnRecord(slug: string): Promise<ListedModel[]> {
   const record = (text: string) => {
     const line = withoutSecrets(redact(text));
     lines += `[${new Date().toISOString()}] ${line}\n`;
-    ipcLog.info(line);
+    log.info(line);
   };
   try {
     record('Starting Copilot client...');
@@ -91,10 +82,10 @@ async function listCopilotModelsOnRecord(slug: string): Promise<ListedModel[]> {
 async function fetchAndStoreCodexModels(slug: string): Promise<void> {
   try {
     const models = await listCodexModels(slug);
-    if (models.length === 0) ipcLog.warn(`No models returned from Codex model/list for connection: ${slug}`);
+    if (models.length === 0) log.warn(`No models returned from Codex model/list for connection: ${slug}`);
     else storeModels(slug, models);
   } catch (error) {
-    ipcLog.warn(`Codex model fetch failed for ${slug}: ${withoutSecrets(reasonOf(error))}`);
+    log.warn(`Codex model fetch failed for ${slug}: ${withoutSecrets(reasonOf(error))}`);
   }
 }
 
@@ -105,5 +96,5 @@ function storeModels(slug: string, listed: ListedModel[]): void {
   const chosen = listed.find(({ id }) => id === connection?.defaultModel) ?? listed.find(({ isDefault }) => isDefault);
   const models = listed.map(({ isDefault, ...model }) => model);
   updateLlmConnection(slug, { models, defaultModel: (chosen ?? listed[0])?.id });
-  ipcLog.info(`Fetched ${models.length} models for ${slug}: ${models.map(({ id }) => id).join(', ')}`);
+  log.info(`Fetched ${models.length} models for ${slug}: ${models.map(({ id }) => id).join(', ')}`);
 }

@@ -12,10 +12,12 @@ import {
   updateLlmConnection,
 } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { createLogger } from '@zorva-agent/shared/utils';
 import type { LlmConnectionSetup } from '../../shared/records.ts';
 import { discoverModels } from './model-discovery.ts';
-import { ipcLog } from './replies.ts';
-import { followMovedConnection } from './workspace-settings.ts';
+import { followMovedConnection } from './workspace-models.ts';
+
+const log = createLogger('ipc');
 
 type Template = Pick<LlmConnection, 'name' | 'providerType' | 'authType'>;
 
@@ -72,7 +74,7 @@ export async function saveConnection(connection: LlmConnection): Promise<void> {
     throw new Error(getLlmConnection(slug) ? 'Connection with this slug already exists' : 'No config found');
   }
   if (stored && !keepsAddress) followMovedConnection(slug);
-  ipcLog.info(`LLM connection saved: ${slug}`);
+  log.info(`LLM connection saved: ${slug}`);
 }
 
 /** Further connections of one kind have a number after the template's slug, and after its name. */
