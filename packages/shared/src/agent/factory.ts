@@ -1,10 +1,9 @@
-import type { AgentProvider, LlmAuthType, LlmConnection, LlmProviderType } from '@zorva-agent/core';
+import type { AgentProvider, LlmAuthType, LlmConnection } from '@zorva-agent/core';
 import {
   getDefaultLlmConnection,
   getLlmConnection,
-  isCopilotProvider,
-  isOpenAIProvider,
   isValidProviderAuthCombination,
+  providerTypeToAgentProvider,
   validateCodexPath,
 } from '../config/index.ts';
 import type { AgentBackend } from './base-agent.ts';
@@ -13,16 +12,16 @@ import { CodexAgent } from './codex/codex-agent.ts';
 import { CopilotAgent } from './copilot/copilot-agent.ts';
 import type { BackendAuthType, BackendConfig } from './backend/types.ts';
 
-export function createBackend(config: BackendConfig): AgentBackend {
-  if (config.provider === 'anthropic') return new ClaudeAgent(config);
-  if (config.provider === 'openai') return new CodexAgent(config);
-  if (config.provider === 'copilot') return new CopilotAgent(config);
-  throw new Error(`Unknown provider: ${config.provider}`);
-}
+const AGENTS: Record<AgentProvider, new (config: BackendConfig) => AgentBackend> = {
+  anthropic: ClaudeAgent,
+  openai: CodexAgent,
+  copilot: CopilotAgent,
+};
 
-export function providerTypeToAgentProvider(providerType: LlmProviderType): AgentProvider {
-  if (isOpenAIProvider(providerType)) return 'openai';
-  return isCopilotProvider(providerType) ? 'copilot' : 'anthropic';
+export function createBackend(config: BackendConfig): AgentBackend {
+  const Agent = AGENTS[config.provider];
+  if (!Agent) throw new Error(`Unknown provider: ${config.provider}`);
+  return new Agent(config);
 }
 
 export function connectionAuthTypeToBackendAuthType(authType: LlmAuthType): BackendAuthType | undefined {

@@ -1,7 +1,7 @@
-import type { CredentialId, LlmConnection, StoredCredential } from '@zorva-agent/core';
+import type { AgentProvider, CredentialId, LlmConnection, StoredCredential } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshChatGptTokens, refreshClaudeToken } from '../auth/index.ts';
-import { isCopilotProvider, isOpenAIProvider } from '../config/index.ts';
+import { providerTypeToAgentProvider } from '../config/index.ts';
 import { getCredentialManager, type LlmOAuthCredentials } from '../credentials/index.ts';
 import { debug } from '../utils/index.ts';
 
@@ -28,6 +28,9 @@ const CLAUDE: Subscription = {
   sharedId: { type: 'claude_oauth' },
 };
 const CHATGPT: Subscription = { name: 'ChatGPT', refresh: (token) => refreshChatGptTokens(token) };
+
+/** GitHub's tokens have no renewal. */
+const SUBSCRIPTIONS: Record<AgentProvider, Subscription | null> = { anthropic: CLAUDE, openai: CHATGPT, copilot: null };
 
 const MIGRATION = {
   reason: 'legacy_token',
@@ -75,9 +78,8 @@ export async function getValidChatGptTokens(
 
 /** The provider has refused the connection's token, of whichever kind. Answers whether there is one to try now. */
 export async function replaceRefusedOAuthToken({ slug, providerType }: LlmConnection): Promise<boolean> {
-  if (isCopilotProvider(providerType)) return false; // GitHub's have no renewal.
-  const { accessToken } = await findValidToken(isOpenAIProvider(providerType) ? CHATGPT : CLAUDE, slug, true);
-  return accessToken !== null;
+  const subscription = SUBSCRIPTIONS[providerTypeToAgentProvider(providerType)];
+  return subscription !== null && (await findValidToken(subscription, slug, true)).accessToken !== null;
 }
 
 async function findValidToken(

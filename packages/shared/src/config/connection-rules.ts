@@ -1,45 +1,46 @@
 import type {
+  AgentProvider,
   ConnectionModel,
   LlmAuthType,
   LlmConnection,
   LlmConnectionWithStatus,
   LlmProviderType,
-  ModelDefinition,
 } from '@zorva-agent/core';
 import { toSlug } from '../utils/slugs.ts';
-import { ANTHROPIC_MODELS, COPILOT_MODELS, DEFAULT_MODEL, OPENAI_MODELS } from './models.ts';
+import { DEFAULT_MODEL } from './models.ts';
+import { findProvider, PROVIDER_TYPES, PROVIDERS } from './providers.ts';
 
 // What follows from a connection's record alone. Used by pages too.
 
-const ALLOWED_AUTH_TYPES = new Map<LlmProviderType, LlmAuthType[]>([
-  ['anthropic', ['api_key', 'oauth']],
-  ['anthropic_compat', ['api_key_with_endpoint']],
-  ['openai', ['api_key', 'oauth']],
-  ['openai_compat', ['api_key_with_endpoint', 'none']],
-  ['bedrock', ['bearer_token', 'iam_credentials', 'environment']],
-  ['vertex', ['oauth', 'service_account_file', 'environment']],
-  ['copilot', ['oauth']],
-]);
-
 export function isValidProviderAuthCombination(providerType: LlmProviderType, authType: LlmAuthType): boolean {
-  return ALLOWED_AUTH_TYPES.get(providerType)?.includes(authType) ?? false;
+  return findProvider(providerType)?.authTypes.includes(authType) ?? false;
+}
+
+/** Whose runtime works on the connection. */
+export function providerTypeToAgentProvider(providerType: LlmProviderType): AgentProvider {
+  return findProvider(providerType)?.runtime ?? 'anthropic';
 }
 
 export function isAnthropicProvider(providerType: LlmProviderType): boolean {
-  return ['anthropic', 'anthropic_compat', 'bedrock', 'vertex'].includes(providerType);
+  return findProvider(providerType)?.runtime === 'anthropic';
 }
 
 export function isOpenAIProvider(providerType: LlmProviderType): boolean {
-  return ['openai', 'openai_compat'].includes(providerType);
+  return findProvider(providerType)?.runtime === 'openai';
 }
 
 export function isCopilotProvider(providerType: LlmProviderType): boolean {
-  return providerType === 'copilot';
+  return findProvider(providerType)?.runtime === 'copilot';
 }
 
 /** Whether the connection leads to an endpoint of the user's choice. */
 export function isCompatProvider(providerType: LlmProviderType): boolean {
-  return ['anthropic_compat', 'openai_compat'].includes(providerType);
+  return findProvider(providerType)?.endpoint === 'custom';
+}
+
+/** Whether the connection speaks Anthropic's API. The clouds that have its models sign requests in their own ways. */
+export function hasAnthropicApi(providerType: LlmProviderType): boolean {
+  return isAnthropicProvider(providerType) && findProvider(providerType)?.endpoint !== 'cloud';
 }
 
 export type CredentialStorageType = 'api_key' | 'oauth_token' | 'iam_credentials' | 'service_account';
@@ -75,22 +76,40 @@ export function authTypeIsOAuth(authType: LlmAuthType): boolean {
 }
 
 /** The models to offer for a connection that has no list of its own. */
-export function getModelsForProviderType(providerType: LlmProviderType): readonly Readonly<ModelDefinition>[] {
-  if (isCompatProvider(providerType)) return [];
-  if (isCopilotProvider(providerType)) return COPILOT_MODELS;
-  return isOpenAIProvider(providerType) ? OPENAI_MODELS : ANTHROPIC_MODELS;
+export function getModelsForProviderType(providerType: LlmProviderType): readonly ConnectionModel[] {
+  return isCompatProvider(providerType) ? [] : getDefaultModelsForConnection(providerType);
 }
 
 /** The list that a new connection starts with, its own to change. */
 export function getDefaultModelsForConnection(providerType: LlmProviderType): ConnectionModel[] {
-  if (providerType === 'anthropic_compat')
-    return ['anthropic/claude-opus-4.6', 'anthropic/claude-sonnet-4.5', 'anthropic/claude-haiku-4.5'];
-  if (providerType === 'openai_compat') return ['openai/gpt-5.2-codex', 'openai/gpt-5.1-codex-mini'];
-  return getModelsForProviderType(providerType).map((model) => ({ ...model }));
+  const { models } = findProvider(providerType) ?? PROVIDERS.anthropic;
+  return models.map((model) => structuredClone(model));
 }
 
 export function getDefaultModelForConnection(providerType: LlmProviderType): string {
   return getModelId(getDefaultModelsForConnection(providerType)[0] ?? DEFAULT_MODEL);
+}
+
+/**
+ * A new connection from the template of that slug. Further ones of the same kind have a number after the template's slug,
+ * and after its name.
+ */
+export function createBuiltInConnection(slug: string, hasEndpoint: boolean): LlmConnection | null {
+  const [, kind, number] = /^(.*?)(?:-(\d+))?$/.exec(slug) ?? [];
+  const templates = PROVIDER_TYPES.flatMap((providerType) =>
+    PROVIDERS[providerType].templates.map((template) => ({ ...template, providerType })),
+  ).filter((template) => template.slug === kind);
+  const template = templates.find(({ providerType }) => isCompatProvider(providerType) === hasEndpoint) ?? templates[0];
+  if (!template) return null;
+  const { name, providerType } = template;
+  return {
+    ...template,
+    slug,
+    name: number ? `${name} ${number}` : name,
+    models: getDefaultModelsForConnection(providerType),
+    defaultModel: getDefaultModelForConnection(providerType),
+    createdAt: Date.now(),
+  };
 }
 
 export function getModelId(model: ConnectionModel): string {

@@ -3,11 +3,11 @@ import * as z from 'zod';
 import { getCredentialManager } from '../credentials/index.ts';
 import { debug } from '../utils/index.ts';
 import {
+  createBuiltInConnection,
   getDefaultModelForConnection,
   getDefaultModelsForConnection,
   getModelId,
   isOpenAIProvider,
-  isValidProviderAuthCombination,
 } from './connection-rules.ts';
 import { ensureDefaultLlmConnection, getLlmConnection, getOfferedModels } from './connections.ts';
 import { getModelProvider, isCodexModel } from './models.ts';
@@ -95,56 +95,28 @@ async function deleteGlobalCredential(type: 'claude_oauth' | 'anthropic_api_key'
   }
 }
 
+/** By what older versions called the way to sign in. */
+const TEMPLATE_SLUGS = new Map([
+  ['oauth_token', 'claude-max'],
+  ['api_key', 'anthropic-api'],
+  ['codex_oauth', 'codex'],
+  ['codex_api_key', 'codex-api'],
+]);
+
 /** The connection that the older settings describe, if they describe one. */
 function makeConnections({ authType, anthropicBaseUrl, customModel }: OlderSettings): LlmConnection[] {
-  const kind = findConnectionKind(authType, anthropicBaseUrl !== '');
-  if (!kind) return [];
-  if (!isValidProviderAuthCombination(kind.providerType, kind.authType)) {
+  if (authType === 'codex_api_key' && !anthropicBaseUrl) {
     console.warn(
-      `[config] Legacy migration created invalid provider/auth combination: providerType=${kind.providerType}, ` +
-        `authType=${kind.authType} (slug: ${kind.slug}). Skipping migration for this connection.`,
+      '[config] Legacy migration created invalid provider/auth combination: providerType=openai_compat, ' +
+        'authType=api_key (slug: codex-api). Skipping migration for this connection.',
     );
     return [];
   }
-  const connection: LlmConnection = {
-    ...kind,
-    baseUrl: anthropicBaseUrl || undefined,
-    models: getDefaultModelsForConnection(kind.providerType),
-    defaultModel: customModel,
-    createdAt: Date.now(),
-  };
+  const template = createBuiltInConnection(TEMPLATE_SLUGS.get(authType) ?? '', anthropicBaseUrl !== '');
+  if (!template) return [];
+  const connection = { ...template, baseUrl: anthropicBaseUrl || undefined, defaultModel: customModel };
   if (anthropicBaseUrl && customModel) chooseModel(connection, customModel);
   return [connection];
-}
-
-function findConnectionKind(
-  authType: string,
-  hasEndpoint: boolean,
-): Pick<LlmConnection, 'slug' | 'name' | 'providerType' | 'authType'> | undefined {
-  switch (authType) {
-    case 'oauth_token':
-      return { slug: 'claude-max', name: 'Claude Max', providerType: 'anthropic', authType: 'oauth' };
-    case 'codex_oauth':
-      return { slug: 'codex', name: 'Codex (ChatGPT Plus)', providerType: 'openai', authType: 'oauth' };
-    case 'codex_api_key':
-      return {
-        slug: 'codex-api',
-        name: 'Codex (Custom Endpoint)',
-        providerType: 'openai_compat',
-        authType: hasEndpoint ? 'api_key_with_endpoint' : 'api_key',
-      };
-    case 'api_key':
-      return hasEndpoint
-        ? {
-            slug: 'anthropic-api',
-            name: 'Custom Anthropic-Compatible',
-            providerType: 'anthropic_compat',
-            authType: 'api_key_with_endpoint',
-          }
-        : { slug: 'anthropic-api', name: 'Anthropic (API Key)', providerType: 'anthropic', authType: 'api_key' };
-    default:
-      return undefined;
-  }
 }
 
 const PROVIDER_TYPES = { anthropic: 'anthropic', openai: 'openai', 'openai-compat': 'openai_compat' } as const;

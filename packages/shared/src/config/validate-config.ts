@@ -9,6 +9,7 @@ import {
   type ValidationResult,
 } from '../validation/index.ts';
 import { isValidProviderAuthCombination } from './connection-rules.ts';
+import { PROVIDER_TYPES } from './providers.ts';
 
 const WorkspaceSchema = z.object({
   id: z.string().min(1),
@@ -22,7 +23,7 @@ const WorkspaceSchema = z.object({
 export const LlmConnectionSchema = z.object({
   slug: z.string().min(1),
   name: z.string().min(1),
-  providerType: z.enum(['anthropic', 'anthropic_compat', 'openai', 'openai_compat', 'bedrock', 'vertex', 'copilot']),
+  providerType: z.enum(PROVIDER_TYPES),
   authType: z.enum([
     'api_key',
     'api_key_with_endpoint',

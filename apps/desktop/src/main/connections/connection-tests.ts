@@ -1,4 +1,4 @@
-import type { LlmConnection } from '@zorva-agent/core';
+import type { AgentProvider, LlmConnection } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { CredentialsMissingError, findConnectionAccess, NO_KEY } from '@zorva-agent/shared/agent';
 import { ANTHROPIC_URL } from '@zorva-agent/shared/agent/interceptor';
@@ -8,8 +8,8 @@ import {
   getDefaultModelForConnection,
   getLlmConnection,
   getModelId,
-  isAnthropicProvider,
-  isOpenAIProvider,
+  PROVIDERS,
+  providerTypeToAgentProvider,
   touchLlmConnection,
 } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
@@ -18,7 +18,6 @@ import { modelNotFound, probeMessages, probeModelList, type Endpoint } from './p
 
 // Whether a connection works: one that is being typed in, or a stored one. Each test fails with a sentence for the user.
 
-const OPENAI_URL = 'https://api.openai.com';
 const OPENROUTER_HOST = 'openrouter.ai';
 
 /** They know Anthropic's models by Anthropic's names. */
@@ -42,7 +41,7 @@ export async function testMessagesEndpoint(key: string, baseUrl: string | undefi
 
 export async function testModelsEndpoint(key: string, baseUrl: string | undefined, models: string[]): Promise<void> {
   if (!key) throw new Error('API key is required');
-  await probeModelList({ address: baseUrl || OPENAI_URL, key }, models);
+  await probeModelList({ address: baseUrl || PROVIDERS.openai.address, key }, models);
 }
 
 /** One that works is noted as used. */
@@ -50,15 +49,21 @@ export async function testStoredConnection(slug: string): Promise<void> {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error('Connection not found');
   if (!(await getCredentialManager().canSignIn(connection))) throw new Error('No credentials configured');
-  if (isOpenAIProvider(connection.providerType)) await testOpenAiConnection(connection);
-  else if (isAnthropicProvider(connection.providerType)) await testAnthropicConnection(connection);
-  else {
-    await discoverModels(slug).catch((error: unknown) => {
-      throw new Error(`Failed to load Copilot models: ${reasonOf(error)}`);
-    });
-  }
+  await TESTS[providerTypeToAgentProvider(connection.providerType)](connection);
   if (connection.providerType === 'openai') void discoverModels(slug);
   touchLlmConnection(slug);
+}
+
+const TESTS: Record<AgentProvider, (connection: LlmConnection) => Promise<void>> = {
+  anthropic: testAnthropicConnection,
+  openai: testOpenAiConnection,
+  copilot: testCopilotConnection,
+};
+
+async function testCopilotConnection({ slug }: LlmConnection): Promise<void> {
+  await discoverModels(slug).catch((error: unknown) => {
+    throw new Error(`Failed to load Copilot models: ${reasonOf(error)}`);
+  });
 }
 
 async function testOpenAiConnection(connection: LlmConnection): Promise<void> {
@@ -70,7 +75,7 @@ async function testOpenAiConnection(connection: LlmConnection): Promise<void> {
   const takesKey = authTypeToCredentialType(authType) === 'api_key';
   if (!takesKey && authType !== 'none') throw new Error('Could not retrieve credentials');
   const key = takesKey ? await getCredentialManager().getLlmApiKey(slug) : null;
-  await probeModelList({ address: baseUrl || OPENAI_URL, key }, listModels(connection));
+  await probeModelList({ address: baseUrl || PROVIDERS.openai.address, key }, listModels(connection));
 }
 
 async function renewChatGptTokens(connectionSlug: string): Promise<void> {

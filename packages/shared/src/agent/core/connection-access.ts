@@ -1,6 +1,6 @@
 import type { LlmConnection } from '@zorva-agent/core';
 import { getValidClaudeOAuthToken } from '../../auth-state/index.ts';
-import { getDefaultLlmConnection, getLlmConnection } from '../../config/index.ts';
+import { getDefaultLlmConnection, getLlmConnection, hasAnthropicApi } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
 import { ERROR_DEFINITIONS } from '../errors/index.ts';
 
@@ -62,7 +62,7 @@ export async function findConnectionAccess(slug = getDefaultLlmConnection()): Pr
 
 async function findSecret({ slug, providerType, authType, baseUrl }: LlmConnection): Promise<Secret | null> {
   // The key or token of another provider must not go to this one.
-  if (!['anthropic', 'anthropic_compat'].includes(providerType)) return null;
+  if (!hasAnthropicApi(providerType)) return null;
   if (authType === 'oauth') {
     const { accessToken } = await getValidClaudeOAuthToken(slug);
     return accessToken ? { ...OAUTH_TOKEN, value: accessToken } : null;

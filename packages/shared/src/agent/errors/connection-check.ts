@@ -1,5 +1,5 @@
 import type { LlmConnection, TypedError } from '@zorva-agent/core';
-import { getDefaultLlmConnection, getLlmConnection } from '../../config/index.ts';
+import { getDefaultLlmConnection, getLlmConnection, hasAnthropicApi } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
 import { ANTHROPIC_URL } from '../interceptor/index.ts';
 import { NO_PERMISSION } from './definitions.ts';
@@ -15,7 +15,7 @@ const TIME_LIMIT_MS = 4000;
 /** Whether the provider of a connection answers, and takes its key. Without a slug it is the default connection. */
 export async function checkConnection(slug = getDefaultLlmConnection()): Promise<DiagnosticCheckResult> {
   const connection = getLlmConnection(slug ?? '');
-  const hasApi = connection && ['anthropic', 'anthropic_compat'].includes(connection.providerType);
+  const hasApi = connection && hasAnthropicApi(connection.providerType);
   // The runtime goes through a proxy, and this process would not.
   const hasProxy = Object.entries(process.env).some(([name, value]) => /^https?_proxy$/i.test(name) && value);
   if (!hasApi || hasProxy) return { detail: '? Connection: Not checked' };

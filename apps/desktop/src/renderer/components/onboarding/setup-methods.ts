@@ -1,5 +1,6 @@
-import type { LlmConnection } from '@zorva-agent/core';
-import { isOpenAIProvider } from '@zorva-agent/shared/config/connection-rules';
+import type { AgentProvider, LlmConnection } from '@zorva-agent/core';
+import { providerTypeToAgentProvider } from '@zorva-agent/shared/config/connection-rules';
+import { findProvider } from '@zorva-agent/shared/config/providers';
 import { Cpu, CreditCard, Key, type LucideIcon } from 'lucide-react';
 
 export type ApiSetupMethod =
@@ -8,8 +9,8 @@ export type ApiSetupMethod =
   | 'chatgpt_oauth'
   | 'openai_api_key'
   | 'copilot_oauth';
-export type ProviderSegment = 'anthropic' | 'openai' | 'copilot';
-export type KeyProvider = 'anthropic' | 'openai';
+export type ProviderSegment = AgentProvider;
+export type KeyProvider = Exclude<AgentProvider, 'copilot'>;
 
 export const OUTSIDE_PAGES = {
   anthropicKeys: 'https://console.anthropic.com/settings/keys',
@@ -176,8 +177,9 @@ export const SETUP_METHODS: Record<ApiSetupMethod, SetupMethod> = {
 
 /** How a stored connection signs in. None for a cloud's: its secret must not be tried at another provider. */
 export function methodOfConnection({ providerType, authType }: LlmConnection): ApiSetupMethod | null {
-  if (providerType === 'bedrock' || providerType === 'vertex') return null;
-  if (providerType === 'copilot') return 'copilot_oauth';
-  if (isOpenAIProvider(providerType)) return authType === 'oauth' ? 'chatgpt_oauth' : 'openai_api_key';
-  return authType === 'oauth' ? 'claude_oauth' : 'anthropic_api_key';
+  if (findProvider(providerType)?.endpoint === 'cloud') return null;
+  const kind = authType === 'oauth' ? 'sign-in' : 'key';
+  const segment = providerTypeToAgentProvider(providerType);
+  const methods = Object.values(SETUP_METHODS).filter((method) => method.segment === segment);
+  return (methods.find(({ screen }) => screen.kind === kind) ?? methods[0])?.id ?? null;
 }

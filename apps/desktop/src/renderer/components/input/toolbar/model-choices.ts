@@ -1,11 +1,8 @@
 import type { ConnectionModel, LlmConnection } from '@zorva-agent/core';
-import {
-  getModelId,
-  isCompatProvider,
-  isCopilotProvider,
-  isOpenAIProvider,
-} from '@zorva-agent/shared/config/connection-rules';
+import { getModelId, isCompatProvider, providerTypeToAgentProvider } from '@zorva-agent/shared/config/connection-rules';
 import { ANTHROPIC_MODELS, getModelDisplayName, getModelShortName } from '@zorva-agent/shared/config/models';
+import { PROVIDERS } from '@zorva-agent/shared/config/providers';
+import { getProviderDisplayName } from '@/lib/provider-icons.ts';
 
 export function modelsOf(connection?: LlmConnection): readonly ConnectionModel[] {
   return connection?.models ?? ANTHROPIC_MODELS;
@@ -29,9 +26,11 @@ export function describeModel(id: string, models: readonly ConnectionModel[]) {
 }
 
 export function groupByProvider<Connection extends LlmConnection>(connections: readonly Connection[]) {
-  const providerOf = ({ providerType }: Connection) =>
-    isCopilotProvider(providerType) ? 'GitHub Copilot' : isOpenAIProvider(providerType) ? 'OpenAI' : 'Anthropic';
-  return ['Anthropic', 'OpenAI', 'GitHub Copilot']
-    .map((name) => ({ name, members: connections.filter((connection) => providerOf(connection) === name) }))
+  const runtimes = new Set(Object.values(PROVIDERS).map(({ runtime }) => runtime));
+  return [...runtimes]
+    .map((runtime) => ({
+      name: getProviderDisplayName(runtime),
+      members: connections.filter(({ providerType }) => providerTypeToAgentProvider(providerType) === runtime),
+    }))
     .filter(({ members }) => members.length > 0);
 }

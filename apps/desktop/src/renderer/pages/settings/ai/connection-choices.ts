@@ -1,27 +1,11 @@
 import type { LlmConnection, LlmConnectionWithStatus } from '@zorva-agent/core';
 import { THINKING_LEVELS } from '@zorva-agent/shared/agent/thinking-levels';
 import { getModelId, getModelsForProviderType } from '@zorva-agent/shared/config/connection-rules';
+import { findProvider, PROVIDERS, type Provider } from '@zorva-agent/shared/config/providers';
 import { titleOf } from '@/components/input/toolbar/model-choices.ts';
 import type { SettingsMenuSelectOption } from '@/components/settings/option-list.tsx';
 
-interface Provider {
-  name: string;
-  /** Its name for those who sign in. */
-  subscription?: string;
-  /** Where a connection without an address of its own leads. */
-  host?: string;
-  rank?: number;
-}
-
-const PROVIDERS = new Map<string, Provider>([
-  ['anthropic', { name: 'Anthropic API', subscription: 'Anthropic Subscription', host: 'api.anthropic.com', rank: 0 }],
-  ['openai', { name: 'OpenAI API', subscription: 'OpenAI Subscription', host: 'api.openai.com', rank: 1 }],
-  ['copilot', { name: 'GitHub Copilot', rank: 2 }],
-  ['anthropic_compat', { name: 'Anthropic Compatible' }],
-  ['openai_compat', { name: 'OpenAI Compatible' }],
-  ['bedrock', { name: 'AWS Bedrock' }],
-  ['vertex', { name: 'Google Vertex' }],
-]);
+const OWN_ENDPOINTS = Object.values<Provider>(PROVIDERS).filter(({ endpoint }) => endpoint === 'own');
 
 export const THINKING_OPTIONS = THINKING_LEVELS.map(({ id, name, description }) => ({
   value: id,
@@ -47,29 +31,32 @@ export function getModelOptionsForConnection(connection?: LlmConnection): Settin
   }));
 }
 
-/** The default one first, then by provider, then by name. */
+/** The default one first, then those at a provider's own address by provider, then by name. */
 export function sortConnections(connections: readonly LlmConnectionWithStatus[]): LlmConnectionWithStatus[] {
-  const rank = (connection: LlmConnectionWithStatus) =>
-    connection.isDefault ? -1 : (providerOf(connection).rank ?? 9);
+  const rank = (connection: LlmConnectionWithStatus) => {
+    if (connection.isDefault) return -1;
+    const at = OWN_ENDPOINTS.findIndex((provider) => provider === providerOf(connection));
+    return at < 0 ? OWN_ENDPOINTS.length : at;
+  };
   return connections.toSorted((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name));
 }
 
 export function describeConnection(connection: LlmConnectionWithStatus): string {
   const { authType, baseUrl, isAuthenticated } = connection;
-  const host = baseUrl ? hostOf(baseUrl) : providerOf(connection).host;
-  return [providerName(connection), authType !== 'oauth' && host, !isAuthenticated && '未認証']
+  const address = baseUrl || providerOf(connection)?.address;
+  return [providerName(connection), authType !== 'oauth' && address && hostOf(address), !isAuthenticated && '未認証']
     .filter(Boolean)
     .join(' · ');
 }
 
-function providerOf({ providerType, type }: LlmConnection): Provider {
-  const id: string = providerType || type || '';
-  return PROVIDERS.get(id) ?? { name: id || 'Unknown' };
+function providerOf({ providerType, type }: LlmConnection): Provider | undefined {
+  return findProvider(providerType || type || '');
 }
 
 function providerName(connection: LlmConnection): string {
-  const { name, subscription = name } = providerOf(connection);
-  return connection.authType === 'oauth' ? subscription : name;
+  const provider = providerOf(connection);
+  if (!provider) return connection.providerType || connection.type || 'Unknown';
+  return (connection.authType === 'oauth' && provider.subscriptionName) || provider.name;
 }
 
 function hostOf(address: string): string {

@@ -1,0 +1,105 @@
+import type { AgentProvider, LlmAuthType, LlmProviderType, ModelDefinition } from '@zorva-agent/core';
+import { ANTHROPIC_MODELS, COPILOT_MODELS, OPENAI_MODELS } from './models.ts';
+
+// Where models come from. Used by pages too.
+
+export interface Provider {
+  name: string;
+  /** Its name for those who sign in with a subscription. */
+  subscriptionName?: string;
+  runtime: AgentProvider;
+  /** Where a connection leads: to the provider's own address, to one that the user names, or into a cloud account. */
+  endpoint: 'own' | 'custom' | 'cloud';
+  address?: string;
+  authTypes: LlmAuthType[];
+  /** What a new connection offers. An endpoint of the user's own may have others, so there these are only suggested. */
+  models: readonly (string | Readonly<ModelDefinition>)[];
+  /** What a connection is made from when the user chooses a way to sign in. */
+  templates: ConnectionTemplate[];
+}
+
+interface ConnectionTemplate {
+  /** The template of an own address and that of a custom one may share it. */
+  slug: string;
+  name: string;
+  authType: LlmAuthType;
+}
+
+/** In the order in which lists show them. */
+export const PROVIDERS = {
+  anthropic: {
+    name: 'Anthropic API',
+    subscriptionName: 'Anthropic Subscription',
+    runtime: 'anthropic',
+    endpoint: 'own',
+    address: 'https://api.anthropic.com',
+    authTypes: ['api_key', 'oauth'],
+    models: ANTHROPIC_MODELS,
+    templates: [
+      { slug: 'anthropic-api', name: 'Anthropic (API Key)', authType: 'api_key' },
+      { slug: 'claude-max', name: 'Claude Max', authType: 'oauth' },
+    ],
+  },
+  openai: {
+    name: 'OpenAI API',
+    subscriptionName: 'OpenAI Subscription',
+    runtime: 'openai',
+    endpoint: 'own',
+    address: 'https://api.openai.com',
+    authTypes: ['api_key', 'oauth'],
+    models: OPENAI_MODELS,
+    templates: [
+      { slug: 'codex', name: 'Codex (ChatGPT Plus)', authType: 'oauth' },
+      { slug: 'codex-api', name: 'Codex (OpenAI API Key)', authType: 'api_key' },
+    ],
+  },
+  copilot: {
+    name: 'GitHub Copilot',
+    runtime: 'copilot',
+    endpoint: 'own',
+    authTypes: ['oauth'],
+    models: COPILOT_MODELS,
+    templates: [{ slug: 'copilot', name: 'GitHub Copilot', authType: 'oauth' }],
+  },
+  anthropic_compat: {
+    name: 'Anthropic Compatible',
+    runtime: 'anthropic',
+    endpoint: 'custom',
+    authTypes: ['api_key_with_endpoint'],
+    models: ['anthropic/claude-opus-4.6', 'anthropic/claude-sonnet-4.5', 'anthropic/claude-haiku-4.5'],
+    templates: [{ slug: 'anthropic-api', name: 'Custom Anthropic-Compatible', authType: 'api_key_with_endpoint' }],
+  },
+  openai_compat: {
+    name: 'OpenAI Compatible',
+    runtime: 'openai',
+    endpoint: 'custom',
+    authTypes: ['api_key_with_endpoint', 'none'],
+    models: ['openai/gpt-5.2-codex', 'openai/gpt-5.1-codex-mini'],
+    templates: [{ slug: 'codex-api', name: 'Codex (Custom Endpoint)', authType: 'api_key_with_endpoint' }],
+  },
+  bedrock: {
+    name: 'AWS Bedrock',
+    runtime: 'anthropic',
+    endpoint: 'cloud',
+    authTypes: ['bearer_token', 'iam_credentials', 'environment'],
+    models: ANTHROPIC_MODELS,
+    templates: [],
+  },
+  vertex: {
+    name: 'Google Vertex',
+    runtime: 'anthropic',
+    endpoint: 'cloud',
+    authTypes: ['oauth', 'service_account_file', 'environment'],
+    models: ANTHROPIC_MODELS,
+    templates: [],
+  },
+} satisfies Record<LlmProviderType, Provider>;
+
+export const PROVIDER_TYPES = Object.keys(PROVIDERS) as LlmProviderType[];
+
+const providers = new Map<string, Provider>(Object.entries(PROVIDERS));
+
+/** People edit the configuration file, so a connection may name a provider that there is not. */
+export function findProvider(providerType: string): Provider | undefined {
+  return providers.get(providerType);
+}
