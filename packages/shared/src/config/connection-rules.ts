@@ -97,7 +97,7 @@ export function getDefaultModelForConnection(providerType: LlmProviderType): str
 export function createBuiltInConnection(slug: string, hasEndpoint: boolean): LlmConnection | null {
   const [, kind, number] = /^(.*?)(?:-(\d+))?$/.exec(slug) ?? [];
   const templates = PROVIDER_TYPES.flatMap((providerType) =>
-    PROVIDERS[providerType].templates.map((template) => ({ ...template, providerType })),
+    (findProvider(providerType)?.templates ?? []).map((template) => ({ ...template, providerType })),
   ).filter((template) => template.slug === kind);
   const template = templates.find(({ providerType }) => isCompatProvider(providerType) === hasEndpoint) ?? templates[0];
   if (!template) return null;

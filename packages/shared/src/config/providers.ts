@@ -1,4 +1,4 @@
-import type { AgentProvider, LlmAuthType, LlmProviderType, ModelDefinition } from '@zorva-agent/core';
+import type { AgentProvider, LlmAuthType, LlmConnection, LlmProviderType, ModelDefinition } from '@zorva-agent/core';
 import { ANTHROPIC_MODELS, COPILOT_MODELS, OPENAI_MODELS } from './models.ts';
 
 // Where models come from. Used by pages too.
@@ -14,15 +14,8 @@ export interface Provider {
   authTypes: LlmAuthType[];
   /** What a new connection offers. An endpoint of the user's own may have others, so there these are only suggested. */
   models: readonly (string | Readonly<ModelDefinition>)[];
-  /** What a connection is made from when the user chooses a way to sign in. */
-  templates: ConnectionTemplate[];
-}
-
-interface ConnectionTemplate {
-  /** The template of an own address and that of a custom one may share it. */
-  slug: string;
-  name: string;
-  authType: LlmAuthType;
+  /** A new connection is made from one of these. One slug may stand here and at the provider for custom endpoints. */
+  templates?: Pick<LlmConnection, 'slug' | 'name' | 'authType'>[];
 }
 
 /** In the order in which lists show them. */
@@ -83,7 +76,6 @@ export const PROVIDERS = {
     endpoint: 'cloud',
     authTypes: ['bearer_token', 'iam_credentials', 'environment'],
     models: ANTHROPIC_MODELS,
-    templates: [],
   },
   vertex: {
     name: 'Google Vertex',
@@ -91,7 +83,6 @@ export const PROVIDERS = {
     endpoint: 'cloud',
     authTypes: ['oauth', 'service_account_file', 'environment'],
     models: ANTHROPIC_MODELS,
-    templates: [],
   },
 } satisfies Record<LlmProviderType, Provider>;
 

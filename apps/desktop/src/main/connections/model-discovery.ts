@@ -1,8 +1,15 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { AgentProvider } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { listCodexModels, listCopilotModels, type ListedModel } from '@zorva-agent/shared/agent';
-import { getLlmConnection, getLlmConnections, isOpenAIProvider, updateLlmConnection } from '@zorva-agent/shared/config';
+import {
+  findProvider,
+  getLlmConnection,
+  getLlmConnections,
+  providerTypeToAgentProvider,
+  updateLlmConnection,
+} from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { LEGACY_CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { createLogger, createRedactor, withoutSecrets } from '@zorva-agent/shared/utils';
@@ -13,14 +20,19 @@ const log = createLogger('ipc');
 
 const CODEX_MODEL_REFRESH_INTERVAL = 30 * 60_000;
 
+const DISCOVERIES: Record<AgentProvider, ((slug: string) => Promise<void>) | null> = {
+  anthropic: null,
+  openai: fetchAndStoreCodexModels,
+  copilot: fetchAndStoreCopilotModels,
+};
+
 /**
  * Stores what the connection's runtime lists. Only Copilot's failure is one: it has no other list. A compatible endpoint
  * keeps its own, as Codex would answer OpenAI's.
  */
 export async function discoverModels(slug: string): Promise<void> {
-  const providerType = getLlmConnection(slug)?.providerType;
-  if (providerType === 'copilot') await fetchAndStoreCopilotModels(slug);
-  if (providerType === 'openai') await fetchAndStoreCodexModels(slug);
+  const provider = findProvider(getLlmConnection(slug)?.providerType ?? '');
+  if (provider?.endpoint === 'own') await DISCOVERIES[provider.runtime]?.(slug);
 }
 
 /** Now, and every half hour. Returns what stops it. */
@@ -39,11 +51,9 @@ export function startCodexModelRefresh(): () => void {
 export async function refreshModels(slug: string): Promise<void> {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error('Connection not found');
-  if (connection.providerType === 'copilot') {
-    if (!(await getCredentialManager().getLlmOAuth(slug))) throw new Error('Not authenticated');
-  } else if (!isOpenAIProvider(connection.providerType)) {
-    throw new Error('Model refresh not supported for this provider');
-  }
+  const runtime = providerTypeToAgentProvider(connection.providerType);
+  if (!DISCOVERIES[runtime]) throw new Error('Model refresh not supported for this provider');
+  if (runtime === 'copilot' && !(await getCredentialManager().getLlmOAuth(slug))) throw new Error('Not authenticated');
   await discoverModels(slug);
 }
 
