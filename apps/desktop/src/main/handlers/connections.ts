@@ -27,14 +27,9 @@ const setupSchema = z.object({
   models: texts.nullish(),
 });
 
-const connectionSchema = z.object({
-  slug: text.min(1),
+const connectionSchema = LlmConnectionSchema.extend({
   name: text,
-  providerType: LlmConnectionSchema.shape.providerType,
-  authType: LlmConnectionSchema.shape.authType,
-  baseUrl: text.nullish(),
   models: z.array(z.union([text, z.looseObject({ id: text })])).nullish(),
-  defaultModel: text.nullish(),
   codexPath: text.nullish(),
   awsRegion: text.nullish(),
   gcpProjectId: text.nullish(),

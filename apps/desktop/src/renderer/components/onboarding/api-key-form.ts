@@ -1,5 +1,6 @@
 import type { LlmConnection } from '@zorva-agent/core';
 import { getDefaultModelsForConnection, getModelId } from '@zorva-agent/shared/config/connection-rules';
+import { PROVIDERS } from '@zorva-agent/shared/config/providers';
 import type { KeyProvider } from './setup-methods.ts';
 
 export interface ApiKeySubmitData {
@@ -29,7 +30,7 @@ export interface EndpointFields {
 
 const COMPAT_ANTHROPIC_DEFAULTS = getDefaultModelsForConnection('anthropic_compat').map(getModelId).join(', ');
 
-const ANTHROPIC: Preset = { key: 'anthropic', label: 'Anthropic', url: 'https://api.anthropic.com' };
+const ANTHROPIC: Preset = { key: 'anthropic', label: 'Anthropic', url: PROVIDERS.anthropic.address };
 const OPENAI: Preset = { key: 'openai', label: 'OpenAI', url: '' };
 const CUSTOM: Preset = { key: 'custom', label: 'Custom', url: '', models: COMPAT_ANTHROPIC_DEFAULTS };
 
