@@ -1,6 +1,6 @@
-import type { ContentBadge, PermissionMode, SessionFamily, ThinkingLevel } from '@zorva-agent/core';
+import type { ContentBadge, SessionFamily } from '@zorva-agent/core';
+import * as z from 'zod';
 import type { Outcome } from './records.ts';
-import type { SessionStatus } from './session.ts';
 
 /** Goes with one user message and holds for its turn only. */
 export interface SendMessageOptions {
@@ -13,40 +13,66 @@ export interface SendMessageOptions {
   optimisticMessageId?: string;
 }
 
+export const permissionMode = z.enum(['safe', 'ask', 'allow-all']);
+export const thinkingLevel = z.enum(['off', 'think', 'max'], {
+  error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
+});
+
+const text = z.string();
+const texts = z.array(text);
+
+function command<Type extends string, Fields extends z.ZodRawShape>(type: Type, fields: Fields) {
+  return z.object({ type: z.literal(type), ...fields });
+}
+
+/** Sets fields of one session. `eventOfCommand` says which. */
+const changeCommand = z.discriminatedUnion('type', [
+  command('flag', {}),
+  command('unflag', {}),
+  command('archive', {}),
+  command('unarchive', {}),
+  command('rename', { name: text }),
+  command('setSessionStatus', { state: text }),
+  command('setLabels', { labels: texts }),
+  command('setPermissionMode', { mode: permissionMode }),
+  command('setConnection', { connectionSlug: text }),
+  command('setSources', { sourceSlugs: texts }),
+  command('updateWorkingDirectory', { dir: text }),
+]);
+
 /** Changes one session, or asks something about it. */
-export type SessionCommand =
-  | { type: 'flag' }
-  | { type: 'unflag' }
-  | { type: 'archive' }
-  | { type: 'unarchive' }
-  | { type: 'rename'; name: string }
-  | { type: 'setSessionStatus'; state: SessionStatus }
-  | { type: 'setLabels'; labels: string[] }
-  | { type: 'markRead' }
-  | { type: 'markUnread' }
-  /** With an empty session id, no session of the workspace is being viewed any more. */
-  | { type: 'setActiveViewing'; workspaceId: string }
-  | { type: 'setPermissionMode'; mode: PermissionMode }
-  | { type: 'setThinkingLevel'; level: ThinkingLevel }
-  | { type: 'setConnection'; connectionSlug: string }
-  | { type: 'setSources'; sourceSlugs: string[] }
-  | { type: 'updateWorkingDirectory'; dir: string }
-  | { type: 'showInFinder' }
-  | { type: 'copyPath' }
-  | { type: 'shareToViewer' }
-  | { type: 'updateShare' }
-  | { type: 'revokeShare' }
-  | { type: 'refreshTitle' }
-  | { type: 'startOAuth'; requestId: string }
-  /** The plan is executed once the session's context has been compacted. */
-  | { type: 'setPendingPlanExecution'; planPath: string }
-  | { type: 'markCompactionComplete' }
-  | { type: 'clearPendingPlanExecution' }
-  | { type: 'getSessionFamily' }
-  /** Concerns the listed sessions, not the one that the command is sent to. */
-  | { type: 'updateSiblingOrder'; orderedSessionIds: string[] }
-  | { type: 'archiveCascade' }
-  | { type: 'deleteCascade' };
+export const sessionCommand = z.discriminatedUnion(
+  'type',
+  [
+    changeCommand,
+    command('setThinkingLevel', { level: thinkingLevel }),
+    command('markRead', {}),
+    command('markUnread', {}),
+    /** With an empty session id, no session of the workspace is being viewed any more. */
+    command('setActiveViewing', { workspaceId: text }),
+    command('showInFinder', {}),
+    command('copyPath', {}),
+    command('shareToViewer', {}),
+    command('updateShare', {}),
+    command('revokeShare', {}),
+    command('refreshTitle', {}),
+    command('startOAuth', { requestId: text }),
+    /** The plan is executed once the session's context has been compacted. */
+    command('setPendingPlanExecution', { planPath: text }),
+    command('markCompactionComplete', {}),
+    command('clearPendingPlanExecution', {}),
+    command('getSessionFamily', {}),
+    /** Concerns the listed sessions, not the one that the command is sent to. */
+    command('updateSiblingOrder', { orderedSessionIds: texts }),
+    command('archiveCascade', {}),
+    command('deleteCascade', {}),
+  ],
+  { error: ({ input }) => `Unknown session command: ${JSON.stringify(input)}` },
+);
+
+export type ChangeCommand = z.infer<typeof changeCommand>;
+
+export type SessionCommand = z.infer<typeof sessionCommand>;
 
 /** The answers of the commands that have one. */
 interface Answers {

@@ -11,9 +11,10 @@ import type {
 import type { SessionStatus } from './session.ts';
 
 /** What happens to a session, told to every window of its workspace. */
-export type SessionEvent =
-  | ({ sessionId: string } & (TurnContent | TurnEnd | TurnProgress | UserRequest | SessionChange | SessionListChange))
-  | { type: 'sessions_reordered' };
+export type SessionEvent = ({ sessionId: string } & EventContent) | { type: 'sessions_reordered' };
+
+/** What is told. The session's id is added when the event is sent. */
+export type EventContent = TurnContent | TurnEnd | TurnProgress | UserRequest | SessionChange | SessionListChange;
 
 /** Where in a turn a piece belongs. */
 interface Place {

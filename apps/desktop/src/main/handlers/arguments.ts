@@ -8,10 +8,7 @@ import type { BridgePage } from '../bridge.ts';
 export const text = z.string();
 export const texts = z.array(text);
 export const flag = z.boolean();
-export const permissionMode = z.enum(['safe', 'ask', 'allow-all']);
-export const thinkingLevel = z.enum(['off', 'think', 'max'], {
-  error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
-});
+export { permissionMode, thinkingLevel } from '../../shared/session-commands.ts';
 
 type Checked<Schemas extends z.ZodType[]> = { [At in keyof Schemas]: z.output<Schemas[At]> };
 

@@ -1,7 +1,5 @@
-import { isRecord } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
-import type { SessionCommand } from '../../shared/session-commands.ts';
-import { check, flag, permissionMode, text, texts, thinkingLevel } from './arguments.ts';
+import { flag, permissionMode, text, texts } from './arguments.ts';
 
 // The records that pages send about sessions. Fields that are not named here are dropped.
 
@@ -67,43 +65,3 @@ export const credentialResponse = z.object({
   headers: z.record(text, text).optional(),
   cancelled: flag,
 });
-
-type FieldsOf<Command> = { [Field in Exclude<keyof Command, 'type'>]-?: z.ZodType<Command[Field]> };
-
-const COMMAND_FIELDS: { [Command in SessionCommand as Command['type']]: FieldsOf<Command> } = {
-  flag: {},
-  unflag: {},
-  archive: {},
-  unarchive: {},
-  rename: { name: text },
-  setSessionStatus: { state: text },
-  setLabels: { labels: texts },
-  markRead: {},
-  markUnread: {},
-  setActiveViewing: { workspaceId: text },
-  setPermissionMode: { mode: permissionMode },
-  setThinkingLevel: { level: thinkingLevel },
-  setConnection: { connectionSlug: text },
-  setSources: { sourceSlugs: texts },
-  updateWorkingDirectory: { dir: text },
-  showInFinder: {},
-  copyPath: {},
-  shareToViewer: {},
-  updateShare: {},
-  revokeShare: {},
-  refreshTitle: {},
-  startOAuth: { requestId: text },
-  setPendingPlanExecution: { planPath: text },
-  markCompactionComplete: {},
-  clearPendingPlanExecution: {},
-  getSessionFamily: {},
-  updateSiblingOrder: { orderedSessionIds: texts },
-  archiveCascade: {},
-  deleteCascade: {},
-};
-
-export function assertSessionCommand(command: unknown): asserts command is SessionCommand {
-  const known = isRecord(command) && Object.entries(COMMAND_FIELDS).find(([type]) => type === command.type);
-  if (!known) throw new Error(`Unknown session command: ${JSON.stringify(command)}`);
-  for (const [name, schema] of Object.entries<z.ZodType>(known[1])) check(schema, command[name]);
-}

@@ -5,13 +5,12 @@ import { getWorkspaceSessionsPath } from '@zorva-agent/shared/workspaces';
 import { revealPath } from '@zorva-agent/shell';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import type { SessionCommand, SessionCommandAnswer } from '../../shared/session-commands.ts';
+import { sessionCommand, type SessionCommand, type SessionCommandAnswer } from '../../shared/session-commands.ts';
 import { searchSessions } from '../search/session-search.ts';
 import type { SessionManager } from '../sessions/session-manager.ts';
 import { flag, taking, text } from './arguments.ts';
 import { ipcLog } from './replies.ts';
 import {
-  assertSessionCommand,
   createSessionOptions,
   credentialResponse,
   sendMessageOptions,
@@ -70,10 +69,9 @@ export function sessionHandlers({ sessions, windows }: Services) {
       sessions.respondToCredential(...args),
     ),
 
-    [IPC_CHANNELS.SESSION_COMMAND]: taking([text, z.unknown()], (_, id, command) => {
-      assertSessionCommand(command);
-      return runCommand(sessions, id, command);
-    }),
+    [IPC_CHANNELS.SESSION_COMMAND]: taking([text, sessionCommand], (_, id, command) =>
+      runCommand(sessions, id, command),
+    ),
     [IPC_CHANNELS.GET_PENDING_PLAN_EXECUTION]: taking([text], (_, id) => sessions.getPendingPlanExecution(id)),
     [IPC_CHANNELS.SESSION_GET_MODEL]: taking([text], async (_, id) => (await sessions.getSession(id))?.model ?? null),
     [IPC_CHANNELS.SESSION_SET_MODEL]: taking(

@@ -1,16 +1,17 @@
 import { clearPendingPlanExecution, getSessionFamily, markCompactionComplete } from '@zorva-agent/shared/sessions';
+import { eventOfCommand } from '../../shared/changed-fields.ts';
 import type { SessionCommand, SessionCommandAnswer } from '../../shared/session-commands.ts';
 import { deleteSessionCascade } from './deletion.ts';
 import { archiveSessionCascade } from './families.ts';
 import type { ManagedSession } from './managed-session.ts';
-import * as metadata from './metadata.ts';
+import { setSessionConnection, updateWorkingDirectory } from './metadata.ts';
 import { markSessionRead, markSessionUnread } from './read-state.ts';
+import { changeSession } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { revokeShare, shareToViewer, updateShare } from './sharing.ts';
 import { startSessionOAuth, type SendMessage } from './sign-in-requests.ts';
-import { setSessionSources } from './source-servers.ts';
 import { refreshTitle, type CreateHeadlessAgent } from './titles.ts';
-import { setSessionLabels, setSessionPermissionMode, setSessionThinkingLevel } from './turn-controls.ts';
+import { setSessionPermissionMode, setSessionThinkingLevel } from './turn-controls.ts';
 import { acceptPlan } from './waiting-plan.ts';
 
 /** Commands about one session. What concerns the desktop, or several sessions, is not among them. */
@@ -33,34 +34,18 @@ export async function runCommand(
 ): Promise<SessionCommandAnswer> {
   const { rootPath } = session.workspace;
   switch (command.type) {
-    case 'flag':
-      return metadata.flagSession(registry, session);
-    case 'unflag':
-      return metadata.unflagSession(registry, session);
-    case 'archive':
-      return metadata.archiveSession(registry, session);
-    case 'unarchive':
-      return metadata.unarchiveSession(registry, session);
-    case 'rename':
-      return metadata.renameSession(registry, session, command.name);
-    case 'setSessionStatus':
-      return metadata.setSessionStatus(registry, session, command.state);
     case 'setConnection':
-      return metadata.setSessionConnection(registry, session, command.connectionSlug);
+      return setSessionConnection(registry, session, command.connectionSlug);
     case 'updateWorkingDirectory':
-      return metadata.updateWorkingDirectory(registry, session, command.dir);
+      return updateWorkingDirectory(registry, session, command.dir);
     case 'markRead':
       return markSessionRead(session);
     case 'markUnread':
       return markSessionUnread(session);
-    case 'setLabels':
-      return setSessionLabels(registry, session, command.labels);
     case 'setPermissionMode':
       return setSessionPermissionMode(registry, session, command.mode);
     case 'setThinkingLevel':
       return setSessionThinkingLevel(session, command.level);
-    case 'setSources':
-      return setSessionSources(registry, session, command.sourceSlugs);
     case 'shareToViewer':
       return shareToViewer(registry, session);
     case 'updateShare':
@@ -84,6 +69,8 @@ export async function runCommand(
       return archiveSessionCascade(registry, session);
     case 'deleteCascade':
       return deleteSessionCascade(registry, session);
+    default:
+      return changeSession(registry, session, eventOfCommand(command));
   }
 }
 

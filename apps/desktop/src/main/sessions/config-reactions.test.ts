@@ -8,10 +8,10 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ConfigReactions } from './config-reactions.ts';
 import { getSessions } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { flagSession, unflagSession } from './metadata.ts';
+import { persistSession } from './persistence.ts';
+import { changeSession } from './session-changes.ts';
 import { prepareConfig } from './test-agents.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
-import { setSessionLabels } from './turn-controls.ts';
 
 let workspace: TestWorkspace;
 let session: ManagedSession;
@@ -68,16 +68,18 @@ test('an edit during a turn is not', async () => {
 test("the application's own writes never undo what it has changed since", async () => {
   const { registry, events } = workspace;
   for (let round = 1; round <= 6; round++) {
-    await (round % 2 ? flagSession : unflagSession)(registry, session); // written at once, and noticed a moment later
+    // Written at once, and noticed a moment later.
+    await changeSession(registry, session, { type: round % 2 ? 'session_flagged' : 'session_unflagged' });
     await sleep(20 * round);
-    setSessionLabels(registry, session, [`round-${round}`]); // written half a second later
+    session.labels = [`round-${round}`];
+    persistSession(session); // written half a second later
     await sleep(20 * round);
   }
   const final = { isFlagged: false, labels: ['round-6'] };
   await expect.poll(() => loadStored(session)).toMatchObject(final);
   await sleep(400); // until that is noticed too
   expect(session).toMatchObject(final);
-  expect(events).toHaveLength(12);
+  expect(events).toHaveLength(6);
 });
 
 test('a session whose status has left the file is shown as "todo" at once, and gets it back', async () => {

@@ -10,13 +10,15 @@ import { listLabels } from '@zorva-agent/shared/labels/storage';
 import { sessionPersistenceQueue, type StoredHeader } from '@zorva-agent/shared/sessions';
 import { loadAllSkills } from '@zorva-agent/shared/skills';
 import { listStatuses, validateSessionStatus } from '@zorva-agent/shared/statuses';
+import { changedFields } from '../../shared/changed-fields.ts';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { EventChannel, Events } from '../../shared/events.ts';
+import type { EventContent } from '../../shared/session-events.ts';
 import { loadPageSources } from '../page-sources.ts';
 import type { AutomationOf } from './automation.ts';
 import { loadAddedWorkspace } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
-import type { EventOfSession, SessionRegistry } from './session-registry.ts';
+import type { SessionRegistry } from './session-registry.ts';
 
 /** Brings an event to the windows that show the workspace; to all windows when that is null. */
 export type SendToWindows = <Channel extends EventChannel>(
@@ -147,16 +149,14 @@ function tellOfShownStatuses(registry: SessionRegistry, rootPath: string, change
 }
 
 function takeOverHeader(registry: SessionRegistry, session: ManagedSession, header: StoredHeader): void {
-  const change = (fields: Partial<ManagedSession>, event: EventOfSession) => {
-    Object.assign(session, fields);
+  const change = (event: EventContent) => {
+    Object.assign(session, changedFields(event));
     registry.sendEvent(session, event);
   };
   const shownStatus = () => validateSessionStatus(session.workspace.rootPath, session.sessionStatus);
   const { name, labels = [], isFlagged = false } = header;
-  if (!isDeepStrictEqual(labels, session.labels ?? [])) change({ labels }, { type: 'labels_changed', labels });
-  if (isFlagged !== (session.isFlagged ?? false)) {
-    change({ isFlagged }, { type: isFlagged ? 'session_flagged' : 'session_unflagged' });
-  }
+  if (!isDeepStrictEqual(labels, session.labels ?? [])) change({ type: 'labels_changed', labels });
+  if (isFlagged !== (session.isFlagged ?? false)) change({ type: isFlagged ? 'session_flagged' : 'session_unflagged' });
   const storedStatus = header.sessionStatus ?? header.todoState ?? 'todo';
   if (storedStatus !== (session.sessionStatus ?? 'todo')) {
     const before = shownStatus();
@@ -164,5 +164,5 @@ function takeOverHeader(registry: SessionRegistry, session: ManagedSession, head
     const sessionStatus = shownStatus();
     if (sessionStatus !== before) registry.sendEvent(session, { type: 'session_status_changed', sessionStatus });
   }
-  if (name !== session.name) change({ name }, { type: 'name_changed', name });
+  if (name !== session.name) change({ type: 'name_changed', name });
 }

@@ -1,3 +1,4 @@
+import { changedFields } from '../../shared/changed-fields.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { changeStored, sendUnlessDeleted } from './session-changes.ts';
 import type { SendToWorkspace, SessionRegistry } from './session-registry.ts';
@@ -17,9 +18,10 @@ export async function archiveSessionCascade(
   session: ManagedSession,
 ): Promise<{ count: number }> {
   const family = getFamily(registry, session);
-  const archivedAt = Date.now();
-  await Promise.all(family.map((member) => changeStored(member, { isArchived: true, archivedAt })));
-  sendUnlessDeleted(registry, session, { type: 'session_archived_cascade', count: family.length });
+  const event = { type: 'session_archived_cascade', count: family.length } as const;
+  const fields = changedFields(event);
+  await Promise.all(family.map((member) => changeStored(member, fields)));
+  sendUnlessDeleted(registry, session, event);
   return { count: family.length };
 }
 

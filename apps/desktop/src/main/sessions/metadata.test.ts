@@ -1,18 +1,10 @@
 import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { beforeEach, expect, test } from 'vitest';
+import type { ChangeCommand } from '../../shared/session-commands.ts';
+import { runCommand } from './commands.ts';
 import type { ManagedSession } from './managed-session.ts';
-import {
-  archiveSession,
-  flagSession,
-  renameSession,
-  setSessionConnection,
-  setSessionStatus,
-  unarchiveSession,
-  unflagSession,
-  updateSessionModel,
-  updateWorkingDirectory,
-} from './metadata.ts';
+import { setSessionConnection, updateSessionModel, updateWorkingDirectory } from './metadata.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { conversation, loadStored, TestAgent, TestWorkspace } from './test-session.ts';
 
@@ -33,33 +25,36 @@ beforeEach(async () => {
 });
 
 test('each change reaches the file before the windows, and keeps the conversation that nobody has opened', async () => {
-  const change = async (changed: Promise<void>) => {
-    await changed;
+  const context = { registry, sendMessage: async () => {}, createHeadlessAgent: async () => new TestAgent(session) };
+  const change = async (command: ChangeCommand) => {
+    await runCommand(context, session, command);
     expect(loadStored(session)?.messages).toEqual(conversation);
     return [loadStored(session), workspace.events.splice(0)];
   };
   const event = (type: string, fields = {}) => [{ type, sessionId: 'one', ...fields }];
-  expect(await change(flagSession(registry, session))).toMatchObject([{ isFlagged: true }, event('session_flagged')]);
-  expect(await change(unflagSession(registry, session))).toMatchObject([
-    { isFlagged: false },
-    event('session_unflagged'),
-  ]);
-  expect(await change(archiveSession(registry, session))).toMatchObject([
+  expect(await change({ type: 'flag' })).toMatchObject([{ isFlagged: true }, event('session_flagged')]);
+  expect(await change({ type: 'unflag' })).toMatchObject([{ isFlagged: false }, event('session_unflagged')]);
+  expect(await change({ type: 'archive' })).toMatchObject([
     { isArchived: true, archivedAt: expect.any(Number) },
     event('session_archived'),
   ]);
-  expect(await change(unarchiveSession(registry, session))).toMatchObject([
-    { isArchived: false },
-    event('session_unarchived'),
-  ]);
+  expect(await change({ type: 'unarchive' })).toMatchObject([{ isArchived: false }, event('session_unarchived')]);
   expect(loadStored(session)).not.toHaveProperty('archivedAt');
-  expect(await change(setSessionStatus(registry, session, 'done'))).toMatchObject([
+  expect(await change({ type: 'setSessionStatus', state: 'done' })).toMatchObject([
     { sessionStatus: 'done' },
     event('session_status_changed', { sessionStatus: 'done' }),
   ]);
-  expect(await change(renameSession(registry, session, 'New'))).toMatchObject([
+  expect(await change({ type: 'rename', name: 'New' })).toMatchObject([
     { name: 'New' },
     event('title_generated', { title: 'New' }),
+  ]);
+  expect(await change({ type: 'setLabels', labels: ['work'] })).toMatchObject([
+    { labels: ['work'] },
+    event('labels_changed', { labels: ['work'] }),
+  ]);
+  expect(await change({ type: 'setPermissionMode', mode: 'allow-all' })).toMatchObject([
+    { permissionMode: 'allow-all' },
+    event('permission_mode_changed', { permissionMode: 'allow-all' }),
   ]);
 });
 

@@ -9,34 +9,6 @@ import type { SessionRegistry } from './session-registry.ts';
 
 // What the user sets on one session. The windows of its workspace hear of every change.
 
-export async function flagSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  await changeSession(registry, session, { isFlagged: true }, { type: 'session_flagged' });
-}
-
-export async function unflagSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  await changeSession(registry, session, { isFlagged: false }, { type: 'session_unflagged' });
-}
-
-export async function archiveSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  await changeSession(registry, session, { isArchived: true, archivedAt: Date.now() }, { type: 'session_archived' });
-}
-
-export async function unarchiveSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  await changeSession(registry, session, { isArchived: false, archivedAt: undefined }, { type: 'session_unarchived' });
-}
-
-export async function setSessionStatus(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  sessionStatus: string,
-): Promise<void> {
-  await changeSession(registry, session, { sessionStatus }, { type: 'session_status_changed', sessionStatus });
-}
-
-export async function renameSession(registry: SessionRegistry, session: ManagedSession, name: string): Promise<void> {
-  await changeSession(registry, session, { name }, { type: 'title_generated', title: name });
-}
-
 /** Fails when the connection is unknown, or when the conversation has begun: it stays with the one it began with. */
 export async function setSessionConnection(
   registry: SessionRegistry,
@@ -46,12 +18,7 @@ export async function setSessionConnection(
   await ensureMessagesLoaded(session);
   if (session.messages.length > 0) throw new Error('Cannot change connection after session has started');
   if (!getLlmConnection(connectionSlug)) throw new Error(`LLM connection "${connectionSlug}" not found`);
-  await changeSession(
-    registry,
-    session,
-    { llmConnection: connectionSlug },
-    { type: 'connection_changed', connectionSlug },
-  );
+  await changeSession(registry, session, { type: 'connection_changed', connectionSlug });
 }
 
 export async function updateWorkingDirectory(
@@ -62,12 +29,7 @@ export async function updateWorkingDirectory(
   await ensureMessagesLoaded(session);
   const sdkCwd = canUpdateSdkCwd(session) && !session.agent ? workingDirectory : session.sdkCwd;
   session.agent?.updateWorkingDirectory(workingDirectory);
-  await changeSession(
-    registry,
-    session,
-    { workingDirectory, sdkCwd },
-    { type: 'working_directory_changed', workingDirectory },
-  );
+  await changeSession(registry, session, { type: 'working_directory_changed', workingDirectory }, { sdkCwd });
 }
 
 /** Null stands for the default model. The connection changes only as long as the conversation has not begun. */
@@ -80,12 +42,7 @@ export async function updateSessionModel(
   const llmConnection = session.connectionLocked ? session.llmConnection : (connectionSlug ?? session.llmConnection);
   const effectiveModel = model ?? getDefaultModel({ ...session, llmConnection });
   if (effectiveModel) session.agent?.setModel(effectiveModel);
-  await changeSession(
-    registry,
-    session,
-    { model: model ?? undefined, llmConnection },
-    { type: 'session_model_changed', model },
-  );
+  await changeSession(registry, session, { type: 'session_model_changed', model }, { llmConnection });
 }
 
 function getDefaultModel({ workspace, llmConnection }: ManagedSession): string | null | undefined {

@@ -13,8 +13,8 @@ import {
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ensureMessagesLoaded } from './loading.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
-import { flagSession } from './metadata.ts';
 import { flushSession, persistSession, tellOfFailedSaves } from './persistence.ts';
+import { changeSession } from './session-changes.ts';
 import { SessionRegistry } from './session-registry.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
 
@@ -100,7 +100,7 @@ test('windows hear once of a change that the disk refuses, and it is saved when 
   rmSync(obstacle);
   mkdirSync(join(obstacle, 'full'), { recursive: true });
 
-  await flagSession(registry, refused);
+  await changeSession(registry, refused, { type: 'session_flagged' });
   await flushSession(refused);
   expect(events.map(({ type }) => type)).toEqual(['save_failed', 'session_flagged']);
 

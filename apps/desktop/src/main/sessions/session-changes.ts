@@ -1,7 +1,9 @@
 import { createLogger } from '@zorva-agent/shared/utils';
+import { changedFields } from '../../shared/changed-fields.ts';
+import type { EventContent } from '../../shared/session-events.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession, persistSession } from './persistence.ts';
-import type { EventOfSession, SessionRegistry } from './session-registry.ts';
+import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
 
@@ -12,14 +14,17 @@ export async function changeStored(session: ManagedSession, fields: Partial<Mana
   await flushSession(session);
 }
 
-/** Then tells the windows of the session's workspace. Not before: one may read the session's file on the event. */
+/**
+ * Sets what the event says, and what else changes with it. Then tells the windows of the session's workspace. Not before:
+ * one may read the session's file on the event.
+ */
 export async function changeSession(
   registry: SessionRegistry,
   session: ManagedSession,
-  fields: Partial<ManagedSession>,
-  event: EventOfSession,
+  event: EventContent,
+  otherFields: Partial<ManagedSession> = {},
 ): Promise<void> {
-  await changeStored(session, fields);
+  await changeStored(session, { ...changedFields(event), ...otherFields });
   sendUnlessDeleted(registry, session, event);
 }
 
@@ -33,7 +38,7 @@ export function updateMessageContent(session: ManagedSession, messageId: string,
 }
 
 /** For events after a wait: a window would show a deleted session again. */
-export function sendUnlessDeleted(registry: SessionRegistry, session: ManagedSession, event: EventOfSession): void {
+export function sendUnlessDeleted(registry: SessionRegistry, session: ManagedSession, event: EventContent): void {
   if (!session.isDeleted) registry.sendEvent(session, event);
 }
 

@@ -1,15 +1,8 @@
-import type { SessionEvent } from '../../shared/session-events.ts';
+import type { EventContent, SessionEvent } from '../../shared/session-events.ts';
 import type { ManagedSession } from './managed-session.ts';
 
 /** Brings a session's events to the windows that show its workspace. */
 export type SendToWorkspace = (workspaceId: string, event: SessionEvent) => void;
-
-/** An event as the parts of the session manager write it: the session's id is added here. */
-export type EventOfSession = SessionEvent extends infer Event
-  ? Event extends { sessionId: string }
-    ? Omit<Event, 'sessionId'>
-    : never
-  : never;
 
 /** Text that streams in is sent this often, however many pieces it comes in. */
 export const DELTA_BATCH_INTERVAL_MS = 50;
@@ -78,7 +71,7 @@ export class SessionRegistry {
     return this.#lastTimestamp;
   }
 
-  sendEvent({ id, workspace }: ManagedSession, event: EventOfSession): void {
+  sendEvent({ id, workspace }: ManagedSession, event: EventContent): void {
     this.#sendToWorkspace(workspace.id, { ...event, sessionId: id });
   }
 

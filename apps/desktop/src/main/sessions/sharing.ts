@@ -24,7 +24,7 @@ export function shareToViewer(registry: SessionRegistry, session: ManagedSession
       await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
       throw new Error('Session not found');
     }
-    await changeSession(registry, session, { sharedId, sharedUrl }, { type: 'session_shared', sharedUrl });
+    await changeSession(registry, session, { type: 'session_shared', sharedUrl }, { sharedId });
     return sharedUrl;
   });
 }
@@ -44,7 +44,7 @@ export async function revokeShare(registry: SessionRegistry, session: ManagedSes
   if (!sharedId) return notShared;
   return reportOutcome(registry, session, async () => {
     await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
-    await changeSession(registry, session, { sharedId: undefined, sharedUrl: undefined }, { type: 'session_unshared' });
+    await changeSession(registry, session, { type: 'session_unshared' });
     return undefined;
   });
 }

@@ -33,7 +33,7 @@ export async function setSessionSources(
   session: ManagedSession,
   enabledSourceSlugs: string[],
 ): Promise<void> {
-  await changeSession(registry, session, { enabledSourceSlugs }, { type: 'sources_changed', enabledSourceSlugs });
+  await changeSession(registry, session, { type: 'sources_changed', enabledSourceSlugs });
 }
 
 export async function enableSource(registry: SessionRegistry, session: ManagedSession, slug: string): Promise<void> {

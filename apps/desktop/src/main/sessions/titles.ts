@@ -114,5 +114,5 @@ async function askAgent(
 }
 
 async function changeTitle(registry: SessionRegistry, session: ManagedSession, title: string): Promise<void> {
-  await changeSession(registry, session, { name: title }, { type: 'title_generated', title });
+  await changeSession(registry, session, { type: 'title_generated', title });
 }

@@ -1,6 +1,7 @@
 import type { PermissionMode, ThinkingLevel } from '@zorva-agent/core';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
+import { changeSession } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 // What the user answers and sets while the agent works.
@@ -17,21 +18,13 @@ export function respondToPermission(
 }
 
 /** Holds for the next tool call of a running turn. */
-export function setSessionPermissionMode(
+export async function setSessionPermissionMode(
   registry: SessionRegistry,
   session: ManagedSession,
   permissionMode: PermissionMode,
-): void {
+): Promise<void> {
   session.agent?.setPermissionMode(permissionMode);
-  session.permissionMode = permissionMode;
-  registry.sendEvent(session, { type: 'permission_mode_changed', permissionMode });
-  persistSession(session);
-}
-
-export function setSessionLabels(registry: SessionRegistry, session: ManagedSession, labels: string[]): void {
-  session.labels = labels;
-  registry.sendEvent(session, { type: 'labels_changed', labels });
-  persistSession(session);
+  await changeSession(registry, session, { type: 'permission_mode_changed', permissionMode });
 }
 
 /** From the next turn on. */

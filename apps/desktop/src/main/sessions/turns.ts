@@ -10,11 +10,10 @@ import { watchBackground } from './background-calls.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession, OutgoingMessage, Turn } from './managed-session.ts';
 import { createMessage } from './messages.ts';
-import { setSessionStatus } from './metadata.ts';
 import { flushSession, persistSession } from './persistence.ts';
 import { getLastAnswer, isSessionBeingViewed, markSessionRead } from './read-state.ts';
 import { RunningTurn } from './running-turn.ts';
-import { changeStored } from './session-changes.ts';
+import { changeSession, changeStored } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { finishOpenTools } from './tool-events.ts';
 import { takeWaitingPlan } from './waiting-plan.ts';
@@ -182,7 +181,7 @@ export class SessionTurns {
     }
     // A quick edit is done with its first answer, and leaves the list of open sessions.
     if (session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
-      void setSessionStatus(this.#registry, session, 'done');
+      void changeSession(this.#registry, session, { type: 'session_status_changed', sessionStatus: 'done' });
     }
   }
 }

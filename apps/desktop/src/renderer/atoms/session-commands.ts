@@ -1,30 +1,45 @@
-import { changedFields } from '@/event-processor/metadata.ts';
 import { reportFailure } from '@/lib/failure.ts';
-import type { CreateSessionOptions, Session, SessionCommand } from '../../shared/types.ts';
+import { changedFields, eventOfCommand } from '../../shared/changed-fields.ts';
+import type {
+  ChangeCommand,
+  CreateSessionOptions,
+  PermissionMode,
+  Session,
+  SessionCommand,
+  ThinkingLevel,
+} from '../../shared/types.ts';
 import { addSession, getSessionMeta, type SessionMeta, updateSessionById, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
 // Each change shows at once and resolves to whether it worked. One that fails is taken back, and says so in a toast.
 
-export const flagSession = (id: string) => sendSessionCommand(id, { type: 'flag' });
-export const unflagSession = (id: string) => sendSessionCommand(id, { type: 'unflag' });
-export const archiveSession = (id: string) => sendSessionCommand(id, { type: 'archive' });
-export const unarchiveSession = (id: string) => sendSessionCommand(id, { type: 'unarchive' });
-export const markSessionUnread = (id: string) => sendSessionCommand(id, { type: 'markUnread' });
-export const renameSession = (id: string, name: string) => sendSessionCommand(id, { type: 'rename', name });
-export const setSessionStatus = (id: string, state: string) =>
-  sendSessionCommand(id, { type: 'setSessionStatus', state });
-export const setSessionLabels = (id: string, labels: string[]) => sendSessionCommand(id, { type: 'setLabels', labels });
+export const flagSession = (id: string) => changeSession(id, { type: 'flag' });
+export const unflagSession = (id: string) => changeSession(id, { type: 'unflag' });
+export const archiveSession = (id: string) => changeSession(id, { type: 'archive' });
+export const unarchiveSession = (id: string) => changeSession(id, { type: 'unarchive' });
+export const renameSession = (id: string, name: string) => changeSession(id, { type: 'rename', name });
+export const setSessionStatus = (id: string, state: string) => changeSession(id, { type: 'setSessionStatus', state });
+export const setSessionLabels = (id: string, labels: string[]) => changeSession(id, { type: 'setLabels', labels });
 export const setSessionSources = (id: string, sourceSlugs: string[]) =>
-  sendSessionCommand(id, { type: 'setSources', sourceSlugs });
+  changeSession(id, { type: 'setSources', sourceSlugs });
 export const setSessionConnection = (id: string, connectionSlug: string) =>
-  sendSessionCommand(id, { type: 'setConnection', connectionSlug });
+  changeSession(id, { type: 'setConnection', connectionSlug });
+export const setSessionPermissionMode = (id: string, mode: PermissionMode) =>
+  changeSession(id, { type: 'setPermissionMode', mode });
 export const setWorkingDirectory = (id: string, dir: string) =>
-  sendSessionCommand(id, { type: 'updateWorkingDirectory', dir });
+  changeSession(id, { type: 'updateWorkingDirectory', dir });
+
+// No event tells of these.
+export const setSessionThinkingLevel = (id: string, level: ThinkingLevel) =>
+  sendSessionCommand(id, { type: 'setThinkingLevel', level }, { thinkingLevel: level });
+export const markSessionUnread = (id: string) =>
+  sendSessionCommand(id, { type: 'markUnread' }, { hasUnread: true, lastReadMessageId: undefined });
 
 /** Answers that arrive in the session that the user looks at are not unread. An empty id: the user looks at none. */
-export const setActiveViewingSession = (id: string) =>
-  sendSessionCommand(id, { type: 'setActiveViewing', workspaceId: store.get(windowWorkspaceIdAtom) ?? '' });
+export function setActiveViewingSession(id: string): Promise<boolean> {
+  const workspaceId = store.get(windowWorkspaceIdAtom) ?? '';
+  return sendSessionCommand(id, { type: 'setActiveViewing', workspaceId }, { hasUnread: false });
+}
 
 /** Null stands for the default model. */
 export function setSessionModel(id: string, model: string | null, connectionSlug?: string): Promise<boolean> {
@@ -36,9 +51,18 @@ export function setSessionModel(id: string, model: string | null, connectionSlug
   return changeAtOnce(id, fields, () => window.appBridge.setSessionModel(id, workspaceId, model, connectionSlug));
 }
 
-/** For commands without an answer. */
-export function sendSessionCommand(id: string, command: SessionCommand): Promise<boolean> {
-  return changeAtOnce(id, expectedFields(command), () => window.appBridge.sessionCommand(id, command));
+function changeSession(id: string, command: ChangeCommand): Promise<boolean> {
+  const fields = changedFields(eventOfCommand(command));
+  return changeAtOnce(id, fields, () => window.appBridge.sessionCommand(id, command));
+}
+
+/** For commands without an answer. The page shows `fields` at once. */
+export function sendSessionCommand(
+  id: string,
+  command: Exclude<SessionCommand, ChangeCommand>,
+  fields: Partial<SessionMeta> = {},
+): Promise<boolean> {
+  return changeAtOnce(id, fields, () => window.appBridge.sessionCommand(id, command));
 }
 
 /** Its failure is the caller's. */
@@ -80,41 +104,5 @@ async function changeAtOnce(id: string, fields: Partial<SessionMeta>, send: () =
     updateSessionById(id, Object.fromEntries(untouched.map(([key]) => [key, before[key]])));
     reportFailure('セッションを変更できませんでした', error);
     return false;
-  }
-}
-
-/** What the command's event will say. The last three have none. */
-function expectedFields(command: SessionCommand): Partial<SessionMeta> {
-  switch (command.type) {
-    case 'flag':
-      return changedFields({ type: 'session_flagged' });
-    case 'unflag':
-      return changedFields({ type: 'session_unflagged' });
-    case 'archive':
-      return changedFields({ type: 'session_archived' });
-    case 'unarchive':
-      return changedFields({ type: 'session_unarchived' });
-    case 'rename':
-      return changedFields({ type: 'name_changed', name: command.name });
-    case 'setSessionStatus':
-      return changedFields({ type: 'session_status_changed', sessionStatus: command.state });
-    case 'setLabels':
-      return changedFields({ type: 'labels_changed', labels: command.labels });
-    case 'setSources':
-      return changedFields({ type: 'sources_changed', enabledSourceSlugs: command.sourceSlugs });
-    case 'setConnection':
-      return changedFields({ type: 'connection_changed', connectionSlug: command.connectionSlug });
-    case 'updateWorkingDirectory':
-      return changedFields({ type: 'working_directory_changed', workingDirectory: command.dir });
-    case 'setPermissionMode':
-      return changedFields({ type: 'permission_mode_changed', permissionMode: command.mode });
-    case 'setThinkingLevel':
-      return { thinkingLevel: command.level };
-    case 'setActiveViewing':
-      return { hasUnread: false };
-    case 'markUnread':
-      return { hasUnread: true, lastReadMessageId: undefined };
-    default:
-      return {};
   }
 }

@@ -1,7 +1,7 @@
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import { DEFAULT_THINKING_LEVEL, type PermissionMode, type ThinkingLevel } from '../../shared/types.ts';
-import { sendSessionCommand } from './session-commands.ts';
+import { setSessionPermissionMode, setSessionThinkingLevel } from './session-commands.ts';
 import { sessionMetaAtomFamily } from './sessions.ts';
 import { store } from './store.ts';
 
@@ -37,8 +37,8 @@ export const sessionOptionsAtomFamily = atomFamily((id: string) => {
 export function changeSessionOptions(id: string, updates: SessionOptionUpdates): void {
   const { ultrathinkEnabled, permissionMode: mode, thinkingLevel: level } = updates;
   if (ultrathinkEnabled !== undefined) store.set(ultrathinkAtomFamily(id), ultrathinkEnabled);
-  if (mode) void sendSessionCommand(id, { type: 'setPermissionMode', mode });
-  if (level) void sendSessionCommand(id, { type: 'setThinkingLevel', level });
+  if (mode) void setSessionPermissionMode(id, mode);
+  if (level) void setSessionThinkingLevel(id, level);
 }
 
 /** Without an id: of every session. */

@@ -1,6 +1,6 @@
+import { changedFields } from '../../shared/changed-fields.ts';
 import type { Session, SessionEvent } from '../../shared/types.ts';
 import { type Change, placeMessage } from './messages.ts';
-import { changedFields } from './metadata.ts';
 import { handleTextComplete, handleTextDelta } from './text.ts';
 import { changeCall, handleToolResult, handleToolStart } from './tools.ts';
 import * as turn from './turn.ts';
@@ -49,6 +49,12 @@ function changeOf(session: Session, event: EventOfSession): Change {
       return { messages: placeMessage(session.messages, event.message), isProcessing: false };
     case 'auth_completed':
       return turn.handleAuthCompleted(session, event);
+    case 'async_operation':
+      return { isAsyncOperationOngoing: event.isOngoing };
+    case 'title_regenerating':
+      return { isRegeneratingTitle: event.isRegenerating };
+    case 'title_generated':
+      return { ...changedFields(event), isRegeneratingTitle: false };
     default:
       return changedFields(event);
   }

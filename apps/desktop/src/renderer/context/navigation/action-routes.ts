@@ -36,7 +36,7 @@ export async function handleActionNavigation({ name, id, params }: ParsedActionR
     case 'unflag-session':
       return id && commands.unflagSession(id);
     case 'set-mode':
-      return id && mode && commands.sendSessionCommand(id, { type: 'setPermissionMode', mode });
+      return id && mode && commands.setSessionPermissionMode(id, mode);
     case 'oauth':
       return id && signIn(workspaceId, id);
     case 'delete-source':
