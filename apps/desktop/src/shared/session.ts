@@ -4,7 +4,7 @@ import type { Message, SessionHeader } from '@zorva-agent/core';
  * A session as the pages hold it: what its file says about it, and what is going on. In a list, `messages` is empty;
  * opening the session brings them.
  */
-export interface Session extends Partial<Omit<SessionHeader, NotForPages>> {
+export interface Session extends Partial<PageHeader> {
   id: string;
   workspaceId: string;
   workspaceName: string;
@@ -22,13 +22,11 @@ export interface Session extends Partial<Omit<SessionHeader, NotForPages>> {
   isRegeneratingTitle?: boolean;
 }
 
-type NotForPages =
-  | 'workspaceRootPath'
-  | 'sdkSessionId'
-  | 'sdkCwd'
-  | 'lastUsedAt'
-  | 'connectionLocked'
-  | 'pendingPlanExecution';
+/** What pages are told of a session's file. */
+export type PageHeader = Omit<
+  SessionHeader,
+  'workspaceRootPath' | 'sdkSessionId' | 'sdkCwd' | 'lastUsedAt' | 'connectionLocked' | 'pendingPlanExecution'
+>;
 
 /** Id of one of the workspace's session statuses. */
 export type SessionStatus = string;

@@ -7,7 +7,7 @@ import { getSessionFilePath, getSessionPath, listSessions, loadNewestSession } f
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { createLogger, isFolder } from '@zorva-agent/shared/utils';
 import { getWorkspaceSessionsPath, loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
-import type { Session } from '../../shared/session.ts';
+import type { PageHeader, Session } from '../../shared/session.ts';
 import { withStreamedText } from './answer-messages.ts';
 import { watchBackground } from './background-calls.ts';
 import { createManagedSession, type ManagedSession, type OutgoingMessage } from './managed-session.ts';
@@ -185,5 +185,5 @@ function toPageSession(session: ManagedSession, statusOf = createStatusLookup())
     lastFinalMessageId: session.lastFinalMessageId,
     tokenUsage: session.tokenUsage,
     isProcessing: session.turn !== null,
-  };
+  } satisfies Session & Record<keyof PageHeader, unknown>; // so that no field is forgotten
 }
