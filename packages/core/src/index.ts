@@ -82,4 +82,5 @@ export type { ThinkingLevel } from './types/thinking.ts';
 export type { ToolDisplayMeta } from './types/tool-display.ts';
 export type { ViewConfig } from './types/views.ts';
 export type { Workspace, WorkspaceConfig, WorkspaceDefaults } from './types/workspaces.ts';
+export { PERMISSION_MODE_ORDER } from './types/permissions.ts';
 export { generateMessageId } from './message-id.ts';

@@ -1,4 +1,5 @@
 import type { ContentBadge, SessionFamily } from '@zorva-agent/core';
+import { permissionMode, thinkingLevel } from '@zorva-agent/shared/validation/values';
 import * as z from 'zod';
 import type { Outcome } from './records.ts';
 
@@ -12,11 +13,6 @@ export interface SendMessageOptions {
   /** The id under which the page already shows the message. Its events repeat it. */
   optimisticMessageId?: string;
 }
-
-export const permissionMode = z.enum(['safe', 'ask', 'allow-all']);
-export const thinkingLevel = z.enum(['off', 'think', 'max'], {
-  error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
-});
 
 const text = z.string();
 const texts = z.array(text);

@@ -1,5 +1,8 @@
+/** The order in which the modes are listed, and cycled through unless a workspace names its own. */
+export const PERMISSION_MODE_ORDER = ['safe', 'ask', 'allow-all'] as const;
+
 /** Reads only, asks before edits and risky commands, or runs everything. */
-export type PermissionMode = 'safe' | 'ask' | 'allow-all';
+export type PermissionMode = (typeof PERMISSION_MODE_ORDER)[number];
 
 /** An agent's request to run one tool call, before the session it belongs to is added. */
 export interface BasePermissionRequest {

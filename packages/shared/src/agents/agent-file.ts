@@ -1,6 +1,6 @@
 import type { AgentDefinition } from '@zorva-agent/core';
 import * as z from 'zod';
-import { listOf, optional } from '../validation/index.ts';
+import { listOf, optional, permissionMode } from '../validation/index.ts';
 
 // People edit agent.json by hand. What means nothing in it starts nothing, and allows nothing.
 
@@ -29,7 +29,7 @@ const agent = z.object({
   name: optional(z.string()),
   icon: optional(z.string()),
   systemPrompt: optional(z.string()),
-  permissionMode: z.enum(['safe', 'ask', 'allow-all']).catch('safe'),
+  permissionMode: permissionMode.catch('safe'),
   model: optional(z.string()),
   llmConnection: optional(z.string()),
   skillSlugs: listOf(z.string()).catch([]),

@@ -4,7 +4,7 @@ import type { LlmConnection, StoredConfig, Workspace } from '@zorva-agent/core';
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { debug, expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
-import { listOf, optional } from '../validation/index.ts';
+import { listOf, optional, thinkingLevel } from '../validation/index.ts';
 import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 
@@ -34,7 +34,7 @@ const configSchema = z.looseObject({
   activeSessionId: z.string().nullable().catch(null),
   llmConnections: optional(listOf(connectionSchema)),
   defaultLlmConnection: optional(z.string()),
-  defaultThinkingLevel: optional(z.enum(['off', 'think', 'max'])),
+  defaultThinkingLevel: optional(thinkingLevel),
   notificationsEnabled: optional(z.boolean()),
   autoCapitalisation: optional(z.boolean()),
   sendMessageKey: optional(z.enum(['enter', 'cmd-enter'])),

@@ -3,8 +3,7 @@ import { join } from 'node:path';
 import * as z from 'zod';
 import { CONFIG_DIR, getBundledAssetsDir } from '../directories/index.ts';
 import { atomicWriteFileSync, debug, readJsonFileSync } from '../utils/index.ts';
-
-const permissionMode = z.enum(['safe', 'ask', 'allow-all']);
+import { permissionMode, thinkingLevel } from '../validation/index.ts';
 
 const schema = z.object({
   defaults: z.object({
@@ -18,7 +17,7 @@ const schema = z.object({
   }),
   /** Of a new workspace, and of a new session in a workspace that has none of its own. */
   workspaceDefaults: z.object({
-    thinkingLevel: z.enum(['off', 'think', 'max']),
+    thinkingLevel,
     permissionMode,
     cyclablePermissionModes: z.array(permissionMode),
     localMcpServers: z.object({ enabled: z.boolean() }),

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { ifGiven, listOf } from '../validation/index.ts';
+import { ifGiven, listOf, permissionMode } from '../validation/index.ts';
 
 // A workspace's hooks.json says, for each event, what runs when it happens.
 
@@ -54,7 +54,7 @@ const HookMatcherSchema = z.object({
   matcher: ifGiven(z.string()),
   cron: ifGiven(z.string()),
   timezone: ifGiven(z.string()),
-  permissionMode: ifGiven(z.enum(['safe', 'ask', 'allow-all'])),
+  permissionMode: ifGiven(permissionMode),
   /** Of the sessions that prompts begin. */
   labels: ifGiven(z.array(z.string())),
   enabled: ifGiven(z.boolean()),

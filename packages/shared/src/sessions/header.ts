@@ -1,7 +1,7 @@
 import type { SessionHeader, SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
 import { dropMentions } from '../mentions/index.ts';
 import { cutText, toPortablePath } from '../utils/index.ts';
-import { isRecord } from '../validation/index.ts';
+import { isRecord, permissionMode, thinkingLevel } from '../validation/index.ts';
 
 // The first line of a session file. What the session list shows is worked out when the file is written, so that the
 // list never reads a conversation.
@@ -45,12 +45,12 @@ const PERSISTENT_FIELDS: Record<keyof SessionPersistentFields, Check> = {
   lastReadMessageId: isText,
   hasUnread: isFlag,
   enabledSourceSlugs: areTexts,
-  permissionMode: isOneOf('safe', 'ask', 'allow-all'),
+  permissionMode: isOneOf(...permissionMode.options),
   workingDirectory: isText,
   model: isText,
   llmConnection: isText,
   connectionLocked: isFlag,
-  thinkingLevel: isOneOf('off', 'think', 'max'),
+  thinkingLevel: isOneOf(...thinkingLevel.options),
   sharedUrl: isText,
   sharedId: isText,
   pendingPlanExecution: isRecordWith({ planPath: isText, awaitingCompaction: isFlag }),

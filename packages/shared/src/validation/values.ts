@@ -1,4 +1,11 @@
+import { PERMISSION_MODE_ORDER } from '@zorva-agent/core';
 import * as z from 'zod';
+
+export const permissionMode = z.enum(PERMISSION_MODE_ORDER);
+
+export const thinkingLevel = z.enum(['off', 'think', 'max'], {
+  error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
+});
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;

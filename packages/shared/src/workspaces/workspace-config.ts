@@ -1,10 +1,8 @@
 import type { WorkspaceConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
-import { listOf, optional } from '../validation/index.ts';
+import { listOf, optional, permissionMode, thinkingLevel } from '../validation/index.ts';
 import { getWorkspaceConfigPath } from './layout.ts';
-
-const permissionMode = z.enum(['safe', 'ask', 'allow-all']);
 
 /** People edit the file: a value that means nothing counts as absent, and fields of other versions stay. */
 const schema = z.looseObject({
@@ -14,7 +12,7 @@ const schema = z.looseObject({
   defaults: z
     .looseObject({
       model: optional(z.string()),
-      thinkingLevel: optional(z.enum(['off', 'think', 'max'])),
+      thinkingLevel: optional(thinkingLevel),
       defaultLlmConnection: optional(z.string()),
       permissionMode: optional(permissionMode),
       cyclablePermissionModes: optional(listOf(permissionMode)),

@@ -1,8 +1,9 @@
 import * as agents from '@zorva-agent/shared/agents';
+import { permissionMode } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { BridgePage } from '../bridge.ts';
-import { flag, permissionMode, taking, text, texts } from './arguments.ts';
+import { flag, taking, text, texts } from './arguments.ts';
 import type { Handlers, Services } from './types.ts';
 
 const settings = { permissionMode, skillSlugs: texts, enabledSourceSlugs: texts };

@@ -8,7 +8,6 @@ import type { BridgePage } from '../bridge.ts';
 export const text = z.string();
 export const texts = z.array(text);
 export const flag = z.boolean();
-export { permissionMode, thinkingLevel } from '../../shared/session-commands.ts';
 
 type Checked<Schemas extends z.ZodType[]> = { [At in keyof Schemas]: z.output<Schemas[At]> };
 

@@ -1,5 +1,6 @@
+import { permissionMode } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
-import { flag, permissionMode, text, texts } from './arguments.ts';
+import { flag, text, texts } from './arguments.ts';
 
 // The records that pages send about sessions. Fields that are not named here are dropped.
 

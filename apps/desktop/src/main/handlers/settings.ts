@@ -1,9 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import * as config from '@zorva-agent/shared/config';
 import { safeJsonParse, stripBom, writeJsonFileSync } from '@zorva-agent/shared/utils';
+import { thinkingLevel } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { check, flag, taking, text, thinkingLevel } from './arguments.ts';
+import { check, flag, taking, text } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 

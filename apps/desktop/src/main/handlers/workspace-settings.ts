@@ -1,12 +1,13 @@
 import type { WorkspaceConfig } from '@zorva-agent/core';
 import { getLlmConnection, getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { loadConfigDefaults } from '@zorva-agent/shared/defaults';
+import { permissionMode, thinkingLevel } from '@zorva-agent/shared/validation';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { WorkspaceSettings } from '../../shared/records.ts';
 import { withOfferedModel } from '../connections/workspace-models.ts';
-import { check, flag, getWorkspaceOrThrow, permissionMode, taking, text, texts, thinkingLevel } from './arguments.ts';
+import { check, flag, getWorkspaceOrThrow, taking, text, texts } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
