@@ -1,5 +1,4 @@
 import type { AgentSummary, LabelConfig, LoadedSkill, LoadedSource, StatusConfig, ViewConfig } from '@zorva-agent/core';
-import { PERMISSION_MODE_ORDER } from '@zorva-agent/shared/permissions/modes';
 import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } from '@zorva-agent/shared/views';
 import { atom } from 'jotai';
 import type { WorkspaceSettings } from '../../shared/records.ts';
@@ -73,11 +72,8 @@ export const workspaceSettingsAtom = workspaceData.settings.valueAtom;
 
 export const localMcpEnabledAtom = atom((get) => get(workspaceSettingsAtom).localMcpEnabled ?? true);
 
-/** The permission modes that Shift+Tab steps through. */
-export const enabledModesAtom = atom((get) => {
-  const modes = get(workspaceSettingsAtom).cyclablePermissionModes;
-  return modes && modes.length >= 2 ? modes : [...PERMISSION_MODE_ORDER];
-});
+/** The permission modes that the workspace has chosen for Shift+Tab. */
+export const enabledModesAtom = atom((get) => get(workspaceSettingsAtom).cyclablePermissionModes);
 
 /** Gives the views that a session belongs to. */
 export const evaluateViewsAtom = atom((get) => {

@@ -1,4 +1,5 @@
 import type { LoadedSkill } from '@zorva-agent/core';
+import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { Minus, X } from 'lucide-react';
 import { workspaceData } from '@/atoms/workspace-data.ts';
 import { SkillAvatar } from '@/components/entities/skill-avatar.tsx';
@@ -14,10 +15,10 @@ import { useListed } from './info/use-listed.ts';
 
 // A skill's list of tools grants nothing: the session's mode alone decides.
 const MODE_EFFECTS = [
-  { mode: 'Explore', Icon: X, color: 'text-destructive', text: 'ブロック: 書き込み系ツールは常に禁止' },
-  { mode: 'Ask to Edit', Icon: Minus, color: 'text-muted-foreground', text: '影響なし: 変更の前には通常どおり確認' },
-  { mode: 'Auto', Icon: Minus, color: 'text-muted-foreground', text: '影響なし: すべてのツールが既に自動承認' },
-];
+  { mode: 'safe', Icon: X, color: 'text-destructive', text: 'ブロック: 書き込み系ツールは常に禁止' },
+  { mode: 'ask', Icon: Minus, color: 'text-muted-foreground', text: '影響なし: 変更の前には通常どおり確認' },
+  { mode: 'allow-all', Icon: Minus, color: 'text-muted-foreground', text: '影響なし: すべてのツールが既に自動承認' },
+] as const;
 
 /** A skill that the window's workspace can use. */
 export function SkillInfoPage({ skillSlug }: { skillSlug: string }) {
@@ -79,7 +80,7 @@ function ModeEffects() {
       </p>
       <Info_Table>
         {MODE_EFFECTS.map(({ mode, Icon, color, text }) => (
-          <Info_Table.Row key={mode} label={mode}>
+          <Info_Table.Row key={mode} label={PERMISSION_MODE_CONFIG[mode].displayName}>
             <span className="flex gap-2">
               <Icon className={`h-lh w-3.5 shrink-0 ${color}`} />
               {text}

@@ -12,6 +12,7 @@ import {
   DEFAULT_ICON,
   Field,
   Note,
+  PERMISSION_MODES,
   PowerMark,
   Rows,
   Section,
@@ -28,8 +29,6 @@ export function toDraft(agent: AgentDefinition) {
   const { skillSlugs, enabledSourceSlugs, schedules } = agent;
   return { name, icon, systemPrompt, permissionMode, model, isActive, skillSlugs, enabledSourceSlugs, schedules };
 }
-
-const MODES = { safe: 'Explore（読み取り専用）', ask: 'Ask to Edit（編集前確認）', 'allow-all': 'Auto（自動実行）' };
 
 /** Without the skills of the selected session's project, which the agent's runs do not have. */
 const workspaceSkills = workspaceResource<LoadedSkill[]>({
@@ -80,7 +79,7 @@ export function AgentForm({ draft, onChange }: { draft: AgentDraft; onChange: (c
           <Choice
             label="権限モード"
             value={draft.permissionMode}
-            options={MODES}
+            options={PERMISSION_MODES}
             onChange={(permissionMode) => onChange({ permissionMode })}
           />
           <Field label="モデル上書き">

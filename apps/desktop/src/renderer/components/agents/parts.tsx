@@ -1,3 +1,5 @@
+import type { PermissionMode } from '@zorva-agent/core';
+import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Power, PowerOff } from 'lucide-react';
 import { useId, type ComponentProps, type ReactNode } from 'react';
@@ -8,6 +10,18 @@ import { styled } from '@/components/ui/styled.tsx';
 // What the pages of agents and teams are put together from.
 
 export const DEFAULT_ICON = '🤖';
+
+/** For a `Choice`. */
+export const PERMISSION_MODES = {
+  safe: modeText('safe'),
+  ask: modeText('ask'),
+  'allow-all': modeText('allow-all'),
+};
+
+function modeText(mode: PermissionMode): string {
+  const { displayName, summary } = PERMISSION_MODE_CONFIG[mode];
+  return `${displayName}（${summary}）`;
+}
 
 export const Card = styled('div', 'agent-card', 'min-w-0 rounded-xl p-4 shadow-minimal');
 export const Rows = styled('ul', 'agent-rows', 'divide-y divide-border overflow-hidden rounded-xl shadow-minimal');

@@ -18,7 +18,7 @@ test.each([
 
 test.each<[Partial<BulkForm>, string[], object]>([
   [{ permissionMode: 'ask', model: ' ', directive: ' ' }, [], {}],
-  [{ permissionMode: 'safe' }, ['権限: ask → safe'], { permissionMode: 'safe' }],
+  [{ permissionMode: 'safe' }, ['権限: Ask to Edit → Explore'], { permissionMode: 'safe' }],
   [{ model: 'new' }, [], {}],
   [{ model: 'new ', modelMode: 'overwrite' }, ['モデル: old → new'], { model: 'new' }],
   [{ directive: 'D' }, ['方針プロンプト: 先頭追加'], { systemPrompt: 'D\n\nX' }],

@@ -1,4 +1,5 @@
 import type { AgentDefinition, PermissionMode } from '@zorva-agent/core';
+import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 
 // What the team page works out from its members' definitions.
 
@@ -64,7 +65,8 @@ export function planBulkChange(agent: Settings, form: BulkForm): { changes: stri
   const changes: string[] = [];
   const update: Partial<Settings> = {};
   if (form.permissionMode !== 'keep' && form.permissionMode !== agent.permissionMode) {
-    changes.push(`権限: ${agent.permissionMode} → ${form.permissionMode}`);
+    const nameOf = (mode: PermissionMode) => PERMISSION_MODE_CONFIG[mode].displayName;
+    changes.push(`権限: ${nameOf(agent.permissionMode)} → ${nameOf(form.permissionMode)}`);
     update.permissionMode = form.permissionMode;
   }
   const model = form.model.trim();

@@ -3,11 +3,11 @@ import { Button } from '@/components/ui/button.tsx';
 import { confirm, notify } from '@/components/ui/confirm.tsx';
 import { Input } from '@/components/ui/input.tsx';
 import { Textarea } from '@/components/ui/textarea.tsx';
-import { Card, Choice, Field, Note, notifyOfFailure, Rows, Section, Slug } from './parts.tsx';
+import { Card, Choice, Field, Note, notifyOfFailure, PERMISSION_MODES, Rows, Section, Slug } from './parts.tsx';
 import { EMPTY_BULK_FORM, planBulkChange, type BulkForm } from './team-analysis.ts';
 import type { Member } from './use-team.ts';
 
-const PERMISSION_MODES = { keep: '変更しない', safe: 'safe', ask: 'ask', 'allow-all': 'allow-all' };
+const MODE_CHANGES = { keep: '変更しない', ...PERMISSION_MODES };
 const MODEL_MODES = { 'unset-only': '未設定のエージェントのみ', overwrite: '全員を上書き' };
 const DIRECTIVE_MODES = { prepend: '先頭に追加（推奨）', append: '末尾に追加', replace: '完全に置換（注意）' };
 
@@ -46,7 +46,7 @@ export function TeamBulkEdit({ members }: { members: Member[] }) {
         <Choice
           label="権限モード（チーム一括）"
           value={form.permissionMode}
-          options={PERMISSION_MODES}
+          options={MODE_CHANGES}
           onChange={(permissionMode) => change({ permissionMode })}
         />
         <div className="grid gap-4 @lg:grid-cols-2">

@@ -1,6 +1,7 @@
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
 import type { OverlayState } from '@zorva-agent/ui/chat/overlay-state.ts';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { useAtomValue } from 'jotai';
 import { X } from 'lucide-react';
 import { type ReactElement, type ReactNode, useState } from 'react';
@@ -19,12 +20,6 @@ import { raiseWindowEvent, useWindowEvent } from '@/lib/window-events.ts';
 import { OptionBadge } from './option-badge.tsx';
 import { TaskActionMenu } from './task-action-menu.tsx';
 
-const MODE_LOOKS = {
-  safe: 'bg-foreground/5 text-foreground/70 hover:bg-foreground/8 [--shadow-color:var(--foreground-rgb)]',
-  ask: 'bg-info/10 text-info-text hover:bg-info/15 [--shadow-color:var(--info-rgb)]',
-  'allow-all': 'bg-accent/5 text-accent-text hover:bg-accent/10 [--shadow-color:var(--accent-rgb)]',
-};
-
 interface ActiveOptionBadgesProps {
   session: SessionMeta;
   onShowOverlay(overlay: OverlayState): void;
@@ -33,6 +28,7 @@ interface ActiveOptionBadgesProps {
 /** The row above the composer: what holds for the next message, and how the session is filed. Each badge changes it. */
 export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadgesProps) {
   const { permissionMode: mode, ultrathinkEnabled } = useAtomValue(sessionOptionsAtomFamily(session.id));
+  const { displayName, colorClass } = PERMISSION_MODE_CONFIG[mode];
   const backgroundCalls = useAtomValue(backgroundCallsAtomFamily(session.id));
   const status = getState(session.sessionStatus || 'todo', useSessionStatuses());
 
@@ -56,9 +52,17 @@ export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadge
           />
         )}
       >
-        <OptionBadge data-tutorial="permission-mode-dropdown" className={`shadow-tinted ${MODE_LOOKS[mode]}`}>
+        <OptionBadge
+          data-tutorial="permission-mode-dropdown"
+          className={cn(
+            'from-current/5 to-current/5 shadow-tinted hover:bg-linear-to-b',
+            colorClass.text,
+            colorClass.bg,
+            colorClass.border,
+          )}
+        >
           <PermissionModeIcon mode={mode} className="size-3.5" />
-          {PERMISSION_MODE_CONFIG[mode].displayName}
+          {displayName}
         </OptionBadge>
       </BadgeMenu>
 

@@ -1,7 +1,7 @@
 import { Brain } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { PERMISSION_MODE_CONFIG, PERMISSION_MODE_ORDER } from '@zorva-agent/shared/permissions/modes';
-import type { PermissionMode } from '../../../shared/types.ts';
+import { PERMISSION_MODE_ORDER, type PermissionMode } from '@zorva-agent/core';
+import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { CheckMark } from './check-mark.tsx';
 
 export type SlashCommandId = PermissionMode | 'ultrathink';

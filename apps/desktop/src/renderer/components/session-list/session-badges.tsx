@@ -1,4 +1,3 @@
-import type { PermissionMode } from '@zorva-agent/core';
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
 import { atom, useAtomValue } from 'jotai';
@@ -15,12 +14,6 @@ import { ListBadge } from '@/components/ui/list-row.tsx';
 import { DropdownMenuProvider } from '@/components/ui/menu-context.tsx';
 import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@/components/ui/styled-dropdown.tsx';
 
-const MODE_COLORS: Record<PermissionMode, string> = {
-  safe: 'text-muted-foreground',
-  ask: 'bg-info/10 text-info-text',
-  'allow-all': 'bg-accent/10 text-accent-text',
-};
-
 const labelsByIdAtom = atom((get) => new Map(flattenLabels(get(labelsAtom)).map((label) => [label.id, label])));
 
 /** Where there is only one connection, its icon says nothing. */
@@ -34,6 +27,7 @@ export function SessionBadges({ session }: { session: SessionMeta }) {
   const { id, isFlagged, lastMessageRole, permissionMode, sharedUrl, labels: entries = [] } = session;
   const connection = useAtomValue(connectionsWithIconAtom).find(({ slug }) => slug === session.llmConnection);
   const labelsById = useAtomValue(labelsByIdAtom);
+  const mode = permissionMode && PERMISSION_MODE_CONFIG[permissionMode];
   return (
     <span className="scrollbar-hide flex min-w-0 flex-1 items-center gap-1 overflow-x-auto mask-r-from-[calc(100%-16px)] pr-4">
       {isFlagged && (
@@ -43,11 +37,7 @@ export function SessionBadges({ session }: { session: SessionMeta }) {
       )}
       {lastMessageRole === 'plan' && <ListBadge className="bg-success/10 text-success-text">Plan</ListBadge>}
       {connection && <ConnectionIcon connection={connection} size={14} showTooltip />}
-      {permissionMode && (
-        <ListBadge className={MODE_COLORS[permissionMode]}>
-          {PERMISSION_MODE_CONFIG[permissionMode].shortName}
-        </ListBadge>
-      )}
+      {mode && <ListBadge className={`${mode.colorClass.bg} ${mode.colorClass.text}`}>{mode.shortName}</ListBadge>}
       {entries.map(parseLabelEntry).map(({ id: labelId, rawValue }, position) => {
         const label = labelsById.get(labelId);
         return (

@@ -1,4 +1,4 @@
-import { PERMISSION_MODE_ORDER } from '@zorva-agent/shared/permissions/modes';
+import { PERMISSION_MODE_ORDER } from '@zorva-agent/core';
 import { z } from 'zod';
 import { restoreDraft, setDraftText } from '@/atoms/drafts.ts';
 import { sendMessage } from '@/atoms/send-message.ts';

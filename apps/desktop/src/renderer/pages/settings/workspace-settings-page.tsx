@@ -1,5 +1,5 @@
-import type { PermissionMode, Workspace } from '@zorva-agent/core';
-import { PERMISSION_MODE_CONFIG, PERMISSION_MODE_ORDER } from '@zorva-agent/shared/permissions/modes';
+import { PERMISSION_MODE_ORDER, type PermissionMode, type Workspace } from '@zorva-agent/core';
+import { getModeCycle, PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { useAtomValue } from 'jotai';
 import { useRef, useState } from 'react';
 import { sourcesAtom, workspaceData } from '@/atoms/workspace-data.ts';
@@ -20,16 +20,10 @@ import { WorkspaceInfoSection } from './workspace-info-section.tsx';
 
 const REFUSAL_MS = 2000;
 
-const MODE_DESCRIPTIONS: Record<PermissionMode, string> = {
-  safe: '読み取り専用（変更不可）',
-  ask: '編集前に確認する',
-  'allow-all': '自動実行を許可',
-};
-
 const MODE_OPTIONS = PERMISSION_MODE_ORDER.map((value) => ({
   value,
   label: PERMISSION_MODE_CONFIG[value].shortName,
-  description: MODE_DESCRIPTIONS[value],
+  description: PERMISSION_MODE_CONFIG[value].summary,
 }));
 
 type SectionProps = { settings: LoadedWorkspaceSettings };
@@ -67,7 +61,7 @@ function Sections({ workspace }: { workspace: Workspace }) {
 
 function ModeCycleSection({ settings }: SectionProps) {
   const cycle = useWorkspaceSetting(settings, 'cyclablePermissionModes');
-  const modes = cycle.value && cycle.value.length >= 2 ? cycle.value : PERMISSION_MODE_ORDER;
+  const modes = getModeCycle(cycle.value);
   const [isRefused, setRefused] = useState(false);
   const refusalTimer = useRef<number>(undefined);
 
