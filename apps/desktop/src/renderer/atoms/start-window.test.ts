@@ -51,7 +51,6 @@ const createBridge = () => ({
   getSessions: answering([session('a', { name: 'A' }), session('b'), session('child', { parentSessionId: 'a' })]),
   getSessionMessages: answering(null),
   getWorkspaces: answering([]),
-  getWorkspaceSettings: answering(null),
   listLlmConnectionsWithStatus: answering([]),
   getAllDrafts: answering({}),
   getNotificationsEnabled: answering(true),

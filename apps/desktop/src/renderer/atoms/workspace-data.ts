@@ -1,6 +1,7 @@
 import type { AgentSummary, LabelConfig, LoadedSkill, LoadedSource, StatusConfig, ViewConfig } from '@zorva-agent/core';
 import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } from '@zorva-agent/shared/views';
 import { atom } from 'jotai';
+import { atomFamily } from 'jotai-family';
 import type { WorkspaceSettings } from '../../shared/records.ts';
 import { selectedSessionIdAtom } from './selection.ts';
 import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
@@ -55,25 +56,43 @@ export const workspaceData = {
     load: (id) => window.appBridge.listViews(id),
     subscribe: whenOwn('onLabelsChanged'),
   }),
-  settings: workspaceResource<WorkspaceSettings>({
-    name: 'settings',
-    initial: {},
-    load: async (id) => (await window.appBridge.getWorkspaceSettings(id)) ?? {},
-    subscribe: (reload) => window.appBridge.onSettingsChanged(reload),
-  }),
 };
+
+/** Of any workspace: a settings page shows them all. */
+export const settingsResourceAtomFamily = atomFamily((workspaceId: string) =>
+  atom(
+    workspaceResource<WorkspaceSettings | undefined>({
+      name: 'settings',
+      workspaceIdAtom: atom(workspaceId),
+      initial: undefined,
+      load: async () => {
+        const settings = await window.appBridge.getWorkspaceSettings(workspaceId);
+        if (!settings) throw new Error(`Workspace not found: ${workspaceId}`);
+        return settings;
+      },
+      subscribe: (reload) => window.appBridge.onSettingsChanged(reload),
+    }),
+  ),
+);
 
 export const sourcesAtom = workspaceData.sources.valueAtom;
 export const skillsAtom = workspaceData.skills.valueAtom;
 export const agentsAtom = workspaceData.agents.valueAtom;
 export const labelsAtom = workspaceData.labels.valueAtom;
 export const viewsAtom = workspaceData.views.valueAtom;
-export const workspaceSettingsAtom = workspaceData.settings.valueAtom;
 
-export const localMcpEnabledAtom = atom((get) => get(workspaceSettingsAtom).localMcpEnabled ?? true);
+export const workspaceSettingsAtom = atom((get) => {
+  const workspaceId = get(windowWorkspaceIdAtom);
+  return workspaceId ? get(get(settingsResourceAtomFamily(workspaceId)).valueAtom) : undefined;
+});
+
+/** The slug of the connection that the workspace prefers to the application's default. */
+export const workspaceDefaultLlmConnectionAtom = atom((get) => get(workspaceSettingsAtom)?.defaultLlmConnection);
+
+export const localMcpEnabledAtom = atom((get) => get(workspaceSettingsAtom)?.localMcpEnabled ?? true);
 
 /** The permission modes that the workspace has chosen for Shift+Tab. */
-export const enabledModesAtom = atom((get) => get(workspaceSettingsAtom).cyclablePermissionModes);
+export const enabledModesAtom = atom((get) => get(workspaceSettingsAtom)?.cyclablePermissionModes);
 
 /** Gives the views that a session belongs to. */
 export const evaluateViewsAtom = atom((get) => {

@@ -6,7 +6,9 @@ import { store } from './store.ts';
 interface ResourceOptions<Value> {
   /** For the log. */
   name: string;
-  /** Stands until the first answer for the window's workspace has come. */
+  /** Whose it is, the window's unless named. */
+  workspaceIdAtom?: Atom<string | null>;
+  /** Stands until the first answer for the workspace has come. */
   initial: Value;
   load: (workspaceId: string) => Promise<Value>;
   /** Listens for whatever makes the value stale, and returns the end of that. */
@@ -15,7 +17,7 @@ interface ResourceOptions<Value> {
 
 export interface WorkspaceResource<Value> {
   valueAtom: Atom<Value>;
-  /** The first request for the window's workspace has ended, well or badly. */
+  /** The first request for the workspace has ended, well or badly. */
   isLoadedAtom: Atom<boolean>;
   /** Why the newest request failed. The last good value stays meanwhile. */
   errorAtom: Atom<string | null>;
@@ -29,14 +31,14 @@ interface Answer<Value> {
   error: string | null;
 }
 
-/** Something of the window's workspace that the main process holds. It is kept fresh as long as anything reads it. */
+/** Something of a workspace that the main process holds. It is kept fresh as long as anything reads it. */
 export function workspaceResource<Value>(options: ResourceOptions<Value>): WorkspaceResource<Value> {
-  const { name, initial, load, subscribe } = options;
+  const { name, workspaceIdAtom = windowWorkspaceIdAtom, initial, load, subscribe } = options;
   const answerAtom = atom<Answer<Value> | null>(null);
   // A switch of workspace shows nothing of the old one, not for a single frame.
   const currentAtom = atom((get) => {
     const answer = get(answerAtom);
-    return answer?.workspaceId === get(windowWorkspaceIdAtom) ? answer : null;
+    return answer?.workspaceId === get(workspaceIdAtom) ? answer : null;
   });
   const valueAtom = atom((get) => get(currentAtom)?.value ?? initial);
   let newestRequest = 0;
@@ -48,7 +50,7 @@ export function workspaceResource<Value>(options: ResourceOptions<Value>): Works
   }
 
   async function ask(request: number): Promise<void> {
-    const workspaceId = store.get(windowWorkspaceIdAtom);
+    const workspaceId = store.get(workspaceIdAtom);
     if (!workspaceId) return;
     try {
       const loaded = await load(workspaceId);
@@ -68,11 +70,11 @@ export function workspaceResource<Value>(options: ResourceOptions<Value>): Works
     let unsubscribe: (() => void) | undefined;
     const follow = () => {
       unsubscribe?.();
-      const workspaceId = store.get(windowWorkspaceIdAtom);
+      const workspaceId = store.get(workspaceIdAtom);
       unsubscribe = workspaceId ? subscribe?.(() => void reload(), workspaceId) : undefined;
       void reload();
     };
-    const stopFollowing = store.sub(windowWorkspaceIdAtom, follow);
+    const stopFollowing = store.sub(workspaceIdAtom, follow);
     follow();
     return () => {
       stopFollowing();

@@ -10,7 +10,7 @@ import {
   sidebarRegion,
 } from '@/atoms/layout.ts';
 import { store } from '@/atoms/store.ts';
-import { workspaceData } from '@/atoms/workspace-data.ts';
+import { workspaceData, workspaceSettingsAtom } from '@/atoms/workspace-data.ts';
 import { StoplightProvider } from '@/context/stoplight.tsx';
 import { AppMenu } from './app-menu.tsx';
 import { RegionColumn, RegionHandle } from './region.tsx';
@@ -92,6 +92,7 @@ function AppMenuRow({ isShown }: { isShown: boolean }) {
 
 /** Commands read the workspace's data too, also while nothing draws it. */
 function keepWorkspaceDataFresh() {
-  const endings = Object.values(workspaceData).map(({ isLoadedAtom }) => store.sub(isLoadedAtom, () => {}));
+  const atoms = [workspaceSettingsAtom, ...Object.values(workspaceData).map(({ valueAtom }) => valueAtom)];
+  const endings = atoms.map((each) => store.sub(each, () => {}));
   return () => endings.forEach((end) => end());
 }

@@ -1,10 +1,6 @@
-import {
-  isSessionConnectionUnavailable,
-  resolveEffectiveConnectionSlug,
-} from '@zorva-agent/shared/config/connection-rules';
+import { isSessionConnectionUnavailable } from '@zorva-agent/shared/config/connection-rules';
 import { flattenLabels } from '@zorva-agent/shared/labels';
 import { useAtomValue } from 'jotai';
-import { llmConnectionsAtom, workspaceDefaultLlmConnectionAtom } from '@/atoms/connections.ts';
 import { pendingPermissionAtomFamily, respondToPermission } from '@/atoms/questions.ts';
 import { sendMessage } from '@/atoms/send-message.ts';
 import * as commands from '@/atoms/session-commands.ts';
@@ -12,6 +8,7 @@ import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-
 import { getSessionMeta, sessionMetaAtomFamily, windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { enabledModesAtom, labelsAtom, skillsAtom, sourcesAtom } from '@/atoms/workspace-data.ts';
 import { InputContainer, type InputContainerProps } from '@/components/input/input-container.tsx';
+import { useEffectiveConnection } from '@/components/input/toolbar/use-effective-connection.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { raiseWindowEvent } from '@/lib/window-events.ts';
 
@@ -23,12 +20,9 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
   const options = useAtomValue(sessionOptionsAtomFamily(sessionId));
   const question = useAtomValue(pendingPermissionAtomFamily(sessionId));
   const labels = useAtomValue(labelsAtom);
-  const connections = useAtomValue(llmConnectionsAtom);
-  const workspaceDefault = useAtomValue(workspaceDefaultLlmConnectionAtom);
+  const { connections, connection } = useEffectiveConnection(session?.llmConnection);
 
   const isUnavailable = isSessionConnectionUnavailable(session?.llmConnection, connections);
-  const slug = resolveEffectiveConnectionSlug(session?.llmConnection, workspaceDefault, connections);
-  const defaultModel = connections.find((connection) => connection.slug === slug)?.defaultModel;
 
   function addLabel(labelId: string) {
     const entries = getSessionMeta(sessionId)?.labels ?? [];
@@ -63,7 +57,7 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
         if (response.type !== 'permission') return;
         void respondToPermission(request.sessionId, request.requestId, response.allowed, response.alwaysAllow);
       }}
-      currentModel={session?.model || defaultModel || ''}
+      currentModel={session?.model || connection?.defaultModel || ''}
       onModelChange={(model, connection) => void commands.setSessionModel(sessionId, model, connection)}
       currentConnection={session?.llmConnection}
       onConnectionChange={(connection) => void commands.setSessionConnection(sessionId, connection)}

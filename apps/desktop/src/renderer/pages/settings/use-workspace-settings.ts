@@ -1,24 +1,19 @@
+import { useAtomValue } from 'jotai';
+import { settingsResourceAtomFamily } from '@/atoms/workspace-data.ts';
 import type { WorkspaceSettings } from '../../../shared/records.ts';
-import { type Loaded, useChange, useLoaded } from './use-setting.ts';
-
-export interface LoadedWorkspaceSettings extends Loaded<WorkspaceSettings> {
-  workspaceId: string;
-}
-
-/** For one workspace: key the component by it. */
-export function useWorkspaceSettings(workspaceId: string): LoadedWorkspaceSettings {
-  const loaded = useLoaded(async () => {
-    const settings = await window.appBridge.getWorkspaceSettings(workspaceId);
-    if (!settings) throw new Error(`Workspace not found: ${workspaceId}`);
-    return settings;
-  });
-  return { ...loaded, workspaceId };
-}
+import { useChange } from './use-setting.ts';
 
 /** Setting no value clears it. */
-export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(settings: LoadedWorkspaceSettings, key: Key) {
-  return useChange(settings.value?.[key], async (value) => {
-    await window.appBridge.updateWorkspaceSetting(settings.workspaceId, key, value);
-    await settings.reload();
+export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(workspaceId: string, key: Key) {
+  const { valueAtom, reload } = useAtomValue(settingsResourceAtomFamily(workspaceId));
+  return useChange(useAtomValue(valueAtom)?.[key], async (value) => {
+    await window.appBridge.updateWorkspaceSetting(workspaceId, key, value);
+    await reload();
   });
+}
+
+/** The value is absent until the settings have been read. */
+export function useWorkspaceSettings(workspaceId: string) {
+  const { valueAtom, errorAtom } = useAtomValue(settingsResourceAtomFamily(workspaceId));
+  return { value: useAtomValue(valueAtom), error: useAtomValue(errorAtom) };
 }

@@ -10,7 +10,7 @@ import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { reportFailure } from '@/lib/failure.ts';
 import { Rename } from './page-parts.tsx';
-import { type LoadedWorkspaceSettings, useWorkspaceSetting } from './use-workspace-settings.ts';
+import { useWorkspaceSetting } from './use-workspace-settings.ts';
 
 const ICON_EXTENSIONS = new Map([
   ['image/png', 'png'],
@@ -20,14 +20,8 @@ const ICON_EXTENSIONS = new Map([
   ['image/gif', 'gif'],
 ]);
 
-export function WorkspaceInfoSection({
-  workspace,
-  settings,
-}: {
-  workspace: Workspace;
-  settings: LoadedWorkspaceSettings;
-}) {
-  const { value: name = '', set: setName } = useWorkspaceSetting(settings, 'name');
+export function WorkspaceInfoSection({ workspace }: { workspace: Workspace }) {
+  const { value: name = '', set: setName } = useWorkspaceSetting(workspace.id, 'name');
   const [isRenaming, setRenaming] = useState(false);
   const [isUploading, startUpload] = useTransition();
   const chooser = useRef<HTMLInputElement>(null);

@@ -15,7 +15,7 @@ import { AnimatedCollapsibleContent } from '@/components/ui/collapsible.tsx';
 import { PanelNote } from '@/components/ui/panel.tsx';
 import { reportFailure } from '@/lib/failure.ts';
 import { NotLoaded, SwitchRow } from './page-parts.tsx';
-import { type LoadedWorkspaceSettings, useWorkspaceSetting, useWorkspaceSettings } from './use-workspace-settings.ts';
+import { useWorkspaceSetting, useWorkspaceSettings } from './use-workspace-settings.ts';
 import { WorkspaceInfoSection } from './workspace-info-section.tsx';
 
 const REFUSAL_MS = 2000;
@@ -26,7 +26,7 @@ const MODE_OPTIONS = PERMISSION_MODE_ORDER.map((value) => ({
   description: PERMISSION_MODE_CONFIG[value].summary,
 }));
 
-type SectionProps = { settings: LoadedWorkspaceSettings };
+type SectionProps = { workspaceId: string };
 
 export function WorkspaceSettingsPage() {
   const workspace = useAtomValue(activeWorkspaceAtom);
@@ -36,11 +36,11 @@ export function WorkspaceSettingsPage() {
 
 function Sections({ workspace }: { workspace: Workspace }) {
   const settings = useWorkspaceSettings(workspace.id);
-  const mode = useWorkspaceSetting(settings, 'permissionMode');
+  const mode = useWorkspaceSetting(workspace.id, 'permissionMode');
   if (!settings.value) return <NotLoaded error={settings.error} />;
   return (
     <>
-      <WorkspaceInfoSection workspace={workspace} settings={settings} />
+      <WorkspaceInfoSection workspace={workspace} />
       <SettingsSection title="権限">
         <SettingsCard>
           <SettingsMenuSelectRow
@@ -52,15 +52,15 @@ function Sections({ workspace }: { workspace: Workspace }) {
           />
         </SettingsCard>
       </SettingsSection>
-      <ModeCycleSection settings={settings} />
-      <DefaultSourcesSection settings={settings} />
-      <AdvancedSection settings={settings} />
+      <ModeCycleSection workspaceId={workspace.id} />
+      <DefaultSourcesSection workspaceId={workspace.id} />
+      <AdvancedSection workspaceId={workspace.id} />
     </>
   );
 }
 
-function ModeCycleSection({ settings }: SectionProps) {
-  const cycle = useWorkspaceSetting(settings, 'cyclablePermissionModes');
+function ModeCycleSection({ workspaceId }: SectionProps) {
+  const cycle = useWorkspaceSetting(workspaceId, 'cyclablePermissionModes');
   const modes = getModeCycle(cycle.value);
   const [isRefused, setRefused] = useState(false);
   const refusalTimer = useRef<number>(undefined);
@@ -98,10 +98,10 @@ function ModeCycleSection({ settings }: SectionProps) {
 }
 
 /** A stored slug that names no source stays in the list: its file may only be half written. */
-function DefaultSourcesSection({ settings }: SectionProps) {
+function DefaultSourcesSection({ workspaceId }: SectionProps) {
   const sources = useAtomValue(sourcesAtom);
   const isLoaded = useAtomValue(workspaceData.sources.isLoadedAtom);
-  const { value: slugs = [], set } = useWorkspaceSetting(settings, 'enabledSourceSlugs');
+  const { value: slugs = [], set } = useWorkspaceSetting(workspaceId, 'enabledSourceSlugs');
   return (
     <SettingsSection title="デフォルトソース" description="新規セッションで自動有効化するソース">
       <SettingsCard>
@@ -129,9 +129,9 @@ function DefaultSourcesSection({ settings }: SectionProps) {
   );
 }
 
-function AdvancedSection({ settings }: SectionProps) {
-  const folder = useWorkspaceSetting(settings, 'workingDirectory');
-  const localServers = useWorkspaceSetting(settings, 'localMcpEnabled');
+function AdvancedSection({ workspaceId }: SectionProps) {
+  const folder = useWorkspaceSetting(workspaceId, 'workingDirectory');
+  const localServers = useWorkspaceSetting(workspaceId, 'localMcpEnabled');
 
   async function chooseFolder() {
     try {

@@ -1,6 +1,7 @@
 import { useAtomValue } from 'jotai';
 import { resolveEffectiveConnectionSlug } from '@zorva-agent/shared/config/connection-rules';
-import { llmConnectionsAtom, workspaceDefaultLlmConnectionAtom } from '@/atoms/connections.ts';
+import { llmConnectionsAtom } from '@/atoms/connections.ts';
+import { workspaceDefaultLlmConnectionAtom } from '@/atoms/workspace-data.ts';
 
 /** All connections, and the one that the session uses. That one may be gone. */
 export function useEffectiveConnection(sessionConnection?: string) {

@@ -25,9 +25,9 @@ interface WorkspaceOverrideCardProps {
 export function WorkspaceOverrideCard({ workspace, llmConnections }: WorkspaceOverrideCardProps) {
   const [isExpanded, setExpanded] = useState(false);
   const settings = useWorkspaceSettings(workspace.id);
-  const connection = useWorkspaceSetting(settings, 'defaultLlmConnection');
-  const model = useWorkspaceSetting(settings, 'model');
-  const thinking = useWorkspaceSetting(settings, 'thinkingLevel');
+  const connection = useWorkspaceSetting(workspace.id, 'defaultLlmConnection');
+  const model = useWorkspaceSetting(workspace.id, 'model');
+  const thinking = useWorkspaceSetting(workspace.id, 'thinkingLevel');
   const effective = llmConnections.find(({ slug, isDefault }) =>
     connection.value ? slug === connection.value : isDefault,
   );
