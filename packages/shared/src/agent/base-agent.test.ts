@@ -6,7 +6,7 @@ import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ensureConfigDir } from '../config/index.ts';
 import { setBundledAssetsRoot } from '../directories/index.ts';
 import { BaseAgent } from './base-agent.ts';
-import type { AgentEventStream, BackendConfig } from './backend/types.ts';
+import type { AgentEventStream, BackendConfig, TurnRequest } from './backend/types.ts';
 import { extractSkillContent } from './core/skill-content.ts';
 import { getPermissionMode } from './mode-manager.ts';
 
@@ -20,20 +20,22 @@ beforeAll(() => {
 
 /** An agent whose model wants one tool, and answers every short question with the end of the prompt. */
 class OneToolAgent extends BaseAgent {
-  async *chat(toolName: string): AgentEventStream {
+  async *runTurn({ message: toolName }: TurnRequest): AgentEventStream {
     const input = { command: 'make build' };
-    const isAllowed = await this.askUser({ requestId: 'perm-1', toolName, description: 'Build' }, input);
+    const isAllowed = await this.toolJudge.ask({ requestId: 'perm-1', toolName, description: 'Build', input });
     yield { type: 'info', message: isAllowed ? 'ran' : 'refused' };
     yield { type: 'complete' };
   }
-  isProcessing = () => false;
-  forceAbort = () => this.refuseQuestions();
-  abort = async () => this.refuseQuestions();
+  forceAbort = () => this.toolJudge.refuseQuestions();
+  abort = async () => this.toolJudge.refuseQuestions();
   runMiniCompletion = async (prompt: string) => (prompt.includes('long') ? 'x'.repeat(100) : ' Build it ');
   queryLlm = async () => ({ text: '' });
-  recover = () => this.recoverConversation();
+  recover = () => {
+    this.recoverConversation();
+    return this.conversation.recoveryContext;
+  };
   needsToAsk = () => this.permissionManager.evaluateToolCall('Bash', { command: 'make build' }).kind;
-  judge = (id: string, name: string, input: unknown) => this.judgeToolCall(id, name, input, workspace.rootPath);
+  judge = (id: string, name: string, input: unknown) => this.toolJudge.judge(id, name, input, workspace.rootPath);
 }
 
 function createAgent(config: Partial<BackendConfig> = {}): OneToolAgent {

@@ -1,6 +1,5 @@
 import type {
   AbortReason,
-  AgentEvent,
   AuthRequest,
   BasePermissionRequest,
   LoadedSource,
@@ -9,13 +8,14 @@ import type {
   ThinkingLevel,
   Workspace,
 } from '@zorva-agent/core';
-import { reasonOf } from '@zorva-agent/core/utils';
 import { loadConfigDefaults } from '../defaults/index.ts';
 import { handleLargeResponse, type ToolContext } from '../mcp/index.ts';
 import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
-import { getSessionDataPath, getSessionPlansPath } from '../sessions/index.ts';
-import { noteSilentServer } from '../source-servers/index.ts';
-import { debug, findToolSource, firstFreeName, toServerName } from '../utils/index.ts';
+import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/index.ts';
+import { noteSilentServer, type SourceServers } from '../source-servers/index.ts';
+import { toServerName } from '../utils/index.ts';
+import { isLocalMcpEnabled } from '../workspaces/index.ts';
+import { ConversationMemory } from './backend/conversation-memory.ts';
 import type {
   AgentEventStream,
   BackendConfig,
@@ -24,25 +24,22 @@ import type {
   LlmQuery,
   SentAttachment,
   SessionScopedToolCallbacks,
+  TurnRequest,
 } from './backend/types.ts';
 import { createConfigWatcherManager, type ConfigWatcherManager } from './core/config-watcher-manager.ts';
 import { PromptBuilder } from './core/prompt-builder.ts';
 import { SourceManager } from './core/source-manager.ts';
-import { prepareToolInput, type PreparedInput } from './core/tool-input.ts';
+import { ToolJudge } from './core/tool-judge.ts';
 import { UsageTracker, type UsageUpdate } from './core/usage-tracker.ts';
-import { parseMcpName, type ToolHints } from './gate/index.ts';
+import type { ToolHints } from './gate/index.ts';
 import { callLlmForSession } from './llm-tool/index.ts';
 import { initializeModeState } from './mode-manager.ts';
 import { PermissionManager } from './permission-manager.ts';
+import { isRuntimeCommand } from './runtime-commands.ts';
 import { DEFAULT_THINKING_LEVEL } from './thinking-levels.ts';
 
 /** What a session needs of its agent, whichever runtime it runs on. */
 export type AgentBackend = BaseAgent;
-
-interface PendingQuestion {
-  request: BasePermissionRequest;
-  answer: (isAllowed: boolean) => void;
-}
 
 /**
  * What all agents share. One agent serves one session; a runtime's own class adds how it speaks with its model.
@@ -70,28 +67,33 @@ export abstract class BaseAgent {
   protected readonly config: BackendConfig;
   /** The application's, not the runtime's. */
   protected readonly agentSessionId: string;
-  /** The runtime's own id of the conversation, by which it goes on with it. */
-  protected conversationId: string | null;
+  protected readonly sessionDir: string;
+  protected readonly conversation: ConversationMemory;
   protected readonly permissionManager: PermissionManager;
+  protected readonly toolJudge: ToolJudge;
   protected readonly sourceManager = new SourceManager();
   protected readonly promptBuilder: PromptBuilder;
   protected readonly usageTracker = new UsageTracker({ onUsageUpdate: (update) => this.onUsageUpdate?.(update) });
-  /** The next turn thinks as hard as it can. */
-  protected ultrathink = false;
+  /** By slug. */
+  protected apiServers: SourceServers['apiServers'] = {};
+  #mcpServers: SourceServers['mcpServers'] = {};
   #model: string;
   #thinkingLevel: ThinkingLevel;
+  /** The next turn thinks as hard as it can. */
+  #ultrathink = false;
+  #isProcessing = false;
   readonly #endMode: () => void;
   #configWatcher: ConfigWatcherManager | undefined;
-  readonly #questions = new Map<string, PendingQuestion>();
-  readonly #askedIds = new Set<string>();
 
   constructor(config: BackendConfig, defaultModel: string) {
+    const connectionSlug = config.connectionSlug ?? config.session?.llmConnection;
     // The session's record changes here, and its maker's must not.
-    this.config = { ...config, session: config.session && { ...config.session } };
+    this.config = { ...config, connectionSlug, session: config.session && { ...config.session } };
     const { workspace, session } = this.config;
     this.agentSessionId = session?.id ?? `agent-${Date.now()}`;
-    this.conversationId = session?.sdkSessionId ?? null;
-    this.#model = config.model || defaultModel;
+    this.sessionDir = getSessionPath(workspace.rootPath, this.agentSessionId);
+    this.conversation = new ConversationMemory(this.config);
+    this.#model = session?.model || config.model || defaultModel;
     this.#thinkingLevel = config.thinkingLevel ?? DEFAULT_THINKING_LEVEL;
     this.promptBuilder = new PromptBuilder(this.config);
     this.permissionManager = new PermissionManager({
@@ -102,6 +104,8 @@ export abstract class BaseAgent {
       getActiveSourceSlugs: () => this.sourceManager.getActiveSlugs(),
       getWorkingDirectory: () => this.config.session?.workingDirectory,
     });
+    const { permissionManager, sourceManager } = this;
+    this.toolJudge = new ToolJudge(this, { config: this.config, permissionManager, sourceManager });
     this.#endMode = initializeModeState(
       this.agentSessionId,
       session?.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
@@ -128,8 +132,40 @@ export abstract class BaseAgent {
   }
 
   /** Runs one turn. There is one at a time. */
-  abstract chat(message: string, attachments?: SentAttachment[], options?: ChatOptions): AgentEventStream;
-  abstract isProcessing(): boolean;
+  async *chat(
+    message: string,
+    attachments: SentAttachment[] = [],
+    { thinkingOverride }: ChatOptions = {},
+  ): AgentEventStream {
+    if (!message.trim() && attachments.length === 0) {
+      yield { type: 'error', message: 'Cannot send empty message' };
+      yield { type: 'complete' };
+      return;
+    }
+    const said = { message, attachments };
+    const isCommand = attachments.length === 0 && isRuntimeCommand(message);
+    const turn = this.runTurn({
+      ...(isCommand ? said : this.conversation.withUnheard(said)),
+      originalMessage: message,
+      isCommand,
+      thinkingLevel: thinkingOverride ?? (this.#ultrathink ? 'max' : this.#thinkingLevel),
+    });
+    this.#isProcessing = true;
+    try {
+      for await (const event of turn) yield this.usageTracker.count(event);
+    } finally {
+      // The reader may have left in the middle of the turn. Nobody answers its questions then.
+      this.toolJudge.refuseQuestions();
+      this.#ultrathink = false;
+      this.#isProcessing = false;
+    }
+  }
+
+  isProcessing(): boolean {
+    return this.#isProcessing;
+  }
+
+  protected abstract runTurn(request: TurnRequest): AgentEventStream;
   /** Stops the running turn at once. The reason decides what its events still tell. */
   abstract forceAbort(reason?: AbortReason): void;
   /** Stops the running turn, and waits until it has ended. */
@@ -156,7 +192,7 @@ export abstract class BaseAgent {
   }
 
   setUltrathinkOverride(isOn: boolean): void {
-    this.ultrathink = isOn;
+    this.#ultrathink = isOn;
   }
 
   getPermissionMode(): PermissionMode {
@@ -176,16 +212,16 @@ export abstract class BaseAgent {
   }
 
   getSessionId(): string | null {
-    return this.conversationId;
+    return this.conversation.id;
   }
 
   setSessionId(id: string | null): void {
-    this.conversationId = id || null;
+    this.conversation.id = id || null;
   }
 
   /** The next turn begins a new conversation. */
   clearHistory(): void {
-    this.conversationId = null;
+    this.conversation.clear();
     this.sourceManager.resetSeenSources();
     this.usageTracker.reset();
     this.promptBuilder.clearPinnedPreferences();
@@ -202,10 +238,12 @@ export abstract class BaseAgent {
 
   /** `intendedSlugs` are the sources that the user has enabled, also those whose server could not be built. */
   setSourceServers(
-    mcpServers: Record<string, McpServerConfig>,
-    apiServers: Record<string, unknown>,
+    mcpServers: SourceServers['mcpServers'],
+    apiServers: SourceServers['apiServers'],
     intendedSlugs?: string[],
   ): void {
+    this.#mcpServers = mcpServers;
+    this.apiServers = apiServers;
     this.sourceManager.updateActiveState(Object.keys(mcpServers), Object.keys(apiServers), intendedSlugs);
   }
 
@@ -256,26 +294,21 @@ export abstract class BaseAgent {
 
   /** The user's answer. One to a question that waits no more is ignored. */
   respondToPermission(requestId: string, isAllowed: boolean, isAlways = false): void {
-    const question = this.#questions.get(requestId);
-    if (!question) return;
-    this.#questions.delete(requestId);
-    if (isAllowed && isAlways) this.permissionManager.alwaysAllow(question.request.toolName, question.request.input);
-    question.answer(isAllowed);
-    this.onPermissionResolved?.(requestId);
+    this.toolJudge.answer(requestId, isAllowed, isAlways);
   }
 
   /** The turn goes on when the user has answered. */
   get hasOpenQuestions(): boolean {
-    return this.#questions.size > 0;
+    return this.toolJudge.hasOpenQuestions;
   }
 
   /** For a window that has come later. The others know the questions by their ids. */
   repeatQuestions(): void {
-    for (const { request } of this.#questions.values()) this.onPermissionRequest?.(request);
+    this.toolJudge.repeatQuestions();
   }
 
   destroy(): void {
-    this.refuseQuestions();
+    this.toolJudge.refuseQuestions();
     this.stopConfigWatcher();
     this.#endMode();
   }
@@ -284,105 +317,28 @@ export abstract class BaseAgent {
     this.destroy();
   }
 
-  /**
-   * Every call of a tool passes here before it runs in the folder. The user may be asked: then the answer comes to the
-   * request id, and takes its time.
-   */
-  protected async judgeToolCall(
-    requestId: string,
-    toolName: string,
-    toolInput: unknown,
-    cwd: string,
-  ): Promise<PreparedInput> {
-    const { workspace, session, agentConfig } = this.config;
-    const context = {
-      workspace,
-      workingDirectory: session?.workingDirectory,
-      skillSlugs: agentConfig?.skillSlugs,
-      cwd,
+  /** The documentation's server, and those of the sources that may run, by the names that their tools bear. */
+  protected listMcpServers(): Record<string, McpServerConfig> {
+    const { workspace, docsServerUrl: url } = this.config;
+    const isLocalAllowed = isLocalMcpEnabled(workspace.rootPath);
+    const sources = Object.entries(this.#mcpServers).filter(([, { type }]) => isLocalAllowed || type !== 'stdio');
+    return {
+      ...Object.fromEntries(sources.map(([slug, server]) => [toServerName(slug), server])),
+      ...(url && { 'zorva-agents-docs': { type: 'http', url } }),
     };
-    const prepared = prepareToolInput(toolName, toolInput, context);
-    const input = (prepared.kind === 'ready' && prepared.updatedInput) || toolInput;
-    const hints = this.getPermissionMode() === 'safe' ? await this.#findToolHints(toolName) : undefined;
-    const judgement = this.permissionManager.evaluateToolCall(toolName, input, cwd, hints);
-    if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
-    if (judgement.kind === 'allow' || prepared.kind === 'refuse') return prepared;
-    const { type, command } = judgement;
-    const what = { bash: 'Execute', file_write: toolName, mcp_mutation: 'MCP', api_mutation: 'MCP' }[
-      type ?? 'file_write'
-    ];
-    const request: BasePermissionRequest = { requestId, toolName, type, command, description: `${what}: ${command}` };
-    if (!this.permissionManager.canAlwaysAllow(toolName, input)) request.isOnceOnly = true;
-    return (await this.askUser(request, input)) ? prepared : { kind: 'refuse', reason: 'User denied permission' };
   }
 
-  /** It has started and not answered: the next turns are without it. `name` is the server's, `servers` go by their slugs. */
-  protected leaveOutServer(name: string, servers: Record<string, McpServerConfig>): void {
-    const [slug, server] = Object.entries(servers).find(([slug]) => toServerName(slug) === name) ?? [];
+  /** It has started and not answered: the next turns are without it. */
+  protected leaveOutServer(name: string): void {
+    const [slug, server] = Object.entries(this.#mcpServers).find(([slug]) => toServerName(slug) === name) ?? [];
     if (!slug || !server) return;
     noteSilentServer(server);
     this.onSourceSilent?.(this.getAllSources().find(({ config }) => config.slug === slug)?.config.name ?? slug);
   }
 
   /** What a source's server says of its tool. */
-  protected async readToolHints(_server: string, _tool: string): Promise<ToolHints> {
+  async readToolHints(_server: string, _tool: string): Promise<ToolHints> {
     return {};
-  }
-
-  /** Without an answer the tool's name decides. */
-  async #findToolHints(toolName: string): Promise<ToolHints | undefined> {
-    const { server, tool } = parseMcpName(toolName) ?? {};
-    if (!server || !tool || !findToolSource(toolName, this.sourceManager.getActiveSlugs())) return undefined;
-    try {
-      return await this.readToolHints(server, tool);
-    } catch (error) {
-      debug(`[permissions] ${server} does not say what ${tool} does: ${reasonOf(error)}`);
-      return undefined;
-    }
-  }
-
-  /** Waits for the user, however long that takes. */
-  protected askUser(request: BasePermissionRequest, toolInput: unknown): Promise<boolean> {
-    if (!this.onPermissionRequest) return Promise.resolve(false);
-    // The model's provider chooses the ids. With one for two calls, the yes to the first would let the second run.
-    const requestId = firstFreeName(request.requestId, (id) => this.#askedIds.has(id));
-    this.#askedIds.add(requestId);
-    return new Promise((answer) => {
-      const question = { request: { ...request, requestId, input: toolInput }, answer };
-      this.#questions.set(requestId, question);
-      this.onPermissionRequest?.(question.request);
-    });
-  }
-
-  /** For a turn that ends: nobody will answer its questions, and what they ask for must not run. */
-  protected refuseQuestions(): void {
-    for (const requestId of this.#questions.keys()) this.respondToPermission(requestId, false);
-  }
-
-  /** Counts the tokens that a turn's events tell of, so that its end tells what the turn has used. */
-  protected async *countTokens(events: AgentEventStream): AgentEventStream {
-    for await (const event of events) yield this.#countTokens(event);
-  }
-
-  #countTokens(event: AgentEvent): AgentEvent {
-    if (event.type !== 'usage_update' && event.type !== 'complete') return event;
-    const contextWindow = event.usage?.contextWindow;
-    if (contextWindow && contextWindow !== this.usageTracker.getContextWindow()) {
-      this.usageTracker.setContextWindow(contextWindow);
-    }
-    if (event.type === 'complete') {
-      const usage = event.usage ?? this.usageTracker.getTurnUsage();
-      this.usageTracker.recordTurnComplete(usage);
-      return { ...event, usage };
-    }
-    const { inputTokens, outputTokens, cacheReadTokens = 0, cacheCreationTokens = 0 } = event.usage;
-    this.usageTracker.recordMessageUsage({
-      inputTokens: inputTokens - cacheReadTokens - cacheCreationTokens,
-      outputTokens,
-      cacheReadTokens,
-      cacheCreationTokens,
-    });
-    return event;
   }
 
   /** A session tool that runs outside this process has succeeded. */
@@ -403,10 +359,10 @@ export abstract class BaseAgent {
     };
   }
 
-  /** The runtime has lost the conversation. Answers what a new one has to know of it; null when that is nothing. */
-  protected recoverConversation(): string | null {
+  /** The runtime has lost the conversation. A new one is told what was said last. */
+  protected recoverConversation(): void {
     this.clearHistory();
-    this.config.onSdkSessionIdCleared?.();
-    return buildRecoveryContext(this.config.getRecoveryMessages?.());
+    this.conversation.dropId();
+    this.conversation.recoveryContext = buildRecoveryContext(this.config.getRecoveryMessages?.());
   }
 }

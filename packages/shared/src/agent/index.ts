@@ -9,6 +9,7 @@ export type {
   SentAttachment,
   SessionScopedToolCallbacks,
   ToolServer,
+  TurnRequest,
 } from './backend/types.ts';
 export { ConfigValidator, type FormatCheck } from './core/config-validator.ts';
 export { PathProcessor } from '../utils/index.ts';

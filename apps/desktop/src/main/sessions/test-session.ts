@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
-import { BaseAgent, type AgentEventStream } from '@zorva-agent/shared/agent';
+import { BaseAgent, type AgentEventStream, type TurnRequest } from '@zorva-agent/shared/agent';
 import { loadSession, saveSession, sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { afterAll } from 'vitest';
 import type { SessionEvent } from '../../shared/session-events.ts';
@@ -48,10 +48,9 @@ export class TestAgent extends BaseAgent {
     super({ provider: 'anthropic', workspace, session }, 'some-model');
   }
 
-  async *chat(): AgentEventStream {
+  async *runTurn(_request: TurnRequest): AgentEventStream {
     yield { type: 'complete' };
   }
-  isProcessing = () => false;
   forceAbort = () => {};
   abort = async () => {};
   runMiniCompletion = async (_prompt: string): Promise<string | null> => null;

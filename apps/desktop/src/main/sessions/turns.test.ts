@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { AgentEvent, TypedError } from '@zorva-agent/core';
-import type { AgentEventStream } from '@zorva-agent/shared/agent';
+import type { AgentEventStream, TurnRequest } from '@zorva-agent/shared/agent';
 import {
   getPendingPlanExecution,
   getSessionPath,
@@ -33,10 +33,10 @@ class SteeredAgent extends TestAgent {
     return this.#work !== undefined;
   }
 
-  override async *chat(text = ''): AgentEventStream {
+  override async *runTurn({ message }: TurnRequest): AgentEventStream {
     if (this.#isBusy) throw new Error('It has not finished with the last message');
     this.#isBusy = true;
-    this.received.push(text);
+    this.received.push(message);
     try {
       yield* new ReadableStream<AgentEvent>({ start: (work) => void (this.#work = work) });
     } finally {

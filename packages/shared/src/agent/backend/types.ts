@@ -66,9 +66,23 @@ export type RuntimeHooks = Partial<Record<HookEvent, HookCallbackMatcher[]>>;
 /** An attachment of a message that is sent, with its copy in the session's folder. */
 export type SentAttachment = FileAttachment & Partial<Pick<StoredAttachment, 'storedPath' | 'markdownPath'>>;
 
+export interface UserMessage {
+  message: string;
+  attachments: SentAttachment[];
+}
+
 export interface ChatOptions {
   /** For this turn only. */
   thinkingOverride?: ThinkingLevel;
+}
+
+/** One turn, as a runtime gets it: the message begins with what the model has not heard of earlier ones. */
+export interface TurnRequest extends UserMessage {
+  /** As the user has sent it. */
+  originalMessage: string;
+  /** For the runtime itself, which obeys it only when nothing else comes with it. */
+  isCommand: boolean;
+  thinkingLevel: ThinkingLevel;
 }
 
 /** Ends with "complete", unless the turn was interrupted. Failures come as events: it does not throw. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Options, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
-import type { AbortReason, AgentEvent, McpServerConfig, TurnUsage, TypedError } from '@zorva-agent/core';
+import type { AbortReason, AgentEvent, TurnUsage, TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import {
   DEFAULT_MODEL,
@@ -8,12 +8,9 @@ import {
   getDefaultSummarizationModel,
   isClaudeModel,
 } from '../../config/index.ts';
-import { getSessionPath } from '../../sessions/index.ts';
-import type { SourceServers } from '../../source-servers/index.ts';
 import { debug, toServerName } from '../../utils/index.ts';
-import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
-import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from '../backend/types.ts';
+import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { resetClaudeConfigCheck } from '../core/claude-config.ts';
 import { filterMcpServersForMiniAgent, MINI_AGENT_TOOLS } from '../core/mini-agent.ts';
@@ -25,7 +22,6 @@ import {
 } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';
 import type { ToolHints } from '../gate/index.ts';
-import { isRuntimeCommand } from '../runtime-commands.ts';
 import { getThinkingTokens } from '../thinking-levels.ts';
 import { startClaudeRun, type ClaudeRun } from './claude-run.ts';
 import { explainFailure } from './failure.ts';
@@ -34,7 +30,7 @@ import { createPreferencesServer } from './preferences-server.ts';
 import { getShortAnswer } from './short-answer.ts';
 import { linkSkillPlugins, nameWorkspacePlugin } from './skill-plugins.ts';
 import { createToolGate } from './tool-gate.ts';
-import { joinMessages, type Turn, type UserMessage } from './turn.ts';
+import type { Turn } from './turn.ts';
 import { buildCommand, buildSDKUserMessage } from './user-message.ts';
 import { withoutMessage } from './without-message.ts';
 
@@ -44,53 +40,11 @@ const PREFERENCES_CHANGED =
 
 /** An agent on the Claude runtime, which starts anew for each message. */
 export class ClaudeAgent extends BaseAgent {
-  readonly #sessionDir: string;
-  #mcpServers: Record<string, McpServerConfig> = {};
-  #apiServers: SourceServers['apiServers'] = {};
   #turn: Turn | undefined;
-  /** What the model has not got: of a turn that was stopped before the runtime had started, say. The next one brings it. */
-  #unheard: UserMessage | undefined;
-  /** What a new conversation has to know of a lost one, until the runtime has it. */
-  #recoveryContext: string | null = null;
   #hasToldOfPreferences = false;
 
   constructor(config: BackendConfig) {
-    super({ ...config, model: config.session?.model || config.model }, DEFAULT_MODEL);
-    this.#sessionDir = getSessionPath(config.workspace.rootPath, this.agentSessionId);
-  }
-
-  async *chat(
-    message: string,
-    attachments: SentAttachment[] = [],
-    { thinkingOverride }: ChatOptions = {},
-  ): AgentEventStream {
-    if (!message.trim() && attachments.length === 0) {
-      yield { type: 'error', message: 'Cannot send empty message' };
-      yield { type: 'complete' };
-      return;
-    }
-    const thinkingLevel = thinkingOverride ?? (this.ultrathink ? 'max' : this.getThinkingLevel());
-    const isCommand = attachments.length === 0 && isRuntimeCommand(message);
-    const all = joinMessages(isCommand ? undefined : this.#unheard, { message, attachments });
-    const turn: Turn = { ...all, id: randomUUID(), originalMessage: message, isCommand, thinkingLevel };
-    this.#turn = turn;
-    if (!isCommand) this.#unheard = undefined;
-    try {
-      if (this.#haveNewPreferences()) yield { type: 'info', message: PREFERENCES_CHANGED };
-      yield* this.countTokens(this.#answer(turn));
-    } catch (error) {
-      yield* this.#tellFailure(error);
-    } finally {
-      // The reader may have left in the middle of the turn.
-      turn.run?.kill();
-      this.refuseQuestions();
-      this.ultrathink = false;
-      this.#turn = undefined;
-    }
-  }
-
-  isProcessing(): boolean {
-    return this.#turn !== undefined;
+    super(config, DEFAULT_MODEL);
   }
 
   forceAbort(reason: AbortReason = 'user_stop'): void {
@@ -100,7 +54,7 @@ export class ClaudeAgent extends BaseAgent {
     // First, so that the runtime does not go on with the refusals.
     if (turn.isHeard) turn.run?.interrupt();
     else turn.run?.kill();
-    this.refuseQuestions();
+    this.toolJudge.refuseQuestions();
   }
 
   async abort(reason?: AbortReason): Promise<void> {
@@ -127,19 +81,7 @@ export class ClaudeAgent extends BaseAgent {
 
   override clearHistory(): void {
     super.clearHistory();
-    this.#unheard = undefined;
-    this.#recoveryContext = null;
     this.#hasToldOfPreferences = false;
-  }
-
-  override setSourceServers(
-    mcpServers: Record<string, McpServerConfig>,
-    apiServers: SourceServers['apiServers'],
-    intendedSlugs?: string[],
-  ): void {
-    super.setSourceServers(mcpServers, apiServers, intendedSlugs);
-    this.#mcpServers = mcpServers;
-    this.#apiServers = apiServers;
   }
 
   override destroy(): void {
@@ -148,8 +90,22 @@ export class ClaudeAgent extends BaseAgent {
     super.destroy();
   }
 
+  protected override async *runTurn(request: TurnRequest): AgentEventStream {
+    const turn: Turn = { ...request, id: randomUUID() };
+    this.#turn = turn;
+    try {
+      if (this.#haveNewPreferences()) yield { type: 'info', message: PREFERENCES_CHANGED };
+      yield* this.#answer(turn);
+    } catch (error) {
+      yield* this.#tellFailure(error);
+    } finally {
+      turn.run?.kill(); // The reader may have left in the middle of the turn.
+      this.#turn = undefined;
+    }
+  }
+
   /** The runtime has "_" for signs that it does not take in a name: two tools may then be called alike. */
-  protected override async readToolHints(server: string, tool: string): Promise<ToolHints> {
+  override async readToolHints(server: string, tool: string): Promise<ToolHints> {
     const servers = (await this.#turn?.run?.messages.mcpServerStatus()) ?? [];
     const tools = servers.find(({ name }) => name === server)?.tools ?? [];
     const hints = tools
@@ -163,13 +119,13 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   get #connection() {
-    const { connectionSlug, session, envOverrides } = this.config;
-    return { connectionSlug: connectionSlug ?? session?.llmConnection, envOverrides };
+    const { connectionSlug, envOverrides } = this.config;
+    return { connectionSlug, envOverrides };
   }
 
   /** The runtime keeps the conversation under this folder. */
   get #cwd(): string {
-    return this.config.session?.sdkCwd ?? this.#sessionDir;
+    return this.config.session?.sdkCwd ?? this.sessionDir;
   }
 
   /** True once: the system prompt stays as it is. */
@@ -184,15 +140,15 @@ export class ClaudeAgent extends BaseAgent {
     turn.isHeard = false;
     const run = await startClaudeRun({
       ...this.#connection,
-      sessionDir: this.#sessionDir,
+      sessionDir: this.sessionDir,
       message: this.#buildMessage(turn),
       options: await this.#buildOptions(turn),
-      onSilentServer: (name) => this.leaveOutServer(name, this.#mcpServers),
+      onSilentServer: (name) => this.leaveOutServer(name),
     });
     turn.run = run;
     if (turn.stopReason) run.kill();
     const adapter = new ClaudeEventAdapter({
-      sessionDir: this.#sessionDir,
+      sessionDir: this.sessionDir,
       mapSDKError: (report) => mapSDKErrorToTypedError({ ...report, apiError: getLastApiError(run.id) }),
     });
     let failure: unknown = new Error(NO_ANSWER);
@@ -200,13 +156,13 @@ export class ClaudeAgent extends BaseAgent {
       for await (const message of run.messages) {
         if (message.type === 'system' && message.subtype === 'init') {
           turn.isHeard = true;
-          if (!turn.isCommand) this.#recoveryContext = null;
+          if (!turn.isCommand) this.conversation.noteHeard();
         }
         const isResult = message.type === 'result';
         if (isResult && turn.stopReason) break;
         const error = getResultError(message);
         if (error !== null && isConversationLost({ error, stderr: '' })) continue; // The SDK throws it, too.
-        this.#keepConversationId(message.session_id);
+        if (message.session_id) this.conversation.keepId(message.session_id);
         if (isResult) {
           turn.run = undefined;
           run.close();
@@ -226,7 +182,7 @@ export class ClaudeAgent extends BaseAgent {
     run.kill();
     yield* adapter.flushPending();
     if (turn.stopReason) {
-      if (!turn.isHeard && !turn.isCommand) this.#unheard = turn;
+      if (!turn.isHeard && !turn.isCommand) this.conversation.unheard = turn;
       if (turn.stopReason === 'user_stop') yield { type: 'status', message: 'Interrupted' };
       yield { type: 'complete', usage: adapter.getUsage() };
       return;
@@ -242,9 +198,9 @@ export class ClaudeAgent extends BaseAgent {
   #prepareRetry(turn: Turn, end: Pick<FailedRun, 'error' | 'stderr'>): string | null {
     turn.isRetry = true;
     // The runtime ends at once and without a word when it stumbles over something in the stored conversation.
-    const isUnreadable = this.conversationId && !turn.isHeard && reasonOf(end.error) === NO_ANSWER;
+    const isUnreadable = this.conversation.id && !turn.isHeard && reasonOf(end.error) === NO_ANSWER;
     if (isUnreadable || isConversationLost(end)) {
-      this.#recoveryContext = this.recoverConversation();
+      this.recoverConversation();
       return 'Session expired, restoring context...';
     }
     if (!isRuntimeConfigDamaged(end)) return null;
@@ -256,12 +212,6 @@ export class ClaudeAgent extends BaseAgent {
     const { connectionSlug } = this.#connection;
     yield { type: 'typed_error', error: await explainFailure({ error, run, cwd: this.#cwd, connectionSlug }) };
     yield { type: 'complete', usage };
-  }
-
-  #keepConversationId(id: string | undefined): void {
-    if (!id || id === this.conversationId) return;
-    this.conversationId = id;
-    this.config.onSdkSessionIdUpdate?.(id);
   }
 
   /** The model may call a tool whose source is not switched on. Answers what to tell in place of the event. */
@@ -287,16 +237,12 @@ export class ClaudeAgent extends BaseAgent {
   /** The provider would refuse them again with every later message. The text, and where they lie, the model may know. */
   async #takeBackRefusedFiles({ id, message, attachments }: Turn, { code }: TypedError): Promise<void> {
     const isRefused = code === 'image_too_large' || code === 'invalid_request';
-    if (!isRefused || !this.conversationId || !attachments.some(({ base64 }) => base64)) return;
+    if (!isRefused || !this.conversation.id || !attachments.some(({ base64 }) => base64)) return;
     try {
-      const conversationId = await withoutMessage(this.conversationId, id, this.#cwd);
-      if (conversationId) {
-        this.#keepConversationId(conversationId);
-      } else {
-        this.conversationId = null;
-        this.config.onSdkSessionIdCleared?.();
-      }
-      this.#unheard = { message, attachments: attachments.map((file) => ({ ...file, base64: undefined })) };
+      const conversationId = await withoutMessage(this.conversation.id, id, this.#cwd);
+      if (conversationId) this.conversation.keepId(conversationId);
+      else this.conversation.dropId();
+      this.conversation.unheard = { message, attachments: attachments.map((file) => ({ ...file, base64: undefined })) };
     } catch (failure) {
       debug(`[claude] Could not take back the refused files: ${reasonOf(failure)}`);
     }
@@ -305,7 +251,7 @@ export class ClaudeAgent extends BaseAgent {
   #buildMessage({ id, message, attachments, isCommand }: Turn): SDKUserMessage {
     if (isCommand) return { ...buildCommand(message), uuid: id };
     const context = this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState());
-    if (this.#recoveryContext) context.push(this.#recoveryContext);
+    if (this.conversation.recoveryContext) context.push(this.conversation.recoveryContext);
     return { ...buildSDKUserMessage(context, message, attachments), uuid: id };
   }
 
@@ -322,11 +268,11 @@ export class ClaudeAgent extends BaseAgent {
         async (id, name, input, cwd) =>
           turn.stopReason
             ? { kind: 'refuse', reason: 'The user has stopped you' }
-            : this.judgeToolCall(`perm-${id}`, name, input, cwd),
+            : this.toolJudge.judge(`perm-${id}`, name, input, cwd),
         hookSystem?.buildSdkHooks(),
       ),
       cwd: this.#cwd,
-      resume: this.conversationId ?? undefined,
+      resume: this.conversation.id ?? undefined,
       includePartialMessages: true,
       model,
       maxThinkingTokens: mayThink ? getThinkingTokens(turn.thinkingLevel, model) : 0,
@@ -335,25 +281,22 @@ export class ClaudeAgent extends BaseAgent {
       systemPrompt: isMini ? systemPrompt : { type: 'preset', preset: 'claude_code', append: systemPrompt },
       tools: isMini ? MINI_AGENT_TOOLS : { type: 'preset', preset: 'claude_code' },
       mcpServers: isMini ? filterMcpServersForMiniAgent(mcpServers) : mcpServers,
-      plugins: linkSkillPlugins(this.#sessionDir, { workspace, workingDirectory: session?.workingDirectory }),
+      plugins: linkSkillPlugins(this.sessionDir, { workspace, workingDirectory: session?.workingDirectory }),
     };
   }
 
   async #buildServers(): Promise<NonNullable<Options['mcpServers']>> {
-    const { workspace, createSessionTools, docsServerUrl } = this.config;
-    const isLocalAllowed = isLocalMcpEnabled(workspace.rootPath);
-    const sources = Object.entries(this.#mcpServers).filter(([, { type }]) => isLocalAllowed || type !== 'stdio');
-    const session = await createSessionTools?.(this.sessionToolCallbacks);
-    const apiContext = { sessionPath: this.#sessionDir, summarize: this.getSummarizeCallback() };
-    const apis = Object.entries(this.#apiServers).map(async ([slug, create]) => [
+    const session = await this.config.createSessionTools?.(this.sessionToolCallbacks);
+    const servers = Object.entries(this.listMcpServers()).map(([name, server]) => [name, startedAsTested(server)]);
+    const apiContext = { sessionPath: this.sessionDir, summarize: this.getSummarizeCallback() };
+    const apis = Object.entries(this.apiServers).map(async ([slug, create]) => [
       toServerName(slug),
       await create(apiContext),
     ]);
     return {
       preferences: await createPreferencesServer(),
       ...(session && { session }),
-      ...(docsServerUrl && { 'zorva-agents-docs': { type: 'http', url: docsServerUrl } }),
-      ...Object.fromEntries(sources.map(([slug, server]) => [toServerName(slug), startedAsTested(server)])),
+      ...Object.fromEntries(servers),
       ...Object.fromEntries(await Promise.all(apis)),
     };
   }

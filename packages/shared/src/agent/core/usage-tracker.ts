@@ -1,4 +1,4 @@
-import type { ContextUsage, TurnUsage } from '@zorva-agent/core';
+import type { AgentEvent, ContextUsage, TurnUsage } from '@zorva-agent/core';
 
 export interface UsageTrackerOptions {
   contextWindow?: number;
@@ -46,6 +46,21 @@ export class UsageTracker {
   constructor(options: UsageTrackerOptions = {}) {
     this.#options = options;
     this.#contextWindow = options.contextWindow;
+  }
+
+  /** Counts the tokens that an event of a turn tells of. The turn's end is returned with what the turn has used. */
+  count(event: AgentEvent): AgentEvent {
+    if (event.type !== 'usage_update' && event.type !== 'complete') return event;
+    const contextWindow = event.usage?.contextWindow;
+    if (contextWindow && contextWindow !== this.#contextWindow) this.setContextWindow(contextWindow);
+    if (event.type === 'complete') {
+      const usage = event.usage ?? this.getTurnUsage();
+      this.recordTurnComplete(usage);
+      return { ...event, usage };
+    }
+    const { inputTokens, cacheReadTokens = 0, cacheCreationTokens = 0 } = event.usage;
+    this.recordMessageUsage({ ...event.usage, inputTokens: inputTokens - cacheReadTokens - cacheCreationTokens });
+    return event;
   }
 
   /** `inputTokens` are those that no cache has answered or taken. */

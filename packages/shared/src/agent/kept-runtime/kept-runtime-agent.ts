@@ -1,26 +1,22 @@
 import { randomUUID } from 'node:crypto';
-import type { AbortReason, AgentEvent, BasePermissionRequest, McpServerConfig } from '@zorva-agent/core';
+import type { AbortReason, AgentEvent } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
 import { getModelProvider } from '../../config/index.ts';
-import { getSessionPath } from '../../sessions/index.ts';
 import { debug, expandPath, findToolSource, toApiToolName, toServerName } from '../../utils/index.ts';
-import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { EventQueue } from '../backend/event-queue.ts';
-import type { AgentEventStream, BackendConfig, ChatOptions, LlmQuery, SentAttachment } from '../backend/types.ts';
+import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
-import { joinMessages, type UserMessage } from '../claude/turn.ts';
+import { filterMcpServersForMiniAgent } from '../core/mini-agent.ts';
 import { extractSkillContent } from '../core/skill-content.ts';
 import { parseMcpName, type ToolCall, type ToolHints } from '../gate/tool-call.ts';
-import { isRuntimeCommand } from '../runtime-commands.ts';
 import { buildMessage } from './message.ts';
 import { RuntimeKeeper, type RuntimeSettings } from './runtime-keeper.ts';
 import { getShortAnswer } from './short-answer.ts';
 import type { Runtime, RuntimeKind, Verdict } from './types.ts';
 import { within } from './waiting.ts';
 
-interface Turn extends UserMessage {
-  originalMessage: string;
+interface Turn extends TurnRequest {
   events: EventQueue;
   stop: AbortController;
   stopReason?: AbortReason;
@@ -42,15 +38,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   readonly #kind: RuntimeKind<Access>;
   readonly #keeper: RuntimeKeeper<Access>;
   readonly #life = new AbortController();
-  readonly #askedCalls = new Set<string>();
-  #mcpServers: Record<string, McpServerConfig> = {};
-  #apiSlugs: string[] = [];
   #turn: Turn | undefined;
   #turnEnd = Promise.resolve();
-  /** Of a turn that was stopped before the runtime had it. The next one brings it. */
-  #unheard: UserMessage | undefined;
-  /** What a new conversation has to know of a lost one, until the runtime has it. */
-  #recoveryContext: string | null = null;
 
   constructor(kind: RuntimeKind<Access>, config: BackendConfig) {
     const model = config.session?.model || config.model || kind.defaultModel;
@@ -63,37 +52,10 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       listSessionTools: config.listSessionTools,
       judge: (call, cwd) => this.#judge(call, cwd),
       shorten: ({ name: toolName, input }, text) =>
-        this.handleLargeToolResult(text, this.#sessionDir, { toolName, input, userRequest: this.#turn?.message }),
-      onSilentServer: (name) => this.leaveOutServer(name, this.#mcpServers),
+        this.handleLargeToolResult(text, this.sessionDir, { toolName, input, userRequest: this.#turn?.message }),
+      onSilentServer: (name) => this.leaveOutServer(name),
       callLlm: (input, signal) => this.answerLlmCall(input, signal),
     });
-  }
-
-  async *chat(message: string, attachments: SentAttachment[] = [], options: ChatOptions = {}): AgentEventStream {
-    if (!message.trim() && attachments.length === 0) {
-      yield { type: 'error', message: 'Cannot send empty message' };
-      yield { type: 'complete' };
-      return;
-    }
-    const turn: Turn = {
-      message,
-      attachments,
-      originalMessage: message,
-      events: new EventQueue(),
-      stop: new AbortController(),
-      followUp: Promise.resolve(),
-    };
-    this.#turn = turn;
-    this.#turnEnd = this.#run(turn, options);
-    try {
-      yield* this.countTokens(turn.events.drain());
-    } finally {
-      if (this.#turn === turn) await this.abort('internal_error'); // The reader has left in the middle.
-    }
-  }
-
-  isProcessing(): boolean {
-    return this.#turn !== undefined;
   }
 
   forceAbort(reason: AbortReason = 'user_stop'): void {
@@ -102,7 +64,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     turn.stopReason = reason;
     turn.stop.abort();
     const interrupted = turn.runtime && within(INTERRUPT_LIMIT_MS, 'no answer', turn.runtime.interrupt());
-    this.refuseQuestions(); // An interrupt waits for them.
+    this.toolJudge.refuseQuestions(); // An interrupt waits for them.
     // It leaves alive what has detached itself.
     turn.stopped = Promise.resolve(interrupted)
       .catch((error: unknown) => debug(`[${this.#kind.name}] Failed to interrupt turn: ${reasonOf(error)}`))
@@ -127,22 +89,6 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     return this.#ask(query, this.#turn?.stop.signal);
   }
 
-  override clearHistory(): void {
-    super.clearHistory();
-    this.#unheard = undefined;
-    this.#recoveryContext = null;
-  }
-
-  override setSourceServers(
-    mcpServers: Record<string, McpServerConfig>,
-    apiServers: Record<string, unknown>,
-    intendedSlugs?: string[],
-  ): void {
-    super.setSourceServers(mcpServers, apiServers, intendedSlugs);
-    this.#mcpServers = mcpServers;
-    this.#apiSlugs = Object.keys(apiServers);
-  }
-
   override destroy(): void {
     this.forceAbort('internal_error');
     this.#life.abort();
@@ -150,29 +96,28 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     super.destroy();
   }
 
-  protected override async readToolHints(server: string, tool: string): Promise<ToolHints> {
+  protected override async *runTurn(request: TurnRequest): AgentEventStream {
+    const events = new EventQueue();
+    const turn: Turn = { ...request, events, stop: new AbortController(), followUp: Promise.resolve() };
+    this.#turn = turn;
+    this.#turnEnd = this.#run(turn);
+    try {
+      yield* events.drain();
+    } finally {
+      if (this.#turn === turn) await this.abort('internal_error'); // The reader has left in the middle.
+    }
+  }
+
+  override async readToolHints(server: string, tool: string): Promise<ToolHints> {
     const { runtime } = this.#turn ?? {};
     return runtime ? within(HINTS_LIMIT_MS, 'no answer', runtime.readToolHints(server, tool)) : {};
   }
 
-  protected override askUser(request: BasePermissionRequest, toolInput: unknown): Promise<boolean> {
-    this.#askedCalls.add(request.requestId);
-    return super.askUser(request, toolInput);
-  }
-
-  get #sessionDir(): string {
-    return getSessionPath(this.config.workspace.rootPath, this.agentSessionId);
-  }
-
-  get #connectionSlug(): string {
-    return this.config.connectionSlug ?? this.config.session?.llmConnection ?? '';
-  }
-
   /** Never fails. */
-  async #run(turn: Turn, options: ChatOptions): Promise<void> {
+  async #run(turn: Turn): Promise<void> {
     const { events } = turn;
     try {
-      await this.#answer(turn, options);
+      await this.#answer(turn);
     } catch (failure) {
       if (!turn.stopReason) events.enqueue(this.#toEvent(failure));
     }
@@ -180,23 +125,19 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     await turn.stopped;
     this.#turn = undefined;
     this.#keeper.rest();
-    this.refuseQuestions();
-    this.ultrathink = false;
     if (turn.stopReason === 'user_stop') events.enqueue({ type: 'status', message: 'Interrupted' });
     events.enqueue({ type: 'complete' });
     events.complete();
   }
 
-  async #answer(turn: Turn, { thinkingOverride }: ChatOptions): Promise<void> {
-    const { signal } = turn.stop;
-    const isCommand = turn.attachments.length === 0 && isRuntimeCommand(turn.message);
-    const said = joinMessages(this.#unheard, { message: turn.message, attachments: turn.attachments });
+  async #answer(turn: Turn): Promise<void> {
+    const { message, attachments, isCommand, thinkingLevel, stop } = turn;
     let runtime: Runtime;
     try {
       runtime = await this.#provideRuntime(turn);
-      signal.throwIfAborted();
+      stop.signal.throwIfAborted();
     } catch (error) {
-      if (signal.aborted && !isCommand) this.#unheard = said;
+      if (stop.signal.aborted && !isCommand) this.conversation.unheard = turn;
       throw error;
     }
     turn.runtime = runtime;
@@ -204,39 +145,37 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     if (isCommand) return runtime.compact(tell);
 
     const { workspace, session, agentConfig } = this.config;
-    const { skillContents, cleanMessage } = extractSkillContent(said.message, {
+    const { skillContents, cleanMessage } = extractSkillContent(message, {
       workspaceRootPath: workspace.rootPath,
       workingDirectory: session?.workingDirectory,
       skillSlugs: agentConfig?.skillSlugs,
     });
     this.updateSdkCwd(session?.workingDirectory ?? ''); // Else the model reads that its shell has stayed behind.
     const state = this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState());
-    const context = [...skillContents, ...state, this.#recoveryContext ?? ''];
-    const level = thinkingOverride ?? (this.ultrathink ? 'max' : this.getThinkingLevel());
-    this.#unheard = undefined;
-    await runtime.send(buildMessage(context, cleanMessage, said.attachments, this.isMiniAgent() ? 'off' : level), tell);
-    this.#recoveryContext = null;
+    const context = [...skillContents, ...state, this.conversation.recoveryContext ?? ''];
+    const level = this.isMiniAgent() ? 'off' : thinkingLevel;
+    this.conversation.unheard = undefined;
+    await runtime.send(buildMessage(context, cleanMessage, attachments, level), tell);
+    this.conversation.recoveryContext = null;
   }
 
   async #provideRuntime({ stop, events }: Turn): Promise<Runtime> {
-    const known = this.conversationId;
+    const known = this.conversation.id;
     const { runtime, conversationId } = await this.#keeper.provide(await this.#readSettings(), known, stop.signal);
     if (conversationId === known) return runtime;
     if (known) {
-      this.#recoveryContext = this.recoverConversation();
+      this.recoverConversation();
       events.enqueue({ type: 'info', message: 'Session expired, restoring context...' });
     }
-    this.conversationId = conversationId;
-    this.config.onSdkSessionIdUpdate?.(conversationId);
+    this.conversation.keepId(conversationId);
     return runtime;
   }
 
   async #readSettings(): Promise<RuntimeSettings<Access>> {
-    const { workspace, session, docsServerUrl: url } = this.config;
-    const hasSources = !this.isMiniAgent();
-    const isLocalAllowed = isLocalMcpEnabled(workspace.rootPath);
-    const sources = Object.entries(this.#mcpServers).filter(([, { type }]) => isLocalAllowed || type !== 'stdio');
-    const access = await this.#kind.findAccess(this.#connectionSlug).catch(async (error: unknown) => {
+    const { workingDirectory } = this.config.session ?? {};
+    const isMini = this.isMiniAgent();
+    const servers = this.listMcpServers();
+    const access = await this.#kind.findAccess(this.config.connectionSlug ?? '').catch(async (error: unknown) => {
       await this.#keeper.end(); // It has what the user has taken back.
       throw error;
     });
@@ -244,13 +183,10 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       access,
       model: this.#resolveModel(this.getModel()),
       systemPrompt: await this.promptBuilder.buildSystemPrompt(this.#kind.name),
-      folder: session?.workingDirectory ? expandPath(session.workingDirectory) : this.#sessionDir,
+      folder: workingDirectory ? expandPath(workingDirectory) : this.sessionDir,
       tools: {
-        servers: {
-          ...(hasSources && Object.fromEntries(sources.map(([slug, server]) => [toServerName(slug), server]))),
-          ...(url && { 'zorva-agents-docs': { type: 'http', url } }),
-        },
-        apiSlugs: hasSources ? this.#apiSlugs : [],
+        servers: isMini ? filterMcpServersForMiniAgent(servers) : servers,
+        apiSlugs: isMini ? [] : Object.keys(this.apiServers),
       },
     };
   }
@@ -296,10 +232,9 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
         this.getAllSources().filter(({ config }) => config.type === 'api' && findToolSource(name, [config.slug])),
       );
       if (isOver()) return STOPPED;
-      const verdict = await this.judgeToolCall(requestId, name, input, cwd);
-      const wasAsked = this.#askedCalls.delete(requestId);
+      const verdict = await this.toolJudge.judge(requestId, name, input, cwd);
       if (verdict.kind === 'refuse') return verdict;
-      return isOver() ? STOPPED : { kind: 'allow', wasAsked };
+      return isOver() ? STOPPED : { kind: 'allow', wasAsked: verdict.wasAsked === true };
     } catch (error) {
       return { kind: 'refuse', reason: `${name} cannot be judged, and does not run: ${reasonOf(error)}` };
     }
@@ -310,7 +245,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const isForeign = this.#kind.provider === 'openai' && getModelProvider(query.model ?? '') === 'anthropic';
     const model = this.#resolveModel((!isForeign && query.model) || this.config.miniModel || this.getModel());
     const ending = AbortSignal.any([this.#life.signal, ...(signal ? [signal] : [])]);
-    const answer = getShortAnswer(this.#kind, this.#connectionSlug, { ...query, model }, ending);
+    const answer = getShortAnswer(this.#kind, this.config.connectionSlug ?? '', { ...query, model }, ending);
     const text = await answer.catch((failure: unknown) => {
       const { code, message, originalError } = this.#kind.explain(failure);
       throw new Error(code === 'unknown_error' ? originalError : message, { cause: failure });

@@ -36,7 +36,7 @@ export async function callLlmForSession(
 
 async function findRoute(config: BackendConfig, queryLlm: QueryLlm): Promise<LlmRoute> {
   const { provider } = config;
-  const slug = config.connectionSlug ?? config.session?.llmConnection ?? getDefaultLlmConnection();
+  const slug = config.connectionSlug ?? getDefaultLlmConnection();
   const connection = getLlmConnection(slug ?? '');
   const access = provider === 'anthropic' ? await findConnectionAccess(slug) : undefined;
   return {

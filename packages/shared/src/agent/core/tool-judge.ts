@@ -1,0 +1,113 @@
+import type { BasePermissionRequest } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
+import { debug, findToolSource, firstFreeName } from '../../utils/index.ts';
+import { parseMcpName, type ToolHints } from '../gate/index.ts';
+import type { PermissionManager } from '../permission-manager.ts';
+import type { PromptBuilderConfig } from './prompt-builder.ts';
+import type { SourceManager } from './source-manager.ts';
+import { prepareToolInput, type PreparedInput } from './tool-input.ts';
+
+interface JudgedAgent {
+  /** Brings a question to the user. Without it, every question is answered "no". */
+  onPermissionRequest?: (request: BasePermissionRequest) => void;
+  onPermissionResolved?: (requestId: string) => void;
+  /** What a source's server says of its tool. */
+  readToolHints(server: string, tool: string): Promise<ToolHints>;
+}
+
+interface JudgedParts {
+  config: Pick<PromptBuilderConfig, 'workspace' | 'session' | 'agentConfig'>;
+  permissionManager: PermissionManager;
+  sourceManager: SourceManager;
+}
+
+/** Decides on the tool calls of one agent, and asks the user where the permission mode wants that. */
+export class ToolJudge {
+  readonly #agent: JudgedAgent;
+  readonly #parts: JudgedParts;
+  readonly #questions = new Map<string, { request: BasePermissionRequest; answer: (isAllowed: boolean) => void }>();
+  readonly #askedIds = new Set<string>();
+
+  constructor(agent: JudgedAgent, parts: JudgedParts) {
+    this.#agent = agent;
+    this.#parts = parts;
+  }
+
+  /** Every call passes here before it runs. A question to the user takes its time; its answer names the request id. */
+  async judge(
+    requestId: string,
+    toolName: string,
+    toolInput: unknown,
+    cwd: string,
+  ): Promise<PreparedInput & { wasAsked?: boolean }> {
+    const { config, permissionManager } = this.#parts;
+    const prepared = prepareToolInput(toolName, toolInput, {
+      workspace: config.workspace,
+      workingDirectory: config.session?.workingDirectory,
+      skillSlugs: config.agentConfig?.skillSlugs,
+      cwd,
+    });
+    const input = (prepared.kind === 'ready' && prepared.updatedInput) || toolInput;
+    const hints = permissionManager.getPermissionMode() === 'safe' ? await this.#findHints(toolName) : undefined;
+    const judgement = permissionManager.evaluateToolCall(toolName, input, cwd, hints);
+    if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
+    if (judgement.kind === 'allow' || prepared.kind === 'refuse') return prepared;
+    const { type, command } = judgement;
+    const what = { bash: 'Execute', file_write: toolName, mcp_mutation: 'MCP', api_mutation: 'MCP' }[
+      type ?? 'file_write'
+    ];
+    const description = `${what}: ${command}`;
+    const isOnceOnly = permissionManager.canAlwaysAllow(toolName, input) ? undefined : true;
+    const isAllowed = await this.ask({ requestId, toolName, type, command, description, input, isOnceOnly });
+    return isAllowed ? { ...prepared, wasAsked: true } : { kind: 'refuse', reason: 'User denied permission' };
+  }
+
+  /** Waits for the user, however long that takes. */
+  ask(request: BasePermissionRequest): Promise<boolean> {
+    if (!this.#agent.onPermissionRequest) return Promise.resolve(false);
+    // The model's provider chooses the ids. With one for two calls, the yes to the first would let the second run.
+    const requestId = firstFreeName(request.requestId, (id) => this.#askedIds.has(id));
+    this.#askedIds.add(requestId);
+    return new Promise((answer) => {
+      const question = { request: { ...request, requestId }, answer };
+      this.#questions.set(requestId, question);
+      this.#agent.onPermissionRequest?.(question.request);
+    });
+  }
+
+  /** The user's answer. One to a question that waits no more is ignored. */
+  answer(requestId: string, isAllowed: boolean, isAlways = false): void {
+    const question = this.#questions.get(requestId);
+    if (!question) return;
+    this.#questions.delete(requestId);
+    const { toolName, input } = question.request;
+    if (isAllowed && isAlways) this.#parts.permissionManager.alwaysAllow(toolName, input);
+    question.answer(isAllowed);
+    this.#agent.onPermissionResolved?.(requestId);
+  }
+
+  get hasOpenQuestions(): boolean {
+    return this.#questions.size > 0;
+  }
+
+  repeatQuestions(): void {
+    for (const { request } of this.#questions.values()) this.#agent.onPermissionRequest?.(request);
+  }
+
+  /** For a turn that ends: nobody will answer its questions, and what they ask for must not run. */
+  refuseQuestions(): void {
+    for (const requestId of this.#questions.keys()) this.answer(requestId, false);
+  }
+
+  /** Without an answer the tool's name decides. */
+  async #findHints(toolName: string): Promise<ToolHints | undefined> {
+    const { server, tool } = parseMcpName(toolName) ?? {};
+    if (!server || !tool || !findToolSource(toolName, this.#parts.sourceManager.getActiveSlugs())) return undefined;
+    try {
+      return await this.#agent.readToolHints(server, tool);
+    } catch (error) {
+      debug(`[permissions] ${server} does not say what ${tool} does: ${reasonOf(error)}`);
+      return undefined;
+    }
+  }
+}
