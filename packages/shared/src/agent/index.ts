@@ -11,10 +11,8 @@ export type {
   ToolServer,
   TurnRequest,
 } from './backend/types.ts';
-export { ConfigValidator, type FormatCheck } from './core/config-validator.ts';
 export { PathProcessor } from '../utils/index.ts';
-export * from './core/session-lifecycle.ts';
-export * from './global-permissions.ts';
+export * from './standalone/index.ts';
 export { CredentialsMissingError, findConnectionAccess, NO_KEY } from './core/connection-access.ts';
 export { listCodexModels } from './codex/index.ts';
 export { listCopilotModels } from './copilot/index.ts';

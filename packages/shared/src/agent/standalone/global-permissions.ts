@@ -1,5 +1,5 @@
 import type { BasePermissionRequest } from '@zorva-agent/core';
-import { firstFreeName } from '../utils/index.ts';
+import { firstFreeName } from '../../utils/index.ts';
 
 // Asks the user on behalf of a caller that has no agent. No tool call of a session comes this way.
 
