@@ -90,7 +90,7 @@ test('a failure is told by its status, and one that Codex gets over is none', as
     [429, 'Slow down', { errorTitle: 'Rate Limited' }],
     [500, 'Oh', { errorTitle: 'Service Error' }],
     [404, 'Model not found: gpt-9-codex', { errorTitle: 'Invalid Model' }],
-    [400, 'Could not generate: aborted', { content: expect.stringContaining('Could not generate: aborted') }],
+    [400, 'Could not generate: aborted', { errorOriginal: expect.stringContaining('Could not generate: aborted') }],
   ] as const;
   for (const [status, message, told] of failures) {
     expect(await chat.send(`Fail with ${status}`, { status, message })).toMatchObject([{ role: 'error', ...told }]);

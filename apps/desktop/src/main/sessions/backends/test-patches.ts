@@ -1,13 +1,15 @@
 import { readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { updateLlmConnection } from '@zorva-agent/shared/config';
 import { expect, test } from 'vitest';
 import { writeFile } from '../../handlers/test-handlers.ts';
 import { patch } from './test-backends.ts';
-import { TestChat, type Stage } from './test-stage.ts';
+import { SLUG, TestChat, type Stage } from './test-stage.ts';
 
 /** For the backends whose codex models change many files with one text. */
 export function testPatches(stage: Stage): void {
   async function start(mode: 'safe' | 'ask' | 'allow-all'): Promise<TestChat> {
+    updateLlmConnection(SLUG, { models: [...stage.backend.models, 'gpt-5.3-codex'] });
     const chat = await TestChat.start(stage, mode);
     await chat.sessions.updateSessionModel(chat.id, 'gpt-5.3-codex');
     return chat;
