@@ -78,6 +78,8 @@ export class SessionManager {
    * sessions are those of the new list, and no workspace is watched until a window shows it.
    */
   async startOver(change: () => Promise<void>): Promise<void> {
+    // What no agent has begun to answer must not be sent later, perhaps from another account.
+    for (const { id } of this.#registry.all()) this.cancelProcessing(id);
     await this.cleanup();
     for (const { id } of this.#registry.all()) this.#registry.remove(id);
     try {
