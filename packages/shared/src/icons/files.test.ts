@@ -38,6 +38,15 @@ test.each([
   expect(readFileSync(join(folder, name), 'latin1')).toBe(content);
 });
 
+test('all who want an icon at the same moment share one download', async () => {
+  let count = 0;
+  const notice = () => void count++;
+  server.on('request', notice);
+  const files = await Promise.all([1, 2, 3].map(() => downloadIcon(folder, addressOf('<svg/>'))));
+  server.off('request', notice);
+  expect([new Set(files), count]).toEqual([new Set([join(folder, 'icon.svg')]), 1]);
+});
+
 test('another address brings another image in its place, but not in that of a picture of the user', async () => {
   const [first, second] = [addressOf('<svg/>'), addressOf('GIF89a')];
   const needs = (icon: string) => needsIconDownload(icon, findIconFile(folder));

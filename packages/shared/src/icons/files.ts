@@ -28,13 +28,20 @@ export function findIconFile(folder: string, baseName = 'icon'): string | undefi
   return ICON_EXTENSIONS.map((extension) => join(folder, baseName + extension)).find((file) => existsSync(file));
 }
 
-/** Puts the image in the place of the folder's icon. Answers the file, or null when that failed. */
-export async function downloadIcon(
-  folder: string,
-  url: string,
-  context = 'Icon',
-  baseName = 'icon',
-): Promise<string | null> {
+/** By place and address. Every agent watches its workspace, and all of them ask for a new icon at the same moment. */
+const downloads = new Map<string, Promise<string | null>>();
+
+/** Puts the image in the place of the folder's icon. Returns the file, or null when that failed. */
+export function downloadIcon(folder: string, url: string, context = 'Icon', baseName = 'icon'): Promise<string | null> {
+  const key = `${join(folder, baseName)} ${url}`;
+  const running = downloads.get(key);
+  if (running) return running;
+  const download = fetchIcon(folder, url, context, baseName).finally(() => downloads.delete(key));
+  downloads.set(key, download);
+  return download;
+}
+
+async function fetchIcon(folder: string, url: string, context: string, baseName: string): Promise<string | null> {
   debug(`[${context}] Downloading icon from:`, url);
   try {
     const response = await fetch(url, {
