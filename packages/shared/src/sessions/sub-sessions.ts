@@ -64,13 +64,13 @@ export async function updateSiblingOrder(workspaceRoot: string, orderedSessionId
 // A cascade takes the sub-sessions along. Each returns for how many sessions it was done.
 
 export async function archiveSessionCascade(workspaceRoot: string, sessionId: string): Promise<number> {
-  const family = [...getChildSessions(workspaceRoot, sessionId).map(({ id }) => id), sessionId];
+  const family = getFamilyIds(workspaceRoot, sessionId);
   await Promise.all(family.map((id) => archiveSession(workspaceRoot, id)));
   return family.length;
 }
 
 export async function deleteSessionCascade(workspaceRoot: string, sessionId: string): Promise<number> {
-  const family = [...getChildSessions(workspaceRoot, sessionId).map(({ id }) => id), sessionId];
+  const family = getFamilyIds(workspaceRoot, sessionId);
   return family.filter((id) => deleteSession(workspaceRoot, id)).length;
 }
 
@@ -85,6 +85,11 @@ export async function unarchiveSessionCascade(
     await unarchiveSession(workspaceRoot, id);
   }
   return archived.length + 1;
+}
+
+/** The sub-sessions come first. */
+function getFamilyIds(workspaceRoot: string, sessionId: string): string[] {
+  return [...getChildSessions(workspaceRoot, sessionId).map(({ id }) => id), sessionId];
 }
 
 function findSession(sessionId: string | undefined, sessions: SessionMetadata[]): SessionMetadata | undefined {
