@@ -37,7 +37,7 @@ export class CopilotRuntime implements Runtime {
   #effort: RuntimeMessage['effort'] | undefined;
   /** Of the latest turn: the runtime has taken its message. */
   #sent: Promise<unknown> = Promise.resolve();
-  #shellsTold = Promise.resolve();
+  #allTold = Promise.resolve();
   #isKilled = false;
 
   constructor(token: string, place: RuntimePlace) {
@@ -215,19 +215,20 @@ export class CopilotRuntime implements Runtime {
   #listen(tell: Tell, hear: (event: SessionEvent) => void): () => void {
     const adapter = new CopilotEventAdapter(this.#place.cwd);
     return this.#requireSession().on((event) => {
-      for (const told of adapter.adapt(event)) {
-        if (told.type === 'shell_backgrounded') this.#shellsTold = this.#tellShell(told, tell);
-        else tell(told);
-      }
+      // One after the other: a command's output must not overtake the word that it runs in the background.
+      for (const told of adapter.adapt(event))
+        this.#allTold = this.#allTold.then(async () => {
+          tell(told.type === 'shell_backgrounded' ? await this.#describeShell(told) : told);
+        });
       if (!event.agentId) hear(event);
     });
   }
 
   /** Of a detached command, the output is only in a file. Its number is not told: each session counts from 0. */
-  async #tellShell(event: Extract<AgentEvent, { type: 'shell_backgrounded' }>, tell: Tell): Promise<void> {
+  async #describeShell(event: Extract<AgentEvent, { type: 'shell_backgrounded' }>): Promise<AgentEvent> {
     const list = await this.#session?.rpc.tasks.list().catch(() => undefined);
     const shell = list?.tasks.find(({ id }) => id === event.shellId);
-    tell({ ...event, shellId: event.toolUseId, outputFile: shell?.type === 'shell' ? shell.logPath : undefined });
+    return { ...event, shellId: event.toolUseId, outputFile: shell?.type === 'shell' ? shell.logPath : undefined };
   }
 
   async #runTurn(tell: Tell, send: (session: CopilotSession) => Promise<unknown>): Promise<void> {
@@ -253,7 +254,7 @@ export class CopilotRuntime implements Runtime {
       await this.#whileAlive(async () => {
         await (this.#sent = send(this.#requireSession()));
         await end.promise;
-        await this.#shellsTold;
+        await this.#allTold;
       });
       if (failure) throw failure;
     } finally {
