@@ -60,7 +60,7 @@ const readLog = () => readFileSync(join(configDir(sample.home), 'logs/main.log')
 
 test('a link that meets the application starting arrives', async () => {
   await expect.poll(() => routeOf(page)).toBe('allSessions/session/notice');
-  expect(readLog().match(/\[DeepLink\] Handling/g)).toHaveLength(1);
+  expect(readLog().match(/Following a deep link/g)).toHaveLength(1);
 });
 
 test('an uncaught error is logged once, is reported without its secret, and ends nothing', async () => {

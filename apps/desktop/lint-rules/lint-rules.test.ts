@@ -77,6 +77,11 @@ const cases: Record<string, Case[]> = {
     ['packages/shared/src/a.ts', "import '@zorva-agent/core'; import '@config/paths.ts'"],
     ['packages/ui/src/a.tsx', "import '@/lib/platform'", "import '@/lib/platform'"],
   ],
+  'error eslint(no-console)': [
+    [main, 'console.warn(error)', 'console.warn'],
+    ['packages/shared/src/a.ts', 'console.error(error)', 'console.error'],
+    [page, 'console.error(error)'],
+  ],
   'error eslint(no-debugger)': [
     ['packages/core/src/a.ts', 'debugger', 'debugger'],
     [page, 'debugger'],

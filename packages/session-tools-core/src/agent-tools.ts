@@ -1,8 +1,10 @@
 import { checkInKeyResult, loadAllAgents, sendAgentMessage } from '@zorva-agent/shared/agents';
 import { defineTool, successResponse } from '@zorva-agent/shared/mcp';
-import { debug } from '@zorva-agent/shared/utils';
+import { createLogger } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { failure, type InProcessContext } from './context.ts';
+
+const log = createLogger('session-tools');
 
 // For the sessions of a workspace's standing agents.
 
@@ -45,7 +47,7 @@ The recipient agent will receive the message on their next scheduled or heartbea
         `Error: Message to "${toAgentSlug}" was blocked. Possible reasons: rate limit exceeded, reply chain too deep, or loop detected.`,
       );
     }
-    debug(`agent_message sent: ${agentSlug} -> ${toAgentSlug} (${type})`);
+    log.debug(`agent_message sent: ${agentSlug} -> ${toAgentSlug} (${type})`);
     return successResponse(`Message sent to ${toAgentSlug}: "${subject}" (id: ${message.id})`);
   },
 });
@@ -72,7 +74,7 @@ The updated progress will be reflected in your goals context on the next session
     if (!checkInKeyResult(workspaceId, agentSlug, objectiveId, keyResultId, value, note, sessionId)) {
       return failure('Error: Could not update goal. Objective or key result not found.');
     }
-    debug(`update_goal_progress: ${agentSlug} -> KR ${keyResultId} = ${value}`);
+    log.debug(`update_goal_progress: ${agentSlug} -> KR ${keyResultId} = ${value}`);
     return successResponse(`Goal progress updated: value set to ${value}${note ? ` (${note})` : ''}`);
   },
 });

@@ -1,8 +1,10 @@
 import { defineTool, successResponse } from '@zorva-agent/shared/mcp';
 import { createSkill, isValidSkillSlug } from '@zorva-agent/shared/skills';
-import { debug } from '@zorva-agent/shared/utils';
+import { createLogger } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { failure, type SessionToolContext } from './context.ts';
+
+const log = createLogger('session-tools');
 
 export const createSkillTool = defineTool({
   name: 'create_skill',
@@ -32,7 +34,7 @@ Good for a review checklist, the steps of a release, or the house style of a rep
     if (!skill) {
       return failure(`Error: Could not create skill "${slug}". It may already exist or the workspace path is invalid.`);
     }
-    debug(`create_skill succeeded: ${slug} at ${skill.path}`);
+    log.debug(`create_skill succeeded: ${slug} at ${skill.path}`);
     return successResponse(`Skill "${fields.name}" (${slug}) created successfully at ${skill.path}`);
   },
 });

@@ -4,10 +4,12 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { defineTool, successResponse } from '@zorva-agent/shared/mcp';
 import { getSessionDataPath } from '@zorva-agent/shared/sessions';
 import { loadTemplate, renderMustache, validateTemplateData } from '@zorva-agent/shared/templates';
-import { atomicWriteFileSync, debug, ensureFolder, firstFreeName, isEntryName } from '@zorva-agent/shared/utils';
+import { atomicWriteFileSync, createLogger, ensureFolder, firstFreeName, isEntryName } from '@zorva-agent/shared/utils';
 import { getWorkspaceSourcesPath } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { failure, type SessionToolContext } from './context.ts';
+
+const log = createLogger('session-tools');
 
 export const renderTemplate = defineTool({
   name: 'render_template',
@@ -48,7 +50,7 @@ Templates use Mustache syntax. The HTML is written into the session's data folde
     atomicWriteFileSync(path, html);
 
     const warnings = validateTemplateData(template.meta, data).map(({ message }) => `  - ${message}`);
-    debug(`render_template succeeded: ${path} (${warnings.length} warnings)`);
+    log.debug(`render_template succeeded: ${path} (${warnings.length} warnings)`);
     const advice =
       'The template was rendered but may have blank sections. Consider re-rendering with the missing fields.';
     return successResponse(

@@ -27,7 +27,7 @@ export function handleDeepLink(url: string, windows: WindowManager, fromPageId?:
 
   const { workspaceId, windowMode, ...navigation } = target;
   // Without the parameters: they are the text of a message.
-  mainLog.info('[DeepLink] Handling:', { ...target, actionParams: undefined });
+  mainLog.info('Following a deep link:', { ...target, actionParams: undefined });
   const { page } = windows.focusOrCreateWindow({ workspaceId, newWindow: windowMode, fromPageId });
   if (navigation.view || navigation.action) windows.sendToPage(page.id, IPC_CHANNELS.DEEP_LINK_NAVIGATE, navigation);
   return { success: true };

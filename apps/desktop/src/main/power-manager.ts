@@ -27,17 +27,15 @@ export class PowerManager {
     const shouldBlock = this.#activeSessionCount > 0 && this.#isWanted();
     if (shouldBlock === this.#isBlocking) return;
     this.#isBlocking = shouldBlock;
-    mainLog.info(`[power] ${shouldBlock ? 'Started' : 'Stopped'} power save blocker`);
-    this.#shell
-      .keepAwake(shouldBlock)
-      .catch((error: unknown) => mainLog.warn('[power] Failed to reach the desktop:', error));
+    mainLog.info(`${shouldBlock ? 'Started' : 'Stopped'} power save blocker`);
+    this.#shell.keepAwake(shouldBlock).catch((error: unknown) => mainLog.warn('Failed to reach the desktop:', error));
   }
 
   #isWanted(): boolean {
     try {
       return getKeepAwakeWhileRunning();
     } catch (error) {
-      mainLog.warn('[power] Failed to read the setting, the display stays as it is:', error);
+      mainLog.warn('Failed to read the setting, the display stays as it is:', error);
       return this.#isBlocking;
     }
   }

@@ -1,9 +1,12 @@
+import { createLogger } from '@zorva-agent/shared/utils';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { ensureConfigDir, ensurePresetThemes, ensureUsableConfig } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
 import { initializeReleaseNotes } from '@zorva-agent/shared/release-notes';
 import type { MessageBox } from '@zorva-agent/shell';
+
+const log = createLogger('main');
 
 /**
  * Puts the built-in files where the user and the agents find them, and makes sure that there is a configuration with a
@@ -24,7 +27,7 @@ export function prepareFiles(programFolder: string): MessageBox | null {
           `元のファイルはここに残してあります。\n${keptFile}`,
         );
   } catch (error) {
-    console.error('Failed to prepare the configuration:', error);
+    log.error('Failed to prepare the configuration:', error);
     return notice(
       '設定ファイルを読み書きできません。',
       `原因を取り除いてから、もう一度起動してください。\n${reasonOf(error)}`,

@@ -32,9 +32,9 @@ export function saveWindowState(state: WindowState): void {
   try {
     mkdirSync(dirname(WINDOW_STATE_FILE), { recursive: true, mode: 0o700 });
     atomicWriteFileSync(WINDOW_STATE_FILE, JSON.stringify(state, null, 2));
-    mainLog.info('[WindowState] Saved window state:', state.windows.length, 'windows');
+    mainLog.info('Saved window state:', state.windows.length, 'windows');
   } catch (error) {
-    mainLog.error('[WindowState] Failed to save window state:', error);
+    mainLog.error('Failed to save window state:', error);
   }
 }
 
@@ -44,14 +44,14 @@ export function loadWindowState(): WindowState | null {
   try {
     const { data } = fileSchema.safeParse(readJsonFileSync(WINDOW_STATE_FILE));
     if (!data) {
-      mainLog.warn('[WindowState] Invalid window state file, ignoring');
+      mainLog.warn('Invalid window state file, ignoring');
       return null;
     }
     const windows = data.windows.flatMap((record) => savedWindowSchema.safeParse(record).data ?? []);
-    mainLog.info('[WindowState] Loaded window state:', windows.length, 'windows');
+    mainLog.info('Loaded window state:', windows.length, 'windows');
     return { ...data, windows };
   } catch (error) {
-    mainLog.error('[WindowState] Failed to load window state:', error);
+    mainLog.error('Failed to load window state:', error);
     return null;
   }
 }

@@ -14,10 +14,12 @@ import {
   validateSource,
 } from '@zorva-agent/shared/sources';
 import { formatBytes } from '@zorva-agent/shared/source-servers/api';
-import { debug, isEntryName, isFolder } from '@zorva-agent/shared/utils';
+import { createLogger, isEntryName, isFolder } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { testConnection, type ConnectionTest } from './connection-test.ts';
 import { nameWayIn, type SourceToolContext } from './sign-in-request.ts';
+
+const log = createLogger('session-tools');
 
 export const sourceTestTool = defineTool({
   name: 'source_test',
@@ -126,7 +128,7 @@ function record(tested: LoadedSource, { outcome }: ConnectionTest, lacksSignIn: 
     saveSourceConfig(root, { ...config, ...(!lacksSignIn && outcome), lastTestedAt: Date.now() });
     return true;
   } catch (error) {
-    debug(`[source_test] Cannot note the outcome for ${config.slug}:`, error);
+    log.debug(`Cannot note the outcome for ${config.slug}:`, error);
     return false;
   }
 }

@@ -6,8 +6,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { childEnvironment } from '@zorva-agent/shared/mcp';
-import { debug, endProcessesWith } from '@zorva-agent/shared/utils';
+import { createLogger, endProcessesWith } from '@zorva-agent/shared/utils';
 import { confinedNodeArguments } from './confined-node.ts';
+
+const log = createLogger('session-tools');
 
 export const TRANSFORM_DATA_TIMEOUT_MS = 30_000;
 /** Of each stream. */
@@ -55,7 +57,7 @@ export async function runScript(script: Script, signal: AbortSignal): Promise<Sc
     const env = childEnvironment({ ZORVA_SCRIPT_ID: randomUUID() });
     return await runProgram({ command: language, args: [file], env }, script, signal);
   } finally {
-    await rm(folder, { recursive: true, force: true }).catch((error: unknown) => debug(`Left ${folder}:`, error));
+    await rm(folder, { recursive: true, force: true }).catch((error: unknown) => log.debug(`Left ${folder}:`, error));
   }
 }
 

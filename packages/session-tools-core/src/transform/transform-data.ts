@@ -3,11 +3,13 @@ import { dirname, resolve, sep } from 'node:path';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { defineTool, successResponse, type ToolAnswer } from '@zorva-agent/shared/mcp';
 import { getSessionDataPath, getSessionPath } from '@zorva-agent/shared/sessions';
-import { cutText, debug, ensureFolder } from '@zorva-agent/shared/utils';
+import { createLogger, cutText, ensureFolder } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { failure, type SessionToolContext } from '../context.ts';
 import { SCRIPT_MODULES } from './confined-node.ts';
 import { runScript, type ScriptEnd } from './run-script.ts';
+
+const log = createLogger('session-tools');
 
 export const transformData = defineTool({
   name: 'transform_data',
@@ -64,7 +66,7 @@ Use it for 20 rows or more, and for HTML that has to be extracted or decoded. Th
     if (!version || version === earlier) {
       return failure(`Script completed but output file was not created: ${outputFile}\n\nStdout: ${stdout}`);
     }
-    debug(`transform_data succeeded: ${outputPath}`);
+    log.debug(`transform_data succeeded: ${outputPath}`);
     return successResponse(
       [
         `Output written to: ${outputPath}`,
@@ -100,6 +102,6 @@ function versionOf(path: string): string | null {
 
 function scriptFailure({ status, stdout, stderr }: ScriptEnd): ToolAnswer {
   const output = stderr || stdout || 'Script exited with non-zero code';
-  debug(`transform_data failed (exit code ${status}): ${cutText(output, 200)}`);
+  log.debug(`transform_data failed (exit code ${status}): ${cutText(output, 200)}`);
   return failure(`Script failed (exit code ${status}):\n${cutText(output, 2000)}`);
 }

@@ -1,6 +1,8 @@
 import type { PermissionMode } from '@zorva-agent/core';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { nextPermissionMode, PERMISSION_MODE_CONFIG } from '../permissions/modes.ts';
+
+const log = createLogger('agent');
 
 // The mode of each session that has an agent. All agents of one session share it.
 
@@ -20,7 +22,7 @@ export function getPermissionMode(sessionId: string): PermissionMode {
 export function setPermissionMode(sessionId: string, mode: PermissionMode): void {
   const session = openSession(sessionId);
   session.mode = mode;
-  debug(`[Mode] Set permission mode to ${mode} for session ${sessionId}`);
+  log.debug(`Set permission mode to ${mode} for session ${sessionId}`);
   for (const tell of session.listeners) tell(mode);
 }
 

@@ -4,8 +4,10 @@ import { join } from 'node:path';
 import type { CheckIn, KeyResult, Objective, ObjectiveStatus } from '@zorva-agent/core';
 import * as z from 'zod';
 import { asFact } from '../prompts/index.ts';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { getAgentFolder, invalidSlugError, writeAgentFile } from './storage.ts';
+
+const log = createLogger('agents');
 
 export interface Goals {
   objectives: Objective[];
@@ -196,7 +198,7 @@ function readGoals(file: string | null): Goals | null {
   try {
     return goalsShape.parse(JSON.parse(readFileSync(file, 'utf8')));
   } catch (error) {
-    debug('agents', `Failed to load ${file}:`, error);
+    log.debug(`Failed to load ${file}:`, error);
     return null;
   }
 }

@@ -1,7 +1,10 @@
+import { createLogger } from '../utils/index.ts';
 import type { AgentDefinition, HeartbeatConfig, PendingPrompt } from '@zorva-agent/core';
 import { waitInSteps } from '../scheduler/index.ts';
 import { toAgentPrompt } from './scheduler-bridge.ts';
 import { loadAgent, loadAllAgents } from './storage.ts';
+
+const log = createLogger('agents');
 
 type OnHeartbeat = (prompts: PendingPrompt[]) => unknown;
 
@@ -47,7 +50,7 @@ export class HeartbeatController {
     const cancel = waitInSteps(intervalMinutes * 60_000, () => {
       this.#startAgentHeartbeat(slug, intervalMinutes);
       this.#beat(slug).catch((error: unknown) => {
-        console.error(`[HeartbeatController] Failed to execute heartbeat for agent ${slug}:`, error);
+        log.error(`Failed to execute heartbeat for agent ${slug}:`, error);
       });
     });
     this.#timers.set(slug, { intervalMinutes, cancel });

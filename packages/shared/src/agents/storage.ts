@@ -3,9 +3,11 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { AgentDefinition, AgentSummary, CreateAgentOptions, UpdateAgentOptions } from '@zorva-agent/core';
 import { CONFIG_DIR } from '../directories/index.ts';
-import { debug, isEntryName, isFolder, tryListFolders, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, isEntryName, isFolder, tryListFolders, writeJsonFileSync } from '../utils/index.ts';
 import { isRecord } from '../validation/index.ts';
 import { toAgent } from './agent-file.ts';
+
+const log = createLogger('agents');
 
 /** Not in the workspace's folder: what runs by itself does not come along with a folder that somebody has shared. */
 export function getAgentsDir(workspaceId: string): string {
@@ -60,7 +62,7 @@ export function createAgent(workspaceId: string, options: CreateAgentOptions): A
     updatedAt: now,
   };
   writeAgentFile(file, agent);
-  debug('agents', `Created agent: ${name} (${slug})`);
+  log.debug(`Created agent: ${name} (${slug})`);
   return agent;
 }
 
@@ -98,7 +100,7 @@ export function updateAgent(workspaceId: string, slug: string, updates: UpdateAg
   const content = Object.fromEntries(fields.filter(([, value]) => value !== null));
   writeAgentFile(stored.file, content);
   const agent = toAgent(content, slug);
-  debug('agents', `Updated agent: ${agent.name} (${slug})`);
+  log.debug(`Updated agent: ${agent.name} (${slug})`);
   return agent;
 }
 
@@ -108,10 +110,10 @@ export function deleteAgent(workspaceId: string, slug: string): boolean {
   if (!folder || !isFolder(folder)) return false;
   try {
     rmSync(folder, { recursive: true });
-    debug('agents', `Deleted agent: ${slug}`);
+    log.debug(`Deleted agent: ${slug}`);
     return true;
   } catch (error) {
-    debug('agents', `Failed to delete agent ${slug}:`, error);
+    log.debug(`Failed to delete agent ${slug}:`, error);
     return false;
   }
 }
@@ -129,7 +131,7 @@ function readStored(workspaceId: string, slug: string) {
     const content: unknown = JSON.parse(readFileSync(file, 'utf8'));
     return isRecord(content) ? { file, content } : null;
   } catch (error) {
-    debug('agents', `Failed to load agent ${slug}:`, error);
+    log.debug(`Failed to load agent ${slug}:`, error);
     return null;
   }
 }

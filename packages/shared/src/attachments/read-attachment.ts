@@ -1,9 +1,11 @@
 import { closeSync, openSync, readFileSync, readSync, statSync, type Stats } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import type { FileAttachment } from '@zorva-agent/core';
-import { debug, paths } from '../utils/index.ts';
+import { createLogger, paths } from '../utils/index.ts';
 import { MAX_FILE_SIZE } from './file-limit.ts';
 import { getFileType, getMimeType } from './file-types.ts';
+
+const log = createLogger('attachments');
 
 const KIB = 1024;
 const MIB = KIB * KIB;
@@ -27,7 +29,7 @@ export function readFileAttachment(path: string): FileAttachment | null {
       ? { ...attachment, text: readText(absolutePath, file.size) }
       : { ...attachment, base64: readFileSync(absolutePath, 'base64') };
   } catch (error) {
-    debug('[attachments] Cannot read file:', absolutePath, error);
+    log.debug('Cannot read file:', absolutePath, error);
     return null;
   }
 }

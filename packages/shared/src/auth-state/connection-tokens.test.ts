@@ -7,6 +7,7 @@ import { exchangeClaudeCode, setUrlOpener, startClaudeOAuth } from '../auth/inde
 import { TestProvider, type ProviderAnswer } from '../auth/test-provider.ts';
 import { CredentialManager, getCredentialManager } from '../credentials/index.ts';
 import { getValidClaudeOAuthToken, replaceRefusedOAuthToken, storeOAuthTokens } from './index.ts';
+import { recordLog } from '../utils/test-log.ts';
 
 const CODE_PAGE = '/oauth/code/callback';
 const TOKEN_PATH = '/v1/oauth/token';
@@ -175,7 +176,7 @@ test.each<[string, () => unknown]>([
 
 test('a renewed token that cannot be stored is used all the same, and stored as soon as possible', async () => {
   await signIn('claude-max');
-  const report = vi.spyOn(console, 'error').mockReturnValue();
+  const report = recordLog('error');
   const lock = (flag: string) => execFileSync('chattr', [flag, join(homedir(), '.zorva-agent/credentials.enc')]);
   lock('+i');
   const tokens = await tokenOf('claude-max')
@@ -183,7 +184,7 @@ test('a renewed token that cannot be stored is used all the same, and stored as 
     .finally(() => lock('-i'));
   expect(tokens[0]).toMatch(/^access-/);
   expect(tokens[1]).toBe(tokens[0]);
-  expect(report).toHaveBeenCalledTimes(2);
+  expect(report).toHaveLength(2);
 
   expect(await tokenOf('claude-max')).toBe(tokens[0]);
   expect(refreshes()).toHaveLength(1);

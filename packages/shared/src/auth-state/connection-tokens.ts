@@ -3,7 +3,9 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshChatGptTokens, refreshClaudeToken } from '../auth/index.ts';
 import { providerTypeToAgentProvider } from '../config/index.ts';
 import { getCredentialManager, type LlmOAuthCredentials } from '../credentials/index.ts';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
+
+const log = createLogger('auth');
 
 // The tokens of the connections that a person signs in to.
 
@@ -92,7 +94,7 @@ async function findValidToken(
   if (!isRefused && !isTokenExpired(credential)) return { accessToken: credential.value };
   const { refreshToken } = credential;
   if (!refreshToken) {
-    debug('[auth] No refresh token available, cannot refresh expired token');
+    log.debug('No refresh token available, cannot refresh expired token');
     return { accessToken: null };
   }
   const running = renewals.get(refreshToken);
@@ -113,7 +115,7 @@ async function performTokenRefresh(
   try {
     renewed = await renew(subscription, credential, refreshToken);
   } catch (error) {
-    debug(`[auth] Failed to refresh ${subscription.name} OAuth token:`, reasonOf(error));
+    log.debug(`Failed to refresh ${subscription.name} OAuth token:`, reasonOf(error));
     return { accessToken: await readToken(subscription, connectionSlug) };
   }
 
@@ -123,7 +125,7 @@ async function performTokenRefresh(
     // Meanwhile the person has signed in anew, or out.
     if (!isCurrent) return { accessToken: await readToken(subscription, connectionSlug) };
   } catch (error) {
-    console.error(`[auth] Failed to store the refreshed ${subscription.name} OAuth token:`, error);
+    log.error(`Failed to store the refreshed ${subscription.name} OAuth token:`, error);
     unstored.set(refreshToken, renewed);
   }
 
@@ -143,14 +145,14 @@ async function renew(
   if (kept && !isTokenExpired(kept)) return kept;
   const tokens = await subscription.refresh(kept?.refreshToken ?? refreshToken);
   if (!tokens) {
-    debug('[auth] Token refresh failed - credentials will be cleared');
+    log.debug('Token refresh failed - credentials will be cleared');
     // Another instance of the application may have used up the refresh token a moment ago. It finds the place of its
     // new one by it.
     return { value: '', refreshToken };
   }
   const { accessToken: value, refreshToken: next, expiresAt, idToken } = tokens;
   const end = expiresAt ? new Date(expiresAt).toJSON() : 'never';
-  debug(`[auth] Successfully refreshed ${subscription.name} OAuth token (expires: ${end})`);
+  log.debug(`Successfully refreshed ${subscription.name} OAuth token (expires: ${end})`);
   return { ...credential, value, refreshToken: next, expiresAt, ...(idToken && { idToken }), source: 'native' };
 }
 

@@ -319,7 +319,6 @@ describe('refreshing', () => {
 
   test('gives the new token also when it cannot be stored', async () => {
     const source = await signIn('google');
-    const report = vi.spyOn(console, 'error').mockReturnValue();
     const lock = (flag: string) => execFileSync('chattr', [flag, join(homedir(), '.zorva-agent/credentials.enc')]);
     provider.answers.set('/google/token', () => {
       lock('+i');
@@ -327,7 +326,7 @@ describe('refreshing', () => {
     });
     const token = await manager.refresh(source).finally(() => lock('-i'));
     expect(token).toBe('new');
-    expect(report).toHaveBeenCalledOnce();
+    expect(logged.filter((text) => text.startsWith('Failed to store the new token'))).toHaveLength(1);
   });
 
   test('asks for a new sign-in when nobody knows the client of an MCP server', async () => {

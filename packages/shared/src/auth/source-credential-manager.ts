@@ -15,12 +15,14 @@ import {
   saveSourceConfig,
   signInOf,
 } from '../sources/index.ts';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { toApiCredential, type ApiCredential } from './api-credential.ts';
 import type { OAuthFlowCallbacks } from './oauth.ts';
 import { ProviderError, type TokenAnswer } from './provider-request.ts';
 import { refreshSourceTokens, signInToSource } from './source-sign-in.ts';
 import type { OAuthSessionContext } from './types.ts';
+
+const log = createLogger('auth');
 
 export interface SourceSignInResult {
   success: boolean;
@@ -41,8 +43,8 @@ interface SourceCredential extends StoredCredential {
 const REFRESH_MARGIN_MS = 5 * 60_000;
 
 const logged: OAuthFlowCallbacks = {
-  onStatus: (message) => debug(`[SourceCredentialManager] ${message}`),
-  onError: (message) => debug(`[SourceCredentialManager] Error: ${message}`),
+  onStatus: (message) => log.debug(message),
+  onError: (message) => log.debug(`Error: ${message}`),
 };
 
 let manager: SourceCredentialManager | undefined;
@@ -150,7 +152,7 @@ export class SourceCredentialManager {
         connectionError: message,
       });
     } catch (error) {
-      debug(`[SourceCredentialManager] Failed to mark ${slug} as needing re-auth:`, error);
+      log.debug(`Failed to mark ${slug} as needing re-auth:`, error);
     }
   }
 
@@ -183,7 +185,7 @@ export class SourceCredentialManager {
       tokens = await refreshSourceTokens(config, credential);
     } catch (error) {
       const reason = `Token refresh failed: ${reasonOf(error)}`;
-      debug(`[SourceCredentialManager] ${config.slug}: ${reason}`);
+      log.debug(`${config.slug}: ${reason}`);
       if (needsNewSignIn(error) && (await credentials.get(id))?.refreshToken === refreshToken) {
         this.markSourceNeedsReauth(source, reason);
         return null;
@@ -197,7 +199,7 @@ export class SourceCredentialManager {
     try {
       await credentials.replace(id, refreshToken, { ...credential, value, refreshToken: next, expiresAt });
     } catch (error) {
-      console.error(`[SourceCredentialManager] Failed to store the new token of ${config.slug}:`, error);
+      log.error(`Failed to store the new token of ${config.slug}:`, error);
     }
     return value;
   }

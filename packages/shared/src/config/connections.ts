@@ -1,9 +1,12 @@
+import { createLogger } from '../utils/index.ts';
 import { existsSync } from 'node:fs';
 import type { ConnectionModel, LlmConnection, StoredConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { getCredentialManager } from '../credentials/index.ts';
 import { loadUndamagedConfig, saveConfig } from './stored-config.ts';
 import { changeWorkspaceDefaults } from './workspace-defaults.ts';
+
+const log = createLogger('config');
 
 // The connections in the global configuration file. Their secrets are in the credential store.
 
@@ -82,7 +85,7 @@ export function deleteLlmConnection(slug: string): boolean {
   getCredentialManager()
     .deleteLlmCredentials(slug)
     .catch((error: unknown) => {
-      console.error(`[storage] Failed to delete the credentials of connection '${slug}':`, error);
+      log.error(`Failed to delete the credentials of connection '${slug}':`, error);
     });
   return true;
 }

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
 import { CONFIG_DIR, DEFAULT_WORKSPACES_DIR, setBundledAssetsRoot } from '../directories/index.ts';
 import { createWorkspaceAtPath } from '../workspaces/index.ts';
@@ -35,7 +35,6 @@ test('the first start makes a workspace, the next one changes nothing', () => {
 test.each(['', '{"workspaces": [', '{"llmConnections": []}'])(
   'a start with the damaged file "%s" keeps it and finds the workspaces again',
   (damaged) => {
-    vi.spyOn(console, 'error').mockImplementation(() => {});
     createWorkspaceAtPath(join(DEFAULT_WORKSPACES_DIR, 'old'), 'Old');
     writeFileSync(getConfigPath(), damaged);
     const keptFile = ensureUsableConfig();

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
 import { setBundledAssetsRoot } from '../directories/index.ts';
 import { createWorkspaceAtPath, loadWorkspaceConfig } from '../workspaces/index.ts';
@@ -12,6 +12,7 @@ import {
   migrateOrphanedDefaultConnections,
 } from './migrations.ts';
 import { getConfigPath } from './stored-config.ts';
+import { recordLog } from '../utils/test-log.ts';
 
 beforeAll(() => {
   setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
@@ -66,11 +67,10 @@ test.each([
 });
 
 test('an OpenAI key without an endpoint makes no connection', () => {
-  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const warn = recordLog('warn');
   write({ authType: 'codex_api_key' });
   expect(start()).toEqual({ workspaces: [], activeWorkspaceId: null, activeSessionId: null, llmConnections: [] });
-  expect(warn).toHaveBeenCalledWith(expect.stringContaining('providerType=openai_compat, authType=api_key'));
-  warn.mockRestore();
+  expect(warn).toEqual([[expect.stringContaining('providerType=openai_compat, authType=api_key')]]);
 });
 
 test('connections get what they lack', () => {

@@ -1,7 +1,7 @@
 import type { LlmConnection, StoredConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { getCredentialManager } from '../credentials/index.ts';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
 import {
   createBuiltInConnection,
   getDefaultModelForConnection,
@@ -13,6 +13,8 @@ import { ensureDefaultLlmConnection, getLlmConnection, getOfferedModels } from '
 import { getModelProvider, isCodexModel } from './models.ts';
 import { loadStoredConfig, saveConfig } from './stored-config.ts';
 import { changeWorkspaceDefaults } from './workspace-defaults.ts';
+
+const log = createLogger('config');
 
 // Run at every start, in this order. They bring what older versions wrote to the present form; what has it stays.
 
@@ -74,14 +76,14 @@ export async function migrateLegacyCredentials(): Promise<void> {
   if (claude && getLlmConnection('claude-max') && !(await credentials.getLlmOAuth('claude-max'))) {
     const { accessToken, refreshToken, expiresAt } = claude;
     await credentials.setLlmOAuth('claude-max', { accessToken, refreshToken, expiresAt });
-    debug('[storage] Migrated legacy Claude OAuth to llm_oauth::claude-max');
+    log.debug('Migrated legacy Claude OAuth to llm_oauth::claude-max');
     await deleteGlobalCredential('claude_oauth');
   }
 
   const apiKey = await credentials.getApiKey();
   if (apiKey && getLlmConnection('anthropic-api') && !(await credentials.getLlmApiKey('anthropic-api'))) {
     await credentials.setLlmApiKey('anthropic-api', apiKey);
-    debug('[storage] Migrated legacy Anthropic API key to llm_api_key::anthropic-api');
+    log.debug('Migrated legacy Anthropic API key to llm_api_key::anthropic-api');
     await deleteGlobalCredential('anthropic_api_key');
   }
 }
@@ -89,9 +91,9 @@ export async function migrateLegacyCredentials(): Promise<void> {
 async function deleteGlobalCredential(type: 'claude_oauth' | 'anthropic_api_key'): Promise<void> {
   try {
     await getCredentialManager().delete({ type });
-    debug(`[storage] Deleted legacy ${type}::global credential`);
+    log.debug(`Deleted legacy ${type}::global credential`);
   } catch (error) {
-    debug(`[storage] Failed to delete legacy ${type}::global:`, error);
+    log.debug(`Failed to delete legacy ${type}::global:`, error);
   }
 }
 
@@ -106,8 +108,8 @@ const TEMPLATE_SLUGS = new Map([
 /** The connection that the older settings describe, if they describe one. */
 function makeConnections({ authType, anthropicBaseUrl, customModel }: OlderSettings): LlmConnection[] {
   if (authType === 'codex_api_key' && !anthropicBaseUrl) {
-    console.warn(
-      '[config] Legacy migration created invalid provider/auth combination: providerType=openai_compat, ' +
+    log.warn(
+      'Legacy migration created invalid provider/auth combination: providerType=openai_compat, ' +
         'authType=api_key (slug: codex-api). Skipping migration for this connection.',
     );
     return [];

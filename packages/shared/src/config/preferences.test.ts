@@ -30,7 +30,6 @@ test('a change replaces the given parts, and keeps what a person wrote beside th
 });
 
 test('a damaged file counts as empty, and is kept when a new one is written', () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   write('{"notes": "long and ');
   expect(loadPreferences()).toEqual({});
   updatePreferences({ name: 'Aki' });

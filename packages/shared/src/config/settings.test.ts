@@ -1,8 +1,9 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { setBundledAssetsRoot } from '../directories/index.ts';
 import * as settings from './settings.ts';
 import { getConfigPath, saveConfig } from './stored-config.ts';
+import { recordLog } from '../utils/test-log.ts';
 
 beforeAll(() => setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname));
 
@@ -25,11 +26,11 @@ test('a setting has its default until the user chooses', () => {
 
 test('without a configuration, a setter fails and writes none', () => {
   rmSync(getConfigPath());
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const warn = recordLog('warn');
   expect(() => settings.setSpellCheck(true)).toThrow('Cannot read the configuration');
   settings.clearDismissedUpdateVersion();
   expect(settings.setGitBashPath('/bash')).toBe(false);
-  expect(warn).toHaveBeenCalledWith('[storage] Failed to persist Git Bash path: config could not be loaded');
+  expect(warn).toEqual([['Failed to persist Git Bash path: config could not be loaded']]);
   expect(settings.getSpellCheck()).toBe(false);
 });
 

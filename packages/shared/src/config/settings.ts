@@ -1,6 +1,9 @@
+import { createLogger } from '../utils/index.ts';
 import type { StoredConfig } from '@zorva-agent/core';
 import { loadConfigDefaults, type ConfigDefaults } from '../defaults/index.ts';
 import { getConfigPath, loadStoredConfig, loadUndamagedConfig, saveConfig } from './stored-config.ts';
+
+const log = createLogger('config');
 
 // The application's settings. A getter answers the default as long as the user has chosen nothing, and fails when
 // the configuration is damaged: the default would pass for the user's choice. A setter fails when the configuration
@@ -25,7 +28,7 @@ export function getGitBashPath(): string | undefined {
 
 export function setGitBashPath(path: string): boolean {
   const isSaved = update((config) => (config.gitBashPath = path));
-  if (!isSaved) console.warn('[storage] Failed to persist Git Bash path: config could not be loaded');
+  if (!isSaved) log.warn('Failed to persist Git Bash path: config could not be loaded');
   return isSaved;
 }
 

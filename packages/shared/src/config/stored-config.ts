@@ -3,10 +3,12 @@ import { basename, dirname, join } from 'node:path';
 import type { LlmConnection, StoredConfig, Workspace } from '@zorva-agent/core';
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
-import { debug, expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
 import { listOf, optional, thinkingLevel } from '../validation/index.ts';
 import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
+
+const log = createLogger('config');
 
 // Every operation reads the file and writes it whole, with no wait in between: nothing is remembered, and no change
 // gets lost. What waits for something reads again afterwards.
@@ -111,6 +113,6 @@ function restoreFolder({ rootPath, name }: Workspace): void {
   try {
     createWorkspaceAtPath(rootPath, name);
   } catch (error) {
-    debug(`[storage] Failed to make the workspace folder again: ${rootPath}`, error);
+    log.debug(`Failed to make the workspace folder again: ${rootPath}`, error);
   }
 }

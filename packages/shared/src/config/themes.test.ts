@@ -10,8 +10,6 @@ const themes = getAppThemesDir();
 let application: string;
 
 beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   mkdirSync(themes, { recursive: true });
   application = mkdtempSync(join(tmpdir(), 'application-'));
   mkdirSync(join(application, 'resources/themes'), { recursive: true });

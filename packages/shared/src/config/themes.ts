@@ -5,9 +5,17 @@ import { pathStartsWith } from '@zorva-agent/core/utils';
 import { getMimeType } from '../attachments/index.ts';
 import { addMissingAssets } from '../directories/bundled-files.ts';
 import { CONFIG_DIR, getBundledAssetsDir } from '../directories/index.ts';
-import { atomicWriteFileSync, debug, keepDamagedFile, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import {
+  atomicWriteFileSync,
+  createLogger,
+  keepDamagedFile,
+  readJsonFileSync,
+  writeJsonFileSync,
+} from '../utils/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 import { isValidThemeFile, themeFileSchema } from './theme-files.ts';
+
+const log = createLogger('config');
 
 const getAppThemePath = () => join(CONFIG_DIR, 'theme.json');
 
@@ -57,7 +65,7 @@ export function ensurePresetThemes(): void {
     }
     addMissingAssets('themes', getAppThemesDir());
   } catch (error) {
-    debug('[themes] Could not install the built-in themes:', error);
+    log.debug('Could not install the built-in themes:', error);
   }
 }
 
@@ -71,7 +79,7 @@ export function resetPresetTheme(themeId: string): boolean {
     atomicWriteFileSync(join(getAppThemesDir(), name), readFileSync(join(bundled, name)));
     return true;
   } catch (error) {
-    debug(`[themes] Could not reset ${themeId}:`, error);
+    log.debug(`Could not reset ${themeId}:`, error);
     return false;
   }
 }
@@ -86,14 +94,14 @@ export function resolveThemeBackgroundImage(theme: ThemeFile, themePath: string)
   const folder = dirname(themePath);
   const file = resolve(folder, backgroundImage);
   if (!existsSync(file)) {
-    console.warn(`Theme background image not found: ${file}`);
+    log.warn(`Theme background image not found: ${file}`);
     return theme;
   }
   try {
     if (!pathStartsWith(realpathSync(file), realpathSync(folder))) throw new Error("Outside the theme's folder");
     return { ...theme, backgroundImage: `data:${getMimeType(file)};base64,${readFileSync(file, 'base64')}` };
   } catch (error) {
-    console.error(`Failed to read theme background image: ${file}`, error);
+    log.error(`Failed to read theme background image: ${file}`, error);
     return theme;
   }
 }

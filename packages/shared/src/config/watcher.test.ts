@@ -17,6 +17,7 @@ import { saveConfig } from './stored-config.ts';
 import { ensurePresetThemes } from './themes.ts';
 import type { ConfigWatcherCallbacks } from './watcher-callbacks.ts';
 import { createConfigWatcher, type ConfigWatcher } from './watcher.ts';
+import { recordLog } from '../utils/test-log.ts';
 
 let workspace: string;
 let watcher: ConfigWatcher;
@@ -170,8 +171,7 @@ test('an icon is fetched and told of, and a callback that fails harms nobody', a
   const icons = createServer((_, response) => response.setHeader('content-type', 'image/svg+xml').end('<svg/>'));
   await once(icons.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void icons.close());
-  const logged = vi.spyOn(console, 'error').mockReturnValue();
-  onTestFinished(() => logged.mockRestore());
+  const logged = recordLog('error');
   const onSkillChange = vi.fn<(slug: string, skill: LoadedSkill | null) => void>((_, skill) => {
     if (skill?.iconPath) throw new Error('No window');
   });
@@ -187,7 +187,7 @@ test('an icon is fetched and told of, and a callback that fails harms nobody', a
   const iconPath = join(workspace, 'skills/tidy/icon.svg');
   await expect.poll(() => onSkillChange).toHaveBeenCalledWith('tidy', expect.objectContaining({ iconPath }));
   await sleep(150);
-  expect(logged.mock.calls.length).toBe(onSkillChange.mock.results.filter(({ type }) => type === 'throw').length);
+  expect(logged.length).toBe(onSkillChange.mock.results.filter(({ type }) => type === 'throw').length);
 });
 
 test('after its end a watcher reports nothing, while another one of the same folder goes on', async () => {

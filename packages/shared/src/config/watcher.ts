@@ -20,7 +20,7 @@ import {
   validateSource,
 } from '../sources/index.ts';
 import { downloadStatusIcon, loadStatusConfig, statusNeedsIconDownload } from '../statuses/index.ts';
-import { debug, ensureFolder, listFolders, perf, tryListFolders } from '../utils/index.ts';
+import { createLogger, ensureFolder, listFolders, perf, tryListFolders } from '../utils/index.ts';
 import type { ValidationResult } from '../validation/index.ts';
 import {
   getWorkspacePath,
@@ -42,6 +42,8 @@ import {
   type WatchedFile,
 } from './watched-files.ts';
 import type { ConfigWatcherCallbacks } from './watcher-callbacks.ts';
+
+const log = createLogger('config');
 
 /** Who edits a file saves it in several steps, and a streaming answer rewrites its session again and again. */
 const DEBOUNCE_MS = 100;
@@ -83,7 +85,7 @@ export class ConfigWatcher {
       for (const folder of [this.workspaceDir, sourcesDir, skillsDir]) ensureFolder(folder);
     } catch (error) {
       // Its drive is read-only or not there. What comes later is found all the same.
-      debug('[ConfigWatcher] Cannot complete the workspace:', error);
+      log.debug('Cannot complete the workspace:', error);
     }
     this.#isRunning = true;
     span.mark('ensureDir');
@@ -126,11 +128,11 @@ export class ConfigWatcher {
     clearTimeout(this.#timers.get(key));
     const report = () => {
       this.#timers.delete(key);
-      debug('[ConfigWatcher] Changed:', key);
+      log.debug('Changed:', key);
       try {
         this.#report(file);
       } catch (error) {
-        console.error(`[ConfigWatcher] Failed to report a change of ${key}:`, error);
+        log.error(`Failed to report a change of ${key}:`, error);
       }
     };
     this.#timers.set(key, setTimeout(report, DEBOUNCE_MS));
@@ -313,7 +315,7 @@ export class ConfigWatcher {
       }
       tellList(existsSync(folder));
     } catch (error) {
-      debug(`[ConfigWatcher] Config file error: ${name}/ -`, error);
+      log.debug(`Config file error: ${name}/ -`, error);
       this.#callbacks.onError?.(`${name}/`, error instanceof Error ? error : new Error(String(error)));
     }
   }
@@ -321,9 +323,7 @@ export class ConfigWatcher {
   #isValid(file: string, result: ValidationResult): boolean {
     if (result.valid) return true;
     // Only the places: a parser's message quotes the file, which may hold keys.
-    debug(
-      `[ConfigWatcher] Config validation error: ${file} - ${result.errors.map(({ path }) => path || 'file').join(', ')}`,
-    );
+    log.debug(`Config validation error: ${file} - ${result.errors.map(({ path }) => path || 'file').join(', ')}`);
     this.#callbacks.onValidationError?.(file, result);
     return false;
   }
@@ -334,7 +334,7 @@ export class ConfigWatcher {
       .then((path) => {
         if (path && this.#isRunning) tell();
       })
-      .catch((error: unknown) => console.error('[ConfigWatcher] Failed to report an icon:', error));
+      .catch((error: unknown) => log.error('Failed to report an icon:', error));
   }
 }
 

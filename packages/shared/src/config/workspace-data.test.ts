@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   clearWorkspaceConversation,
   getWorkspaceDataPath,
@@ -9,7 +9,6 @@ import {
 } from './workspace-data.ts';
 
 test('a conversation is saved also when a tool input is no JSON', () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   const toolInput: Record<string, unknown> = { path: 'a' };
   toolInput.self = toolInput;
   const message = { id: '1', type: 'tool', content: 'done' } as const;

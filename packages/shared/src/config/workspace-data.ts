@@ -2,7 +2,9 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { StoredMessage } from '@zorva-agent/core';
 import { CONFIG_DIR } from '../directories/index.ts';
-import { debug, isEntryName, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, isEntryName, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+
+const log = createLogger('config');
 
 // What the application keeps of a workspace outside its folder: its agents, and the conversation and plan that older
 // versions had one of for each workspace.
@@ -20,7 +22,7 @@ export function deleteWorkspaceData(workspaceId: string): void {
     rmSync(getWorkspaceDataPath(workspaceId), { recursive: true, force: true });
   } catch (error) {
     const path = join(WORKSPACES_DATA_DIR, workspaceId);
-    console.error(`[storage] Failed to delete workspace data directory: ${path}`, error);
+    log.error(`Failed to delete workspace data directory: ${path}`, error);
   }
 }
 
@@ -32,14 +34,14 @@ export function saveWorkspaceConversation(workspaceId: string, messages: StoredM
     return save(messages);
   } catch (error) {
     const types = messages.map(({ type }) => type).join(', ');
-    console.error('[storage] [CYCLIC STRUCTURE] Failed to save workspace conversation:', error);
-    console.error(`[storage] Message count: ${messages.length}, message types: ${types}`);
+    log.error('Failed to save workspace conversation:', error);
+    log.error(`Message count: ${messages.length}, message types: ${types}`);
   }
   try {
     save(messages.map(withWritableInput));
-    debug('[storage] Saved sanitized workspace conversation successfully');
+    log.debug('Saved sanitized workspace conversation successfully');
   } catch (error) {
-    console.error('[storage] Failed to save even sanitized workspace conversation:', error);
+    log.error('Failed to save even sanitized workspace conversation:', error);
   }
 }
 
@@ -93,9 +95,7 @@ function withWritableInput(message: StoredMessage, index: number): StoredMessage
     return message;
   } catch (error) {
     const keys = Object.keys(toolInput ?? {}).join(', ');
-    console.error(
-      `[storage] [CYCLIC STRUCTURE] in message ${index} toolInput (tool: ${toolName}), keys: ${keys}, error: ${error}`,
-    );
+    log.error(`Not writable: message ${index} toolInput (tool: ${toolName}), keys: ${keys}, error: ${error}`);
     return { ...message, toolInput: { error: '[non-serializable input]' } };
   }
 }

@@ -1,6 +1,9 @@
+import { createLogger } from '../utils/index.ts';
 import type { WorkspaceDefaults } from '@zorva-agent/core';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../workspaces/index.ts';
 import { loadStoredConfig } from './stored-config.ts';
+
+const log = createLogger('config');
 
 /**
  * Saves the defaults of every workspace for which `change` answers other ones. A workspace that cannot be written, on a
@@ -18,7 +21,7 @@ export function changeWorkspaceDefaults(
     try {
       saveWorkspaceConfig(rootPath, { ...config, defaults });
     } catch (error) {
-      console.error(failure, error);
+      log.error(failure, error);
     }
   }
 }

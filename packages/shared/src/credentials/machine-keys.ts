@@ -4,7 +4,9 @@ import { readFile } from 'node:fs/promises';
 import { homedir, hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
+
+const log = createLogger('credentials');
 
 // The credential file's key is stored nowhere. It is made of what tells this machine and account from others, so a copy
 // of the file stays closed elsewhere.
@@ -47,7 +49,7 @@ export async function getStableMachineId(): Promise<string | null> {
     return (await lookUpMachineId()) ?? null;
   } catch (error) {
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return '';
-    debug('[CredentialManager] The machine has no readable identifier:', error);
+    log.debug('The machine has no readable identifier:', error);
     return null;
   }
 }

@@ -1,7 +1,7 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LlmAuthType, LlmConnection, LlmProviderType } from '@zorva-agent/core';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { ensureLegacyConfigDir } from '../directories/index.ts';
 import { CredentialManager } from './index.ts';
 
@@ -116,7 +116,6 @@ describe('the health check', () => {
   });
 
   test('tells of a damaged file until the user has signed in again', async () => {
-    vi.spyOn(console, 'error').mockImplementation(() => {});
     const damaged = [expect.objectContaining({ type: 'file_corrupted', error: expect.any(String) })];
     writeFileSync(join(folder, 'credentials.enc'), 'no credentials');
     expect(await issuesWith(() => connection)).toEqual(damaged);

@@ -7,8 +7,10 @@ import type {
   LlmProviderType,
   StoredCredential,
 } from '@zorva-agent/core';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { SecureStorageBackend, type CredentialFilter, type UnusableFile } from './storage.ts';
+
+const log = createLogger('credentials');
 
 export interface LlmOAuthCredentials {
   accessToken: string;
@@ -68,13 +70,13 @@ export class CredentialManager {
 
   async get(id: CredentialId): Promise<StoredCredential | null> {
     const credential = await this.storage.get(id);
-    if (credential) debug(`[CredentialManager] Found ${id.type} in ${this.storage.name}`);
+    if (credential) log.debug(`Found ${id.type} in ${this.storage.name}`);
     return credential;
   }
 
   async set(id: CredentialId, credential: StoredCredential): Promise<void> {
     await this.storage.set(id, credential);
-    debug(`[CredentialManager] Saved ${id.type} to ${this.storage.name}`);
+    log.debug(`Saved ${id.type} to ${this.storage.name}`);
   }
 
   /**
@@ -83,14 +85,14 @@ export class CredentialManager {
    */
   async replace(id: CredentialId, sentRefreshToken: string, credential: StoredCredential): Promise<boolean> {
     const isReplaced = await this.storage.replace(id, sentRefreshToken, credential);
-    if (isReplaced) debug(`[CredentialManager] Saved ${id.type} to ${this.storage.name}`);
+    if (isReplaced) log.debug(`Saved ${id.type} to ${this.storage.name}`);
     return isReplaced;
   }
 
   /** Answers whether there was one. */
   async delete(id: CredentialId): Promise<boolean> {
     const isDeleted = await this.storage.delete(id);
-    if (isDeleted) debug(`[CredentialManager] Deleted ${id.type} from ${this.storage.name}`);
+    if (isDeleted) log.debug(`Deleted ${id.type} from ${this.storage.name}`);
     return isDeleted;
   }
 
@@ -255,7 +257,7 @@ export class CredentialManager {
   /** Also when it expires in a moment. A token that can be refreshed and has no known end counts as expired. */
   isExpired({ expiresAt, refreshToken }: Pick<StoredCredential, 'expiresAt' | 'refreshToken'>): boolean {
     if (expiresAt) return Date.now() > expiresAt - EXPIRY_MARGIN_MS;
-    if (refreshToken) debug('[CredentialManager] OAuth token missing expiresAt - treating as expired');
+    if (refreshToken) log.debug('OAuth token missing expiresAt - treating as expired');
     return Boolean(refreshToken);
   }
 
@@ -309,7 +311,7 @@ function readDefaultConnection(find: () => LlmConnection | null): LlmConnection 
   try {
     return find();
   } catch (error) {
-    debug('[CredentialManager] Skipping default connection check - config not available', error);
+    log.debug('Skipping default connection check - config not available', error);
     return null;
   }
 }

@@ -18,7 +18,6 @@ const here = () => onMachine('this-machine');
 
 beforeEach(() => {
   for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true });
-  vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
 test('a credential comes back as it was, from a file that only its owner opens', async () => {

@@ -4,10 +4,12 @@ import type { CredentialId, StoredCredential } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
-import { atomicWriteFileSync, debug, whileLocked } from '../utils/index.ts';
+import { atomicWriteFileSync, createLogger, whileLocked } from '../utils/index.ts';
 import { accountToCredentialId, credentialIdToAccount } from './identifiers.ts';
 import { deriveKey, getStableMachineId, passwordsOf, type Passwords } from './machine-keys.ts';
 import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
+
+const log = createLogger('credentials');
 
 const CREDENTIALS_FILE = join(LEGACY_CONFIG_DIR, 'credentials.enc');
 /** Always the same, so that each write removes what a killed one has left. The lock keeps writers apart. */
@@ -155,17 +157,17 @@ export class SecureStorageBackend {
     const kept = `${CREDENTIALS_FILE}.unreadable-${Date.now()}`;
     copyFileSync(CREDENTIALS_FILE, kept);
     this.replacedFile = file;
-    console.error(`[credentials] ${file.reason}. A new one takes its place. Kept as ${kept}`);
+    log.error(`${file.reason}. A new one takes its place. Kept as ${kept}`);
   }
 
   private async loadStore(): Promise<CredentialFile> {
     const file = await this.read(await this.passwords());
-    if (file.state === 'unreadable') debug(`[CredentialManager] Error reading from ${this.name}: ${file.reason}`);
+    if (file.state === 'unreadable') log.debug(`Error reading from ${this.name}: ${file.reason}`);
     if (file.state === 'open' && file.hasOldKey) {
       try {
         await this.change(() => true);
       } catch (error) {
-        debug('[CredentialManager] The credential file keeps its old key:', error);
+        log.debug('The credential file keeps its old key:', error);
       }
     }
     return file;
@@ -229,7 +231,7 @@ function closeToOthers(): void {
   try {
     chmodSync(CREDENTIALS_FILE, 0o600);
   } catch (error) {
-    console.error('[credentials] Other accounts can read the credential file:', error);
+    log.error('Other accounts can read the credential file:', error);
   }
 }
 

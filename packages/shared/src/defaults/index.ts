@@ -2,8 +2,10 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as z from 'zod';
 import { CONFIG_DIR, getBundledAssetsDir } from '../directories/index.ts';
-import { atomicWriteFileSync, debug, readJsonFileSync } from '../utils/index.ts';
+import { atomicWriteFileSync, createLogger, readJsonFileSync } from '../utils/index.ts';
 import { permissionMode, thinkingLevel } from '../validation/index.ts';
+
+const log = createLogger('defaults');
 
 const schema = z.object({
   defaults: z.object({
@@ -43,12 +45,12 @@ export function syncConfigDefaults(): void {
   if (isSynced) return;
   isSynced = true;
   const assets = getBundledAssetsDir('.');
-  if (!assets) return debug('[config] No bundled assets dir found - config-defaults will not be synced');
+  if (!assets) return log.debug('No bundled assets dir found - config-defaults will not be synced');
   const bundled = join(assets, FILE_NAME);
-  if (!existsSync(bundled)) return debug(`[config] Bundled config-defaults.json not found at: ${bundled}`);
+  if (!existsSync(bundled)) return log.debug(`Bundled config-defaults.json not found at: ${bundled}`);
   mkdirSync(CONFIG_DIR, { recursive: true });
   atomicWriteFileSync(join(CONFIG_DIR, FILE_NAME), readFileSync(bundled));
-  debug('[config] Synced config-defaults.json from bundled assets');
+  log.debug('Synced config-defaults.json from bundled assets');
 }
 
 export const ensureConfigDefaults = syncConfigDefaults;

@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicWriteFileSync } from '../utils/index.ts';
+import { atomicWriteFileSync, createLogger } from '../utils/index.ts';
 import { getBundledAssetsDir } from './index.ts';
+
+const log = createLogger('directories');
 
 /** The text files of a folder of the built-in assets, by name. */
 export function readBundledTexts(subfolder: string): Map<string, string> {
@@ -12,13 +14,13 @@ export function readBundledTexts(subfolder: string): Map<string, string> {
   try {
     names = readdirSync(folder);
   } catch {
-    console.warn(`[${subfolder}] Could not read assets dir: ${folder}`);
+    log.warn(`Could not read assets dir: ${folder}`);
   }
   for (const name of names) {
     try {
       texts.set(name, readFileSync(join(folder, name), 'utf8'));
     } catch (error) {
-      console.error(`[${subfolder}] Failed to load ${name}:`, error);
+      log.error(`Failed to load ${join(folder, name)}:`, error);
     }
   }
   return texts;
@@ -38,7 +40,7 @@ export function copyBundledTexts(texts: Map<string, string>, target: string): vo
     }
   } catch (error) {
     // The application works without them.
-    console.error(`Failed to put the built-in texts into ${target}:`, error);
+    log.error(`Failed to put the built-in texts into ${target}:`, error);
   }
 }
 

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import { bundledTextsDir, copyBundledTexts, readBundledTexts } from '../directories/bundled-files.ts';
 import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
+
+const log = createLogger('docs');
 
 // The guides that agents read to edit the system's own files, with their ordinary file tools.
 
@@ -39,7 +41,7 @@ export function initializeDocs(): void {
   isInitialized = true;
   ensureLegacyConfigDir();
   copyBundledTexts(getBundledDocs(), DOCS_DIR);
-  debug(`[docs] Synced ${getBundledDocs().size} docs`);
+  log.debug(`Synced ${getBundledDocs().size} docs`);
 }
 
 /** The built-in guides by file name. */

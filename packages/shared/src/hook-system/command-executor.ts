@@ -59,7 +59,7 @@ export class CommandExecutor {
     if (this.#isDisposed) return { success: false, stdout: '', stderr: QUITTING };
     const env = { ...process.env, ...variables, ZORVA_HOOKS_ID: (this.#mark ??= randomUUID()) };
     if (permissionMode === 'allow-all') {
-      console.warn(`[hooks] WARNING: Executing command in allow-all mode (bypasses security checks): ${command}`);
+      log.warn(`WARNING: Executing command in allow-all mode (bypasses security checks): ${command}`);
       return this.#run(command, env, timeout);
     }
     const rules = permissionsConfigCache.getMergedConfig({ workspaceRootPath: this.#workspaceRootPath });
@@ -121,7 +121,7 @@ async function endGroup(pid: number | undefined, graceMs: number): Promise<void>
   signalGroup(pid, 'SIGTERM');
   const limit = performance.now() + graceMs;
   while (signalGroup(pid, 0) && performance.now() < limit) await sleep(20);
-  if (signalGroup(pid, 'SIGKILL')) log.warn('[CommandExecutor] Process did not exit after SIGTERM, sending SIGKILL');
+  if (signalGroup(pid, 'SIGKILL')) log.warn('Process did not exit after SIGTERM, sending SIGKILL');
 }
 
 /** What a command leaves in the background goes on. Once that has ended, its number may become another's. */

@@ -21,11 +21,11 @@ export class WorkspaceEventBus {
 
   /** Resolves when every handler has finished. Never fails. */
   async emit(event: AppEvent, payload: EventPayload): Promise<void> {
-    if (this.#isDisposed) return log.warn(`[EventBus] Attempted to emit after disposal: ${event}`);
+    if (this.#isDisposed) return log.warn(`Attempted to emit after disposal: ${event}`);
     if (!this.#count(event)) return;
-    log.debug(`[EventBus] Emitting: ${event}`);
+    log.debug(`Emitting: ${event}`);
     for (const result of await Promise.allSettled(this.#handlers.map(async (handle) => handle(event, payload)))) {
-      if (result.status === 'rejected') log.error(`[EventBus] Any-handler error for ${event}:`, result.reason);
+      if (result.status === 'rejected') log.error(`Any-handler error for ${event}:`, result.reason);
     }
   }
 
@@ -43,7 +43,7 @@ export class WorkspaceEventBus {
     // Once for a window: to label a hundred sessions at a stroke is nothing unusual.
     if (count === limit) {
       const seconds = Math.round((now - start) / 1000);
-      log.warn(`[EventBus] Rate limit: ${event} fired ${count} times in ${seconds}s (limit: ${limit}/min), dropping`);
+      log.warn(`Rate limit: ${event} fired ${count} times in ${seconds}s (limit: ${limit}/min), dropping`);
     }
     return count < limit;
   }

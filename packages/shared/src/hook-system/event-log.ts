@@ -1,8 +1,11 @@
+import { createLogger } from '../utils/index.ts';
 import { randomUUID } from 'node:crypto';
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AppEvent, EventPayload } from './events.ts';
+
+const log = createLogger('hook-system');
 
 const FLUSH_DELAY_MS = 100;
 const MAX_RETRIES = 3;
@@ -55,11 +58,11 @@ export class HookEventLogger {
       try {
         return await appendFile(this.#file, lines.join(''));
       } catch (error) {
-        console.error(`[HookEventLogger] Write failed (attempt ${attempt}/${MAX_RETRIES}):`, error);
+        log.error(`Write failed (attempt ${attempt}/${MAX_RETRIES}):`, error);
         if (attempt < MAX_RETRIES) await sleep(RETRY_DELAY_MS * 2 ** (attempt - 1));
       }
     }
     this.#lines = [...lines, ...this.#lines].slice(-MAX_KEPT_LINES);
-    console.error(`[HookEventLogger] Events re-queued after ${MAX_RETRIES} failed attempts`);
+    log.error(`Events re-queued after ${MAX_RETRIES} failed attempts`);
   }
 }

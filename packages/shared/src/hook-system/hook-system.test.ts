@@ -24,7 +24,6 @@ let root: string;
 beforeEach(() => {
   root = mkdtempSync(join(homedir(), 'workspace-'));
   vi.stubEnv('HOOK_TEST', root); // every command inherits it
-  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterEach(() => {
   vi.useRealTimers();

@@ -64,7 +64,7 @@ export class HookSystem {
       (event, payload) => event === 'SchedulerTick' && options.onTick?.(timeOf(payload).getTime()),
     ]);
     const { errors } = this.reloadConfig();
-    if (errors.length > 0) console.warn('[HookSystem] Invalid hooks.json:', errors);
+    if (errors.length > 0) log.warn('Invalid hooks.json:', errors);
   }
 
   startScheduler(): void {
@@ -103,7 +103,7 @@ export class HookSystem {
     await emission;
     if (this.#emissions.get(sessionId) === emission) this.#emissions.delete(sessionId);
     const events = changes.map(([event]) => event);
-    log.debug(`[HookSystem] Emitted ${events.length} events for session ${sessionId}: ${events.join(', ')}`);
+    log.debug(`Emitted ${events.length} events for session ${sessionId}: ${events.join(', ')}`);
     return events;
   }
 
@@ -177,11 +177,11 @@ export class HookSystem {
     try {
       const options = { variables, timeout, permissionMode: matcher.permissionMode };
       const { success, blocked, stderr } = await this.#executor.executeCommand(command, options);
-      if (blocked) console.warn(`[HookSystem] Blocked command in ${event}: ${command} - ${stderr}`);
-      else if (!success) console.warn(`[HookSystem] Command failed in ${event}: ${command}`, stderr);
-      else log.debug(`[HookSystem] Success: ${command} (${Math.round(performance.now() - start)}ms)`);
+      if (blocked) log.warn(`Blocked command in ${event}: ${command} - ${stderr}`);
+      else if (!success) log.warn(`Command failed in ${event}: ${command}`, stderr);
+      else log.debug(`Success: ${command} (${Math.round(performance.now() - start)}ms)`);
     } catch (error) {
-      console.error(`Hook failed for ${event}:`, error);
+      log.error(`Hook failed for ${event}:`, error);
     }
   }
 }

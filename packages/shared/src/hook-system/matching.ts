@@ -1,6 +1,9 @@
+import { createLogger } from '../utils/index.ts';
 import type { HookDefinition, HookMatcher } from '../hooks/index.ts';
 import { matchesCron } from '../scheduler/index.ts';
 import { timeOf, type AppEvent, type EventPayload } from './events.ts';
+
+const log = createLogger('hook-system');
 
 /** A hook with the matcher that it stands in. */
 export type MatchedHook<Type extends HookDefinition['type']> = Extract<HookDefinition, { type: Type }> & {
@@ -23,7 +26,7 @@ export function matcherMatches(
   try {
     return new RegExp(matcher).test(getMatchValue(payload));
   } catch (error) {
-    console.warn(`[hooks] A matcher of ${event} is passed over:`, error);
+    log.warn(`A matcher of ${event} is passed over:`, error);
     return false;
   }
 }

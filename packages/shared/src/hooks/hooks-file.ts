@@ -1,5 +1,8 @@
+import { createLogger } from '../utils/index.ts';
 import * as z from 'zod';
 import { ifGiven, listOf, permissionMode } from '../validation/index.ts';
+
+const log = createLogger('hooks');
 
 // A workspace's hooks.json says, for each event, what runs when it happens.
 
@@ -101,10 +104,10 @@ export function normalizeHooks({ version, hooks }: HooksFile): HooksConfig {
       unknownNames.push(name);
       continue;
     }
-    if (event !== name) console.warn(`[hooks] Deprecated event name "${name}" — use "${event}" instead`);
+    if (event !== name) log.warn(`Deprecated event name "${name}" — use "${event}" instead`);
     config.hooks[event] = [...(config.hooks[event] ?? []), ...matchers];
   }
-  if (unknownNames.length > 0) console.warn(`[hooks] Unknown event types ignored: ${unknownNames.join(', ')}`);
+  if (unknownNames.length > 0) log.warn(`Unknown event types ignored: ${unknownNames.join(', ')}`);
   return config;
 }
 

@@ -1,11 +1,9 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { validateHooks, validateHooksConfig, validateHooksContent } from './index.ts';
-
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
-afterEach(() => vi.restoreAllMocks());
+import { recordLog } from '../utils/test-log.ts';
 
 const hooks = [{ type: 'command', command: 'true' }];
 const check = (events: object) => validateHooksContent(JSON.stringify({ version: 1, hooks: events }));
@@ -18,8 +16,9 @@ test('a former event name stands for the new one, and an unknown one for nothing
     { matcher: 'b', hooks },
   ];
   const content = { hooks: { TodoStateChange: [first], constructor: [first], SessionStatusChange: [second] } };
+  const warnings = recordLog('warn');
   expect(validateHooksConfig(content).config?.hooks).toEqual({ SessionStatusChange: [first, second] });
-  expect(console.warn).toHaveBeenCalledWith('[hooks] Unknown event types ignored: constructor');
+  expect(warnings).toContainEqual(['Unknown event types ignored: constructor']);
   expect(found(validateHooksContent(JSON.stringify(content)))).toEqual([
     expect.stringContaining("warning hooks.TodoStateChange: Event 'TodoStateChange' has been renamed"),
   ]);

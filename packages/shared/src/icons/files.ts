@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
-import { atomicWriteFile, debug, readBody } from '../utils/index.ts';
+import { atomicWriteFile, createLogger, readBody } from '../utils/index.ts';
 import { isIconUrl } from './emoji.ts';
 
 /** In the order in which they are looked for. */
@@ -32,31 +32,37 @@ export function findIconFile(folder: string, baseName = 'icon'): string | undefi
 const downloads = new Map<string, Promise<string | null>>();
 
 /** Puts the image in the place of the folder's icon. Returns the file, or null when that failed. */
-export function downloadIcon(folder: string, url: string, context = 'Icon', baseName = 'icon'): Promise<string | null> {
+export function downloadIcon(
+  folder: string,
+  url: string,
+  logScope = 'icons',
+  baseName = 'icon',
+): Promise<string | null> {
   const key = `${join(folder, baseName)} ${url}`;
   const running = downloads.get(key);
   if (running) return running;
-  const download = fetchIcon(folder, url, context, baseName).finally(() => downloads.delete(key));
+  const download = fetchIcon(folder, url, logScope, baseName).finally(() => downloads.delete(key));
   downloads.set(key, download);
   return download;
 }
 
-async function fetchIcon(folder: string, url: string, context: string, baseName: string): Promise<string | null> {
-  debug(`[${context}] Downloading icon from:`, url);
+async function fetchIcon(folder: string, url: string, logScope: string, baseName: string): Promise<string | null> {
+  const log = createLogger(logScope);
+  log.debug('Downloading icon from:', url);
   try {
     const response = await fetch(url, {
       headers: { 'User-Agent': 'Zorva-Agent/1.0' },
       signal: AbortSignal.timeout(TIME_LIMIT_MS),
     });
     if (!response.ok) {
-      debug(`[${context}] Icon download failed:`, response.status, response.statusText);
+      log.debug('Icon download failed:', response.status, response.statusText);
       await response.body?.cancel();
       return null;
     }
     const image = await readBody(response, SIZE_LIMIT);
     const extension = findImageExtension(image);
     if (!extension) {
-      debug(`[${context}] This is no image:`, url);
+      log.debug('This is no image:', url);
       return null;
     }
     const file = join(folder, baseName + extension);
@@ -65,10 +71,10 @@ async function fetchIcon(folder: string, url: string, context: string, baseName:
     for (const other of ICON_EXTENSIONS) {
       if (other !== extension) await rm(join(folder, baseName + other), { force: true });
     }
-    debug(`[${context}] Icon downloaded successfully:`, file);
+    log.debug('Icon downloaded successfully:', file);
     return file;
   } catch (error) {
-    debug(`[${context}] Icon download error:`, error);
+    log.debug('Icon download error:', error);
     return null;
   }
 }

@@ -1,8 +1,10 @@
 import { join } from 'node:path';
 import * as z from 'zod';
 import { LEGACY_CONFIG_DIR } from '../directories/index.ts';
-import { debug, readJsonFileSync } from '../utils/index.ts';
+import { createLogger, readJsonFileSync } from '../utils/index.ts';
 import { findSiteIcon, urlExists } from './site-icons.ts';
+
+const log = createLogger('icons');
 
 // The logo of the service that a source reaches. `getLogoUrl` works it out, `getHighQualityLogoUrl` looks for it.
 
@@ -75,7 +77,7 @@ export async function getHighQualityLogoUrl(serviceUrl: string, provider?: strin
     if (direct) {
       if (await urlExists(direct)) return direct;
       PROVIDER_ICON_URLS.delete(key);
-      debug(`[logo] Direct icon URL broken for "${provider}", falling back to favicon API`);
+      log.debug(`Direct icon URL broken for "${provider}", falling back to favicon API`);
     }
     const domain = getProviderDomain(provider);
     if (domain) return getHighQualityLogoUrl(`https://${domain}`);
@@ -107,7 +109,7 @@ export function loadProviderDomainsCache(): Record<string, string> {
   }
   const { data } = z.object({ domains: z.record(z.string(), z.string()) }).safeParse(content);
   if (!data) return {};
-  debug(`[logo] Loaded ${Object.keys(data.domains).length} cached provider domains`);
+  log.debug(`Loaded ${Object.keys(data.domains).length} cached provider domains`);
   return data.domains;
 }
 

@@ -1,4 +1,4 @@
-import { debug } from '../utils/debug.ts';
+import { createLogger } from '../utils/debug.ts';
 import { isEmoji, isIconUrl } from './emoji.ts';
 
 export { isEmoji, isIconUrl };
@@ -13,15 +13,16 @@ export function isInvalidIconValue(text: string): boolean {
 }
 
 /** The value as it may be stored; nothing for one that is no icon. */
-export function validateIconValue(icon: unknown, context = 'Icon'): string | undefined {
+export function validateIconValue(icon: unknown, logScope = 'icons'): string | undefined {
   const text = typeof icon === 'string' ? icon.trim() : '';
   if (!text) return undefined;
+  const log = createLogger(logScope);
   if (isInvalidIconValue(text)) {
-    debug(`[${context}] Invalid icon value (inline SVG or relative path not supported):`, text.slice(0, 50));
+    log.debug('Invalid icon value (inline SVG or relative path not supported):', text.slice(0, 50));
     return undefined;
   }
   if (isEmoji(text) || isIconUrl(text)) return text;
-  debug(`[${context}] Unknown icon format, must be emoji or URL:`, text);
+  log.debug('Unknown icon format, must be emoji or URL:', text);
   return undefined;
 }
 

@@ -4,10 +4,12 @@ import type { LabelConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { migrateLabelColors } from '../colors/index.ts';
 import { writtenColor } from '../colors/schema.ts';
-import { debug, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
 import { listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE, type WorkspaceLabelConfig } from './config.ts';
 import { collectAllIds, findLabelById, flattenLabels } from './tree.ts';
+
+const log = createLogger('labels');
 
 export { CreateLabelInputSchema, validateLabels, validateLabelsContent } from './validate.ts';
 
@@ -18,7 +20,7 @@ export { CreateLabelInputSchema, validateLabels, validateLabelsContent } from '.
 export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
   const file = join(workspaceRoot, LABEL_CONFIG_FILE);
   if (!existsSync(file)) {
-    debug('[loadLabelConfig] No config found, seeding with default labels');
+    log.debug('No config found, seeding with default labels');
     const config = getDefaultLabelConfig();
     saveLabelConfig(workspaceRoot, config);
     return config;
@@ -27,11 +29,11 @@ export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
   try {
     config = readLabelFile(file);
   } catch (error) {
-    debug('[loadLabelConfig] Failed to parse config:', error);
+    log.debug('Failed to parse config:', error);
     return getDefaultLabelConfig();
   }
   if (migrateLabelColors(config)) {
-    debug('[loadLabelConfig] Migrated old color format, writing back');
+    log.debug('Migrated old color format, writing back');
     try {
       saveLabelConfig(workspaceRoot, config);
     } catch {
@@ -47,7 +49,7 @@ export function saveLabelConfig(workspaceRoot: string, config: WorkspaceLabelCon
   try {
     writeJsonFileSync(join(workspaceRoot, LABEL_CONFIG_FILE), withLeftOut(config));
   } catch (error) {
-    debug('[saveLabelConfig] Failed to save config:', error);
+    log.debug('Failed to save config:', error);
     throw error;
   }
 }

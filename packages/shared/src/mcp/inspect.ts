@@ -5,9 +5,11 @@ import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpServerConfig } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { networkReasonOf } from '../auth/index.ts';
-import { createRedactor, cutText, debug, endProcessesWith, withoutSecrets } from '../utils/index.ts';
+import { createLogger, createRedactor, cutText, endProcessesWith, withoutSecrets } from '../utils/index.ts';
 import { childEnvironment } from './child-environment.ts';
 import { describeInvalidProperties, findInvalidToolProperties, type InvalidProperty } from './property-names.ts';
+
+const log = createLogger('mcp');
 
 export type McpValidationResult =
   | { success: true; tools: Tool[]; serverInfo?: { name: string; version: string } }
@@ -57,7 +59,7 @@ export async function validateMcpConnection(
         ? explainProgram(failure, server.command, redact(connection.stderr()))
         : explainAddress(failure, timeout);
     const error = cutText(redact(text), 2000);
-    debug(`[mcp] The server's check failed: ${error}`);
+    log.debug(`The server's check failed: ${error}`);
     return { success: false, errorType: 'failed', error };
   } finally {
     await connection.end(signal);

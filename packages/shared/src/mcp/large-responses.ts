@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicWriteFileSync, cutText, debug, ensureFolder, firstFreeName } from '../utils/index.ts';
+import { atomicWriteFileSync, createLogger, cutText, ensureFolder, firstFreeName } from '../utils/index.ts';
+
+const log = createLogger('mcp');
 
 /** In tokens, of which a text has about one for four characters. */
 const TOKEN_LIMIT = 15_000;
@@ -35,7 +37,7 @@ export async function handleLargeResponse(response: ToolResponse): Promise<strin
   const { text, context } = response;
   const tokens = Math.ceil(text.length / 4);
   if (tokens <= TOKEN_LIMIT) return null;
-  debug(`[large response] ${context.toolName}: ${text.length} characters, ~${tokens} tokens`);
+  log.debug(`${context.toolName} answered with ${text.length} characters, ~${tokens} tokens`);
 
   const path = saveLargeResponse(response);
   const reference = path
@@ -65,7 +67,7 @@ function saveLargeResponse({ text, sessionPath, context: { toolName, path = '' }
     atomicWriteFileSync(join(folder, file), text);
     return `${LONG_RESPONSES_DIR}/${file}`;
   } catch (error) {
-    debug('[large response] Failed to save:', error);
+    log.debug('Failed to save a long answer:', error);
     return null;
   }
 }
@@ -74,7 +76,7 @@ async function summarizeResponse({ text, context, summarize }: ToolResponse): Pr
   try {
     return (await summarize?.(buildSummarizationPrompt(text, context))) ?? null;
   } catch (error) {
-    debug('[large response] Summarization failed:', error);
+    log.debug('Failed to sum up a long answer:', error);
     return null;
   }
 }

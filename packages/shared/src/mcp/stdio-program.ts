@@ -1,3 +1,5 @@
+// What these lines say goes to the peer or the terminal, and not to the log.
+/* oxlint-disable no-console */
 import { serveOnStdio, type ToolService } from './stdio-protocol.ts';
 
 // A door of its own: behind that of the folder lies more than a program should load before it answers.

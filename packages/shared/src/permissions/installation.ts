@@ -2,8 +2,16 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionPattern, PermissionsConfigFile } from '@zorva-agent/core';
 import { getBundledAssetsDir } from '../directories/index.ts';
-import { atomicWriteFileSync, debug, keepDamagedFile, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import {
+  atomicWriteFileSync,
+  createLogger,
+  keepDamagedFile,
+  readJsonFileSync,
+  writeJsonFileSync,
+} from '../utils/index.ts';
 import { getAppPermissionsDir, getDefaultPermissionsPath, patternOf, PermissionsConfigSchema } from './rules-file.ts';
+
+const log = createLogger('permissions');
 
 let isEnsured = false;
 
@@ -20,7 +28,7 @@ export function ensureDefaultPermissions(): void {
   try {
     installRules(join(assets, 'default.json'), getDefaultPermissionsPath());
   } catch (error) {
-    debug('[Permissions] Migration error:', error);
+    log.debug('Migration error:', error);
   }
 }
 
@@ -30,22 +38,22 @@ function installRules(bundledFile: string, file: string): void {
   keepDamagedFile(file, readRulesFile);
   if (!existsSync(file)) {
     atomicWriteFileSync(file, bundledText, { flush: true });
-    return debug('[Permissions] Installed default.json');
+    return log.debug('Installed default.json');
   }
   const installed = readRulesFile(file);
   const bundled = readRulesFile(bundledFile);
   if (versionOf(bundled) <= versionOf(installed)) {
-    return debug(`[Permissions] Already up to date: ${versionOf(installed)}`);
+    return log.debug(`Already up to date: ${versionOf(installed)}`);
   }
   writeJsonFileSync(file, migratePermissions(installed, bundled));
-  debug(`[Permissions] Migrated from ${versionOf(installed)} to ${versionOf(bundled)}`);
+  log.debug(`Migrated from ${versionOf(installed)} to ${versionOf(bundled)}`);
 }
 
 /** The installed rules, followed by the built-in ones that they lack. All else that the file holds stays. */
 function migratePermissions(installed: PermissionsConfigFile, bundled: PermissionsConfigFile): PermissionsConfigFile {
   const newBash = findNewEntries(installed.allowedBashPatterns, bundled.allowedBashPatterns);
   const newMcp = findNewEntries(installed.allowedMcpPatterns, bundled.allowedMcpPatterns);
-  debug(`[Permissions] Adding ${newBash.length} new bash patterns, ${newMcp.length} new MCP patterns`);
+  log.debug(`Adding ${newBash.length} new bash patterns, ${newMcp.length} new MCP patterns`);
   return {
     ...installed,
     version: bundled.version,

@@ -1,8 +1,10 @@
 import { join } from 'node:path';
 import type { ApiEndpointRule, PermissionsConfigFile } from '@zorva-agent/core';
 import { DOCS_DIR } from '../docs/index.ts';
-import { debug, escapeRegex, toServerName, withServerNames } from '../utils/index.ts';
+import { createLogger, escapeRegex, toServerName, withServerNames } from '../utils/index.ts';
 import { getDefaultPermissionsPath, getWorkspacePermissionsPath, patternOf, validateRegex } from './rules-file.ts';
+
+const log = createLogger('permissions');
 
 /** What Explore mode lets through. One record serves many callers, who only read it. */
 export interface MergedPermissionsConfig {
@@ -87,7 +89,7 @@ function compile(kind: string, pattern: string): RegExp[] {
   // An empty expression is found in everything, and would allow it all.
   const regex = pattern.trim() === '' ? null : validateRegex(pattern);
   if (regex) return [regex];
-  debug(`[Permissions] Invalid ${kind}, skipping: ${pattern}`);
+  log.debug(`Invalid ${kind}, skipping: ${pattern}`);
   return [];
 }
 

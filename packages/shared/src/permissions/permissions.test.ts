@@ -74,7 +74,6 @@ describe('at start', () => {
   });
 
   test('a damaged file is kept beside the built-in one', async () => {
-    vi.spyOn(console, 'error').mockImplementation(() => {});
     const damaged = JSON.stringify({ version: '2099-01-01', allowedBashPatterns: '^mine$' });
     write(defaultFile, damaged);
     await start();

@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import type { PermissionPattern, PermissionsConfigFile } from '@zorva-agent/core';
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
-import { debug, isEntryName, readJsonFileSync } from '../utils/index.ts';
+import { createLogger, isEntryName, readJsonFileSync } from '../utils/index.ts';
 import { ifGiven } from '../validation/index.ts';
+
+const log = createLogger('permissions');
 
 // What Explore mode lets through stands in files: one of the application, one of each workspace, one of each source.
 
@@ -56,7 +58,7 @@ export function loadPermissionsFile(path: string): PermissionsConfigFile | null 
   try {
     return readPermissionsFile(path);
   } catch (error) {
-    debug(`[Permissions] ${path} cannot be used:`, error);
+    log.debug(`${path} cannot be used:`, error);
     return null;
   }
 }

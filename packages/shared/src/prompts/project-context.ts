@@ -1,8 +1,10 @@
 import type { Dirent } from 'node:fs';
 import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { asAttribute, asFact } from './outside-text.ts';
+
+const log = createLogger('prompts');
 
 // Projects keep instructions for agents in files of these names, a repository often one for each of its packages.
 const contextFile = /^(agents|claude)\.md$/i;
@@ -62,7 +64,7 @@ async function readEntries(folder: string, limit: number): Promise<Dirent[]> {
       if (entries.length === limit) break;
     }
   } catch (error) {
-    debug(`[prompts] No context files from ${folder}:`, error);
+    log.debug(`No context files from ${folder}:`, error);
   }
   return entries;
 }

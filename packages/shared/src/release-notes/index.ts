@@ -1,8 +1,10 @@
 import { join } from 'node:path';
 import { copyBundledTexts, readBundledTexts } from '../directories/bundled-files.ts';
 import { CONFIG_DIR } from '../directories/index.ts';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { compareVersions } from '../version/index.ts';
+
+const log = createLogger('release-notes');
 
 export interface ReleaseNote {
   version: string;
@@ -20,7 +22,7 @@ export function initializeReleaseNotes(): void {
   if (isInitialized) return;
   isInitialized = true;
   copyBundledTexts(getBundledNotes(), join(CONFIG_DIR, 'release-notes'));
-  debug(`[release-notes] Synced ${getBundledNotes().size} release notes`);
+  log.debug(`Synced ${getBundledNotes().size} release notes`);
 }
 
 /** The newest notes, newest first. */

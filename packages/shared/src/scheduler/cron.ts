@@ -20,7 +20,7 @@ export function matchesCron(expression: string, timezone?: string, time = Date.n
     log.debug(`"${expression}" (${timezone || 'default'}) at`, new Date(minute), 'fires next at', next, matches);
     return matches;
   } catch (error) {
-    console.error('[matchesCron] Error:', error);
+    log.error(`Cannot read "${expression}":`, error);
     return false;
   }
 }

@@ -52,12 +52,12 @@ export class SchedulerService {
 
   async #tick(time: Date): Promise<void> {
     const tick = { timestamp: time.toISOString(), localTime: time.toTimeString().slice(0, 5) };
-    log.debug(`[SchedulerService] TICK at ${tick.localTime} UTC: ${tick.timestamp}`);
+    log.debug(`TICK at ${tick.localTime} UTC: ${tick.timestamp}`);
     try {
       await this.#onTick(tick);
-      log.debug('[SchedulerService] TICK callback completed');
+      log.debug('TICK callback completed');
     } catch (error) {
-      console.error('[SchedulerService] Tick failed:', error);
+      log.error('Tick failed:', error);
     }
   }
 }

@@ -15,6 +15,7 @@ import {
   updateStoredSession,
 } from './persistence-queue.ts';
 import { loadSession } from './session-file.ts';
+import { recordLog } from '../utils/test-log.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'persistence-queue-'));
 const id = '261221-brave-otter';
@@ -93,14 +94,14 @@ test('Changes made at the same time do not lose each other', async () => {
 
 test('What a full disk refuses is written as soon as there is room', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  const logged = recordLog('error');
   await saveSession(sessionOf('old'));
   const makeRoom = fillDisk();
   try {
     const content = 'x'.repeat(100_000);
     await saveSession(sessionOf('new', { messages: [{ id: 'm1', type: 'user', content }] }));
     expect(await updateStoredSession(workspace, id, (session) => (session.isFlagged = true))).toBe(true);
-    expect(logged.mock.calls[0]).toEqual([`[PersistenceQueue] Failed to write session ${id}:`, expect.any(Error)]);
+    expect(logged[0]).toEqual([`Failed to write session ${id}:`, expect.any(Error)]);
     expect(nameOnDisk()).toBe('old');
     makeRoom();
     vi.advanceTimersByTime(5000);
@@ -113,7 +114,6 @@ test('What a full disk refuses is written as soon as there is room', async () =>
 });
 
 test('A session that is deleted during a write stays deleted', async () => {
-  vi.spyOn(console, 'error').mockReturnValue();
   const queue = new SessionPersistenceQueue();
   for (let moment = 0; moment < 40; moment++) {
     queue.enqueue(sessionOf('deleted', { messages: messagesOf(100) }));
@@ -127,9 +127,9 @@ test('A session that is deleted during a write stays deleted', async () => {
 });
 
 test('An id that is no folder name is refused', async () => {
-  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  const logged = recordLog('error');
   for (const badId of ['', '..', '../outside', 'a/b']) await saveSession(sessionOf('bad', { id: badId }));
-  expect(logged).toHaveBeenCalledTimes(4);
+  expect(logged).toHaveLength(4);
   expect(readdirSync(workspace)).toEqual([]);
 });
 

@@ -2,10 +2,12 @@ import type { StoredSession } from '@zorva-agent/core';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { atomicWriteFile, atomicWriteFileSync, debug } from '../utils/index.ts';
+import { atomicWriteFile, atomicWriteFileSync, createLogger } from '../utils/index.ts';
 import { ensureSessionDir, getSessionPath, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
 import { validateSessionId } from './ids.ts';
 import { assertReadWhole, formatSessionFile, loadSession } from './session-file.ts';
+
+const log = createLogger('sessions');
 
 /** With the write itself, a change is on the disk within half a second: a kill costs no more. */
 const DELAY_MS = 400;
@@ -86,7 +88,7 @@ export class SessionPersistenceQueue {
     this.#unsaved.delete(folder);
     this.#restsUntil.delete(folder);
     this.#stopTimer(folder);
-    debug(`[PersistenceQueue] Cancelled pending write for session ${sessionId}`);
+    log.debug(`Cancelled pending write for session ${sessionId}`);
   }
 
   /** What the session's file will hold soon. Nothing when it holds it already. */
@@ -124,7 +126,7 @@ export class SessionPersistenceQueue {
       const now = performance.now();
       this.#restsUntil.set(folder, now + (now - start) * REST_FACTOR);
       await written;
-      debug(`[PersistenceQueue] Wrote session ${session.id}`);
+      log.debug(`Wrote session ${session.id}`);
       if (!this.#timers.has(folder)) this.#unsaved.delete(folder);
     } catch (error) {
       logFailure(session.id, error);
@@ -202,5 +204,5 @@ function writeSessionSync(session: StoredSession): void {
 }
 
 function logFailure(sessionId: string, error: unknown): void {
-  console.error(`[PersistenceQueue] Failed to write session ${sessionId}:`, error);
+  log.error(`Failed to write session ${sessionId}:`, error);
 }

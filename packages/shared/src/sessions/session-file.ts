@@ -1,10 +1,12 @@
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { closeSync, existsSync, openSync, readFileSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { debug, expandPath, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
+import { createLogger, expandPath, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
 import { isRecord } from '../validation/index.ts';
 import { getSessionFilePath } from './folders.ts';
 import { createSessionHeader, pickSessionFields, toStoredHeader, type StoredHeader } from './header.ts';
+
+const log = createLogger('sessions');
 
 // A session file has the header on its first line and then one message a line, as JSON.
 
@@ -58,7 +60,7 @@ export function readSessionJsonl(file: string): StoredSession | null {
       tokenUsage: header.tokenUsage,
     };
   } catch (error) {
-    debug('[jsonl] Failed to read session:', file, error);
+    log.debug('Failed to read session:', file, error);
     return null;
   }
 }
@@ -105,7 +107,7 @@ function readHeader(file: string, maxBytes: number): StoredHeader | null {
   try {
     return parseHeader(readFirstLine(file, maxBytes), dirname(file));
   } catch (error) {
-    debug('[jsonl] Failed to read session header:', file, error);
+    log.debug('Failed to read session header:', file, error);
     return null;
   }
 }
@@ -135,7 +137,7 @@ function parseMessage(line: string, folder: string): StoredMessage | null {
   } catch {
     // Reported below, like a line that is JSON but no message.
   }
-  debug('[jsonl] Skipping corrupted message line (truncated?):', line.slice(0, 100));
+  log.debug('Skipping corrupted message line (truncated?):', line.slice(0, 100));
   return null;
 }
 

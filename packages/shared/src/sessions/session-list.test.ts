@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { StoredMessage } from '@zorva-agent/core';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import {
   ensureSessionDir,
   getSessionFilePath,
@@ -46,7 +46,6 @@ test('Listing a workspace that is not there makes nothing', () => {
 });
 
 test('A session keeps its status, also from an old file, and counts as "todo" when the workspace no longer has it', () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
   writeHeader('gone', { sessionStatus: 'blocked' });
   writeHeader('old', { todoState: 'done' });
   writeHeader('none', {});

@@ -1,9 +1,11 @@
 import type { PendingPlanExecution, SessionPersistentFields, TokenUsage } from '@zorva-agent/core';
-import { debug, keepDamagedFile } from '../utils/index.ts';
+import { createLogger, keepDamagedFile } from '../utils/index.ts';
 import { ensureSessionDir, getSessionFilePath, removeSessionDir } from './folders.ts';
 import { pickSessionFields } from './header.ts';
 import { generateSessionId, validateSessionId } from './ids.ts';
 import { loadNewestSession, saveSession, sessionPersistenceQueue, updateStoredSession } from './persistence-queue.ts';
+
+const log = createLogger('sessions');
 
 // One session of a workspace: made, changed, deleted. Changing a session that does not exist does nothing.
 // While the application runs, what the user does with one (flag, archive, sub-sessions, …) goes through the session manager:
@@ -58,7 +60,7 @@ export function deleteSession(workspaceRoot: string, sessionId: string): boolean
     removeSessionDir(workspaceRoot, sessionId);
     return true;
   } catch (error) {
-    debug(`[sessions] Failed to delete session "${sessionId}" in ${workspaceRoot}:`, error);
+    log.debug(`Failed to delete session "${sessionId}" in ${workspaceRoot}:`, error);
     return false;
   }
 }

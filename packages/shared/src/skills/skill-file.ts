@@ -1,8 +1,10 @@
 import type { SkillMetadata } from '@zorva-agent/core';
 import * as z from 'zod';
 import { validateIconValue } from '../icons/index.ts';
-import { debug } from '../utils/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { splitFrontMatter } from './front-matter.ts';
+
+const log = createLogger('skills');
 
 const texts = z.array(z.string()).optional();
 
@@ -29,12 +31,12 @@ export function parseSkillFile(text: string): { metadata: SkillMetadata; body: s
       description,
       globs,
       alwaysAllow,
-      icon: validateIconValue(icon, 'Skills'),
+      icon: validateIconValue(icon, 'skills'),
       requiredSources: normalizeRequiredSources(requiredSources),
     };
     return { metadata, body };
   } catch (error) {
-    debug('[skills] Not a skill file:', error);
+    log.debug('Not a skill file:', error);
     return null;
   }
 }

@@ -3,10 +3,19 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LoadedSkill, SkillMetadata, SkillOrigin } from '@zorva-agent/core';
 import { downloadIcon, findIconFile, needsIconDownload } from '../icons/index.ts';
-import { atomicWriteFileSync, debug, ensureFolder, isEntryName, isFolder, tryListFolders } from '../utils/index.ts';
+import {
+  atomicWriteFileSync,
+  createLogger,
+  ensureFolder,
+  isEntryName,
+  isFolder,
+  tryListFolders,
+} from '../utils/index.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/index.ts';
 import { isValidSkillSlug } from './names.ts';
 import { formatSkillFile, parseSkillFile } from './skill-file.ts';
+
+const log = createLogger('skills');
 
 // A skill is a folder with an instruction file. People and agents edit it: each call reads it again. None fails.
 
@@ -97,7 +106,7 @@ export function createSkill(
     ensureFolder(path);
     atomicWriteFileSync(join(path, SKILL_FILE), text);
   } catch (error) {
-    debug(`[skills] Cannot write ${path}:`, error);
+    log.debug(`Cannot write ${path}:`, error);
     // Empty, the folder would keep the slug from being used.
     deleteSkill(workspaceRoot, slug);
     return null;
@@ -114,7 +123,7 @@ export function deleteSkill(workspaceRoot: string, slug: string): boolean {
     rmSync(path, { recursive: true });
     return true;
   } catch (error) {
-    debug(`[skills] Cannot delete ${path}:`, error);
+    log.debug(`Cannot delete ${path}:`, error);
     return false;
   }
 }
@@ -125,7 +134,7 @@ export function getSkillIconPath(workspaceRoot: string, slug: string): string | 
 
 /** Answers the file, or null when that failed. */
 export function downloadSkillIcon(skillPath: string, url: string): Promise<string | null> {
-  return downloadIcon(skillPath, url, 'Skills');
+  return downloadIcon(skillPath, url, 'skills');
 }
 
 /** Whether the skill names an image that is not in its folder yet. */

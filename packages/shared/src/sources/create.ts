@@ -28,7 +28,7 @@ const NO_SERVER: McpSourceConfig = { url: 'https://new-source.invalid/mcp', auth
 export async function createSource(workspaceRoot: string, input: CreateSourceInput): Promise<FolderSourceConfig> {
   const { name, provider, type, enabled = true } = input;
   const slug = generateSourceSlug(workspaceRoot, name);
-  const icon = validateIconValue(input.icon, 'Sources');
+  const icon = validateIconValue(input.icon, 'sources');
   const now = Date.now();
   const config: unknown = {
     id: `${slug}_${randomUUID().slice(0, 8)}`,
@@ -70,7 +70,7 @@ async function fetchIcon(workspaceRoot: string, config: FolderSourceConfig): Pro
   }
   const serviceUrl = deriveServiceUrl(config);
   const logo = serviceUrl && (await getHighQualityLogoUrl(serviceUrl, provider));
-  if (!logo || !(await downloadIcon(getSourcePath(workspaceRoot, slug), logo, `createSource:${slug}`))) return;
+  if (!logo || !(await downloadIcon(getSourcePath(workspaceRoot, slug), logo, 'sources'))) return;
   const current = loadSourceConfig(workspaceRoot, slug);
   if (current?.id === id && !current.icon) saveSourceConfig(workspaceRoot, { ...current, icon: logo });
 }

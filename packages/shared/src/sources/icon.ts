@@ -8,7 +8,7 @@ export function findSourceIcon(workspaceRoot: string, slug: string): string | un
 
 /** Answers the file, or null when that failed. */
 export function downloadSourceIcon(workspaceRoot: string, slug: string, url: string): Promise<string | null> {
-  return downloadIcon(getSourcePath(workspaceRoot, slug), url, 'Sources');
+  return downloadIcon(getSourcePath(workspaceRoot, slug), url, 'sources');
 }
 
 /** Whether the configuration names an image that is not in the source's folder yet. */

@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
 import {
-  debug,
+  createLogger,
   expandPath,
   findToolSource,
   isEntryName,
@@ -19,6 +19,8 @@ import { toSourceConfig } from './loaded-config.ts';
 import { LoadedSourceConfigSchema } from './schema.ts';
 import { signInOf } from './sign-in.ts';
 import { validateSourceConfig } from './validators.ts';
+
+const log = createLogger('sources');
 
 // A source is a folder with a configuration file. People and agents edit it: each call reads it again.
 
@@ -69,11 +71,11 @@ export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSou
   if (!sourceExists(workspaceRoot, slug)) return null;
   try {
     const config = toSourceConfig(readJsonFileSync(configFile(workspaceRoot, slug)), slug);
-    if (!config) debug(`[sources] The configuration of ${slug} does not say what to connect to`);
+    if (!config) log.debug(`The configuration of ${slug} does not say what to connect to`);
     return config && withLocalPath(config, expandPath);
   } catch {
     // Without the parser's message: it quotes the text, which may hold keys.
-    debug(`[sources] Cannot read the configuration of ${slug}`);
+    log.debug(`Cannot read the configuration of ${slug}`);
     return null;
   }
 }
@@ -105,7 +107,7 @@ export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConf
 export function markSourceAuthenticated(workspaceRoot: string, slug: string): boolean {
   const config = loadSourceConfig(workspaceRoot, slug);
   if (!config) {
-    debug(`[markSourceAuthenticated] Source ${slug} not found`);
+    log.debug(`Source ${slug} not found`);
     return false;
   }
   saveSourceConfig(workspaceRoot, {
@@ -125,7 +127,7 @@ export function deleteSource(workspaceRoot: string, slug: string): void {
 export function assertSourceConfig(config: unknown, folderName?: string): asserts config is FolderSourceConfig {
   const { valid, errors } = validateSourceConfig(config, folderName);
   if (valid) return;
-  debug('[saveSourceConfig] Validation failed:', errors);
+  log.debug('Not saved, for it is not valid:', errors);
   throw new Error(`Invalid source config: ${errors.map(({ path, message }) => `${path}: ${message}`).join(', ')}`);
 }
 

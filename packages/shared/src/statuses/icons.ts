@@ -2,7 +2,9 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { StatusConfig } from '@zorva-agent/core';
 import { DEFAULT_ICON_SVGS, downloadIcon, findIconFile, needsIconDownload } from '../icons/index.ts';
-import { atomicWriteFileSync, debug, ensureFolder, isFolder } from '../utils/index.ts';
+import { atomicWriteFileSync, createLogger, ensureFolder, isFolder } from '../utils/index.ts';
+
+const log = createLogger('statuses');
 
 /** In a workspace's folder. A status's icon file has the status's id as its name. */
 export const STATUS_ICONS_DIR = 'statuses/icons';
@@ -20,7 +22,7 @@ export function ensureDefaultIconFiles(workspaceRoot: string): void {
       ensureIconsDir(workspaceRoot);
       atomicWriteFileSync(file, svg);
     } catch (error) {
-      console.error(`[ensureDefaultIconFiles] Failed to write ${id}.svg:`, error);
+      log.error(`Failed to write ${id}.svg:`, error);
     }
   }
 }
@@ -40,11 +42,11 @@ export async function downloadStatusIcon(workspaceRoot: string, statusId: string
   if (!STATUS_ID.test(statusId)) return null;
   try {
     const folder = ensureIconsDir(workspaceRoot);
-    const file = await downloadIcon(folder, url, 'Statuses', statusId);
-    if (file) debug(`[downloadStatusIcon] Icon saved for ${statusId}:`, file);
+    const file = await downloadIcon(folder, url, 'statuses', statusId);
+    if (file) log.debug(`Icon saved for ${statusId}:`, file);
     return file;
   } catch (error) {
-    debug(`[downloadStatusIcon] Failed to replace the icon of ${statusId}:`, error);
+    log.debug(`Failed to replace the icon of ${statusId}:`, error);
     return null;
   }
 }

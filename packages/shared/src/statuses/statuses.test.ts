@@ -18,6 +18,7 @@ import {
   validateStatuses,
   validateStatusesContent,
 } from './index.ts';
+import { recordLog } from '../utils/test-log.ts';
 
 let root: string;
 let file: string;
@@ -26,8 +27,6 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'statuses-'));
   file = join(root, STATUS_CONFIG_FILE);
   mkdirSync(dirname(file));
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 afterEach(() => {
   vi.restoreAllMocks();
@@ -120,12 +119,13 @@ test('an old colour is replaced in the file', () => {
 test('a session is shown with a status that exists', () => {
   writeFileSync(file, JSON.stringify(configWith(blocked)));
   const config = loadStatusConfig(root);
+  const warnings = recordLog('warn');
   rmSync(file);
   expect(validateSessionStatus(root, 'blocked', config)).toBe('blocked');
   expect(validateSessionStatus(root, '', config)).toBe('todo');
-  expect(console.warn).not.toHaveBeenCalled();
+  expect(warnings).toEqual([]);
   expect([1, 2].map(() => validateSessionStatus(root, 'blocked'))).toEqual(['todo', 'todo']);
-  expect(console.warn).toHaveBeenCalledOnce();
+  expect(warnings).toHaveLength(1);
   expect([getStatusCategory(root, 'done'), getStatusCategory(root, 'blocked')]).toEqual(['closed', null]);
 });
 

@@ -4,9 +4,11 @@ import type { StatusConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { migrateStatusColors } from '../colors/index.ts';
 import { writtenColor } from '../colors/schema.ts';
-import { debug, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
 import { listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
+
+const log = createLogger('statuses');
 
 /** In a workspace's folder. */
 export const STATUS_CONFIG_FILE = 'statuses/config.json';
@@ -46,11 +48,11 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
   try {
     config = readStatusFile(file);
   } catch (error) {
-    console.error('[loadStatusConfig] Failed to parse config:', error);
+    log.error('Failed to parse config:', error);
     return getDefaultStatusConfig();
   }
   if (migrateStatusColors(config)) {
-    debug('[loadStatusConfig] Migrated old color format, writing back');
+    log.debug('Migrated old color format, writing back');
     try {
       saveStatusConfig(workspaceRoot, config);
     } catch {
@@ -66,7 +68,7 @@ export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusC
   try {
     writeJsonFileSync(join(workspaceRoot, STATUS_CONFIG_FILE), withLeftOut(config));
   } catch (error) {
-    console.error('[saveStatusConfig] Failed to save config:', error);
+    log.error('Failed to save config:', error);
     throw error;
   }
 }
@@ -114,9 +116,7 @@ export function validateSessionStatus(
   const missing = `${workspaceRoot}:${statusId}`;
   if (!reportedMissing.has(missing)) {
     reportedMissing.add(missing);
-    console.warn(
-      `[validateSessionStatus] Invalid status '${statusId}' for workspace, falling back to 'todo'. The status may have been deleted.`,
-    );
+    log.warn(`Invalid status '${statusId}' for workspace, falling back to 'todo'. The status may have been deleted.`);
   }
   return 'todo';
 }

@@ -1,6 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { debug, isEntryName } from '../utils/index.ts';
+import { createLogger, isEntryName } from '../utils/index.ts';
+
+const log = createLogger('templates');
 
 /** What a template says of itself, in the comment that it begins with. */
 export interface TemplateMeta {
@@ -27,18 +29,18 @@ export interface TemplateWarning {
 export function loadTemplate(sourceFolder: string, id: string): LoadedTemplate | null {
   const filePath = join(sourceFolder, 'templates', `${id}.html`);
   if (!isEntryName(id) || !existsSync(filePath)) {
-    debug(`[templates] Template file not found: ${filePath}`);
+    log.debug(`Template file not found: ${filePath}`);
     return null;
   }
   let content: string;
   try {
     content = readFileSync(filePath, 'utf8');
   } catch (error) {
-    debug(`[templates] Failed to read template ${filePath}:`, error);
+    log.debug(`Failed to read template ${filePath}:`, error);
     return null;
   }
   const meta = parseTemplateHeader(content);
-  if (!meta) debug(`[templates] No valid header in template: ${filePath}`);
+  if (!meta) log.debug(`No valid header in template: ${filePath}`);
   return { meta: meta ?? { id, name: id, description: '', required: [], optional: [] }, content, filePath };
 }
 

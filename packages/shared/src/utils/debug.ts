@@ -1,7 +1,6 @@
 // Used in pages too, where there is no environment and the log stays off.
 interface Host {
   process?: { env: Record<string, string | undefined>; stderr: { write(text: string): unknown } };
-  console: unknown;
 }
 
 const host: Host = globalThis;
@@ -49,8 +48,7 @@ export function redirectLog(to: (record: LogRecord) => void): void {
 function print({ level, scope, values }: LogRecord): void {
   const prefix = scope === undefined ? '' : `[${scope}] ${level.toUpperCase().padEnd(5)} `;
   const line = `${new Date().toISOString()} ${prefix}${values.map(asLogText).join(' ')}`;
-  if (host.process) host.process.stderr.write(`${line}\n`);
-  else console.log(line);
+  host.process?.stderr.write(`${line}\n`);
 }
 
 /** Any value as text: an error with its stack, a record as JSON, also one that contains itself. */

@@ -1,9 +1,12 @@
+import { createLogger } from './debug.ts';
 import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
 import * as fsAsync from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { ensureFolder } from './folders.ts';
 import { followLinks } from './links.ts';
+
+const log = createLogger('utils');
 
 // Every file of ours is written here, and read whole: a reader finds the old content or the new one, never a part.
 
@@ -103,7 +106,7 @@ export function keepDamagedFile(
     const target = findTarget(file);
     const kept = `${target}.broken-${Date.now()}`;
     keep(target, kept);
-    console.error(`[files] ${file} cannot be read and is about to be replaced. Kept as ${kept}`);
+    log.error(`${file} cannot be read and is about to be replaced. Kept as ${kept}`);
     return kept;
   }
 }

@@ -1,6 +1,8 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { debug } from './debug.ts';
+import { createLogger } from './debug.ts';
+
+const log = createLogger('utils');
 
 /**
  * Makes a folder when it is missing, but none of those around it: without them, the drive it belongs on may not be
@@ -37,7 +39,7 @@ export function tryListFolders(folder: string): string[] {
   try {
     return listFolders(folder);
   } catch (error) {
-    debug(`[folders] Cannot list ${folder}:`, error);
+    log.debug(`Cannot list ${folder}:`, error);
     return [];
   }
 }

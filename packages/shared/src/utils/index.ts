@@ -13,7 +13,16 @@ export {
   type WriteOptions,
 } from './files.ts';
 export { cutText } from './cut-text.ts';
-export * from './debug.ts';
+export {
+  asLogText,
+  createLogger,
+  enableDebug,
+  isDebugEnabled,
+  redirectLog,
+  type LogLevel,
+  type LogRecord,
+  type ScopedLogger,
+} from './debug.ts';
 export { escapeRegex } from './escape-regex.ts';
 export { whileLocked } from './lock.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';

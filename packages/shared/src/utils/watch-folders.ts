@@ -1,7 +1,9 @@
 import { readdirSync, unwatchFile, watch, watchFile, type FSWatcher, type Stats } from 'node:fs';
 import { join } from 'node:path';
-import { debug } from './debug.ts';
+import { createLogger } from './debug.ts';
 import { isFolder, listFolders } from './folders.ts';
+
+const log = createLogger('utils');
 
 /** How soon a folder is found that comes back. */
 const RETURN_CHECK_MS = 1000;
@@ -33,13 +35,13 @@ export function watchFolders(
         onChange(path);
       });
       watcher.on('error', (error) => {
-        debug('[watch] Stopped watching', join(root, folder), error);
+        log.debug('Stopped watching', join(root, folder), error);
         close(folder);
       });
       watchers.set(folder, watcher);
       for (const name of listFolders(join(root, folder))) if (covers(folder + name)) open(`${folder + name}/`);
     } catch (error) {
-      debug('[watch] Cannot watch', join(root, folder), error);
+      log.debug('Cannot watch', join(root, folder), error);
     }
   };
 
@@ -63,7 +65,7 @@ export function watchFolders(
     try {
       for (const name of readdirSync(join(root, folder))) onChange(folder + name);
     } catch (error) {
-      debug('[watch] Gone again:', join(root, folder), error);
+      log.debug('Gone again:', join(root, folder), error);
     }
   };
 

@@ -4,8 +4,10 @@ import type { ViewConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { writtenColor } from '../colors/schema.ts';
 import { LABEL_CONFIG_FILE } from '../labels/index.ts';
-import { debug, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
 import { ifGiven, listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
+
+const log = createLogger('views');
 
 /** In a workspace's folder. */
 export const VIEWS_FILE = 'views.json';
@@ -74,7 +76,7 @@ function loadViewsConfig(workspaceRoot: string): ViewsFile {
   try {
     return readViewsFile(file);
   } catch (error) {
-    debug('[loadViewsConfig] Failed to parse config:', error);
+    log.debug('Failed to parse config:', error);
     return { version: 1, views: getDefaultViews() };
   }
 }
@@ -84,13 +86,13 @@ function saveViewsConfig(workspaceRoot: string, content: ViewsFile): ViewsFile {
     writeJsonFileSync(join(workspaceRoot, VIEWS_FILE), withLeftOut(content));
     return content;
   } catch (error) {
-    debug('[saveViewsConfig] Failed to save config:', error);
+    log.debug('Failed to save config:', error);
     throw error;
   }
 }
 
 function seedDefaults(workspaceRoot: string): ViewsFile {
-  debug('[loadViewsConfig] No config found, seeding with default views');
+  log.debug('No config found, seeding with default views');
   return saveViewsConfig(workspaceRoot, { version: 1, views: getDefaultViews() });
 }
 
@@ -111,9 +113,9 @@ function migrateFromSmartLabels(workspaceRoot: string): ViewsFile | null {
   try {
     writeJsonFileSync(labelFile, rest);
   } catch (error) {
-    debug('[loadViewsConfig] The smart labels were moved, and also stay in the label file:', error);
+    log.debug('The smart labels were moved, and also stay in the label file:', error);
   }
-  debug('[loadViewsConfig] Migrated from legacy smartLabels');
+  log.debug('Migrated from legacy smartLabels');
   return content;
 }
 

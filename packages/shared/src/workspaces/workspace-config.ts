@@ -1,8 +1,10 @@
 import type { WorkspaceConfig } from '@zorva-agent/core';
 import * as z from 'zod';
-import { expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
 import { listOf, optional, permissionMode, thinkingLevel } from '../validation/index.ts';
 import { getWorkspaceConfigPath } from './layout.ts';
+
+const log = createLogger('workspaces');
 
 /** People edit the file: a value that means nothing counts as absent, and fields of other versions stay. */
 const schema = z.looseObject({
@@ -58,7 +60,7 @@ export function setWorkspaceColorTheme(rootPath: string, themeId?: string): void
   const config = loadWorkspaceConfig(rootPath);
   if (!config) return;
   if (themeId && !/^[\w-]{1,64}$/.test(themeId)) {
-    console.warn(`[workspace-storage] Invalid theme ID rejected: ${themeId}`);
+    log.warn(`Invalid theme ID rejected: ${themeId}`);
     return;
   }
   saveWorkspaceConfig(rootPath, { ...config, defaults: { ...config.defaults, colorTheme: themeId || undefined } });

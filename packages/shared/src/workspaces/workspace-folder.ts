@@ -11,10 +11,12 @@ import {
   saveStatusConfig,
   STATUS_CONFIG_FILE,
 } from '../statuses/index.ts';
-import { ensureFolder, ensureFolders, tryListFolders } from '../utils/index.ts';
+import { createLogger, ensureFolder, ensureFolders, tryListFolders } from '../utils/index.ts';
 import { generateSlug, getWorkspaceSessionsPath, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './layout.ts';
 import { ensurePluginManifest } from './plugin-manifest.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from './workspace-config.ts';
+
+const log = createLogger('workspaces');
 
 export interface LoadedWorkspace {
   config: WorkspaceConfig;
@@ -86,7 +88,7 @@ export function deleteWorkspaceFolder(rootPath: string): boolean {
     rmSync(rootPath, { recursive: true });
     return true;
   } catch (error) {
-    console.error(`[workspace-storage] Failed to delete workspace folder: ${rootPath}`, error);
+    log.error(`Failed to delete workspace folder: ${rootPath}`, error);
     return false;
   }
 }

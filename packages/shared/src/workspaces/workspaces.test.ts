@@ -16,6 +16,7 @@ import {
   saveWorkspaceConfig,
   setWorkspaceColorTheme,
 } from './index.ts';
+import { recordLog } from '../utils/test-log.ts';
 
 beforeAll(() => {
   setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
@@ -115,11 +116,11 @@ test('a damaged configuration is left alone', () => {
 
 test('a theme id is a file name and nothing more', () => {
   newWorkspace();
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const warn = recordLog('warn');
   setWorkspaceColorTheme(root, 'default');
   setWorkspaceColorTheme(root, '../nord');
   expect(read('config.json')).toMatchObject({ defaults: { colorTheme: 'default' } });
-  expect(warn).toHaveBeenCalledWith('[workspace-storage] Invalid theme ID rejected: ../nord');
+  expect(warn).toEqual([['Invalid theme ID rejected: ../nord']]);
   setWorkspaceColorTheme(root);
   expect(read('config.json')).not.toHaveProperty('defaults.colorTheme');
 });
@@ -136,7 +137,6 @@ test.each([
 });
 
 test('skills are named by the plugin: a rename of the workspace leaves it alone, a broken manifest is replaced', () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   newWorkspace();
   renameWorkspaceFolder(root, ' Other ');
   expect(loadWorkspace(root)?.config.name).toBe('Other');

@@ -37,7 +37,7 @@ export function fileHandlers({ shell, windows }: Services) {
       failingAs('Failed to open URL', async () => {
         const { protocol } = new URL(url);
         if (isDeepLink(url)) {
-          ipcLog.info('[OPEN_URL] Deep link result:', handleDeepLink(url, windows, page.id));
+          ipcLog.info('Deep link result:', handleDeepLink(url, windows, page.id));
         } else if (OPENED_SCHEMES.includes(protocol.slice(0, -1))) {
           await openUrl(url, [protocol]);
         } else {

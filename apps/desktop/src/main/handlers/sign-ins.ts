@@ -111,7 +111,7 @@ export function signInHandlers({ sessions, windows }: Services) {
 type OnStatus = (status: string) => void;
 
 function logStatus(name: string): OnStatus {
-  return (status) => ipcLog.info(`[${name} OAuth] ${status}`);
+  return (status) => ipcLog.info(`${name} OAuth: ${status}`);
 }
 
 function cancelling(cancel: () => void) {

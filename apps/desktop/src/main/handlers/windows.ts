@@ -117,6 +117,6 @@ export function windowHandlers({ shell, windows, sessions, notifications, power,
       return reportError(Object.assign(new Error(message), stack && { stack }), context);
     },
     [IPC_CHANNELS.IS_DEBUG_MODE]: () => !application.isPackaged,
-    [IPC_CHANNELS.DEBUG_LOG]: (_, ...values) => ipcLog.info('[renderer]', ...values),
+    [IPC_CHANNELS.DEBUG_LOG]: (_, ...values) => ipcLog.info('A page:', ...values),
   } satisfies Partial<Handlers>;
 }

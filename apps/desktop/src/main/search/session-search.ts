@@ -56,7 +56,7 @@ export async function searchSessions(
   try {
     await runProgram(searchArguments(query, ignoreCase), sessionsDir, timeout, takeHit);
   } catch (error) {
-    log.error('[search] ripgrep error:', error);
+    log.error('ripgrep error:', error);
     throw error;
   }
   const durationMs = Math.round(performance.now() - start);
@@ -69,11 +69,11 @@ async function runProgram(args: string[], cwd: string, timeout: number, onLine: 
   const child = spawn(findSearchProgram(), args, { cwd, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
   running = child;
   const timer = setTimeout(() => {
-    log.warn(`[search] Search timed out after ${timeout} ms`);
+    log.warn(`Search timed out after ${timeout} ms`);
     child.kill();
   }, timeout);
   child.stdout.on('data', inLines(onLine));
-  child.stderr.on('data', (text) => log.warn('[search] ripgrep stderr:', String(text)));
+  child.stderr.on('data', (text) => log.warn('ripgrep stderr:', String(text)));
   try {
     await once(child, 'close');
   } finally {

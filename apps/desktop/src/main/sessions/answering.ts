@@ -1,3 +1,4 @@
+import { createLogger } from '@zorva-agent/shared/utils';
 import type { Message, TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
@@ -13,6 +14,8 @@ import { changeStored } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { enableSkillSources } from './skill-sources.ts';
 import { titleNewSession, type CreateHeadlessAgent } from './titles.ts';
+
+const log = createLogger('session');
 
 /** What a turn needs of those who make agents. */
 export interface TurnAgents {
@@ -44,7 +47,7 @@ export async function answerMessage(
     return await chat(registry, agents, turn);
   } catch (error) {
     if (!isWanted(turn)) return 'interrupted'; // an agent may fail when it is stopped
-    console.error(`The turn of session ${turn.session.id} failed:`, error);
+    log.error(`The turn of session ${turn.session.id} failed:`, error);
     void reportError(error, { tags: { errorSource: 'chat', sessionId: turn.session.id } });
     addError(registry, turn.session, reasonOf(error));
     return 'error';
@@ -58,7 +61,7 @@ export function dropAgent(session: ManagedSession): void {
   try {
     agent?.dispose();
   } catch (error) {
-    console.error(`Failed to end the agent of session ${session.id}:`, error);
+    log.error(`Failed to end the agent of session ${session.id}:`, error);
   }
 }
 
@@ -152,7 +155,7 @@ async function renewCredentials(
     await agents.refreshCredentials(session);
     return true;
   } catch (error) {
-    console.error(`Session ${session.id} gets no new credentials:`, error);
+    log.error(`Session ${session.id} gets no new credentials:`, error);
     void reportError(error, { tags: { errorSource: 'auth-retry', sessionId: session.id } });
     if (!isWanted(turn)) return false;
     const content = 'Authentication failed. Please check your credentials.';

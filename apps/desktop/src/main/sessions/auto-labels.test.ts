@@ -1,10 +1,11 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LabelConfig } from '@zorva-agent/core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { applyAutoLabels } from './auto-labels.ts';
 import { flushSession } from './persistence.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
+import { recordLog } from '@zorva-agent/shared/utils/test-log';
 
 const workspace = new TestWorkspace();
 
@@ -17,7 +18,7 @@ async function addSessionWithRules(id: string, labels: LabelConfig[]) {
 }
 
 test('a message adds labels that the session has not, and an endless search holds nothing up', async () => {
-  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const warn = recordLog('warn');
   const session = await addSessionWithRules('one', [
     { id: 'endless', name: 'Endless', autoRules: [{ pattern: '^(\\w|\\d)+$' }] },
     { id: 'issue', name: 'Issue', autoRules: [{ pattern: '\\b([A-Z]{2,5}-\\d+)\\b' }] },
@@ -28,7 +29,7 @@ test('a message adds labels that the session has not, and an endless search hold
   applyAutoLabels(workspace.registry, session, text);
   const both = ['issue::AB-1', 'issue::AB-2'];
   expect(workspace.events).toEqual([{ type: 'labels_changed', sessionId: session.id, labels: both }]);
-  expect(warn).toHaveBeenCalledWith(expect.stringContaining('"endless"'), expect.anything());
+  expect(warn).toContainEqual([expect.stringContaining('"endless"'), expect.anything()]);
   await flushSession(session);
   expect(loadStored(session)?.labels).toEqual(both);
 });

@@ -26,7 +26,6 @@ beforeEach(() => {
   const rootPath = mkdtempSync(join(homedir(), 'workspace-'));
   workspace = addWorkspace({ name: rootPath, rootPath });
   eventTypes = [];
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 afterEach(async () => {
   await sessions.cleanup();

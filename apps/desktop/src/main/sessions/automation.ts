@@ -23,18 +23,18 @@ export class Automation {
 
   constructor(registry: SessionRegistry, workspace: Pick<Workspace, 'id' | 'rootPath'>, sendMessage: SendMessage) {
     const { id: workspaceId, rootPath: workspaceRootPath } = workspace;
-    const runAs = (tag: string) => (prompts: PendingPrompt[]) => void this.#runs.start(tag, prompts);
+    const run = (prompts: PendingPrompt[]) => void this.#runs.start(prompts);
     this.#registry = registry;
     this.#workspaceId = workspaceId;
     this.#runs = new PromptRuns(registry, workspace, sendMessage);
-    this.#heartbeats = new HeartbeatController(workspaceId, runAs('Heartbeat'));
+    this.#heartbeats = new HeartbeatController(workspaceId, run);
     this.hookSystem = new HookSystem({
       workspaceRootPath,
       workspaceId,
-      onPromptsReady: runAs('Hooks'),
+      onPromptsReady: run,
       onTick: (time) => {
         this.reloadHeartbeats(); // they are edited by hand, and nothing watches their files
-        runAs('AgentScheduler')(evaluateAgentSchedules(workspaceId, time));
+        run(evaluateAgentSchedules(workspaceId, time));
       },
     });
   }
@@ -52,7 +52,7 @@ export class Automation {
     try {
       releaseTakenMessages(this.#workspaceId);
     } catch (error) {
-      console.error(`The agents' messages of workspace ${this.#workspaceId} cannot be read:`, error);
+      log.error(`The agents' messages of workspace ${this.#workspaceId} cannot be read:`, error);
     }
     this.hookSystem.startScheduler();
     this.#heartbeats.start();
@@ -77,7 +77,7 @@ export class Automation {
   reloadHooks(): void {
     const { success, hookCount, errors } = this.hookSystem.reloadConfig();
     if (success) log.info(`Reloaded ${hookCount} hooks for workspace ${this.#workspaceId}`);
-    if (errors.length > 0) console.error(`Faulty hooks in workspace ${this.#workspaceId}:`, errors);
+    if (errors.length > 0) log.error(`Faulty hooks in workspace ${this.#workspaceId}:`, errors);
   }
 
   reloadHeartbeats(): void {

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { deleteSession, deleteSessionCascade } from './deletion.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession, persistSession } from './persistence.ts';
@@ -56,7 +56,6 @@ test('what runs for a session ends before its folder goes, and nothing brings th
 });
 
 test('a family goes as a whole, also when an agent neither stops nor ends well', async () => {
-  vi.spyOn(console, 'error').mockReturnValue();
   const parent = await addWorkingSession('parent');
   const children = [await addWorkingSession('first', 'parent'), await addWorkingSession('second', 'parent')];
   const other = await workspace.addSession('other', { parentSessionId: 'someone' });

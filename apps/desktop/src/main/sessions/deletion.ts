@@ -1,3 +1,4 @@
+import { createLogger } from '@zorva-agent/shared/utils';
 import * as storage from '@zorva-agent/shared/sessions';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { dropAgent } from './answering.ts';
@@ -6,6 +7,8 @@ import { getFamily } from './families.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import type { SessionRegistry } from './session-registry.ts';
+
+const log = createLogger('session');
 
 /** How long an agent may take to stop before the folder goes in which it works. */
 const STOP_LIMIT_MS = 1000;
@@ -38,7 +41,7 @@ async function endSession(registry: SessionRegistry, session: ManagedSession): P
   if (turn) turn.stopRequested = true;
   session.turn = null;
   session.messageQueue = [];
-  const report = (error: unknown) => console.error(`Not all of session ${session.id} could be ended:`, error);
+  const report = (error: unknown) => log.error(`Not all of session ${session.id} could be ended:`, error);
   await Promise.race([agent?.abort('user_stop'), sleep(STOP_LIMIT_MS)]).catch(report);
   dropAgent(session);
   await ensureMessagesLoaded(session).catch(report); // They know of the commands that still run.

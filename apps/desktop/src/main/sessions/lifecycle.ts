@@ -1,3 +1,4 @@
+import { createLogger } from '@zorva-agent/shared/utils';
 import {
   migrateLegacyCredentials,
   migrateLegacyLlmConnectionsConfig,
@@ -12,6 +13,8 @@ import type { ManagedSession } from './managed-session.ts';
 import { persistSession, tellOfFailedSaves } from './persistence.ts';
 import { RunningTurn } from './running-turn.ts';
 import type { SessionRegistry } from './session-registry.ts';
+
+const log = createLogger('session');
 
 /** How long agents may take to stop before they are ended. */
 const STOP_LIMIT_MS = 1000;
@@ -71,6 +74,6 @@ function endSession(session: ManagedSession): void {
     session.agent?.forceAbort('user_stop');
     session.agent?.dispose();
   } catch (error) {
-    console.error(`Failed to end the agent of session ${session.id}:`, error);
+    log.error(`Failed to end the agent of session ${session.id}:`, error);
   }
 }

@@ -6,7 +6,7 @@ import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zo
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { ensureAttachmentsDir, getSessionPath, saveSession } from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { endSessions, startSessions } from './lifecycle.ts';
 import { getSession, getSessions, loadAddedWorkspace, loadSessionsFromDisk } from './loading.ts';
 import { createMessage } from './messages.ts';
@@ -43,7 +43,6 @@ function load(): SessionRegistry {
 }
 
 test('lists the last active first, without conversations, also when one workspace cannot be read', async () => {
-  vi.spyOn(console, 'error').mockReturnValue();
   const damaged = makeWorkspace();
   const sessionsFolder = join(damaged.rootPath, 'sessions');
   rmSync(sessionsFolder, { recursive: true });

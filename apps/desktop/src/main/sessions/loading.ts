@@ -93,7 +93,7 @@ function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace):
       registry.add(session);
     }
   } catch (error) {
-    console.error(`Failed to load the sessions of ${workspace.rootPath}:`, error);
+    log.error(`Failed to load the sessions of ${workspace.rootPath}:`, error);
   }
 }
 

@@ -10,7 +10,7 @@ import {
   saveSession,
   setPendingPlanExecution,
 } from '@zorva-agent/shared/sessions';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ensureMessagesLoaded } from './loading.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
 import { flushSession, persistSession, tellOfFailedSaves } from './persistence.ts';
@@ -65,7 +65,6 @@ test.each(['opened', 'never opened'])(
 );
 
 test('a conversation that cannot be read is not replaced by an empty one', async () => {
-  vi.spyOn(console, 'error').mockReturnValue();
   const content = readFileSync(file, 'utf8');
   writeFileSync(file, `damaged${content}`);
   await expect(ensureMessagesLoaded(session)).rejects.toThrow('cannot be read');
@@ -90,7 +89,6 @@ test('a deleted session does not come back when something of it ends late', asyn
 });
 
 test('windows hear once of a change that the disk refuses, and it is saved when the disk takes it', async () => {
-  vi.spyOn(console, 'error').mockReturnValue();
   const workspace = new TestWorkspace();
   const { registry, events } = workspace;
   const refused = await workspace.addSession('261221-calm-heron');

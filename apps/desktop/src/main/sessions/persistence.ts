@@ -1,3 +1,4 @@
+import { createLogger } from '@zorva-agent/shared/utils';
 import type { SessionPersistentFields, StoredSession } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import {
@@ -13,13 +14,15 @@ import type { ManagedSession } from './managed-session.ts';
 import { messageToStored } from './messages.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
+const log = createLogger('session');
+
 /** Has the session written within half a second. Never fails: the next save makes up for it. */
 export function persistSession(session: ManagedSession): void {
   if (session.isDeleted) return;
   try {
     sessionPersistenceQueue.enqueue(toStoredSession(session));
   } catch (error) {
-    console.error(`Failed to queue session ${session.id} for persistence:`, error);
+    log.error(`Failed to queue session ${session.id} for persistence:`, error);
     sessionPersistenceQueue.onFailure?.(session.id, error);
   }
 }

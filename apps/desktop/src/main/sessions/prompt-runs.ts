@@ -30,11 +30,11 @@ export class PromptRuns {
     this.#sendMessage = sendMessage;
   }
 
-  /** All at once, each on its own. Resolves when they have ended, and never fails. `tag` is for the log. */
-  async start(tag: string, prompts: PendingPrompt[]): Promise<void> {
+  /** All at once, each on its own. Resolves when they have ended, and never fails.  */
+  async start(prompts: PendingPrompt[]): Promise<void> {
     const heldUp = prompts.filter((pending) => this.#isHeldUp(pending));
-    for (const { origin } of heldUp) log.warn(`[${tag}] Skipped the ${origin}: its last run has not ended`);
-    await Promise.all(prompts.filter((pending) => !heldUp.includes(pending)).map((pending) => this.#run(tag, pending)));
+    for (const { origin } of heldUp) log.warn(`Skipped the ${origin}: its last run has not ended`);
+    await Promise.all(prompts.filter((pending) => !heldUp.includes(pending)).map((pending) => this.#run(pending)));
   }
 
   /** The sessions are ended by their owner. */
@@ -49,12 +49,12 @@ export class PromptRuns {
     return waitsFor === 'permission' && earlier.some(({ session }) => session?.agent?.hasOpenQuestions);
   }
 
-  async #run(tag: string, pending: PendingPrompt): Promise<void> {
+  async #run(pending: PendingPrompt): Promise<void> {
     const { origin, agentSlug } = pending;
     const run: Run = { origin };
     const send: SendMessage = async (session, text, options) => {
       run.session = session;
-      log.info(`[${tag}] Created session ${session.id}${agentSlug ? ` for agent ${agentSlug}` : ''}`);
+      log.info(`Created session ${session.id} for the ${origin}`);
       if (this.#isDisposed) return;
       await this.#sendMessage(session, text, options);
       // A source that the agent has switched on begins another turn at once.
@@ -70,7 +70,7 @@ export class PromptRuns {
         if (!this.#isDisposed) delivery?.settle(run.session !== undefined && isAnswered(run.session));
       });
     } catch (error) {
-      console.error(`[${tag}] Failed to run the ${origin}:`, error);
+      log.error(`Failed to run the ${origin}:`, error);
     } finally {
       this.#running.delete(run);
     }

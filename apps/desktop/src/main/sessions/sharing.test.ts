@@ -43,7 +43,6 @@ let workspace: TestWorkspace;
 let session: ManagedSession;
 
 beforeEach(async () => {
-  vi.spyOn(console, 'error').mockReturnValue();
   requests.length = 0;
   answer = { status: 200, body: JSON.stringify(copy) };
   workspace = new TestWorkspace();

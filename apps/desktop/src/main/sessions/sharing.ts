@@ -1,13 +1,15 @@
 import { reasonOf } from '@zorva-agent/core/utils';
 import { VIEWER_URL } from '@zorva-agent/shared/branding';
 import { loadSession } from '@zorva-agent/shared/sessions';
-import { shortenHomePaths } from '@zorva-agent/shared/utils';
+import { createLogger, shortenHomePaths } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import type { ShareResult } from '../../shared/session-commands.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession } from './persistence.ts';
 import { changeSession, showAsyncOperation } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
+
+const log = createLogger('session');
 
 // The session viewer shows a copy of a conversation to everybody who has its address.
 
@@ -63,7 +65,7 @@ function reportOutcome(
     try {
       return { success: true, url: await work() };
     } catch (error) {
-      console.error(`Sharing session ${session.id} failed:`, error);
+      log.error(`Sharing session ${session.id} failed:`, error);
       return { success: false, error: reasonOf(error) };
     }
   });

@@ -146,7 +146,7 @@ async function completeAuthRequest(
   }
   // The window that signed in does not wait for the agent's answer.
   sendMessage(session, formatAuthResultMessage(slug, outcome)).catch((error: unknown) =>
-    console.error(`Session ${session.id} does not hear of its sign-in:`, error),
+    log.error(`Session ${session.id} does not hear of its sign-in:`, error),
   );
 }
 

@@ -1,5 +1,5 @@
 import type { ContentBadge } from '@zorva-agent/core';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { conversation, loadStored, TestAgent, TestWorkspace } from './test-session.ts';
@@ -41,7 +41,6 @@ describe('the title from the agent', () => {
   let workspace: TestWorkspace;
   let session: ManagedSession;
   beforeEach(async () => {
-    vi.spyOn(console, 'error').mockReturnValue();
     workspace = new TestWorkspace();
     session = await workspace.addSession('one', { name: 'Old', llmConnection: 'mine' });
   });

@@ -3,7 +3,7 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import type { AgentBackend } from '@zorva-agent/shared/agent';
 import { stripAllMentions } from '@zorva-agent/shared/mentions';
 import { withoutTags } from '@zorva-agent/shared/sessions';
-import { cutText } from '@zorva-agent/shared/utils';
+import { createLogger, cutText } from '@zorva-agent/shared/utils';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RefreshTitleResult } from '../../shared/session-commands.ts';
 import { ensureMessagesLoaded } from './loading.ts';
@@ -11,6 +11,8 @@ import type { ManagedSession } from './managed-session.ts';
 import { getLastAnswer } from './read-state.ts';
 import { changeSession, sendUnlessDeleted, showAsyncOperation } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
+
+const log = createLogger('session');
 
 // A session is named after its first message at once, and a moment later by the agent.
 
@@ -63,7 +65,7 @@ export async function generateTitle(
     if (title) await changeTitle(registry, session, title);
   } catch (error) {
     // The windows hear nothing of it: what keeps the whole conversation from working, the turn reports.
-    console.error(`Failed to name session ${session.id}:`, error);
+    log.error(`Failed to name session ${session.id}:`, error);
   }
 }
 
@@ -89,7 +91,7 @@ export async function refreshTitle(
       await changeTitle(registry, session, title);
       return { success: true, title };
     } catch (error) {
-      console.error(`Failed to name session ${session.id} anew:`, error);
+      log.error(`Failed to name session ${session.id} anew:`, error);
       sendUnlessDeleted(registry, session, { type: 'title_regenerating', isRegenerating: false });
       return { success: false, error: reasonOf(error) };
     }

@@ -1,3 +1,4 @@
+import { createLogger } from '@zorva-agent/shared/utils';
 import { isRuntimeCommand } from '@zorva-agent/shared/agent';
 import { planExecutionMessage } from '@zorva-agent/shared/mentions';
 import {
@@ -6,6 +7,8 @@ import {
   setPendingPlanExecution,
 } from '@zorva-agent/shared/sessions';
 import type { ManagedSession, OutgoingMessage } from './managed-session.ts';
+
+const log = createLogger('session');
 
 /** Lets the plan wait for the compaction that is asked for next. */
 export function acceptPlan(session: ManagedSession, planPath: string): Promise<void> {
@@ -27,7 +30,7 @@ export function takeWaitingPlan(
   if (!plan) return null;
   session.hasAcceptedPlan = false;
   clearPendingPlanExecution(workspace.rootPath, id).catch((error: unknown) =>
-    console.error(`Cannot drop the waiting plan of session ${id}:`, error),
+    log.error(`Cannot drop the waiting plan of session ${id}:`, error),
   );
   // A record from before a crash has waited for another compaction than this one.
   if (plan.awaitingCompaction || !hasAcceptedPlan) return null;

@@ -1,4 +1,6 @@
-// `app/launch.js`, which the launcher of a release runs: it starts the newest version that can start.
+// `app/launch.js`, which the launcher of a release runs: it starts the newest version that can start. There is
+// no log yet, only the terminal.
+/* oxlint-disable no-console */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { dirname, join } from 'node:path';

@@ -1,4 +1,5 @@
 // For tests: the `main.js` of a tiny release. It says its version; with `update` it updates itself and quits.
+/* oxlint-disable no-console */
 import { application } from '../application.ts';
 import { Updater } from './updater.ts';
 import { Versions } from './versions.ts';

@@ -7,7 +7,7 @@ import type { Manifest } from './manifest.ts';
 import type { Feed, Release } from './release.ts';
 import type { Versions } from './versions.ts';
 
-const mainLog = createLogger('main');
+const log = createLogger('updates');
 
 export interface UpdaterOptions {
   /** The one that runs; null in a checkout. */
@@ -61,11 +61,11 @@ export class Updater {
   async checkForUpdatesOnLaunch(): Promise<UpdateOnLaunchResult> {
     await this.#tidy();
     if (!this.#options.release?.feed) return { action: 'none' };
-    mainLog.info('[auto-update] Checking for updates on launch...');
+    log.info('Checking for updates on launch...');
     const { available, latestVersion: version, downloadState } = await this.checkForUpdates();
     if (!available) return { action: 'none' };
     if (getDismissedUpdateVersion() === version) {
-      mainLog.info(`[auto-update] Update ${version} was dismissed, skipping notification`);
+      log.info(`Update ${version} was dismissed, skipping notification`);
       return { action: 'skipped', reason: 'dismissed', version };
     }
     return { action: downloadState === 'ready' ? 'ready' : 'downloading', version };
@@ -83,13 +83,13 @@ export class Updater {
 
   installUpdate(): void {
     if (this.#info.downloadState !== 'ready') throw new Error('No update ready to install');
-    mainLog.info('[auto-update] Installing update and restarting...');
+    log.info('Installing update and restarting...');
     this.#change({ downloadState: 'installing' });
     try {
       clearDismissedUpdateVersion();
       this.switchToReadyUpdate();
     } catch (error) {
-      mainLog.error('[auto-update] quitAndInstall failed:', error);
+      log.error('quitAndInstall failed:', error);
       this.#change({ downloadState: 'error' });
       throw error;
     }
@@ -109,7 +109,7 @@ export class Updater {
     if (!release.feed) throw new Error('This release was built without an update feed');
     if (this.#info.downloadState === 'downloading' || this.isUpdating()) return;
 
-    mainLog.info('[auto-update] Checking for updates...');
+    log.info('Checking for updates...');
     await this.#tidy();
     const manifest = await fetchManifest(release.feed);
     const { version } = manifest;
@@ -117,11 +117,11 @@ export class Updater {
     const isThere = isOffered && (await isDownloaded(manifest, versions));
     if (this.isUpdating()) return;
     if (!isOffered) {
-      mainLog.info(`[auto-update] Already up to date (${version})`);
+      log.info(`Already up to date (${version})`);
       this.#readyVersion = null;
       return this.#change({ available: false, latestVersion: version, downloadState: 'idle', error: undefined });
     }
-    mainLog.info(`[auto-update] Update available: ${release.version} → ${version}`);
+    log.info(`Update available: ${release.version} → ${version}`);
     if (isThere) this.#offer(version);
     else void this.#download(release.feed, manifest);
   }
@@ -140,7 +140,7 @@ export class Updater {
         const downloadProgress = Math.round(percent);
         if (downloadProgress !== this.#info.downloadProgress) this.#change({ downloadProgress });
       });
-      mainLog.info(`[auto-update] Update downloaded: v${latestVersion}`);
+      log.info(`Update downloaded: v${latestVersion}`);
       this.#offer(latestVersion);
     } catch (error) {
       this.#fail('Error', error);
@@ -154,7 +154,7 @@ export class Updater {
 
   /** What is ready stays so: it needs no network. */
   #fail(what: string, failure: unknown): void {
-    mainLog.error(`[auto-update] ${what}:`, failure);
+    log.error(`${what}:`, failure);
     const error = failure instanceof Error ? failure.message : 'Check failed';
     if (this.#readyVersion) this.#offer(this.#readyVersion, error);
     else if (!this.isUpdating()) this.#change({ downloadState: 'error', error });
@@ -172,6 +172,6 @@ export class Updater {
     if (!release) return;
     await (this.#tidying ??= versions
       .tidy(release.version)
-      .catch((error: unknown) => mainLog.warn('[auto-update] Failed to remove old versions:', error)));
+      .catch((error: unknown) => log.warn('Failed to remove old versions:', error)));
   }
 }

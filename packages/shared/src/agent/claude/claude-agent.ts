@@ -8,7 +8,7 @@ import {
   getDefaultSummarizationModel,
   isClaudeModel,
 } from '../../config/index.ts';
-import { debug, toServerName } from '../../utils/index.ts';
+import { createLogger, toServerName } from '../../utils/index.ts';
 import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
 import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
@@ -33,6 +33,8 @@ import { createToolGate } from './tool-gate.ts';
 import type { Turn } from './turn.ts';
 import { buildCommand, buildSDKUserMessage } from './user-message.ts';
 import { withoutMessage } from './without-message.ts';
+
+const log = createLogger('claude');
 
 const NO_ANSWER = 'The agent ended without an answer';
 const PREFERENCES_CHANGED =
@@ -69,7 +71,7 @@ export class ClaudeAgent extends BaseAgent {
     try {
       return (await getShortAnswer({ prompt, model }, this.#connection)) || null;
     } catch (error) {
-      debug(`[claude] No short answer: ${reasonOf(error)}`);
+      log.debug(`No short answer: ${reasonOf(error)}`);
       return null;
     }
   }
@@ -229,7 +231,7 @@ export class ClaudeAgent extends BaseAgent {
       const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`;
       return { ...event, result };
     } catch (failure) {
-      debug(`[claude] Could not activate source "${sourceSlug}": ${reasonOf(failure)}`);
+      log.debug(`Could not activate source "${sourceSlug}": ${reasonOf(failure)}`);
       return event;
     }
   }
@@ -244,7 +246,7 @@ export class ClaudeAgent extends BaseAgent {
       else this.conversation.dropId();
       this.conversation.unheard = { message, attachments: attachments.map((file) => ({ ...file, base64: undefined })) };
     } catch (failure) {
-      debug(`[claude] Could not take back the refused files: ${reasonOf(failure)}`);
+      log.debug(`Could not take back the refused files: ${reasonOf(failure)}`);
     }
   }
 

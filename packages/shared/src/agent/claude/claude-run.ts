@@ -5,10 +5,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Options, Query, SDKUserMessage, SpawnedProcess } from '@anthropic-ai/claude-agent-sdk';
 import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
-import { debug, endProcessesWith, withoutSecrets } from '../../utils/index.ts';
+import { createLogger, endProcessesWith, withoutSecrets } from '../../utils/index.ts';
 import { getDefaultOptions } from '../core/claude-options.ts';
 import { interceptorEnv } from '../interceptor/index.ts';
 import { findConnectionAccess, type ConnectionAccess, type Secret } from '../core/connection-access.ts';
+
+const log = createLogger('claude');
 
 export interface RunRequest {
   message: SDKUserMessage;
@@ -110,7 +112,7 @@ export class ClaudeRun {
       if (Object.values(servers).some(({ type }) => type !== 'sdk')) {
         const { errors } = await this.messages.setMcpServers(servers);
         for (const [name, error] of Object.entries(errors)) {
-          debug(`[claude] No connection to the MCP server ${name}: ${withoutSecrets(error)}`);
+          log.debug(`No connection to the MCP server ${name}: ${withoutSecrets(error)}`);
           if (/timed out/.test(error)) onSilentServer?.(name);
         }
       }
@@ -143,7 +145,7 @@ export class ClaudeRun {
     // The SDK writes on until it has heard of the runtime's end, and does not expect that to fail. The exit tells.
     child.stdin.on('error', () => {});
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      debug('[SDK stderr]', withoutSecrets(text));
+      log.debug('The runtime wrote:', withoutSecrets(text));
       this.stderr = (this.stderr + text).slice(-10_000);
     });
     this.#process = child;

@@ -5,7 +5,7 @@ import type { Workspace } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { AGENTS_PLUGIN_NAME } from '../../mentions/index.ts';
 import { GLOBAL_AGENT_SKILLS_DIR, PROJECT_AGENT_SKILLS_DIR } from '../../skills/index.ts';
-import { debug, ensureFolder, isFolder, writeJsonFileSync } from '../../utils/index.ts';
+import { createLogger, ensureFolder, isFolder, writeJsonFileSync } from '../../utils/index.ts';
 import {
   ensurePluginManifest,
   extractWorkspaceSlug,
@@ -14,12 +14,14 @@ import {
 } from '../../workspaces/index.ts';
 import type { ToolInputContext } from '../core/tool-input.ts';
 
+const log = createLogger('claude');
+
 /** Without a manifest the plugin is named after the workspace's folder, and the runtime refuses a name with a blank. */
 export function nameWorkspacePlugin({ rootPath, name }: Workspace): void {
   try {
     if (isFolder(getWorkspaceSkillsPath(rootPath))) ensurePluginManifest(rootPath, name);
   } catch (error) {
-    debug(`[claude] The workspace's skills go by the name of its folder: ${reasonOf(error)}`);
+    log.debug(`The workspace's skills go by the name of its folder: ${reasonOf(error)}`);
   }
 }
 

@@ -1,3 +1,4 @@
+import { createLogger } from '../../utils/index.ts';
 import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
@@ -6,6 +7,8 @@ import { getValidChatGptTokens } from '../../auth-state/index.ts';
 import { getLlmConnection } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
 import { ExplainedError, signInRequired } from '../kept-runtime/failure.ts';
+
+const log = createLogger('codex');
 
 export interface CodexAccess {
   connectionSlug: string;
@@ -66,7 +69,7 @@ function getCodexPath(): string {
   const { platform, arch, env } = process;
   if (env.CODEX_PATH) {
     if (existsSync(env.CODEX_PATH)) return env.CODEX_PATH;
-    console.warn(`CODEX_PATH set to ${env.CODEX_PATH} but file does not exist, falling back to other sources`);
+    log.warn(`CODEX_PATH set to ${env.CODEX_PATH} but file does not exist, falling back to other sources`);
   }
   const system =
     platform === 'win32' ? 'pc-windows-msvc' : platform === 'darwin' ? 'apple-darwin' : 'unknown-linux-musl';

@@ -1,10 +1,12 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { debug, readLines } from '../../utils/index.ts';
+import { createLogger, readLines } from '../../utils/index.ts';
 import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { deferred, type Deferred } from '../kept-runtime/waiting.ts';
 import { FAILED_TO_START, NOT_FOUND } from './errors.ts';
+
+const log = createLogger('codex');
 
 export interface AppServerOptions {
   program: string;
@@ -99,7 +101,7 @@ export class AppServerClient {
       else if (error) this.#pending.get(String(id))?.reject(new Error(error.message));
       else this.#pending.get(String(id))?.resolve(result);
     } catch (error) {
-      debug(`[AppServer] Failed to handle a line: ${error instanceof SyntaxError ? 'no JSON' : reasonOf(error)}`);
+      log.debug(`Failed to handle a line: ${error instanceof SyntaxError ? 'no JSON' : reasonOf(error)}`);
     }
   }
 

@@ -4,7 +4,9 @@ import { fileURLToPath } from 'node:url';
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { getBundledAssetsDir } from '../../directories/index.ts';
-import { debug, safeJsonParse } from '../../utils/index.ts';
+import { createLogger, safeJsonParse } from '../../utils/index.ts';
+
+const log = createLogger('agent');
 
 // The fields are described in powershell-parser.ps1, which answers them.
 
@@ -58,7 +60,7 @@ function runPowerShell(args: string[], input: string): SpawnSyncReturns<string> 
       windowsHide: true,
     });
     if (run.pid !== 0) return run;
-    debug('[PowerShellValidator] Not available:', programs.shift());
+    log.debug('PowerShell is not available:', programs.shift());
   }
   return null;
 }

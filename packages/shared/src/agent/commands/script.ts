@@ -1,6 +1,6 @@
 import { reasonOf } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
-import { debug } from '../../utils/index.ts';
+import { createLogger } from '../../utils/index.ts';
 import { findHiddenCommand } from './expansions.ts';
 import { foldersAfter, type Folders } from './folder-orders.ts';
 import { noSafePattern } from './hints.ts';
@@ -10,6 +10,8 @@ import { judgeSimpleCommand } from './simple-command.ts';
 import { is, kindOf, parse, type Assignment, type Node, type Script, type Statement } from './syntax.ts';
 import { steersPrograms } from './variables.ts';
 import { readWord, type Word } from './words.ts';
+
+const log = createLogger('agent');
 
 interface Context {
   patterns: MergedPermissionsConfig['readOnlyBashPatterns'];
@@ -34,7 +36,7 @@ export function validateBashCommand(
     const context = { patterns, options, textOf, size: 0, folders: options.cwd === undefined ? [] : [options.cwd] };
     return firstOf(statements, (statement) => judgeStatement(statement, context));
   } catch (error) {
-    debug('[BashValidator] Parse error:', error);
+    log.debug('Not a shell script:', error);
     return { type: 'parse_error', error: reasonOf(error) };
   }
 }

@@ -1,9 +1,11 @@
 import type { CopilotSession, SessionConfig } from '@github/copilot-sdk';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { debug } from '../../utils/index.ts';
+import { createLogger } from '../../utils/index.ts';
 import type { ToolCall } from '../gate/tool-call.ts';
 import type { Conversation } from '../kept-runtime/types.ts';
 import { pinArguments, translateCall, type CopilotCall } from './tool-calls.ts';
+
+const log = createLogger('copilot');
 
 /** For every session. What a project brings along runs nothing, and neither does a call that no hook has allowed. */
 export const LOCKED = {
@@ -47,7 +49,7 @@ export function createHooks(
         const text = await shorten(translateCall({ toolName, toolArgs }, cwd), toolResult.textResultForLlm ?? '');
         return text === null ? undefined : { modifiedResult: { ...toolResult, textResultForLlm: text } };
       } catch (error) {
-        debug(`[copilot] Large response handling failed: ${reasonOf(error)}`);
+        log.debug(`Large response handling failed: ${reasonOf(error)}`);
         return undefined;
       }
     },

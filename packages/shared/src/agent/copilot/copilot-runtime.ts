@@ -5,7 +5,7 @@ import type { AgentEvent } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
-import { debug, endProcessesWith } from '../../utils/index.ts';
+import { createLogger, endProcessesWith } from '../../utils/index.ts';
 import { toolHintsSchema, type ToolHints } from '../gate/tool-call.ts';
 import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { mapServers } from '../kept-runtime/tool-servers.ts';
@@ -14,6 +14,8 @@ import { deferred } from '../kept-runtime/waiting.ts';
 import { CopilotEventAdapter } from './copilot-event-adapter.ts';
 import { createHooks, LOCKED } from './copilot-gate.ts';
 import { NOT_FOUND, mapSessionError, toListingFailure } from './errors.ts';
+
+const log = createLogger('copilot');
 
 /** The SDK's types leave the hints out. */
 const toolListSchema = z.object({ tools: z.array(z.object({ name: z.string(), annotations: toolHintsSchema })) });
@@ -207,7 +209,7 @@ export class CopilotRuntime implements Runtime {
     try {
       return (await this.listModels()).some(({ id, supportsThinking }) => id === model && supportsThinking);
     } catch (error) {
-      debug(`[copilot] Failed to fetch model capabilities, reasoning effort will be omitted: ${reasonOf(error)}`);
+      log.debug(`Failed to fetch model capabilities, reasoning effort will be omitted: ${reasonOf(error)}`);
       return false;
     }
   }
@@ -238,7 +240,7 @@ export class CopilotRuntime implements Runtime {
     let isWaiting = true;
     const impatience = setTimeout(() => {
       this.#leaveSilentServers(() => isWaiting).catch((error: unknown) =>
-        debug(`[copilot] Still waits for its tool servers: ${reasonOf(error)}`),
+        log.debug(`Still waits for its tool servers: ${reasonOf(error)}`),
       );
     }, SERVER_START_LIMIT_MS - LAST_CHANCE_MS);
     const stopWaiting = () => {

@@ -1,8 +1,9 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ensureClaudeConfig, resetClaudeConfigCheck } from './claude-config.ts';
+import { recordLog } from '../../utils/test-log.ts';
 
 const file = join(homedir(), '.claude.json');
 const saved = join(homedir(), '.zorva-agent/claude-config-saved');
@@ -42,7 +43,7 @@ test('a file that another process is writing is left to it', async () => {
 });
 
 test('a damaged file begins anew, and nothing of it is lost', async () => {
-  const message = vi.spyOn(console, 'error').mockReturnValue();
+  const message = recordLog('error');
   writeFileSync(file, '{ "key": "sk-1');
   writeFileSync(`${file}.backup`, '{ "a": 1 }');
   await ensureClaudeConfig();
@@ -50,5 +51,5 @@ test('a damaged file begins anew, and nothing of it is lost', async () => {
   const [folder = ''] = readdirSync(saved);
   const read = (name: string) => readFileSync(join(saved, folder, name), 'utf8');
   expect([read('.claude.json'), read('.claude.json.backup')]).toEqual(['{ "key": "sk-1', '{ "a": 1 }']);
-  expect(message.mock.calls.join()).not.toContain('sk-1');
+  expect(message.join()).not.toContain('sk-1');
 });

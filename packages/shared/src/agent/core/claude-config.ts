@@ -3,7 +3,9 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ensureLegacyConfigDir } from '../../directories/index.ts';
-import { atomicWriteFileSync, safeJsonParse, stripBom } from '../../utils/index.ts';
+import { atomicWriteFileSync, createLogger, safeJsonParse, stripBom } from '../../utils/index.ts';
+
+const log = createLogger('agent');
 
 // The Claude runtime does not start when this file is damaged. It belongs to the user's own command-line tool, which has
 // its settings there and may be writing it at any moment.
@@ -17,7 +19,7 @@ let check: Promise<void> | undefined;
 export function ensureClaudeConfig(): Promise<void> {
   check ??= repairConfig(homedir()).catch((error) => {
     // The runtime will say what is wrong.
-    console.error(`[claude] Could not check ~/${CLAUDE_CONFIG}:`, error);
+    log.error(`Could not check ~/${CLAUDE_CONFIG}:`, error);
   });
   return check;
 }
@@ -40,9 +42,7 @@ async function repairConfig(home: string): Promise<void> {
   }
   const folder = saveCopies(home);
   atomicWriteFileSync(file, '{}');
-  console.error(
-    `[claude] ~/${CLAUDE_CONFIG} was damaged, and begins anew. The old one and its backups are in ${folder}`,
-  );
+  log.error(`~/${CLAUDE_CONFIG} was damaged, and begins anew. The old one and its backups are in ${folder}`);
 }
 
 /** The backups too: the tool soon replaces them with copies of the new file. */

@@ -1,10 +1,11 @@
 import { createConfigWatcher, type ConfigWatcher, type ConfigWatcherCallbacks } from '../../config/index.ts';
-import { debug } from '../../utils/index.ts';
+import { createLogger } from '../../utils/index.ts';
+
+const log = createLogger('agent');
 
 export interface ConfigWatcherManagerConfig {
   workspaceRootPath: string;
   isHeadless?: boolean;
-  onDebug?: (message: string) => void;
 }
 
 /** What an agent hears of the files that it works with. */
@@ -36,16 +37,16 @@ export class ConfigWatcherManager {
 
   start(): void {
     if (this.#watcher) return;
-    if (this.#config.isHeadless) return this.#debug('Config watching disabled in headless mode');
+    if (this.#config.isHeadless) return log.debug('Config watching disabled in headless mode');
     this.#watcher = createConfigWatcher(this.#config.workspaceRootPath, this.#createRelay());
-    this.#debug('Config watcher started');
+    log.debug('Config watcher started');
   }
 
   stop(): void {
     if (!this.#watcher) return;
     this.#watcher.stop();
     this.#watcher = null;
-    this.#debug('Config watcher stopped');
+    log.debug('Config watcher stopped');
   }
 
   isRunning(): boolean {
@@ -62,52 +63,45 @@ export class ConfigWatcherManager {
   }
 
   #createRelay(): ConfigWatcherCallbacks {
-    const tell = (message: string) => this.#debug(message);
     return {
       onSourceChange: (slug, source) => {
-        tell(`Source changed: ${slug} ${source ? 'updated' : 'deleted'}`);
+        log.debug(`Source changed: ${slug} ${source ? 'updated' : 'deleted'}`);
         this.#callbacks.onSourceChange?.(slug, source);
       },
       onSourcesListChange: (sources) => {
-        tell(`Sources list changed: ${sources.length} sources`);
+        log.debug(`Sources list changed: ${sources.length} sources`);
         this.#callbacks.onSourcesListChange?.(sources);
       },
       onSkillChange: (slug, skill) => {
-        tell(`Skill changed: ${slug} ${skill ? 'updated' : 'deleted'}`);
+        log.debug(`Skill changed: ${slug} ${skill ? 'updated' : 'deleted'}`);
         this.#callbacks.onSkillChange?.(slug, skill);
       },
       onSkillsListChange: (skills) => {
-        tell(`Skills list changed: ${skills.length} skills`);
+        log.debug(`Skills list changed: ${skills.length} skills`);
         this.#callbacks.onSkillsListChange?.(skills);
       },
       onWorkspacePermissionsChange: (workspaceId) => {
-        tell(`Workspace permissions changed: ${workspaceId}`);
+        log.debug(`Workspace permissions changed: ${workspaceId}`);
         this.#callbacks.onWorkspacePermissionsChange?.(workspaceId);
       },
       onSourcePermissionsChange: (slug) => {
-        tell(`Source permissions changed: ${slug}`);
+        log.debug(`Source permissions changed: ${slug}`);
         this.#callbacks.onSourcePermissionsChange?.(slug);
       },
       onDefaultPermissionsChange: () => {
-        tell('Default permissions changed');
+        log.debug('Default permissions changed');
         this.#callbacks.onDefaultPermissionsChange?.();
       },
       onValidationError: (file, { errors }) => {
         const messages = errors.map(({ message }) => withoutQuote(message));
-        tell(`Config validation error: ${file} - ${messages.join(', ')}`);
+        log.debug(`Config validation error: ${file} - ${messages.join(', ')}`);
         this.#callbacks.onValidationError?.(file, messages);
       },
       onError: (file, error) => {
-        tell(`Config file error: ${file} - ${error.message}`);
+        log.debug(`Config file error: ${file} - ${error.message}`);
         this.#callbacks.onError?.(file, error);
       },
     };
-  }
-
-  #debug(text: string): void {
-    const message = `[ConfigWatcherManager] ${text}`;
-    this.#config.onDebug?.(message);
-    debug(message);
   }
 }
 

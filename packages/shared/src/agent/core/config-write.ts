@@ -8,9 +8,11 @@ import {
   validateConfigFileContent,
   type ConfigFileDetection,
 } from '../../config/index.ts';
-import { debug, followLinks } from '../../utils/index.ts';
+import { createLogger, followLinks } from '../../utils/index.ts';
 import { formatValidationResult } from '../../validation/index.ts';
 import { fileChanges, isWritingTool, writeTargets, type FileChange, type ToolCall } from '../gate/tool-call.ts';
+
+const log = createLogger('agent');
 
 /**
  * Why a call of a file tool must not run: it would leave a configuration file that the application cannot use. Null for
@@ -50,7 +52,7 @@ function objectToWrite(call: ToolCall, file: string, workspaceRoot: string): str
 
   const result = validateConfigFileContent(configFile, after);
   if (result.valid) return null;
-  debug(`Config validation blocked ${call.name} to ${displayFile}: ${result.errors.length} errors`);
+  log.debug(`Config validation blocked ${call.name} to ${displayFile}: ${result.errors.length} errors`);
   return [
     `Cannot write invalid config to ${displayFile}.`,
     formatValidationResult(result),

@@ -9,9 +9,11 @@ import {
   getWorkingDirectoryContext,
 } from '../../prompts/index.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../../sessions/index.ts';
-import { debug } from '../../utils/index.ts';
+import { createLogger } from '../../utils/index.ts';
 import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { formatSessionState } from '../mode-manager.ts';
+
+const log = createLogger('agent');
 
 /** Read anew for every prompt: what changes in these records shows in the next message. */
 export interface PromptBuilderConfig {
@@ -122,7 +124,7 @@ function readGoals(formatGoals: PromptBuilderConfig['formatGoals']): string | nu
   try {
     return formatGoals?.() ?? null;
   } catch (error) {
-    debug('[PromptBuilder] Could not read the goals:', error);
+    log.debug('Could not read the goals:', error);
     return null;
   }
 }

@@ -1,7 +1,9 @@
 import type { LoadedSource } from '@zorva-agent/core';
 import { getAuthToolName, sourceNeedsAuthentication } from '../../auth/index.ts';
 import { asAttribute, asFact } from '../../prompts/index.ts';
-import { debug, findToolSource, toServerName } from '../../utils/index.ts';
+import { createLogger, findToolSource, toServerName } from '../../utils/index.ts';
+
+const log = createLogger('agent');
 
 export interface InactiveSourceToolError {
   sourceSlug: string;
@@ -22,9 +24,9 @@ export class SourceManager {
   updateActiveState(mcpServerNames: string[], apiServerNames: string[], intendedSlugs?: string[]): void {
     this.#activeSlugs = new Set([...mcpServerNames, ...apiServerNames]);
     this.#intendedSlugs = new Set(intendedSlugs ?? this.#activeSlugs);
-    debug(`[SourceManager] Active sources: ${[...this.#activeSlugs].join(', ') || 'none'}`);
+    log.debug(`Active sources: ${[...this.#activeSlugs].join(', ') || 'none'}`);
     const failed = [...this.#intendedSlugs].filter((slug) => !this.#activeSlugs.has(slug));
-    if (failed.length > 0) debug(`[SourceManager] Sources with failed builds: ${failed.join(', ')}`);
+    if (failed.length > 0) log.debug(`Sources with failed builds: ${failed.join(', ')}`);
   }
 
   setAllSources(sources: LoadedSource[]): void {

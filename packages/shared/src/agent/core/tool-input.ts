@@ -1,11 +1,13 @@
 import type { Workspace } from '@zorva-agent/core';
 import { AGENTS_PLUGIN_NAME } from '../../mentions/index.ts';
 import { loadSkillBySlug } from '../../skills/index.ts';
-import { debug, paths } from '../../utils/index.ts';
+import { createLogger, paths } from '../../utils/index.ts';
 import { extractWorkspaceSlug } from '../../workspaces/index.ts';
 import { toToolCall } from '../gate/index.ts';
 import { stripToolMetadata } from '../interceptor/labels.ts';
 import { validateConfigWrite } from './config-write.ts';
+
+const log = createLogger('agent');
 
 type Input = Record<string, unknown>;
 
@@ -60,7 +62,7 @@ function qualifySkillName(input: Input, { workspace, workingDirectory }: ToolInp
   const plugin = origin === 'workspace' ? extractWorkspaceSlug(workspace.rootPath, workspace.id) : AGENTS_PLUGIN_NAME;
   const qualified = `${plugin}:${slug}`;
   if (qualified === input.skill) return input;
-  debug(`Skill tool: qualified "${slug}" → "${qualified}"`);
+  log.debug(`Skill tool: qualified "${slug}" → "${qualified}"`);
   return { ...input, skill: qualified };
 }
 

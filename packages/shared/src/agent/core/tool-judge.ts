@@ -1,11 +1,13 @@
 import type { BasePermissionRequest } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { debug, findToolSource, firstFreeName } from '../../utils/index.ts';
+import { createLogger, findToolSource, firstFreeName } from '../../utils/index.ts';
 import { parseMcpName, type ToolHints } from '../gate/index.ts';
 import type { PermissionManager } from '../permission-manager.ts';
 import type { PromptBuilderConfig } from './prompt-builder.ts';
 import type { SourceManager } from './source-manager.ts';
 import { prepareToolInput, type PreparedInput } from './tool-input.ts';
+
+const log = createLogger('agent');
 
 interface JudgedAgent {
   /** Brings a question to the user. Without it, every question is answered "no". */
@@ -106,7 +108,7 @@ export class ToolJudge {
     try {
       return await this.#agent.readToolHints(server, tool);
     } catch (error) {
-      debug(`[permissions] ${server} does not say what ${tool} does: ${reasonOf(error)}`);
+      log.debug(`${server} does not say what ${tool} does: ${reasonOf(error)}`);
       return undefined;
     }
   }

@@ -1,9 +1,11 @@
 import type { AgentEvent, ContextUsage, TurnUsage } from '@zorva-agent/core';
+import { createLogger } from '../../utils/index.ts';
+
+const log = createLogger('agent');
 
 export interface UsageTrackerOptions {
   contextWindow?: number;
   onUsageUpdate?: (update: UsageUpdate) => void;
-  onDebug?: (message: string) => void;
 }
 
 /** Of the latest model call. */
@@ -79,7 +81,7 @@ export class UsageTracker {
       timestamp: Date.now(),
     };
     this.#turnOutputTokens += outputTokens;
-    this.#debug(`Message usage: ${input} input, ${outputTokens} output, ${cacheReadTokens} cache read`);
+    log.debug(`Message usage: ${input} input, ${outputTokens} output, ${cacheReadTokens} cache read`);
     this.#options.onUsageUpdate?.(this.buildUsageUpdate());
   }
 
@@ -93,12 +95,12 @@ export class UsageTracker {
     }
     this.#turnOutputTokens = 0;
     const { messageCount, totalInputTokens } = this.#session;
-    this.#debug(`Turn complete: ${messageCount} messages, ${totalInputTokens} total input`);
+    log.debug(`Turn complete: ${messageCount} messages, ${totalInputTokens} total input`);
   }
 
   setContextWindow(contextWindow: number): void {
     this.#contextWindow = contextWindow;
-    this.#debug(`Context window set: ${contextWindow}`);
+    log.debug(`Context window set: ${contextWindow}`);
   }
 
   getContextWindow(): number | undefined {
@@ -147,16 +149,12 @@ export class UsageTracker {
     this.#session = nothingUsed();
     this.#lastMessage = null;
     this.#turnOutputTokens = 0;
-    this.#debug('Usage tracker reset');
+    log.debug('Usage tracker reset');
   }
 
   buildUsageUpdate(): UsageUpdate {
     const inputTokens = this.getCurrentInputTokens();
     return { inputTokens, contextWindow: this.#contextWindow, cacheHitRate: this.getCacheHitRate() };
-  }
-
-  #debug(message: string): void {
-    this.#options.onDebug?.(`[UsageTracker] ${message}`);
   }
 }
 

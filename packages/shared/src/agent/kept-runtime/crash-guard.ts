@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process';
 import { getToolProgram } from '../../mcp/tool-programs.ts';
-import { debug } from '../../utils/index.ts';
+import { createLogger } from '../../utils/index.ts';
+
+const log = createLogger('agent');
 
 /**
  * When the application dies, the runtime ends by itself and takes its tool servers along, but not what the model's
@@ -16,6 +18,6 @@ export function guardAgainstCrash(mark: Record<string, string>): void {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   });
-  shell.on('error', (error) => debug(`[agent] No guard against a crash: ${error.message}`));
+  shell.on('error', (error) => log.debug(`No guard against a crash: ${error.message}`));
   shell.unref();
 }

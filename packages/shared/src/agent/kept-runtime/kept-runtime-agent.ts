@@ -3,7 +3,7 @@ import type { AbortReason, AgentEvent } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
 import { getModelProvider } from '../../config/index.ts';
-import { debug, expandPath, findToolSource, toApiToolName, toServerName } from '../../utils/index.ts';
+import { createLogger, expandPath, findToolSource, toApiToolName, toServerName } from '../../utils/index.ts';
 import { EventQueue } from '../backend/event-queue.ts';
 import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
@@ -15,6 +15,8 @@ import { RuntimeKeeper, type RuntimeSettings } from './runtime-keeper.ts';
 import { getShortAnswer } from './short-answer.ts';
 import type { Runtime, RuntimeKind, Verdict } from './types.ts';
 import { within } from './waiting.ts';
+
+const log = createLogger('agent');
 
 interface Turn extends TurnRequest {
   events: EventQueue;
@@ -67,7 +69,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     this.toolJudge.refuseQuestions(); // An interrupt waits for them.
     // It leaves alive what has detached itself.
     turn.stopped = Promise.resolve(interrupted)
-      .catch((error: unknown) => debug(`[${this.#kind.name}] Failed to interrupt turn: ${reasonOf(error)}`))
+      .catch((error: unknown) => log.debug(`${this.#kind.name}: Failed to interrupt turn: ${reasonOf(error)}`))
       .then(() => this.#keeper.end());
   }
 
@@ -80,7 +82,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     try {
       return (await this.#ask({ prompt })).text || null;
     } catch (error) {
-      debug(`[${this.#kind.name}] No short answer: ${reasonOf(error)}`);
+      log.debug(`${this.#kind.name}: No short answer: ${reasonOf(error)}`);
       return null;
     }
   }
@@ -198,7 +200,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     if (event.type !== 'tool_result' || turn.stopReason) return;
     turn.followUp = turn.followUp
       .then(() => this.#followResult(turn, event))
-      .catch((error: unknown) => debug(`[${this.#kind.name}] After ${event.toolName}: ${reasonOf(error)}`));
+      .catch((error: unknown) => log.debug(`${this.#kind.name}: After ${event.toolName}: ${reasonOf(error)}`));
   }
 
   async #followResult(turn: Turn, result: Extract<AgentEvent, { type: 'tool_result' }>): Promise<void> {

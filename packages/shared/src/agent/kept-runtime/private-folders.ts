@@ -1,7 +1,9 @@
 import { lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { debug } from '../../utils/index.ts';
+import { createLogger } from '../../utils/index.ts';
+
+const log = createLogger('agent');
 
 // What a runtime writes and nobody is to keep. A folder's name says which process it belongs to.
 
@@ -15,7 +17,7 @@ export function removePrivate(path: string): void {
   try {
     rmSync(path, { recursive: true, force: true, maxRetries: 2 });
   } catch (error) {
-    debug(`[runtime] Cannot remove ${path}:`, error); // Windows keeps what a process has open.
+    log.debug(`Cannot remove ${path}:`, error); // Windows keeps what a process has open.
   }
 }
 

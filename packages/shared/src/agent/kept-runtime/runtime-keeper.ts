@@ -2,13 +2,15 @@ import { existsSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { getSessionPath } from '../../sessions/index.ts';
-import { debug, ensureFolder } from '../../utils/index.ts';
+import { createLogger, ensureFolder } from '../../utils/index.ts';
 import type { ToolCall } from '../gate/tool-call.ts';
 import { guardAgainstCrash } from './crash-guard.ts';
 import { Loopback } from './loopback.ts';
 import { RuntimeProcess } from './runtime-process.ts';
 import { prepareToolServers, type ToolSettings } from './tool-servers.ts';
 import type { Conversation, Runtime, RuntimeKind, Verdict } from './types.ts';
+
+const log = createLogger('agent');
 
 /** All that a runtime is started from. A running one takes none of it anew. */
 export interface RuntimeSettings<Access> {
@@ -129,7 +131,7 @@ export class RuntimeKeeper<Access> {
     await runtime.start(conversation);
     kept.conversationId = await runtime.open(id).catch(async (error: unknown) => {
       if (!id || !(await runtime.isAlive())) throw error;
-      debug(`[${this.#kind.name}] Failed to resume ${id}, starting anew: ${reasonOf(error)}`);
+      log.debug(`${this.#kind.name}: Failed to resume ${id}, starting anew: ${reasonOf(error)}`);
       return runtime.open(null);
     });
     return { runtime, conversationId: kept.conversationId };

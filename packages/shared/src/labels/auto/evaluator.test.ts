@@ -1,6 +1,7 @@
 import type { AutoLabelRule, LabelConfig, LabelValueType } from '@zorva-agent/core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { evaluateAutoLabels } from './index.ts';
+import { recordLog } from '../../utils/test-log.ts';
 
 const ISSUE = '\\b([A-Z]{2,5}-\\d+)\\b';
 
@@ -37,10 +38,10 @@ test.each<[string, AutoLabelRule, string[]]>([
 });
 
 test('a wrong rule is told of, and the others apply', () => {
-  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const warn = recordLog('warn');
   const rules = [{ pattern: '(' }, { pattern: 'a', flags: 'gg' }, { pattern: 'a' }];
   expect(entries('a', label('x', rules))).toEqual(['x::a']);
-  expect(warn).toHaveBeenCalledTimes(2);
+  expect(warn).toHaveLength(2);
 });
 
 test.each([

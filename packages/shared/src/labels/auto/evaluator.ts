@@ -1,8 +1,11 @@
+import { createLogger } from '../../utils/index.ts';
 import type { AutoLabelRule, LabelConfig } from '@zorva-agent/core';
 import { collectAutoLabelRules } from '../tree.ts';
 import { formatLabelEntry } from '../values.ts';
 import { normalizeValue } from './normalize.ts';
 import { compileAutoLabelRule } from './validation.ts';
+
+const log = createLogger('labels');
 
 export interface AutoLabelMatch {
   labelId: string;
@@ -32,7 +35,7 @@ export function evaluateAutoLabels(
         if (matches.size === MAX_MATCHES_PER_MESSAGE) return [...matches.values()];
       }
     } catch (error) {
-      console.warn(`[AutoLabel] Invalid regex for label "${label.id}": ${rule.pattern}`, error);
+      log.warn(`Invalid regex for label "${label.id}": ${rule.pattern}`, error);
     }
   }
   return [...matches.values()];

@@ -4,10 +4,12 @@ import * as z from 'zod';
 import { getSourceCredentialManager, networkReasonOf, refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
 import { defineTool, handleLargeResponse, type Tool, type ToolAnswer, type ToolResponse } from '../../mcp/index.ts';
 import { isSourceUsable, loadSource, signInOf } from '../../sources/index.ts';
-import { cutText, debug, toApiToolName, withoutSecrets } from '../../utils/index.ts';
+import { createLogger, cutText, toApiToolName, withoutSecrets } from '../../utils/index.ts';
 import { DownloadFailure } from './downloads.ts';
 import { buildUrl, redactorOf, RequestTimeout, sendApiRequest, type ApiAccess } from './request.ts';
 import { readResponse } from './response.ts';
+
+const log = createLogger('sources');
 
 export interface ApiToolContext {
   /** Where files and long texts go. Without it, every answer is a text. */
@@ -84,18 +86,18 @@ async function callApi(
   signal.throwIfAborted();
   signal.addEventListener('abort', () => call.abort(signal.reason), { once: true });
   try {
-    debug(`[api-tools] ${slug}: ${method} ${withoutSecrets(buildUrl({ ...access, credential: null }, input))}`);
+    log.debug(`${slug}: ${method} ${withoutSecrets(buildUrl({ ...access, credential: null }, input))}`);
     const response = await sendApiRequest(access, input, call.signal, FETCH_TIMEOUT_MS);
     const whole = await readResponse(response, { path, sessionPath, redact });
     const context = { toolName: toApiToolName(slug), path, input: params, intent };
     const text =
       (sessionPath && (await handleLargeResponse({ text: whole, sessionPath, context, summarize }))) || whole;
     if (response.ok) return { text };
-    debug(`[api-tools] ${slug} error ${response.status}: ${cutText(whole, 200)}`);
+    log.debug(`${slug} error ${response.status}: ${cutText(whole, 200)}`);
     return { text: `API Error ${response.status}: ${text}`, isError: true };
   } catch (error) {
     const text = withoutSecrets(redact(explainFailure(error)));
-    debug(`[api-tools] ${slug}: ${text}`);
+    log.debug(`${slug}: ${text}`);
     return { text, isError: true };
   } finally {
     call.abort();
