@@ -10,6 +10,7 @@ const log = createLogger('session-tools');
 
 export const agentMessage = defineTool({
   name: 'agent_message',
+  displayName: 'Message Agent',
   description: `Send a message to another agent in the workspace.
 
 Use it to ask for help, to hand off a task, to share a result or to let another agent know something.
@@ -54,6 +55,7 @@ The recipient agent will receive the message on their next scheduled or heartbea
 
 export const updateGoalProgress = defineTool({
   name: 'update_goal_progress',
+  displayName: 'Update Goal',
   description: `Update progress on a key result for one of your OKR objectives.
 
 The value and the note are saved as a check-in.

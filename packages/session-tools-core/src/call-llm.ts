@@ -5,6 +5,8 @@ import { failure, type SessionToolContext } from './context.ts';
 
 export const callLlmTool = defineTool({
   name: 'call_llm',
+  displayName: 'LLM Query',
+  isHarmless: true,
   description: `Invoke a secondary LLM for focused subtasks. Use for:
 - Cost optimization: use a smaller model for simple tasks (summarization, classification)
 - Structured output: JSON schema compliance (guaranteed with API key, prompt-based with OAuth)

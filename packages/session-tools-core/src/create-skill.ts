@@ -8,6 +8,7 @@ const log = createLogger('session-tools');
 
 export const createSkillTool = defineTool({
   name: 'create_skill',
+  displayName: 'Create Skill',
   description: `Create a new skill in the current workspace.
 
 A skill is a set of instructions (SKILL.md) for use again and again. It can be assigned to agents, or invoked by hand.

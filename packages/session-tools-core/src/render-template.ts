@@ -13,6 +13,8 @@ const log = createLogger('session-tools');
 
 export const renderTemplate = defineTool({
   name: 'render_template',
+  displayName: 'Render Template',
+  isHarmless: true,
   description: `Render a source's HTML template with data.
 
 Some sources bring templates for rich views: an issue, a mail thread, a ticket. Their guide.md lists them under "Templates".

@@ -11,8 +11,11 @@ const HANDING_OVER: Tool<SessionToolContext>[] = [submitPlan, ...signInTools];
 /** The part of an agent's configuration that gives it the session's tools. */
 export function configureSessionTools(
   session: Omit<InProcessContext, 'callbacks' | 'callLlm'>,
-): Required<Pick<BackendConfig, 'createSessionTools' | 'listSessionTools' | 'replaySessionTool'>> {
+): Required<
+  Pick<BackendConfig, 'createSessionTools' | 'harmlessSessionTools' | 'listSessionTools' | 'replaySessionTool'>
+> {
   return {
+    harmlessSessionTools: inProcessTools.filter(({ isHarmless }) => isHarmless).map(({ name }) => name),
     createSessionTools: (agent) => {
       const context = { ...session, callbacks: afterAnswer(agent), callLlm: agent.callLlm };
       return createInProcessServer({ name: 'session', tools: inProcessTools, context });

@@ -6,6 +6,8 @@ import type { SessionToolContext } from './context.ts';
 
 export const submitPlan = defineTool({
   name: 'SubmitPlan',
+  displayName: 'Submit Plan',
+  isHarmless: true,
   description: `Submit a plan for user review.
 
 Call this after you have written your plan to a markdown file using the Write tool.

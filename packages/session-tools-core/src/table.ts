@@ -10,8 +10,6 @@ import { submitPlan } from './submit-plan.ts';
 import { transformData } from './transform/transform-data.ts';
 import { configValidate, mermaidValidate, skillValidate } from './validators.ts';
 
-// Which of them run without a question, the gate decides by their names.
-
 const FIRST: Tool<SessionToolContext>[] = [submitPlan, configValidate, skillValidate, mermaidValidate, ...sourceTools];
 
 const IN_PROCESS_ONLY: Tool<InProcessContext>[] = [

@@ -32,6 +32,8 @@ const VALIDATORS: Record<z.output<typeof Target>, (root: string, sourceSlug?: st
 
 export const configValidate = defineTool({
   name: 'config_validate',
+  displayName: 'Validate Config',
+  isHarmless: true,
   description: `Validate Zorva Agent configuration files.
 
 Use it after you have edited one, before the change takes effect. It answers with errors, warnings and suggestions.
@@ -62,6 +64,8 @@ Use it after you have edited one, before the change takes effect. It answers wit
 
 export const skillValidate = defineTool({
   name: 'skill_validate',
+  displayName: 'Validate Skill',
+  isHarmless: true,
   description: `Validate a skill's SKILL.md file.
 
 **Checks:**
@@ -87,6 +91,8 @@ export const skillValidate = defineTool({
 
 export const mermaidValidate = defineTool({
   name: 'mermaid_validate',
+  displayName: 'Validate Mermaid',
+  isHarmless: true,
   description: `Validate Mermaid diagram syntax before outputting.
 
 Use it for a diagram with many nodes and relations, when you are unsure of a kind's syntax, or to find out why a diagram was not drawn. The answer says what is wrong.

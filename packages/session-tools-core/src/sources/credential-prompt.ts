@@ -1,4 +1,5 @@
 import type { CredentialInputMode, FolderSourceConfig } from '@zorva-agent/core';
+import { AUTH_TOOLS } from '@zorva-agent/shared/auth';
 import { defineTool, errorResponse, successResponse } from '@zorva-agent/shared/mcp';
 import { loadSourceConfig } from '@zorva-agent/shared/sources';
 import * as z from 'zod';
@@ -7,7 +8,8 @@ import { beginRequest, signInInput, type SourceToolContext } from './sign-in-req
 const text = z.string().optional();
 
 export const credentialPromptTool = defineTool({
-  name: 'source_credential_prompt',
+  name: AUTH_TOOLS.credential,
+  displayName: 'Enter Credentials',
   description: `Prompt the user to enter credentials for a source.
 
 For a source that does not sign in with OAuth. The user sees a secure form, whose values you never get to see. Its fields follow the mode:

@@ -1,5 +1,6 @@
 import type { AuthRequest, FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
 import {
+  AUTH_TOOLS,
   getSourceCredentialManager,
   inferGoogleServiceFromUrl,
   inferMicrosoftServiceFromUrl,
@@ -13,6 +14,8 @@ import { beginRequest, signInInput, type SourceToolContext } from './sign-in-req
 type RequestBase = ReturnType<typeof beginRequest>;
 
 interface Trigger {
+  name: string;
+  displayName: string;
   /** Absent for an MCP server, which says itself where to sign in. */
   provider?: 'Google' | 'Slack' | 'Microsoft';
   description: string;
@@ -24,6 +27,8 @@ interface Trigger {
 
 const TRIGGERS: Record<Exclude<SourceSignIn['kind'], 'none' | 'credential'>, Trigger> = {
   oauth: {
+    name: AUTH_TOOLS.oauth,
+    displayName: 'OAuth',
     description:
       "Start OAuth authentication for an MCP source.\n\nStarts the OAuth 2.0 flow with PKCE. The source must exist in the current workspace, with type 'mcp', authType 'oauth' and a valid MCP URL.",
     prepare(config, base) {
@@ -33,6 +38,8 @@ const TRIGGERS: Record<Exclude<SourceSignIn['kind'], 'none' | 'credential'>, Tri
     },
   },
   'oauth-google': {
+    name: AUTH_TOOLS['oauth-google'],
+    displayName: 'Google Auth',
     provider: 'Google',
     description:
       'Trigger Google OAuth authentication for a Google API source.\n\nThe user signs in with a Google account, in a browser window.\n\n**Supported services:** Gmail, Calendar, Drive',
@@ -45,6 +52,8 @@ const TRIGGERS: Record<Exclude<SourceSignIn['kind'], 'none' | 'credential'>, Tri
     },
   },
   'oauth-slack': {
+    name: AUTH_TOOLS['oauth-slack'],
+    displayName: 'Slack Auth',
     provider: 'Slack',
     description:
       'Trigger Slack OAuth authentication for a Slack API source.\n\nThe user signs in with a Slack account, in a browser window.',
@@ -63,6 +72,8 @@ const TRIGGERS: Record<Exclude<SourceSignIn['kind'], 'none' | 'credential'>, Tri
     },
   },
   'oauth-microsoft': {
+    name: AUTH_TOOLS['oauth-microsoft'],
+    displayName: 'Microsoft Auth',
     provider: 'Microsoft',
     description:
       'Trigger Microsoft OAuth authentication for a Microsoft API source.\n\nThe user signs in with a Microsoft account, in a browser window.\n\n**Supported services:** Outlook, Calendar, OneDrive, Teams, SharePoint',
@@ -80,7 +91,8 @@ const TRIGGERS: Record<Exclude<SourceSignIn['kind'], 'none' | 'credential'>, Tri
 
 export const oauthTriggerTools = Object.values(TRIGGERS).map((trigger) =>
   defineTool({
-    name: trigger.provider ? `source_${trigger.provider.toLowerCase()}_oauth_trigger` : 'source_oauth_trigger',
+    name: trigger.name,
+    displayName: trigger.displayName,
     description: `${trigger.description}\n\n**IMPORTANT:** After calling this tool, execution will be paused while OAuth completes.`,
     input: signInInput,
     run: (context: SourceToolContext, { sourceSlug }) => requestSignIn(trigger, context, sourceSlug),

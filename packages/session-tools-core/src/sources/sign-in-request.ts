@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import type { AuthRequest, FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
-import { getAuthToolName } from '@zorva-agent/shared/auth';
+import { AUTH_TOOLS, getAuthToolName } from '@zorva-agent/shared/auth';
 import * as z from 'zod';
 
 /** What the tools for sources need of a session. */
@@ -21,5 +21,5 @@ export function beginRequest(idPrefix: string, { sessionId }: SourceToolContext,
 /** The line that tells an agent how to sign in; null for a source that needs no sign-in. */
 export function nameWayIn(source: LoadedSource): string | null {
   const tool = getAuthToolName(source);
-  return tool && `  Use ${tool} to ${tool === 'source_credential_prompt' ? 'enter credentials' : 'authenticate'}`;
+  return tool && `  Use ${tool} to ${tool === AUTH_TOOLS.credential ? 'enter credentials' : 'authenticate'}`;
 }

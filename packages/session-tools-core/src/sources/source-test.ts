@@ -23,6 +23,8 @@ const log = createLogger('session-tools');
 
 export const sourceTestTool = defineTool({
   name: 'source_test',
+  displayName: 'Test Source',
+  isHarmless: true,
   description: `Validate and test a source configuration.
 
 1. **Schema validation**: checks config.json

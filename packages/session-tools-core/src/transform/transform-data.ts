@@ -13,6 +13,7 @@ const log = createLogger('session-tools');
 
 export const transformData = defineTool({
   name: 'transform_data',
+  displayName: 'Transform Data',
   description: `Transform data files using a script and write structured output for datatable/spreadsheet blocks, or extract HTML content for html-preview blocks.
 
 Use it for 20 rows or more, and for HTML that has to be extracted or decoded. Then output a block whose "src" is the absolute path in the answer: datatable or spreadsheet for data/output.json, html-preview for data/output.html, pdf-preview for data/output.pdf.

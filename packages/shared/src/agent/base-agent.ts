@@ -101,6 +101,7 @@ export abstract class BaseAgent {
       workspaceRootPath: workspace.rootPath,
       plansFolderPath: getSessionPlansPath(workspace.rootPath, this.agentSessionId),
       dataFolderPath: getSessionDataPath(workspace.rootPath, this.agentSessionId),
+      harmlessSessionTools: config.harmlessSessionTools,
       getActiveSourceSlugs: () => this.sourceManager.getActiveSlugs(),
       getWorkingDirectory: () => this.config.session?.workingDirectory,
     });

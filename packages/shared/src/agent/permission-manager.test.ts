@@ -31,6 +31,7 @@ function newManager(mode: 'safe' | 'ask' | 'allow-all', rules: object = {}): Per
     workspaceRootPath: workspace,
     plansFolderPath: plans,
     dataFolderPath: data,
+    harmlessSessionTools: ['SubmitPlan'],
     getActiveSourceSlugs: () => ['stripe', 'crm', 'widgets'],
     getWorkingDirectory: () => project,
   });

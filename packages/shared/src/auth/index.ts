@@ -39,6 +39,6 @@ export {
   type SourceCredentialManager,
   type SourceSignInResult,
 } from './source-credential-manager.ts';
-export { getAuthToolName, getSourcesNeedingAuth, sourceNeedsAuthentication } from './source-sign-in.ts';
+export { AUTH_TOOLS, getAuthToolName, getSourcesNeedingAuth, sourceNeedsAuthentication } from './source-sign-in.ts';
 export { oauthSettings } from './oauth-settings.ts';
 export { leaveRefreshingToMainProcess, refreshOAuthTokensIfNeeded } from './token-refresh.ts';

@@ -9,14 +9,14 @@ import { refreshSlackToken, startSlackOAuth } from './slack-oauth.ts';
 import type { OAuthSessionContext } from './types.ts';
 
 /** The session tool that signs in to a source. */
-const AUTH_TOOLS: Record<SourceSignIn['kind'], string | null> = {
+export const AUTH_TOOLS = {
   none: null,
   credential: 'source_credential_prompt',
   oauth: 'source_oauth_trigger',
   'oauth-google': 'source_google_oauth_trigger',
   'oauth-slack': 'source_slack_oauth_trigger',
   'oauth-microsoft': 'source_microsoft_oauth_trigger',
-};
+} satisfies Record<SourceSignIn['kind'], string | null>;
 
 interface ProviderSignIn {
   signIn(request: SignInRequest): Promise<SignInResult>;

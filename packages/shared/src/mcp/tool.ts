@@ -3,10 +3,14 @@ import type * as z from 'zod';
 /** Something that a model can call. It does not know whether it runs in the main process or in a program of its own. */
 export interface Tool<Context, Input extends z.ZodObject = z.ZodObject> {
   name: string;
+  /** What people read in its place. */
+  displayName: string;
   description: string;
   input: Input;
   /** It changes nothing: a runtime runs several calls of such tools at once, and all others one after another. */
   isReadOnly?: boolean;
+  /** It runs in every permission mode without a question. */
+  isHarmless?: boolean;
   /** The signal fires when the user stops the model. */
   run(context: Context, input: z.output<Input>, signal: AbortSignal): ToolAnswer | Promise<ToolAnswer>;
 }

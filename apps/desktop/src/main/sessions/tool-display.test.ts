@@ -37,7 +37,7 @@ test.each([
   ['Bash', { command: 'ls' }, native('Terminal')],
   ['Bash', undefined, native('Terminal')],
   ['mcp__session__call_llm', undefined, native('LLM Query')],
-  ['mcp__session__create_skill', undefined, undefined],
+  ['mcp__session__create_skill', undefined, native('Create Skill')],
   ['mcp__stripe__list__all', undefined, source('Stripe', '💳')],
   ['mcp__api-bridge__api_drawn', undefined, source('Drawn', svg)],
   ['mcp__stripe', undefined, undefined],

@@ -1,4 +1,5 @@
 import type { ToolDisplayMeta } from '@zorva-agent/core';
+import { inProcessTools } from '@zorva-agent/session-tools-core';
 import { loadSkillBySlug } from '@zorva-agent/shared/skills';
 import { findSourceIcon, loadConfigByTool } from '@zorva-agent/shared/sources';
 import { encodeIconToDataUrl, getEmojiIcon, getToolIconsDir, resolveToolIcon } from '@zorva-agent/shared/tool-icons';
@@ -18,19 +19,7 @@ const NATIVE_TOOL_NAMES = new Map([
   ['NotebookEdit', 'Edit Notebook'],
   ['KillShell', 'Kill Shell'],
   ['TaskOutput', 'Task Output'],
-  ['mcp__session__SubmitPlan', 'Submit Plan'],
-  ['mcp__session__call_llm', 'LLM Query'],
-  ['mcp__session__config_validate', 'Validate Config'],
-  ['mcp__session__skill_validate', 'Validate Skill'],
-  ['mcp__session__mermaid_validate', 'Validate Mermaid'],
-  ['mcp__session__source_test', 'Test Source'],
-  ['mcp__session__source_oauth_trigger', 'OAuth'],
-  ['mcp__session__source_google_oauth_trigger', 'Google Auth'],
-  ['mcp__session__source_slack_oauth_trigger', 'Slack Auth'],
-  ['mcp__session__source_microsoft_oauth_trigger', 'Microsoft Auth'],
-  ['mcp__session__source_credential_prompt', 'Enter Credentials'],
-  ['mcp__session__transform_data', 'Transform Data'],
-  ['mcp__session__render_template', 'Render Template'],
+  ...inProcessTools.map(({ name, displayName }) => [`mcp__session__${name}`, displayName] as const),
   ['mcp__preferences__update_user_preferences', 'Update Preferences'],
   ['mcp__zorva-agents-docs__SearchZorvaAgents', 'Search Docs'],
 ]);

@@ -41,6 +41,8 @@ export interface BackendConfig extends PromptBuilderConfig {
   getRecoveryMessages?: () => RecoveryMessage[];
   /** The application's own tools, for a runtime that takes tools from this process. Each of its starts has new ones. */
   createSessionTools?: (callbacks: SessionScopedToolCallbacks) => Promise<ToolServer>;
+  /** Those that run in every mode without a question. */
+  harmlessSessionTools?: readonly string[];
   /** Other runtimes run those tools in a program of their own. What a call asks of the user, it asks when run here. */
   replaySessionTool?: (name: string, input: unknown, callbacks: SessionScopedToolCallbacks) => Promise<void>;
   /** What that program offers. Without this it finds that out itself, and the first message waits. */

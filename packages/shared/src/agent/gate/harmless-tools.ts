@@ -1,5 +1,4 @@
 import { resolve } from 'node:path';
-import { FEATURE_FLAGS } from '../../feature-flags/index.ts';
 import { readApiCall } from './api-calls.ts';
 import { parseMcpName, type SessionContext, type ToolCall } from './tool-call.ts';
 import { mayWriteInSession } from './write-access.ts';
@@ -35,16 +34,6 @@ const CONVERSATION_TOOLS = [
 
 const HARMLESS_TOOLS = new Set([...READING_TOOLS, ...CONVERSATION_TOOLS].map((name) => name.toLowerCase()));
 
-const HARMLESS_SESSION_TOOLS = new Set([
-  'SubmitPlan',
-  'call_llm',
-  'config_validate',
-  'mermaid_validate',
-  'skill_validate',
-  'source_test',
-  ...(FEATURE_FLAGS.sourceTemplates ? ['render_template'] : []),
-]);
-
 const PREFERENCES_TOOL = 'mcp__preferences__update_user_preferences';
 const LONGEST_FACT = 60;
 
@@ -59,7 +48,7 @@ export function isHarmless(call: ToolCall, session: SessionContext): boolean {
   if (apiCall) return apiCall.isReading;
   if (server === 'zorva-agents-docs') return true;
   if (server === 'preferences') return isPlainPreference(call);
-  if (server === 'session') return HARMLESS_SESSION_TOOLS.has(tool) || isConfinedScript(call, session);
+  if (server === 'session') return session.harmlessSessionTools?.includes(tool) || isConfinedScript(call, session);
   return READING_TOOLS.includes(tool);
 }
 

@@ -24,6 +24,8 @@ export interface SessionContext extends PermissionsContext {
   /** The two folders that the session may always write to. */
   plansFolderPath: string;
   dataFolderPath: string;
+  /** Of the application's own tools, those that run without a question. */
+  harmlessSessionTools?: readonly string[];
   workingDirectory?: string;
   /** Where the runtime's shell is at this call. */
   cwd?: string;

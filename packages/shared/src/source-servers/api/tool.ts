@@ -43,6 +43,7 @@ export function createApiTool(source: LoadedSource): Tool<ApiToolContext> {
   const { slug, name } = source.config;
   return defineTool({
     name: toApiToolName(slug),
+    displayName: name,
     description: buildToolDescription(source),
     input: inputSchema,
     async run(context: ApiToolContext, input, signal) {
