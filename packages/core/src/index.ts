@@ -16,7 +16,7 @@ export type {
   CredentialRequest,
 } from './types/auth-requests.ts';
 export type { AuthState, AuthType, SetupNeeds } from './types/auth-state.ts';
-export type { StoredConfig, SendMessageKey } from './types/config.ts';
+export type { StoredConfig } from './types/config.ts';
 export type {
   CredentialType,
   CredentialId,
@@ -58,6 +58,7 @@ export type {
   SessionMetadata,
   TokenUsage,
 } from './types/sessions.ts';
+export type { SendMessageKey, Settings } from './types/settings.ts';
 export type { SkillMetadata, LoadedSkill, SkillOrigin } from './types/skills.ts';
 export type {
   FolderSourceConfig,
@@ -83,4 +84,6 @@ export type { ToolDisplayMeta } from './types/tool-display.ts';
 export type { ViewConfig } from './types/views.ts';
 export type { Workspace, WorkspaceConfig, WorkspaceDefaults } from './types/workspaces.ts';
 export { PERMISSION_MODE_ORDER } from './types/permissions.ts';
+export { SETTING_DEFAULTS, SETTINGS } from './types/settings.ts';
+export { THINKING_LEVEL_ORDER } from './types/thinking.ts';
 export { generateMessageId } from './message-id.ts';

@@ -115,6 +115,7 @@ test('a wrong call does not compile', () => {
     appBridge.sessionCommand('id', { type: 'getSessionFamily' }),
   ).resolves.toEqualTypeOf<SessionFamily | null>();
   expectTypeOf(appBridge.sessionCommand('id', { type: 'flag' })).resolves.toEqualTypeOf<void>();
+  expectTypeOf(appBridge.getSpellCheck()).resolves.toEqualTypeOf<boolean>();
 
   // @ts-expect-error a session id is a text
   void appBridge.deleteSession(5);
@@ -122,6 +123,8 @@ test('a wrong call does not compile', () => {
   void appBridge.sessionCommand('id', { type: 'rename' });
   // @ts-expect-error a model is no switch
   void appBridge.updateWorkspaceSetting('workspace', 'model', true);
+  // @ts-expect-error a key has a name
+  void appBridge.setSendMessageKey(true);
   // @ts-expect-error the event carries the id of a workspace
   appBridge.onLabelsChanged((count: number) => count);
   // @ts-expect-error there is no such member

@@ -19,12 +19,10 @@ import type {
   PendingPlanExecution,
   PermissionsConfigFile,
   PresetTheme,
-  SendMessageKey,
   SetupNeeds,
   StatusConfig,
   StoredAttachment,
   ThemeOverrides,
-  ThinkingLevel,
   UpdateAgentOptions,
   ViewConfig,
   Workspace,
@@ -54,12 +52,13 @@ import type {
 } from './records.ts';
 import type { CreateSessionOptions, Session } from './session.ts';
 import type { SendMessageOptions, SessionCommand, SessionCommandAnswer } from './session-commands.ts';
+import type { SettingRequests } from './setting-requests.ts';
 
 /**
  * What a page may ask of the main process, or tell it: the arguments and the answer of each channel.
  * The members of `appBridge` and the handlers take their types from here.
  */
-export interface Requests {
+export interface Requests extends SettingRequests {
   [IPC_CHANNELS.GET_SESSIONS](): Session[];
   [IPC_CHANNELS.CREATE_SESSION](workspaceId: string, options?: CreateSessionOptions): Session;
   [IPC_CHANNELS.CREATE_SUB_SESSION](
@@ -139,8 +138,6 @@ export interface Requests {
   [IPC_CHANNELS.THEME_GET_APP](): ThemeOverrides | null;
   [IPC_CHANNELS.THEME_GET_PRESETS](): PresetTheme[];
   [IPC_CHANNELS.THEME_LOAD_PRESET](themeId: string): PresetTheme | null;
-  [IPC_CHANNELS.THEME_GET_COLOR_THEME](): string;
-  [IPC_CHANNELS.THEME_SET_COLOR_THEME](themeId: string): void;
   [IPC_CHANNELS.THEME_BROADCAST_PREFERENCES](preferences: ThemePreferences): void;
   [IPC_CHANNELS.THEME_GET_WORKSPACE_COLOR_THEME](workspaceId: string): string | null;
   [IPC_CHANNELS.THEME_SET_WORKSPACE_COLOR_THEME](workspaceId: string, themeId: string | null): void;
@@ -307,28 +304,13 @@ export interface Requests {
   [IPC_CHANNELS.LOGO_GET_URL](serviceUrl: string, provider?: string): string | null;
 
   [IPC_CHANNELS.NOTIFICATION_SHOW](title: string, body: string, workspaceId: string, sessionId: string): void;
-  [IPC_CHANNELS.NOTIFICATION_GET_ENABLED](): boolean;
-  [IPC_CHANNELS.NOTIFICATION_SET_ENABLED](enabled: boolean): void;
   [IPC_CHANNELS.BADGE_UPDATE](count: number): void;
   [IPC_CHANNELS.BADGE_CLEAR](): void;
   /** The application icon with the badge drawn on it. */
   [IPC_CHANNELS.BADGE_SET_ICON](dataUrl: string): void;
 
-  /** For new sessions of a workspace that has no level of its own. */
-  [IPC_CHANNELS.SETTINGS_GET_DEFAULT_THINKING_LEVEL](): ThinkingLevel;
-  [IPC_CHANNELS.SETTINGS_SET_DEFAULT_THINKING_LEVEL](level: ThinkingLevel): void;
   [IPC_CHANNELS.AUTO_LAUNCH_GET](): boolean;
   [IPC_CHANNELS.AUTO_LAUNCH_SET](enabled: boolean): void;
-  [IPC_CHANNELS.INPUT_GET_AUTO_CAPITALISATION](): boolean;
-  [IPC_CHANNELS.INPUT_SET_AUTO_CAPITALISATION](enabled: boolean): void;
-  [IPC_CHANNELS.INPUT_GET_SEND_MESSAGE_KEY](): SendMessageKey;
-  [IPC_CHANNELS.INPUT_SET_SEND_MESSAGE_KEY](key: SendMessageKey): void;
-  [IPC_CHANNELS.INPUT_GET_SPELL_CHECK](): boolean;
-  [IPC_CHANNELS.INPUT_SET_SPELL_CHECK](enabled: boolean): void;
-  [IPC_CHANNELS.POWER_GET_KEEP_AWAKE](): boolean;
-  [IPC_CHANNELS.POWER_SET_KEEP_AWAKE](enabled: boolean): void;
-  [IPC_CHANNELS.APPEARANCE_GET_RICH_TOOL_DESCRIPTIONS](): boolean;
-  [IPC_CHANNELS.APPEARANCE_SET_RICH_TOOL_DESCRIPTIONS](enabled: boolean): void;
 
   [IPC_CHANNELS.GET_GIT_BRANCH](dirPath: string): string | null;
   [IPC_CHANNELS.GITBASH_CHECK](): GitBashStatus;

@@ -1,1 +1,3 @@
-export type ThinkingLevel = 'off' | 'think' | 'max';
+export const THINKING_LEVEL_ORDER = ['off', 'think', 'max'] as const;
+
+export type ThinkingLevel = (typeof THINKING_LEVEL_ORDER)[number];

@@ -9,7 +9,7 @@ export * from './models.ts';
 export * from './preferences.ts';
 export { findProvider, PROVIDERS } from './providers.ts';
 export * from './settings.ts';
-export { getConfigPath, loadStoredConfig, loadUndamagedConfig, saveConfig } from './stored-config.ts';
+export { getConfigPath, loadStoredConfig, loadUndamagedConfig, saveConfig, settingSchemas } from './stored-config.ts';
 export { isValidThemeFile, validateThemeContent } from './theme-files.ts';
 export * from './theme.ts';
 export * from './themes.ts';

@@ -1,33 +1,41 @@
+import { SETTING_DEFAULTS, type Settings, type StoredConfig } from '@zorva-agent/core';
+import { loadConfigDefaults } from '../defaults/index.ts';
 import { createLogger } from '../utils/index.ts';
-import type { StoredConfig } from '@zorva-agent/core';
-import { loadConfigDefaults, type ConfigDefaults } from '../defaults/index.ts';
 import { getConfigPath, loadStoredConfig, loadUndamagedConfig, saveConfig } from './stored-config.ts';
 
 const log = createLogger('config');
 
-// The application's settings. A getter answers the default as long as the user has chosen nothing, and fails when
-// the configuration is damaged: the default would pass for the user's choice. A setter fails when the configuration
-// cannot be read or written.
+export const [getNotificationsEnabled, setNotificationsEnabled] = setting('notificationsEnabled');
+export const [getAutoCapitalisation, setAutoCapitalisation] = setting('autoCapitalisation');
+export const [getSendMessageKey, setSendMessageKey] = setting('sendMessageKey');
+export const [getSpellCheck, setSpellCheck] = setting('spellCheck');
+export const [getKeepAwakeWhileRunning, setKeepAwakeWhileRunning] = setting('keepAwakeWhileRunning');
+export const [getColorTheme, setColorTheme] = setting('colorTheme');
+export const [getRichToolDescriptions, setRichToolDescriptions] = setting('richToolDescriptions');
+export const [getDefaultThinkingLevel, setDefaultThinkingLevel] = setting('defaultThinkingLevel');
 
-export const [getNotificationsEnabled, setNotificationsEnabled] = setting('notificationsEnabled', builtIn);
-export const [getAutoCapitalisation, setAutoCapitalisation] = setting('autoCapitalisation', builtIn);
-export const [getSendMessageKey, setSendMessageKey] = setting('sendMessageKey', builtIn);
-export const [getSpellCheck, setSpellCheck] = setting('spellCheck', builtIn);
-export const [getKeepAwakeWhileRunning, setKeepAwakeWhileRunning] = setting('keepAwakeWhileRunning', builtIn);
-export const [getColorTheme, setColorTheme] = setting('colorTheme', builtIn);
-export const [getRichToolDescriptions, setRichToolDescriptions] = setting('richToolDescriptions', () => true);
-export const [getDefaultThinkingLevel, setDefaultThinkingLevel] = setting(
-  'defaultThinkingLevel',
-  () => loadConfigDefaults().workspaceDefaults.thinkingLevel,
-);
-export const [getDismissedUpdateVersion, setDismissedUpdateVersion] = setting('dismissedUpdateVersion', () => null);
+/**
+ * Two functions that read and store a setting. It has its default as long as the user has chosen nothing. Both fail
+ * when the configuration is damaged: the default would pass for the user's choice.
+ */
+export function setting<Key extends keyof Settings>(key: Key) {
+  const get = (): Settings[Key] => {
+    const chosen: Partial<Settings> | null = loadUndamagedConfig();
+    return chosen?.[key] ?? loadDefaults()[key];
+  };
+  const set = (value: Settings[Key]) => updateOrThrow({ [key]: value });
+  return [get, set] as const;
+}
+
+export const getDismissedUpdateVersion = () => loadUndamagedConfig()?.dismissedUpdateVersion ?? null;
+export const setDismissedUpdateVersion = (version: string) => updateOrThrow({ dismissedUpdateVersion: version });
 
 export function getGitBashPath(): string | undefined {
   return loadStoredConfig()?.gitBashPath;
 }
 
 export function setGitBashPath(path: string): boolean {
-  const isSaved = update((config) => (config.gitBashPath = path));
+  const isSaved = update({ gitBashPath: path });
   if (!isSaved) log.warn('Failed to persist Git Bash path: config could not be loaded');
   return isSaved;
 }
@@ -40,27 +48,22 @@ export function clearDismissedUpdateVersion(): void {
   clear('dismissedUpdateVersion');
 }
 
-function setting<Key extends keyof StoredConfig, Default>(key: Key, getDefault: (key: Key) => Default) {
-  const get = () => loadUndamagedConfig()?.[key] ?? getDefault(key);
-  const set = (value: NonNullable<StoredConfig[Key]>) => {
-    if (!update((config) => (config[key] = value))) throw new Error(`Cannot read the configuration ${getConfigPath()}`);
-  };
-  return [get, set] as const;
-}
-
-function builtIn<Key extends keyof ConfigDefaults['defaults']>(key: Key) {
-  return loadConfigDefaults().defaults[key];
+function loadDefaults(): Settings {
+  const { defaults, workspaceDefaults } = loadConfigDefaults();
+  return { ...defaults, defaultThinkingLevel: workspaceDefaults.thinkingLevel, ...SETTING_DEFAULTS };
 }
 
 function clear(key: 'gitBashPath' | 'dismissedUpdateVersion'): void {
-  if (loadStoredConfig()?.[key] !== undefined) update((config) => delete config[key]);
+  if (loadStoredConfig()?.[key] !== undefined) update({ [key]: undefined });
+}
+
+function updateOrThrow(changes: Partial<StoredConfig>): void {
+  if (!update(changes)) throw new Error(`Cannot read the configuration ${getConfigPath()}`);
 }
 
 /** False when there is no configuration. */
-function update(change: (config: StoredConfig) => void): boolean {
+function update(changes: Partial<StoredConfig>): boolean {
   const config = loadStoredConfig();
-  if (!config) return false;
-  change(config);
-  saveConfig(config);
-  return true;
+  if (config) saveConfig({ ...config, ...changes });
+  return config !== null;
 }

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import type { LlmConnection, StoredConfig, Workspace } from '@zorva-agent/core';
+import { type LlmConnection, SETTINGS, type Settings, type StoredConfig, type Workspace } from '@zorva-agent/core';
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { createLogger, expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
-import { listOf, optional, thinkingLevel } from '../validation/index.ts';
+import { listOf, optional } from '../validation/index.ts';
 import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 
@@ -29,6 +29,15 @@ const connectionSchema = z.custom<LlmConnection>(
   (value) => z.looseObject({ slug: z.string() }).safeParse(value).success,
 );
 
+type SettingSchemas<Absent = never> = { [Key in keyof Settings]: z.ZodType<Settings[Key] | Absent> };
+const schemas = Object.entries(SETTINGS).map(([key, values]) => {
+  const schema = typeof values === 'string' ? z.string() : z.literal(values);
+  return { given: [key, schema], stored: [key, optional<unknown>(schema)] };
+});
+/** What each of the simple settings may be. */
+export const settingSchemas: SettingSchemas = Object.fromEntries(schemas.map(({ given }) => given));
+const storedSettings: SettingSchemas<undefined> = Object.fromEntries(schemas.map(({ stored }) => stored));
+
 /** People edit the file: a value that means nothing counts as absent, and fields of other versions stay. */
 const configSchema = z.looseObject({
   workspaces: listOf(workspaceSchema),
@@ -36,14 +45,7 @@ const configSchema = z.looseObject({
   activeSessionId: z.string().nullable().catch(null),
   llmConnections: optional(listOf(connectionSchema)),
   defaultLlmConnection: optional(z.string()),
-  defaultThinkingLevel: optional(thinkingLevel),
-  notificationsEnabled: optional(z.boolean()),
-  autoCapitalisation: optional(z.boolean()),
-  sendMessageKey: optional(z.enum(['enter', 'cmd-enter'])),
-  spellCheck: optional(z.boolean()),
-  keepAwakeWhileRunning: optional(z.boolean()),
-  richToolDescriptions: optional(z.boolean()),
-  colorTheme: optional(z.string()),
+  ...storedSettings,
   gitBashPath: optional(z.string()),
   dismissedUpdateVersion: optional(z.string()),
 });

@@ -15,7 +15,6 @@ const schema = z.object({
     sendMessageKey: z.enum(['enter', 'cmd-enter']),
     spellCheck: z.boolean(),
     keepAwakeWhileRunning: z.boolean(),
-    richToolDescriptions: z.boolean(),
   }),
   /** Of a new workspace, and of a new session in a workspace that has none of its own. */
   workspaceDefaults: z.object({

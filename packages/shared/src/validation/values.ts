@@ -1,9 +1,9 @@
-import { PERMISSION_MODE_ORDER } from '@zorva-agent/core';
+import { PERMISSION_MODE_ORDER, THINKING_LEVEL_ORDER } from '@zorva-agent/core';
 import * as z from 'zod';
 
 export const permissionMode = z.enum(PERMISSION_MODE_ORDER);
 
-export const thinkingLevel = z.enum(['off', 'think', 'max'], {
+export const thinkingLevel = z.enum(THINKING_LEVEL_ORDER, {
   error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
 });
 

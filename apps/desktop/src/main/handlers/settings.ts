@@ -1,10 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs';
+import type { Settings } from '@zorva-agent/core';
 import * as config from '@zorva-agent/shared/config';
 import { safeJsonParse, stripBom, writeJsonFileSync } from '@zorva-agent/shared/utils';
-import { thinkingLevel } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { check, flag, taking, text } from './arguments.ts';
+import { type SettingRequests, settingRequests } from '../../shared/setting-requests.ts';
+import { check, taking, text } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -18,34 +19,32 @@ const profileChanges = z.object({
   notes: profileField,
 });
 
-export function settingsHandlers({ windows, notifications }: Services) {
-  // The watcher tells of it too, but later, and only once a window shows a workspace.
-  const setter = <Value>(schema: z.ZodType<Value>, set: (value: Value) => void) =>
-    taking([schema], (_, value) => {
-      set(value);
-      windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
-    });
-  const setNotificationsEnabled = setter(flag, config.setNotificationsEnabled);
-
-  return {
-    [IPC_CHANNELS.INPUT_GET_AUTO_CAPITALISATION]: config.getAutoCapitalisation,
-    [IPC_CHANNELS.INPUT_SET_AUTO_CAPITALISATION]: setter(flag, config.setAutoCapitalisation),
-    [IPC_CHANNELS.INPUT_GET_SEND_MESSAGE_KEY]: config.getSendMessageKey,
-    [IPC_CHANNELS.INPUT_SET_SEND_MESSAGE_KEY]: setter(z.enum(['enter', 'cmd-enter']), config.setSendMessageKey),
-    [IPC_CHANNELS.INPUT_GET_SPELL_CHECK]: config.getSpellCheck,
-    [IPC_CHANNELS.INPUT_SET_SPELL_CHECK]: setter(flag, config.setSpellCheck),
-    [IPC_CHANNELS.APPEARANCE_GET_RICH_TOOL_DESCRIPTIONS]: config.getRichToolDescriptions,
-    [IPC_CHANNELS.APPEARANCE_SET_RICH_TOOL_DESCRIPTIONS]: setter(flag, config.setRichToolDescriptions),
-    [IPC_CHANNELS.THEME_GET_COLOR_THEME]: config.getColorTheme,
-    [IPC_CHANNELS.THEME_SET_COLOR_THEME]: setter(text, config.setColorTheme),
-    [IPC_CHANNELS.SETTINGS_GET_DEFAULT_THINKING_LEVEL]: config.getDefaultThinkingLevel,
-    [IPC_CHANNELS.SETTINGS_SET_DEFAULT_THINKING_LEVEL]: setter(thinkingLevel, config.setDefaultThinkingLevel),
-    [IPC_CHANNELS.NOTIFICATION_GET_ENABLED]: config.getNotificationsEnabled,
-    [IPC_CHANNELS.NOTIFICATION_SET_ENABLED]: async (page, isEnabled) => {
-      setNotificationsEnabled(page, isEnabled);
-      if (!isEnabled) return;
+export function settingsHandlers({ windows, notifications, power }: Services) {
+  /** What a change brings about at once. */
+  const effects: { [Key in keyof Settings]?: (value: Settings[Key]) => Promise<void> | void } = {
+    keepAwakeWhileRunning: () => power.update(),
+    async notificationsEnabled(isOn) {
+      if (!isOn) return;
       await notifications.showNotification('Notifications enabled', 'You will be notified when tasks complete.');
     },
+  };
+  const settingHandlers = <Key extends keyof Settings>(key: Key, read: string, change: string) => {
+    const [get, set] = config.setting(key);
+    const store = taking([config.settingSchemas[key]], (_, value) => {
+      set(value);
+      // The watcher tells of it too, but later, and only once a window shows a workspace.
+      windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
+      return effects[key]?.(value);
+    });
+    return { [read]: get, [change]: store };
+  };
+  const simpleSettings: Pick<Handlers, keyof SettingRequests> = Object.assign(
+    {},
+    ...settingRequests.map(({ key, read, change }) => settingHandlers(key, read, change)),
+  );
+
+  return {
+    ...simpleSettings,
 
     [IPC_CHANNELS.PREFERENCES_READ]: () => {
       const path = config.getPreferencesPath();

@@ -1,5 +1,5 @@
 import { DOCS_URL } from '@zorva-agent/shared/branding';
-import { getKeepAwakeWhileRunning, getWorkspaceByNameOrId, setKeepAwakeWhileRunning } from '@zorva-agent/shared/config';
+import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { getLoginItem, type EditCommand, type MessageBox } from '@zorva-agent/shell';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
@@ -21,7 +21,7 @@ const pageFailure = z.object({
 });
 
 /** Windows, the menu that the pages draw, and what is asked of the desktop. */
-export function windowHandlers({ shell, windows, sessions, notifications, power, quit }: Services) {
+export function windowHandlers({ shell, windows, sessions, notifications, quit }: Services) {
   const windowOf = (page: BridgePage) => windows.getWindow(page.id);
   const edit = (command: EditCommand) => (page: BridgePage) => windowOf(page)?.page.edit(command);
   const zoom = (change: (factor: number) => number) => (page: BridgePage) =>
@@ -99,12 +99,6 @@ export function windowHandlers({ shell, windows, sessions, notifications, power,
     ),
     [IPC_CHANNELS.BADGE_UPDATE]: (_, count) => notifications.updateBadgeCount(check(z.int(), count)),
     [IPC_CHANNELS.BADGE_CLEAR]: () => notifications.updateBadgeCount(0),
-    [IPC_CHANNELS.POWER_GET_KEEP_AWAKE]: () => getKeepAwakeWhileRunning(),
-    [IPC_CHANNELS.POWER_SET_KEEP_AWAKE]: (_, isOn) => {
-      setKeepAwakeWhileRunning(check(flag, isOn));
-      power.update();
-      windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
-    },
     [IPC_CHANNELS.AUTO_LAUNCH_GET]: () => getLoginItem(application),
     [IPC_CHANNELS.AUTO_LAUNCH_SET]: async (_, isOn) => {
       await setAutoLaunch(check(flag, isOn));
