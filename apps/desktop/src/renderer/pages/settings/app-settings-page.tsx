@@ -1,11 +1,9 @@
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { useTransition } from 'react';
-import { SettingsCard } from '@/components/settings/settings-card.tsx';
 import { SettingsRow } from '@/components/settings/settings-row.tsx';
-import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { useUpdateChecker } from '@/hooks/use-update-checker.ts';
-import { NotLoaded, SwitchRow } from './page-parts.tsx';
+import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
 import { useSetting } from './use-setting.ts';
 
 export function AppSettingsPage() {
@@ -16,24 +14,20 @@ export function AppSettingsPage() {
   if (missing) return <NotLoaded error={missing.error} />;
   return (
     <>
-      <SettingsSection title="通知">
-        <SettingsCard>
-          <SwitchRow
-            label="デスクトップ通知"
-            description="AIがチャットでの作業を完了したときに通知を受け取ります。"
-            setting={notifications}
-          />
-        </SettingsCard>
-      </SettingsSection>
-      <SettingsSection title="電源">
-        <SettingsCard>
-          <SwitchRow
-            label="画面をオンのままにする"
-            description="セッション実行中にスクリーンがオフになるのを防ぎます。"
-            setting={keepAwake}
-          />
-        </SettingsCard>
-      </SettingsSection>
+      <CardSection title="通知">
+        <SwitchRow
+          label="デスクトップ通知"
+          description="AIがチャットでの作業を完了したときに通知を受け取ります。"
+          setting={notifications}
+        />
+      </CardSection>
+      <CardSection title="電源">
+        <SwitchRow
+          label="画面をオンのままにする"
+          description="セッション実行中にスクリーンがオフになるのを防ぎます。"
+          setting={keepAwake}
+        />
+      </CardSection>
       <VersionSection />
     </>
   );
@@ -45,31 +39,29 @@ function VersionSection() {
   const [isChecking, startCheck] = useTransition();
   const latest = updateInfo?.latestVersion;
   return (
-    <SettingsSection title="バージョン情報">
-      <SettingsCard>
-        <SettingsRow label="バージョン">
-          <span className="text-sm text-muted-foreground">{updateInfo?.currentVersion ?? '読み込み中...'}</span>
-          {isDownloading && latest && (
-            <span className="flex items-center gap-1.5 text-xs text-muted-foreground tabular-nums">
-              <Spinner />
-              {`v${latest} をダウンロード中 (${downloadProgress}%)`}
-            </span>
-          )}
-        </SettingsRow>
-        <SettingsRow label="アップデートを確認">
-          <Button variant="outline" size="sm" disabled={isChecking} onClick={() => startCheck(checkForUpdates)}>
-            {isChecking && <Spinner />}
-            {isChecking ? '確認中...' : '今すぐ確認'}
+    <CardSection title="バージョン情報">
+      <SettingsRow label="バージョン">
+        <span className="text-sm text-muted-foreground">{updateInfo?.currentVersion ?? '読み込み中...'}</span>
+        {isDownloading && latest && (
+          <span className="flex items-center gap-1.5 text-xs text-muted-foreground tabular-nums">
+            <Spinner />
+            {`v${latest} をダウンロード中 (${downloadProgress}%)`}
+          </span>
+        )}
+      </SettingsRow>
+      <SettingsRow label="アップデートを確認">
+        <Button variant="outline" size="sm" disabled={isChecking} onClick={() => startCheck(checkForUpdates)}>
+          {isChecking && <Spinner />}
+          {isChecking ? '確認中...' : '今すぐ確認'}
+        </Button>
+      </SettingsRow>
+      {isReadyToInstall && latest && (
+        <SettingsRow label="アップデート準備完了">
+          <Button size="sm" onClick={() => void installUpdate()}>
+            {`再起動して v${latest} にアップデート`}
           </Button>
         </SettingsRow>
-        {isReadyToInstall && latest && (
-          <SettingsRow label="アップデート準備完了">
-            <Button size="sm" onClick={() => void installUpdate()}>
-              {`再起動して v${latest} にアップデート`}
-            </Button>
-          </SettingsRow>
-        )}
-      </SettingsCard>
-    </SettingsSection>
+      )}
+    </CardSection>
   );
 }

@@ -5,13 +5,11 @@ import { showConnectionIconsAtom } from '@/atoms/connections.ts';
 import { workspacesAtom } from '@/atoms/workspaces.ts';
 import { WorkspaceIcon } from '@/components/entities/workspace-icon.tsx';
 import type { SettingsMenuSelectOption } from '@/components/settings/option-list.tsx';
-import { SettingsCard } from '@/components/settings/settings-card.tsx';
 import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-select.tsx';
 import { SettingsRow } from '@/components/settings/settings-row.tsx';
-import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { SettingsSegmentedControl } from '@/components/settings/settings-segmented-control.tsx';
 import { useTheme } from '@/context/theme.tsx';
-import { NotLoaded, SwitchRow } from './page-parts.tsx';
+import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
 import { ToolIconsSection } from './tool-icons-section.tsx';
 import { useChange, useLoaded, useSetting } from './use-setting.ts';
 
@@ -48,51 +46,45 @@ export function AppearanceSettingsPage() {
 
   return (
     <>
-      <SettingsSection title="デフォルトテーマ">
-        <SettingsCard>
-          <SettingsRow label="モード">
-            <SettingsSegmentedControl aria-label="モード" options={MODES} value={mode} onValueChange={setMode} />
-          </SettingsRow>
-          <SettingsMenuSelectRow
-            label="カラーテーマ"
-            options={[DEFAULT_THEME, ...presetOptions]}
-            value={colorTheme}
-            onValueChange={setColorTheme}
-          />
-          <SettingsRow label="フォント">
-            <SettingsSegmentedControl aria-label="フォント" options={FONTS} value={font} onValueChange={setFont} />
-          </SettingsRow>
-        </SettingsCard>
-      </SettingsSection>
+      <CardSection title="デフォルトテーマ">
+        <SettingsRow label="モード">
+          <SettingsSegmentedControl aria-label="モード" options={MODES} value={mode} onValueChange={setMode} />
+        </SettingsRow>
+        <SettingsMenuSelectRow
+          label="カラーテーマ"
+          options={[DEFAULT_THEME, ...presetOptions]}
+          value={colorTheme}
+          onValueChange={setColorTheme}
+        />
+        <SettingsRow label="フォント">
+          <SettingsSegmentedControl aria-label="フォント" options={FONTS} value={font} onValueChange={setFont} />
+        </SettingsRow>
+      </CardSection>
       {workspaces.length > 0 && (
-        <SettingsSection title="ワークスペース別テーマ" description="ワークスペースごとにテーマを上書きします">
-          <SettingsCard>
-            {workspaces.map((workspace) => (
-              <WorkspaceThemeRow
-                key={workspace.id}
-                workspace={workspace}
-                options={[followApp, ...presetOptions]}
-                stored={themes.value?.[workspace.id]}
-                reload={themes.reload}
-              />
-            ))}
-          </SettingsCard>
-        </SettingsSection>
+        <CardSection title="ワークスペース別テーマ" description="ワークスペースごとにテーマを上書きします">
+          {workspaces.map((workspace) => (
+            <WorkspaceThemeRow
+              key={workspace.id}
+              workspace={workspace}
+              options={[followApp, ...presetOptions]}
+              stored={themes.value?.[workspace.id]}
+              reload={themes.reload}
+            />
+          ))}
+        </CardSection>
       )}
-      <SettingsSection title="インターフェース">
-        <SettingsCard>
-          <SwitchRow
-            label="接続アイコン"
-            description="セッション一覧とモデル選択にプロバイダのアイコンを表示します"
-            setting={{ value: showsIcons, set: (isOn: boolean) => setShowsIcons(isOn) }}
-          />
-          <SwitchRow
-            label="ツール説明を詳細表示"
-            description="ツール呼び出しにアクション名と意図説明を表示します"
-            setting={richDescriptions}
-          />
-        </SettingsCard>
-      </SettingsSection>
+      <CardSection title="インターフェース">
+        <SwitchRow
+          label="接続アイコン"
+          description="セッション一覧とモデル選択にプロバイダのアイコンを表示します"
+          setting={{ value: showsIcons, set: (isOn: boolean) => setShowsIcons(isOn) }}
+        />
+        <SwitchRow
+          label="ツール説明を詳細表示"
+          description="ツール呼び出しにアクション名と意図説明を表示します"
+          setting={richDescriptions}
+        />
+      </CardSection>
       <ToolIconsSection />
     </>
   );

@@ -1,8 +1,6 @@
-import { SettingsCard } from '@/components/settings/settings-card.tsx';
 import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-select.tsx';
-import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { isMac } from '@/lib/platform.ts';
-import { NotLoaded, SwitchRow } from './page-parts.tsx';
+import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
 import { useSetting } from './use-setting.ts';
 
 const SEND_KEYS = [
@@ -19,27 +17,23 @@ export function InputSettingsPage() {
   if (missing) return <NotLoaded error={missing.error} />;
   return (
     <>
-      <SettingsSection title="入力" description="チャット入力欄の文字入力動作を設定します。">
-        <SettingsCard>
-          <SwitchRow
-            label="先頭文字の自動大文字化"
-            description="メッセージ入力時に先頭の英字を自動で大文字にします。"
-            setting={capitalisation}
-          />
-          <SwitchRow label="スペルチェック" description="入力中のスペルミスに下線を表示します。" setting={spellCheck} />
-        </SettingsCard>
-      </SettingsSection>
-      <SettingsSection title="送信" description="メッセージ送信キーを設定します。">
-        <SettingsCard>
-          <SettingsMenuSelectRow
-            label="送信キー"
-            description="メッセージ送信に使うショートカット"
-            options={SEND_KEYS}
-            value={sendKey.value ?? ''}
-            onValueChange={sendKey.set}
-          />
-        </SettingsCard>
-      </SettingsSection>
+      <CardSection title="入力" description="チャット入力欄の文字入力動作を設定します。">
+        <SwitchRow
+          label="先頭文字の自動大文字化"
+          description="メッセージ入力時に先頭の英字を自動で大文字にします。"
+          setting={capitalisation}
+        />
+        <SwitchRow label="スペルチェック" description="入力中のスペルミスに下線を表示します。" setting={spellCheck} />
+      </CardSection>
+      <CardSection title="送信" description="メッセージ送信キーを設定します。">
+        <SettingsMenuSelectRow
+          label="送信キー"
+          description="メッセージ送信に使うショートカット"
+          options={SEND_KEYS}
+          value={sendKey.value ?? ''}
+          onValueChange={sendKey.set}
+        />
+      </CardSection>
     </>
   );
 }

@@ -4,10 +4,9 @@ import { activeWorkspaceAtom } from '@/atoms/workspaces.ts';
 import type { EditContextKey } from '@/components/chat/edit-popover/edit-contexts.ts';
 import { AutoRulesDataTable } from '@/components/info/auto-rules-data-table.tsx';
 import { LabelsDataTable } from '@/components/info/labels-data-table.tsx';
-import { SettingsCard, SettingsCardNote } from '@/components/settings/settings-card.tsx';
-import { SettingsSection } from '@/components/settings/settings-section.tsx';
+import { SettingsCardNote } from '@/components/settings/settings-card.tsx';
 import { EditAction } from '../edit-action.tsx';
-import { AboutSection, NotLoaded, TABLE_OPTIONS } from './page-parts.tsx';
+import { AboutSection, CardSection, NotLoaded, TABLE_OPTIONS } from './page-parts.tsx';
 
 export function LabelsSettingsPage() {
   const workspace = useAtomValue(activeWorkspaceAtom);
@@ -36,34 +35,30 @@ export function LabelsSettingsPage() {
           }
         </p>
       </AboutSection>
-      <SettingsSection
+      <CardSection
         title="ラベル階層"
         description="このワークスペースに設定されたすべてのラベルです。ラベルは入れ子にしてグループ化できます。"
         action={edit('edit-labels')}
       >
-        <SettingsCard>
-          {labels.length > 0 ? (
-            <LabelsDataTable data={labels} fullscreenTitle="ラベル階層" {...TABLE_OPTIONS} />
-          ) : (
-            <SettingsCardNote>
-              <p>ラベルが設定されていません。</p>
-              <small>
-                ラベルはエージェントから作成するか、ワークスペース内の <code>labels/config.json</code>{' '}
-                を編集して追加できます。
-              </small>
-            </SettingsCardNote>
-          )}
-        </SettingsCard>
-      </SettingsSection>
-      <SettingsSection
+        {labels.length > 0 ? (
+          <LabelsDataTable data={labels} fullscreenTitle="ラベル階層" {...TABLE_OPTIONS} />
+        ) : (
+          <SettingsCardNote>
+            <p>ラベルが設定されていません。</p>
+            <small>
+              ラベルはエージェントから作成するか、ワークスペース内の <code>labels/config.json</code>{' '}
+              を編集して追加できます。
+            </small>
+          </SettingsCardNote>
+        )}
+      </CardSection>
+      <CardSection
         title="自動適用ルール"
         description="ユーザーメッセージに一致したときにラベルを自動適用する正規表現ルールです。例: Linear issue URL を貼ると、プロジェクト名や issue ID を自動付与。"
         action={edit('edit-auto-rules')}
       >
-        <SettingsCard>
-          <AutoRulesDataTable data={labels} fullscreenTitle="自動適用ルール" {...TABLE_OPTIONS} />
-        </SettingsCard>
-      </SettingsSection>
+        <AutoRulesDataTable data={labels} fullscreenTitle="自動適用ルール" {...TABLE_OPTIONS} />
+      </CardSection>
     </>
   );
 }

@@ -2,7 +2,7 @@ import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { type ComponentProps, type ReactNode, useEffect, useState } from 'react';
 import { SettingsAlert } from '@/components/settings/settings-alert.tsx';
 import { SettingsCard, SettingsCardContent } from '@/components/settings/settings-card.tsx';
-import { SettingsSection } from '@/components/settings/settings-section.tsx';
+import { SettingsSection, type SettingsSectionProps } from '@/components/settings/settings-section.tsx';
 import { SettingsToggle } from '@/components/settings/settings-toggle.tsx';
 import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
 import { useHasDocs } from '@/hooks/use-has-docs.ts';
@@ -21,6 +21,15 @@ export function NotLoaded({ error, children }: { error?: string | null; children
     <SettingsAlert title="設定を読み込めませんでした" description={error}>
       {children}
     </SettingsAlert>
+  );
+}
+
+/** A section that is one card. */
+export function CardSection({ children, ...section }: SettingsSectionProps) {
+  return (
+    <SettingsSection {...section}>
+      <SettingsCard>{children}</SettingsCard>
+    </SettingsSection>
   );
 }
 
@@ -44,22 +53,20 @@ export function AboutSection({
 }) {
   const hasDocs = useHasDocs();
   return (
-    <SettingsSection title={title}>
-      <SettingsCard>
-        <SettingsCardContent className="flex flex-col items-start gap-2 text-sm leading-relaxed text-muted-foreground [&_strong]:font-medium [&_strong]:text-foreground">
-          {children}
-          {hasDocs && (
-            <button
-              type="button"
-              className="focus-ring rounded-sm text-foreground underline underline-offset-2"
-              onClick={() => void openDocs(feature)}
-            >
-              詳しく見る
-            </button>
-          )}
-        </SettingsCardContent>
-      </SettingsCard>
-    </SettingsSection>
+    <CardSection title={title}>
+      <SettingsCardContent className="flex flex-col items-start gap-2 text-sm leading-relaxed text-muted-foreground [&_strong]:font-medium [&_strong]:text-foreground">
+        {children}
+        {hasDocs && (
+          <button
+            type="button"
+            className="focus-ring rounded-sm text-foreground underline underline-offset-2"
+            onClick={() => void openDocs(feature)}
+          >
+            詳しく見る
+          </button>
+        )}
+      </SettingsCardContent>
+    </CardSection>
   );
 }
 

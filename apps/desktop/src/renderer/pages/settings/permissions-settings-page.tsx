@@ -5,10 +5,9 @@ import { activeWorkspaceAtom } from '@/atoms/workspaces.ts';
 import { DamagedPermissions } from '@/components/info/damaged-permissions.tsx';
 import { buildPermissionRows, type PermissionList } from '@/components/info/permission-rows.ts';
 import { PermissionsDataTable } from '@/components/info/permissions-data-table.tsx';
-import { SettingsCard, SettingsCardNote } from '@/components/settings/settings-card.tsx';
-import { SettingsSection } from '@/components/settings/settings-section.tsx';
+import { SettingsCardNote } from '@/components/settings/settings-card.tsx';
 import { EditAction } from '../edit-action.tsx';
-import { AboutSection, NotLoaded, TABLE_OPTIONS } from './page-parts.tsx';
+import { AboutSection, CardSection, NotLoaded, TABLE_OPTIONS } from './page-parts.tsx';
 import { useLoaded } from './use-setting.ts';
 
 const CUSTOM_COMMENTS: Record<PermissionList, string> = {
@@ -91,16 +90,14 @@ interface RulesSectionProps {
 function RulesSection({ file, error, comments, whenEmpty, ...section }: RulesSectionProps) {
   const rows = useMemo(() => buildPermissionRows(file, { comments }), [file, comments]);
   return (
-    <SettingsSection {...section}>
-      <SettingsCard>
-        {error ? (
-          <DamagedPermissions error={error} />
-        ) : rows.length > 0 ? (
-          <PermissionsDataTable data={rows} fullscreenTitle={section.title} {...TABLE_OPTIONS} />
-        ) : (
-          <SettingsCardNote>{whenEmpty}</SettingsCardNote>
-        )}
-      </SettingsCard>
-    </SettingsSection>
+    <CardSection {...section}>
+      {error ? (
+        <DamagedPermissions error={error} />
+      ) : rows.length > 0 ? (
+        <PermissionsDataTable data={rows} fullscreenTitle={section.title} {...TABLE_OPTIONS} />
+      ) : (
+        <SettingsCardNote>{whenEmpty}</SettingsCardNote>
+      )}
+    </CardSection>
   );
 }

@@ -1,11 +1,9 @@
-import { SettingsCard } from '@/components/settings/settings-card.tsx';
 import { SettingsInput, SettingsTextarea } from '@/components/settings/settings-input.tsx';
-import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { openFileExternal } from '@/hooks/useLinkInterceptor.ts';
 import type { Profile } from '../../../shared/records.ts';
 import { EditAction } from '../edit-action.tsx';
-import { NotLoaded } from './page-parts.tsx';
+import { CardSection, NotLoaded } from './page-parts.tsx';
 import { usePreferences } from './use-preferences.ts';
 
 export function PreferencesPage() {
@@ -34,58 +32,52 @@ export function PreferencesPage() {
 
   return (
     <>
-      <SettingsSection title="基本情報" description="Tolvan Agents があなた向けに応答を調整するための情報です。">
-        <SettingsCard>
-          <SettingsInput
-            label="名前"
-            description="Tolvan Agents があなたを呼ぶときの名前です。"
-            placeholder="あなたの名前"
-            {...bind('name')}
-          />
-          <SettingsInput
-            label="タイムゾーン"
-            description="「明日」「来週」などの相対日付の解釈に使います。"
-            placeholder="例: Asia/Tokyo"
-            {...bind('timezone')}
-          />
-          <SettingsInput
-            label="言語"
-            description="Tolvan Agents の応答に使う希望言語です。"
-            placeholder="例: 日本語"
-            {...bind('language')}
-          />
-        </SettingsCard>
-      </SettingsSection>
-      <SettingsSection title="位置情報" description="天気・現地時刻・地域文脈など、位置情報を使う応答に利用します。">
-        <SettingsCard>
-          <SettingsInput
-            label="市区町村"
-            description="ローカル情報や文脈に使う地域名です。"
-            placeholder="例: 千代田区"
-            {...bind('city')}
-          />
-          <SettingsInput
-            label="国"
-            description="地域フォーマットや文脈に使う国名です。"
-            placeholder="例: 日本"
-            {...bind('country')}
-          />
-        </SettingsCard>
-      </SettingsSection>
-      <SettingsSection
+      <CardSection title="基本情報" description="Tolvan Agents があなた向けに応答を調整するための情報です。">
+        <SettingsInput
+          label="名前"
+          description="Tolvan Agents があなたを呼ぶときの名前です。"
+          placeholder="あなたの名前"
+          {...bind('name')}
+        />
+        <SettingsInput
+          label="タイムゾーン"
+          description="「明日」「来週」などの相対日付の解釈に使います。"
+          placeholder="例: Asia/Tokyo"
+          {...bind('timezone')}
+        />
+        <SettingsInput
+          label="言語"
+          description="Tolvan Agents の応答に使う希望言語です。"
+          placeholder="例: 日本語"
+          {...bind('language')}
+        />
+      </CardSection>
+      <CardSection title="位置情報" description="天気・現地時刻・地域文脈など、位置情報を使う応答に利用します。">
+        <SettingsInput
+          label="市区町村"
+          description="ローカル情報や文脈に使う地域名です。"
+          placeholder="例: 千代田区"
+          {...bind('city')}
+        />
+        <SettingsInput
+          label="国"
+          description="地域フォーマットや文脈に使う国名です。"
+          placeholder="例: 日本"
+          {...bind('country')}
+        />
+      </CardSection>
+      <CardSection
         title="メモ"
         description="Tolvan Agents があなたの好みを理解しやすくなる自由記述メモです。"
         action={<EditAction editKey="preferences-notes" location={path} onClose={reload} />}
       >
-        <SettingsCard>
-          <SettingsTextarea
-            aria-label="メモ"
-            rows={5}
-            placeholder="Tolvan Agents に共有したい追加情報を自由に記入してください..."
-            {...bind('notes')}
-          />
-        </SettingsCard>
-      </SettingsSection>
+        <SettingsTextarea
+          aria-label="メモ"
+          rows={5}
+          placeholder="Tolvan Agents に共有したい追加情報を自由に記入してください..."
+          {...bind('notes')}
+        />
+      </CardSection>
     </>
   );
 }

@@ -3,31 +3,28 @@ import { useAtomValue } from 'jotai';
 import { formatHotkeyDisplay } from '@/actions/hotkeys.ts';
 import { actionsByCategory } from '@/actions/index.ts';
 import { inputSettingsAtom } from '@/components/input/input-settings.ts';
-import { SettingsCard } from '@/components/settings/settings-card.tsx';
 import { SettingsRow } from '@/components/settings/settings-row.tsx';
-import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { Kbd, KbdGroup } from '@/components/ui/kbd.tsx';
+import { CardSection } from './page-parts.tsx';
 
 type Shortcut = [description: string, keys: string[]];
 
 export function ShortcutsPage() {
   const { sendMessageKey } = useAtomValue(inputSettingsAtom);
   return Object.entries({ ...actionShortcuts(), ...componentShortcuts(sendMessageKey) }).map(([title, shortcuts]) => (
-    <SettingsSection key={title} title={title}>
-      <SettingsCard>
-        {shortcuts.map(([description, keys]) => (
-          <SettingsRow key={description + keys.join()} label={description} className="py-2.5">
-            <KbdGroup>
-              {keys.map((key) => (
-                <Kbd key={key} className="h-6 min-w-6 border px-1.5">
-                  {key}
-                </Kbd>
-              ))}
-            </KbdGroup>
-          </SettingsRow>
-        ))}
-      </SettingsCard>
-    </SettingsSection>
+    <CardSection key={title} title={title}>
+      {shortcuts.map(([description, keys]) => (
+        <SettingsRow key={description + keys.join()} label={description} className="py-2.5">
+          <KbdGroup>
+            {keys.map((key) => (
+              <Kbd key={key} className="h-6 min-w-6 border px-1.5">
+                {key}
+              </Kbd>
+            ))}
+          </KbdGroup>
+        </SettingsRow>
+      ))}
+    </CardSection>
   ));
 }
 

@@ -1,11 +1,10 @@
 import { Info_DataTable, type ColumnDef } from '@/components/info/info-data-table.tsx';
 import { textColumn, ValueBadge } from '@/components/info/table-columns.tsx';
 import { shortenHome } from '@/components/input/folders.ts';
-import { SettingsCard } from '@/components/settings/settings-card.tsx';
-import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import type { ToolIconMapping } from '../../../shared/records.ts';
 import { EditAction } from '../edit-action.tsx';
 import { onWindowFocus, useLoaded } from './use-setting.ts';
+import { CardSection } from './page-parts.tsx';
 
 const COLUMNS: ColumnDef<ToolIconMapping>[] = [
   textColumn<ToolIconMapping>({
@@ -44,23 +43,21 @@ const COLUMNS: ColumnDef<ToolIconMapping>[] = [
 export function ToolIconsSection() {
   const { value, error, reload } = useLoaded(loadToolIcons, onWindowFocus);
   return (
-    <SettingsSection
+    <CardSection
       title="ツールアイコン"
       description={`チャットのCLI操作に表示するアイコン。保存先: ${value?.folder ?? ''}`}
       action={value && <EditAction editKey="edit-tool-icons" location={value.file} onClose={reload} />}
     >
-      <SettingsCard>
-        <Info_DataTable
-          columns={COLUMNS}
-          data={value?.mappings ?? []}
-          loading={!value && !error}
-          error={error}
-          searchable={{ placeholder: 'ツールを検索...' }}
-          maxHeight={480}
-          emptyContent="ツールアイコンのマッピングがありません"
-        />
-      </SettingsCard>
-    </SettingsSection>
+      <Info_DataTable
+        columns={COLUMNS}
+        data={value?.mappings ?? []}
+        loading={!value && !error}
+        error={error}
+        searchable={{ placeholder: 'ツールを検索...' }}
+        maxHeight={480}
+        emptyContent="ツールアイコンのマッピングがありません"
+      />
+    </CardSection>
   );
 }
 

@@ -14,7 +14,7 @@ import { Button } from '@/components/ui/button.tsx';
 import { AnimatedCollapsibleContent } from '@/components/ui/collapsible.tsx';
 import { PanelNote } from '@/components/ui/panel.tsx';
 import { reportFailure } from '@/lib/failure.ts';
-import { NotLoaded, SwitchRow } from './page-parts.tsx';
+import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
 import { useWorkspaceSetting, useWorkspaceSettings } from './use-workspace-settings.ts';
 import { WorkspaceInfoSection } from './workspace-info-section.tsx';
 
@@ -41,17 +41,15 @@ function Sections({ workspace }: { workspace: Workspace }) {
   return (
     <>
       <WorkspaceInfoSection workspace={workspace} />
-      <SettingsSection title="権限">
-        <SettingsCard>
-          <SettingsMenuSelectRow
-            label="デフォルトモード"
-            description="AI に許可する操作範囲"
-            options={MODE_OPTIONS}
-            value={mode.value ?? ''}
-            onValueChange={mode.set}
-          />
-        </SettingsCard>
-      </SettingsSection>
+      <CardSection title="権限">
+        <SettingsMenuSelectRow
+          label="デフォルトモード"
+          description="AI に許可する操作範囲"
+          options={MODE_OPTIONS}
+          value={mode.value ?? ''}
+          onValueChange={mode.set}
+        />
+      </CardSection>
       <ModeCycleSection workspaceId={workspace.id} />
       <DefaultSourcesSection workspaceId={workspace.id} />
       <AdvancedSection workspaceId={workspace.id} />
@@ -103,29 +101,27 @@ function DefaultSourcesSection({ workspaceId }: SectionProps) {
   const isLoaded = useAtomValue(workspaceData.sources.isLoadedAtom);
   const { value: slugs = [], set } = useWorkspaceSetting(workspaceId, 'enabledSourceSlugs');
   return (
-    <SettingsSection title="デフォルトソース" description="新規セッションで自動有効化するソース">
-      <SettingsCard>
-        {sources.map((source) => (
-          <SettingsToggle
-            key={source.config.slug}
-            label={
-              <span className="flex items-center gap-2">
-                <span aria-hidden className="flex">
-                  <SourceAvatar source={source} size="xs" />
-                </span>
-                {source.config.name}
+    <CardSection title="デフォルトソース" description="新規セッションで自動有効化するソース">
+      {sources.map((source) => (
+        <SettingsToggle
+          key={source.config.slug}
+          label={
+            <span className="flex items-center gap-2">
+              <span aria-hidden className="flex">
+                <SourceAvatar source={source} size="xs" />
               </span>
-            }
-            description={source.config.tagline}
-            checked={slugs.includes(source.config.slug)}
-            onCheckedChange={(isOn) => set(toggled(slugs, source.config.slug, isOn))}
-          />
-        ))}
-        {isLoaded && sources.length === 0 && (
-          <SettingsCardNote>このワークスペースにはソースが設定されていません。</SettingsCardNote>
-        )}
-      </SettingsCard>
-    </SettingsSection>
+              {source.config.name}
+            </span>
+          }
+          description={source.config.tagline}
+          checked={slugs.includes(source.config.slug)}
+          onCheckedChange={(isOn) => set(toggled(slugs, source.config.slug, isOn))}
+        />
+      ))}
+      {isLoaded && sources.length === 0 && (
+        <SettingsCardNote>このワークスペースにはソースが設定されていません。</SettingsCardNote>
+      )}
+    </CardSection>
   );
 }
 
@@ -143,28 +139,22 @@ function AdvancedSection({ workspaceId }: SectionProps) {
   }
 
   return (
-    <SettingsSection title="詳細設定">
-      <SettingsCard>
-        <SettingsRow
-          label="デフォルト作業ディレクトリ"
-          description={folder.value || '未設定（セッションフォルダを使用）'}
-        >
-          {folder.value && (
-            <Button variant="ghost" size="sm" onClick={() => folder.set(undefined)}>
-              クリア
-            </Button>
-          )}
-          <Button variant="outline" size="sm" onClick={() => void chooseFolder()}>
-            変更...
+    <CardSection title="詳細設定">
+      <SettingsRow
+        label="デフォルト作業ディレクトリ"
+        description={folder.value || '未設定（セッションフォルダを使用）'}
+      >
+        {folder.value && (
+          <Button variant="ghost" size="sm" onClick={() => folder.set(undefined)}>
+            クリア
           </Button>
-        </SettingsRow>
-        <SwitchRow
-          label="ローカルMCPサーバー"
-          description="stdio サブプロセスサーバーを有効化"
-          setting={localServers}
-        />
-      </SettingsCard>
-    </SettingsSection>
+        )}
+        <Button variant="outline" size="sm" onClick={() => void chooseFolder()}>
+          変更...
+        </Button>
+      </SettingsRow>
+      <SwitchRow label="ローカルMCPサーバー" description="stdio サブプロセスサーバーを有効化" setting={localServers} />
+    </CardSection>
   );
 }
 

@@ -18,6 +18,7 @@ import {
 import { changeConnection, makeDefaultConnection } from './connection-commands.ts';
 import { ConnectionRow } from './connection-row.tsx';
 import { WorkspaceOverrideCard } from './workspace-override-card.tsx';
+import { CardSection } from '../page-parts.tsx';
 
 const ConnectionWizard = lazy(async () => ({
   default: (await import('@/components/onboarding/connection-wizard.tsx')).ConnectionWizard,
@@ -90,30 +91,28 @@ function DefaultsSection({ connections }: { connections: LlmConnectionWithStatus
   );
   const thinking = useSetting(appBridge.getDefaultThinkingLevel, appBridge.setDefaultThinkingLevel);
   return (
-    <SettingsSection title="既定設定" description="ワークスペース上書きがない新規チャットの設定です。">
-      <SettingsCard>
-        <SettingsMenuSelectRow
-          label="接続"
-          description="新規チャットで使うAPI接続"
-          options={getConnectionOptions(connections)}
-          value={slug.value}
-          onValueChange={slug.set}
-        />
-        <SettingsMenuSelectRow
-          label="モデル"
-          description="新規チャットで使うAIモデル"
-          options={getModelOptionsForConnection(connection)}
-          value={model.value}
-          onValueChange={model.set}
-        />
-        <SettingsMenuSelectRow
-          label="思考レベル"
-          description="新規チャットの推論深度"
-          options={THINKING_OPTIONS}
-          value={thinking.value ?? ''}
-          onValueChange={thinking.set}
-        />
-      </SettingsCard>
-    </SettingsSection>
+    <CardSection title="既定設定" description="ワークスペース上書きがない新規チャットの設定です。">
+      <SettingsMenuSelectRow
+        label="接続"
+        description="新規チャットで使うAPI接続"
+        options={getConnectionOptions(connections)}
+        value={slug.value}
+        onValueChange={slug.set}
+      />
+      <SettingsMenuSelectRow
+        label="モデル"
+        description="新規チャットで使うAIモデル"
+        options={getModelOptionsForConnection(connection)}
+        value={model.value}
+        onValueChange={model.set}
+      />
+      <SettingsMenuSelectRow
+        label="思考レベル"
+        description="新規チャットの推論深度"
+        options={THINKING_OPTIONS}
+        value={thinking.value ?? ''}
+        onValueChange={thinking.set}
+      />
+    </CardSection>
   );
 }
