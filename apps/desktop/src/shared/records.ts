@@ -88,8 +88,10 @@ export interface NewObjective {
   dueDate?: number;
 }
 
+export const PROFILE_FIELDS = ['name', 'timezone', 'language', 'city', 'country', 'notes'] as const;
+
 /** What users say of themselves in the preferences. */
-export type Profile = Record<'name' | 'timezone' | 'language' | 'city' | 'country' | 'notes', string>;
+export type Profile = Record<(typeof PROFILE_FIELDS)[number], string>;
 
 /** A tool icon and the command-line programs it stands for. */
 export interface ToolIconMapping {

@@ -4,20 +4,14 @@ import * as config from '@zorva-agent/shared/config';
 import { safeJsonParse, stripBom, writeJsonFileSync } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
+import { PROFILE_FIELDS } from '../../shared/records.ts';
 import { type SettingRequests, settingRequests } from '../../shared/setting-requests.ts';
 import { check, taking, text } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
 const profileField = text.transform((value) => value || undefined).optional();
-const profileChanges = z.object({
-  name: profileField,
-  timezone: profileField,
-  language: profileField,
-  city: profileField,
-  country: profileField,
-  notes: profileField,
-});
+const profileChanges = z.partialRecord(z.enum(PROFILE_FIELDS), profileField);
 
 export function settingsHandlers({ windows, notifications, power }: Services) {
   /** What a change brings about at once. */

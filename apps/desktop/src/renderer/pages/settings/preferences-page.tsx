@@ -29,42 +29,20 @@ export function PreferencesPage() {
     onChange: (value: string) => change(field, value),
     onBlur: flush,
   });
+  const input = (field: keyof Profile, label: string, description: string, placeholder: string) => (
+    <SettingsInput {...{ label, description, placeholder }} {...bind(field)} />
+  );
 
   return (
     <>
       <CardSection title="基本情報" description="Tolvan Agents があなた向けに応答を調整するための情報です。">
-        <SettingsInput
-          label="名前"
-          description="Tolvan Agents があなたを呼ぶときの名前です。"
-          placeholder="あなたの名前"
-          {...bind('name')}
-        />
-        <SettingsInput
-          label="タイムゾーン"
-          description="「明日」「来週」などの相対日付の解釈に使います。"
-          placeholder="例: Asia/Tokyo"
-          {...bind('timezone')}
-        />
-        <SettingsInput
-          label="言語"
-          description="Tolvan Agents の応答に使う希望言語です。"
-          placeholder="例: 日本語"
-          {...bind('language')}
-        />
+        {input('name', '名前', 'Tolvan Agents があなたを呼ぶときの名前です。', 'あなたの名前')}
+        {input('timezone', 'タイムゾーン', '「明日」「来週」などの相対日付の解釈に使います。', '例: Asia/Tokyo')}
+        {input('language', '言語', 'Tolvan Agents の応答に使う希望言語です。', '例: 日本語')}
       </CardSection>
       <CardSection title="位置情報" description="天気・現地時刻・地域文脈など、位置情報を使う応答に利用します。">
-        <SettingsInput
-          label="市区町村"
-          description="ローカル情報や文脈に使う地域名です。"
-          placeholder="例: 千代田区"
-          {...bind('city')}
-        />
-        <SettingsInput
-          label="国"
-          description="地域フォーマットや文脈に使う国名です。"
-          placeholder="例: 日本"
-          {...bind('country')}
-        />
+        {input('city', '市区町村', 'ローカル情報や文脈に使う地域名です。', '例: 千代田区')}
+        {input('country', '国', '地域フォーマットや文脈に使う国名です。', '例: 日本')}
       </CardSection>
       <CardSection
         title="メモ"
