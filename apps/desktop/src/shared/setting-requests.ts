@@ -1,4 +1,5 @@
 import { SETTINGS, type Settings } from '@zorva-agent/core';
+import { capitalize } from '@zorva-agent/core/utils';
 import { IPC_CHANNELS } from './channels.ts';
 
 /** The channels that read and change a setting. Those that are not listed are `settings:getX` and `settings:setX`. */
@@ -29,7 +30,7 @@ type Members = { [Key in keyof Settings as `get${Capitalize<Key>}`]: readonly [C
 
 /** All settings, each with its channels and its members of `appBridge`. */
 export const settingRequests = (Object.keys(SETTINGS) as (keyof Settings)[]).map((key) => {
-  const name = key.charAt(0).toUpperCase() + key.slice(1);
+  const name = capitalize(key);
   const named: { [Key in keyof Settings]?: readonly [string, string] } = CHANNELS;
   const [read, change] = named[key] ?? [`settings:get${name}`, `settings:set${name}`];
   return { key, read, change, members: { [`get${name}`]: [read, 0], [`set${name}`]: [change, 1] } };

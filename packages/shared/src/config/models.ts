@@ -1,4 +1,5 @@
 import type { AgentProvider, ModelDefinition } from '@zorva-agent/core';
+import { capitalize } from '@zorva-agent/core/utils';
 
 // Used by pages too.
 
@@ -125,8 +126,4 @@ export function isCodexModel(id: string): boolean {
 
 export function isCopilotModel(id: string): boolean {
   return getModelProvider(id) === 'copilot';
-}
-
-function capitalize(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1);
 }

@@ -1,4 +1,5 @@
 import type { AutoLabelRule, LabelConfig } from '@zorva-agent/core';
+import { capitalize } from '@zorva-agent/core/utils';
 
 /** A label as the sidebar lists it. */
 export interface LabelTreeNode {
@@ -55,8 +56,4 @@ export function buildLabelTree(labels: LabelConfig[]): LabelTreeNode[] {
 /** For an id that the tree no longer has, a name made of it. */
 export function getLabelDisplayName(labels: LabelConfig[], id: string): string {
   return findLabelById(labels, id)?.name ?? id.split('-').map(capitalize).join(' ');
-}
-
-function capitalize(word: string): string {
-  return word.charAt(0).toUpperCase() + word.slice(1);
 }

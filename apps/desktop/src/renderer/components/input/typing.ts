@@ -1,4 +1,5 @@
 import type { SendMessageKey } from '@zorva-agent/core';
+import { capitalize } from '@zorva-agent/core/utils';
 import type { Edit } from './field/field-editor.ts';
 import { stateAt, type FieldState } from './field/pieces.ts';
 import { applySmartTypography } from './smart-typography.ts';
@@ -12,7 +13,7 @@ export function isSendKey({ key, shiftKey, metaKey, ctrlKey }: Key, setting: Sen
 /** What the composer makes of an edit by itself; null when it stays as it is. */
 export function correctEdit({ value, caret, typed, isFromHistory }: Edit, capitalises: boolean): FieldState | null {
   if (isFromHistory) return null;
-  const capitalised = capitalises ? value.charAt(0).toUpperCase() + value.slice(1) : value;
+  const capitalised = capitalises ? capitalize(value) : value;
   if (capitalised !== value) return stateAt(capitalised, caret && caret + capitalised.length - value.length);
   if (typed !== ' ') return null;
   const { text, cursor, replaced } = applySmartTypography(value, caret);
