@@ -239,7 +239,7 @@ type RequestEntry = {
 
 type EventEntry = { [Channel in EventChannel]: readonly [Channel, Payload<Channel>['length']] }[EventChannel];
 
-/** What a listener gets. An event that always carries null has nothing to say to it. */
+/** What a listener gets. An event that always carries null calls it without arguments. */
 type Payload<Channel extends EventChannel> = Events[Channel] extends [null] ? [] : Events[Channel];
 
 type RequestMembers = {
@@ -254,12 +254,12 @@ type EventMembers = {
   [Member in keyof typeof EVENT_MEMBERS]: Subscribe<(typeof EVENT_MEMBERS)[Member][0]>;
 };
 
-/** Every call is a registration of its own, which the returned function ends. */
+/** Every call makes a registration of its own. The returned function ends it. */
 type Subscribe<Channel extends EventChannel> = (listener: (...payload: Payload<Channel>) => void) => () => void;
 
 /** A page's only way into the main process. */
 export interface AppBridge extends RequestMembers, EventMembers {
-  // These two say more exactly than the contract which answer, and which value, belongs to what was asked.
+  // The contract allows any answer and any value here. These types name the one that belongs to the command or the key.
   sessionCommand<Command extends SessionCommand>(
     sessionId: string,
     command: Command,
@@ -270,7 +270,7 @@ export interface AppBridge extends RequestMembers, EventMembers {
     value: WorkspaceSettings[Key],
   ): Promise<void>;
 
-  // These two share a channel, and each keeps its half of the answer.
+  // These two ask on the same channel, and each returns its half of the answer.
   getAuthState(): Promise<AuthState>;
   getSetupNeeds(): Promise<SetupNeeds>;
 

@@ -30,13 +30,13 @@ export interface Events {
   [IPC_CHANNELS.NOTIFICATION_NAVIGATE]: [target: { workspaceId: string; sessionId: string }];
   [IPC_CHANNELS.BADGE_DRAW]: [badge: { count: number; iconDataUrl: string }];
 
-  /** A setting of the application or of a workspace, its name or its icon: who shows one reads it again. */
+  /** A setting of the application or of a workspace has changed, or a workspace's name or icon. Read again what is shown. */
   [IPC_CHANNELS.SETTINGS_CHANGED]: [];
   [IPC_CHANNELS.LLM_CONNECTIONS_CHANGED]: [];
   [IPC_CHANNELS.COPILOT_DEVICE_CODE]: [code: { userCode: string; verificationUri: string }];
   [IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED]: [nothing: null];
 
-  // The whole list of one workspace, which it does not name: only for the windows of that workspace.
+  // The whole list of one workspace. It does not say which, so it is sent only to the windows of that workspace.
   [IPC_CHANNELS.SOURCES_CHANGED]: [sources: LoadedSource[]];
   [IPC_CHANNELS.SKILLS_CHANGED]: [skills: LoadedSkill[]];
 

@@ -68,7 +68,7 @@ export interface Requests extends SettingRequests {
   ): Session;
   [IPC_CHANNELS.DELETE_SESSION](sessionId: string): void;
   [IPC_CHANNELS.GET_SESSION_MESSAGES](sessionId: string): Session | null;
-  /** Answers as soon as the send has begun. The turn itself arrives as session events. */
+  /** Resolves as soon as the send has begun. The turn itself arrives as session events. */
   [IPC_CHANNELS.SEND_MESSAGE](
     sessionId: string,
     message: string,
@@ -211,7 +211,7 @@ export interface Requests extends SettingRequests {
   ): Outcome<{ modelCount?: number }>;
   [IPC_CHANNELS.SETTINGS_TEST_OPENAI_CONNECTION](apiKey: string, baseUrl?: string, models?: string[]): Outcome;
 
-  /** Answers once the whole sign-in in the browser has ended. */
+  /** Resolves once the whole sign-in in the browser has ended. */
   [IPC_CHANNELS.CHATGPT_START_OAUTH](connectionSlug: string): Outcome;
   [IPC_CHANNELS.CHATGPT_CANCEL_OAUTH](): Outcome;
   [IPC_CHANNELS.CHATGPT_GET_AUTH_STATUS](connectionSlug: string): {
@@ -220,7 +220,7 @@ export interface Requests extends SettingRequests {
     hasRefreshToken?: boolean;
   };
   [IPC_CHANNELS.CHATGPT_LOGOUT](connectionSlug: string): Outcome;
-  /** Answers once the sign-in has ended. The code to show comes before that, as an event. */
+  /** Resolves once the sign-in has ended. The code to show comes before that, as an event. */
   [IPC_CHANNELS.COPILOT_START_OAUTH](connectionSlug: string): Outcome;
   [IPC_CHANNELS.COPILOT_CANCEL_OAUTH](): Outcome;
   [IPC_CHANNELS.COPILOT_GET_AUTH_STATUS](connectionSlug: string): { authenticated: boolean };

@@ -16,7 +16,7 @@ export function isValidProviderAuthCombination(providerType: LlmProviderType, au
   return findProvider(providerType)?.authTypes.includes(authType) ?? false;
 }
 
-/** Whose runtime works on the connection. */
+/** The provider whose agent runtime is used for the connection. */
 export function providerTypeToAgentProvider(providerType: LlmProviderType): AgentProvider {
   return findProvider(providerType)?.runtime ?? 'anthropic';
 }
@@ -119,7 +119,7 @@ export function getModelId(model: ConnectionModel): string {
 /** The connection's small model, for titles and side questions. */
 export function getMiniModel(connection: LlmConnection): string | undefined {
   const models = connection.models ?? [];
-  // A Gemini is not small for its name.
+  // "Gemini" contains "mini", and is not a small model for that.
   const keyword = isAnthropicProvider(connection.providerType) ? /haiku/i : /(?<!ge)mini/i;
   const small = models.find((model) => keyword.test(searchText(model))) ?? models.at(-1);
   return small && getModelId(small);

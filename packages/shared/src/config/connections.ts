@@ -23,7 +23,7 @@ export function getLlmConnection(slug: string): LlmConnection | null {
   return getLlmConnections().find((connection) => connection.slug === slug) ?? null;
 }
 
-/** The slug of the connection for whoever chose none. */
+/** The slug of the connection that is used where none is chosen. */
 export function getDefaultLlmConnection(): string | null {
   const config = loadUndamagedConfig();
   const first = config?.llmConnections?.[0];
@@ -41,7 +41,7 @@ export function addLlmConnection(connection: LlmConnection): boolean {
   return true;
 }
 
-/** Null takes an optional value back; what every connection has stays. */
+/** In `changes`, null removes an optional value. Values that every connection has cannot be removed. */
 export function updateLlmConnection(slug: string, changes: Partial<LlmConnection>): boolean {
   return changeConnection(slug, (stored, config) => {
     const latest = <Field extends keyof LlmConnection>(field: Field) =>
@@ -103,7 +103,7 @@ export function touchLlmConnection(slug: string): void {
   });
 }
 
-/** Makes the first connection the default one when no existing one is. Answers whether it did; the caller saves. */
+/** Makes the first connection the default one when no existing one is. Returns whether it did; the caller saves. */
 export function ensureDefaultLlmConnection(config: StoredConfig): boolean {
   const { llmConnections = [], defaultLlmConnection } = config;
   const [first] = llmConnections;

@@ -4,13 +4,13 @@ import { CONFIG_DIR } from '../directories/index.ts';
 import { readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 
-// What stands unsent in the composers, by session id.
+// The unsent texts of the composers, by session id.
 
 type Drafts = Record<string, string>;
 
 const getDraftsPath = () => join(CONFIG_DIR, 'drafts.json');
 
-/** What is no text is no draft. */
+/** People edit the file: an entry that is not a text is left out. */
 const schema = z.looseObject({
   drafts: z
     .record(z.string(), z.unknown())
@@ -42,7 +42,7 @@ export function deleteSessionDraft(sessionId: string): void {
   setSessionDraft(sessionId, '');
 }
 
-/** For a message that has arrived. What is still being written besides stays. */
+/** Called when a message has arrived: deletes its draft, unless the user has written something else since. */
 export function forgetSentDraft(sessionId: string, text: string): void {
   if (getSessionDraft(sessionId)?.trim() === text.trim()) deleteSessionDraft(sessionId);
 }

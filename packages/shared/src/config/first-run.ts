@@ -9,9 +9,9 @@ import { addWorkspace, syncWorkspaces } from './workspace-list.ts';
 // From nothing to a configuration with a workspace, and back.
 
 /**
- * For the start, before the first window: afterwards there is a configuration, and a workspace in it. Answers where a
- * damaged configuration is kept, which the user has to know; null when there was none. Fails when the file cannot be
- * read at all: what it holds is not lost then, and comes back with the disk or the permission.
+ * Called at the start, before the first window: makes a configuration and a workspace where they are missing. Returns
+ * where a damaged configuration is kept, so that the user can be told; null when there was none. Fails when the file
+ * cannot be read at all: its content is not lost, and comes back with the disk or the permission.
  */
 export function ensureUsableConfig(): string | null {
   let keptFile: string | null = null;

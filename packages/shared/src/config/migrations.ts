@@ -16,11 +16,11 @@ import { changeWorkspaceDefaults } from './workspace-defaults.ts';
 
 const log = createLogger('config');
 
-// Run at every start, in this order. They bring what older versions wrote to the present form; what has it stays.
+// These run at every start, in this order. They convert what older versions wrote, and leave everything else as it is.
 
 const text = z.string().catch('');
 
-/** What older versions kept of their one connection. */
+/** Older versions had one connection, and kept its settings in these fields. */
 const olderSettingsSchema = z.object({
   authType: text,
   anthropicBaseUrl: text,
@@ -45,7 +45,7 @@ export function migrateLegacyLlmConnectionsConfig(): void {
   connections.forEach(migrateLlmConnection);
   backfillAllConnectionModels(connections);
   migrateModelDefaultsToConnections(config, older);
-  // A connection made just now keeps the built-in list whole.
+  // A connection that was made just now has the built-in list of models, which stays whole.
   if (!isFirstTime) {
     connections.forEach(migrateOpus45ToOpus46);
     migrateWorkspaceOpus45ToOpus46();
@@ -53,7 +53,7 @@ export function migrateLegacyLlmConnectionsConfig(): void {
   if (JSON.stringify(config) !== before) saveConfig(config);
 }
 
-/** Defaults that name no connection any more give way to the first connection, or in a workspace to the global default. */
+/** Replaces defaults whose connection is gone: by the first connection, or in a workspace by the global default. */
 export function migrateOrphanedDefaultConnections(): void {
   const config = loadStoredConfig();
   if (!config?.llmConnections?.length) return;
@@ -68,7 +68,7 @@ export function migrateOrphanedDefaultConnections(): void {
   );
 }
 
-/** Hands the credentials of the one connection to the connection that has taken its place. */
+/** Moves the credentials of the older versions' one connection to the connection that has taken its place. */
 export async function migrateLegacyCredentials(): Promise<void> {
   const credentials = getCredentialManager();
 
@@ -97,7 +97,7 @@ async function deleteGlobalCredential(type: 'claude_oauth' | 'anthropic_api_key'
   }
 }
 
-/** By what older versions called the way to sign in. */
+/** The template of each `authType` of the older versions. */
 const TEMPLATE_SLUGS = new Map([
   ['oauth_token', 'claude-max'],
   ['api_key', 'anthropic-api'],
@@ -123,7 +123,7 @@ function makeConnections({ authType, anthropicBaseUrl, customModel }: OlderSetti
 
 const PROVIDER_TYPES = { anthropic: 'anthropic', openai: 'openai', 'openai-compat': 'openai_compat' } as const;
 
-/** Of a connection from the time when `type` said where it leads. */
+/** For connections from the time when `type` named the provider. */
 function migrateLlmConnection(connection: LlmConnection): void {
   const { providerType, type, authType, baseUrl } = connection;
   if (providerType || !type) return;
@@ -134,7 +134,7 @@ function migrateLlmConnection(connection: LlmConnection): void {
   }
 }
 
-/** Every connection has models, as far as they are known, and one of them is the default. */
+/** Gives every connection its models, as far as they are known, and makes one of them the default. */
 function backfillAllConnectionModels(connections: LlmConnection[]): void {
   for (const connection of connections) {
     const { providerType, models, defaultModel } = connection;
@@ -145,14 +145,14 @@ function backfillAllConnectionModels(connections: LlmConnection[]): void {
   }
 }
 
-/** Hands the models that the user had chosen to the connections of their family. */
+/** Makes the models that the user had chosen the defaults of the connections that offer them. */
 function migrateModelDefaultsToConnections(
   { llmConnections = [], defaultLlmConnection }: StoredConfig,
   older: OlderSettings,
 ): void {
   const { anthropicBaseUrl, customModel, model } = older;
   const chosen = { ...older.modelDefaults };
-  // At an address of the user's own, the model chosen for it counts.
+  // With an address of the user's own, the model that was chosen for that address counts.
   if (model && !(anthropicBaseUrl && customModel)) {
     const isOpenAI = getModelProvider(model) === 'openai' || isCodexModel(model);
     chosen[isOpenAI ? 'openai' : 'anthropic'] = model;
@@ -164,7 +164,7 @@ function migrateModelDefaultsToConnections(
   }
 }
 
-/** Makes it the default, and offers it if the connection did not. */
+/** Makes the model the connection's default, and adds it to the connection's models where it is missing. */
 function chooseModel(connection: LlmConnection, id: string): void {
   const models = getOfferedModels(connection);
   if (!models.some((model) => getModelId(model) === id)) connection.models = [...models, id];

@@ -8,7 +8,7 @@ import { ensureConfigDir } from './config-dir.ts';
 
 const text = optional(z.string());
 
-/** People edit the file: a value that means nothing here counts as absent. */
+/** People edit the file: an invalid value counts as absent. */
 const schema: z.ZodType<UserPreferences> = z.looseObject({
   name: text,
   timezone: text,
@@ -39,8 +39,8 @@ export function savePreferences(preferences: UserPreferences): void {
 }
 
 /**
- * Replaces the given fields, of a location or the diff viewer only the given parts, and answers what is saved now.
- * What is named without a value is removed.
+ * Replaces the given fields; of a location or the diff viewer, only the given parts. A field that is given as undefined
+ * is removed. Returns the preferences as they are saved now.
  */
 export function updatePreferences(changes: UserPreferences): UserPreferences {
   const stored = readFile();
@@ -100,7 +100,7 @@ function formatLocation({ city, region, country }: UserPreferences['location'] =
   return [city, region, country].filter(Boolean).join(', ');
 }
 
-/** With all that a person wrote into it, also what means nothing here, so that saving keeps it. */
+/** Also with fields that the application does not know, so that saving keeps them. */
 function readFile(): Record<string, unknown> {
   try {
     return readRecord(getPreferencesPath());

@@ -90,7 +90,7 @@ export const PROVIDER_TYPES = Object.keys(PROVIDERS) as LlmProviderType[];
 
 const providers = new Map<string, Provider>(Object.entries(PROVIDERS));
 
-/** People edit the configuration file, so a connection may name a provider that there is not. */
+/** People edit the configuration file, so a connection may name a provider that does not exist. */
 export function findProvider(providerType: string): Provider | undefined {
   return providers.get(providerType);
 }

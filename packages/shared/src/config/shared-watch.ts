@@ -7,14 +7,14 @@ interface SharedWatch {
 
 const watches = new Map<string, SharedWatch>();
 
-/** One watch of a folder serves everyone who wants it: all workspaces' watchers look at the configuration's. Answers what ends it. */
+/** All watchers of a folder share one watch: every workspace's watcher looks at the configuration's folder. Returns what ends it. */
 export function watchShared(
   folder: string,
   covers: (relativeFolder: string) => boolean,
   onChange: (relativePath: string) => void,
 ): () => void {
   const shared = watches.get(folder) ?? start(folder, covers);
-  // Each has an entry of its own, also when the same function comes twice.
+  // A new function for each call, so that one `onChange` can be registered twice.
   const listener = (path: string) => onChange(path);
   shared.listeners.add(listener);
   return () => {

@@ -10,8 +10,8 @@ import { ensureConfigDir } from './config-dir.ts';
 
 const log = createLogger('config');
 
-// Every operation reads the file and writes it whole, with no wait in between: nothing is remembered, and no change
-// gets lost. What waits for something reads again afterwards.
+// Every operation reads the file, changes it and writes it whole, without waiting in between: so no change gets lost.
+// An operation that has to wait for something reads the file again afterwards.
 
 const workspaceSchema: z.ZodType<Workspace> = z.looseObject({
   id: z.string().min(1),
@@ -38,7 +38,7 @@ const schemas = Object.entries(SETTINGS).map(([key, values]) => {
 export const settingSchemas: SettingSchemas = Object.fromEntries(schemas.map(({ given }) => given));
 const storedSettings: SettingSchemas<undefined> = Object.fromEntries(schemas.map(({ stored }) => stored));
 
-/** People edit the file: a value that means nothing counts as absent, and fields of other versions stay. */
+/** People edit the file: an invalid value counts as absent, and fields of other versions stay. */
 const configSchema = z.looseObject({
   workspaces: listOf(workspaceSchema),
   activeWorkspaceId: z.string().nullable().catch(null),
@@ -61,8 +61,8 @@ export function getConfigPath(): string {
 }
 
 /**
- * The global configuration; null when none can be read. For who can do without it: all others use
- * `loadUndamagedConfig`. A workspace folder that was deleted is made again.
+ * The global configuration; null when none can be read. Use it only where the work can go on without a configuration,
+ * and `loadUndamagedConfig` everywhere else. A workspace folder that was deleted is made again.
  */
 export function loadStoredConfig(): StoredConfig | null {
   let config: StoredConfig;
@@ -75,14 +75,14 @@ export function loadStoredConfig(): StoredConfig | null {
   return config;
 }
 
-/** Null only when there is no file. One that cannot be read fails, so that nobody takes it for an empty one. */
+/** Null only when there is no file. Fails when the file cannot be read, so that nobody takes it for an empty one. */
 export function loadUndamagedConfig(): StoredConfig | null {
   const config = loadStoredConfig();
   if (!config && existsSync(getConfigPath())) throw new Error(`Cannot read the configuration ${getConfigPath()}`);
   return config;
 }
 
-/** Answers where the old file is kept, when it held something that could not be read. */
+/** When the old file held something that could not be read, it is kept: returns where. */
 export function saveConfig(config: StoredConfig): string | null {
   ensureConfigDir();
   const workspaces = config.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
@@ -92,7 +92,7 @@ export function saveConfig(config: StoredConfig): string | null {
   });
 }
 
-/** Fails when it is no configuration. */
+/** Fails when the value is not a configuration. */
 export function parseConfig(value: unknown): StoredConfig {
   const config = configSchema.parse(value);
   const workspaces = config.workspaces.map((entry) => ({
@@ -110,7 +110,7 @@ function withActiveWorkspace(config: StoredConfig): StoredConfig {
 }
 
 function restoreFolder({ rootPath, name }: Workspace): void {
-  // Without the folder around it, the drive is not there: an empty workspace must not take its place.
+  // When the folder around it is missing too, its drive is not connected: do not put an empty workspace in its place.
   if (isValidWorkspace(rootPath) || !existsSync(dirname(rootPath))) return;
   try {
     createWorkspaceAtPath(rootPath, name);

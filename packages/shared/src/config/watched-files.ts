@@ -1,6 +1,6 @@
 // Which files of the two watched folders matter, and as what.
 
-/** What a change on disk may have changed. What really happened, the file itself tells. */
+/** What may have changed when a file of the disk did. Read the file to know what really happened. */
 export type WatchedFile =
   | { kind: 'config' | 'preferences' | 'app-theme' | 'default-permissions' }
   | { kind: 'preset-theme'; id: string }
@@ -25,7 +25,7 @@ const WORKSPACE_FILES: Record<string, WatchedFile> = {
   'statuses/config.json': { kind: 'statuses' },
   'labels/config.json': { kind: 'labels' },
   'views.json': { kind: 'views' },
-  // The folder itself was moved.
+  // Reported when the folder itself was moved.
   sources: { kind: 'sources-folder' },
   skills: { kind: 'skills-folder' },
 };
@@ -42,7 +42,7 @@ export function coversConfigFolder(relativeFolder: string): boolean {
   return relativeFolder === 'themes' || relativeFolder === 'permissions';
 }
 
-/** Neither the folders inside a session nor anything that other programs keep in a workspace. */
+/** Leaves out the folders inside a session, and what other programs keep in a workspace. */
 export function coversWorkspaceFolder(relativeFolder: string): boolean {
   return /^(sources|skills|sessions)(\/[^/]+)?$|^statuses(\/icons)?$|^labels$/.test(relativeFolder);
 }

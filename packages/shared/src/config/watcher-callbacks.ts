@@ -11,7 +11,7 @@ import type {
 } from '@zorva-agent/core';
 import type { ValidationResult } from '../validation/index.ts';
 
-/** `workspaceId` is always the watcher's own. Null stands for something that is gone or cannot be read. */
+/** `workspaceId` is always the watcher's own. Null means that the thing is gone or cannot be read. */
 export interface ConfigWatcherCallbacks {
   onConfigChange?: (config: StoredConfig) => void;
   onLlmConnectionsChange?: (connections: LlmConnection[]) => void;
@@ -22,7 +22,7 @@ export interface ConfigWatcherCallbacks {
   onSourcesListChange?: (sources: LoadedSource[]) => void;
   onSkillChange?: (slug: string, skill: LoadedSkill | null) => void;
   onSkillsListChange?: (skills: LoadedSkill[]) => void;
-  /** The three on permissions come after the cached rules were dropped. */
+  /** When one of these three on permissions is called, the cached rules have been dropped already. */
   onDefaultPermissionsChange?: () => void;
   onWorkspacePermissionsChange?: (workspaceId: string) => void;
   onSourcePermissionsChange?: (slug: string) => void;
@@ -37,7 +37,7 @@ export interface ConfigWatcherCallbacks {
   onAppThemeChange?: (theme: ThemeOverrides | null) => void;
   onPresetThemeChange?: (themeId: string, theme: PresetTheme | null) => void;
   onPresetThemesListChange?: (themes: PresetTheme[]) => void;
-  /** In place of a change: the receiver keeps what it had. Of rules and skills, beside the change. */
+  /** Called in place of the change, so that the receiver keeps what it had; for rules and skills, called as well. */
   onValidationError?: (file: string, result: ValidationResult) => void;
   onError?: (file: string, error: Error) => void;
 }

@@ -45,7 +45,7 @@ import type { ConfigWatcherCallbacks } from './watcher-callbacks.ts';
 
 const log = createLogger('config');
 
-/** Who edits a file saves it in several steps, and a streaming answer rewrites its session again and again. */
+/** Editors save a file in several steps, and a streaming answer rewrites its session again and again. */
 const DEBOUNCE_MS = 100;
 
 /** Turns changes on disk, whoever made them, into callbacks: in the application's files and in one workspace's. */
@@ -84,7 +84,7 @@ export class ConfigWatcher {
     try {
       for (const folder of [this.workspaceDir, sourcesDir, skillsDir]) ensureFolder(folder);
     } catch (error) {
-      // Its drive is read-only or not there. What comes later is found all the same.
+      // Its drive is read-only or not connected. Folders that appear later are found all the same.
       log.debug('Cannot complete the workspace:', error);
     }
     this.#isRunning = true;
@@ -97,7 +97,7 @@ export class ConfigWatcher {
     watch(this.workspaceDir, coversWorkspaceFolder, workspaceFileAt);
     span.mark('watchWorkspaceDir');
 
-    // Nothing is reported before this inventory ends: every report waits longer.
+    // This inventory ends before the first report: each report is delayed by a timer.
     addAll(this.#knownSources, tryListFolders(sourcesDir));
     span.mark('scanSources');
     addAll(this.#knownSkills, tryListFolders(skillsDir));
@@ -166,7 +166,7 @@ export class ConfigWatcher {
         this.#isValid(`sources/${file.slug}/permissions.json`, validateSourcePermissions(workspaceDir, file.slug));
         return;
       case 'workspace-config':
-        // Whoever hears this reads both files. One that is being edited is told of when it is whole again.
+        // Listeners read both files. While one is half written, wait: its next change is reported too.
         if (!loadWorkspaceConfig(workspaceDir) || !loadStoredConfig()) return;
         return callbacks.onWorkspaceConfigChange?.(workspaceId);
       case 'hooks':
@@ -180,7 +180,7 @@ export class ConfigWatcher {
       case 'status-icon':
         return callbacks.onStatusIconChange?.(workspaceId, file.name);
       case 'sources-folder':
-        // A folder that comes or goes brings or takes its rules, without a word of the file.
+        // A source's rules come and go with its folder, and nothing reports the file itself.
         permissionsConfigCache.invalidateWorkspace(workspaceDir);
         return this.#reportSources();
       case 'source-config':
@@ -274,7 +274,7 @@ export class ConfigWatcher {
     const { workspaceDir } = this;
     const tell = (slug: string, isThere: boolean) => {
       const source = isThere ? loadSource(workspaceDir, slug) : null;
-      // Of a folder without a configuration, the file's own report will tell.
+      // A new folder without a configuration is reported when that file is written.
       if (source || !isThere) this.#callbacks.onSourceChange?.(slug, source);
     };
     this.#reportFolders('sources', this.#knownSources, tell, (isThere) =>
@@ -328,7 +328,7 @@ export class ConfigWatcher {
     return false;
   }
 
-  /** What was reported at once is reported again when its icon has come. */
+  /** Reports again once the icon has been downloaded. */
   #after(download: Promise<string | null>, tell: () => void): void {
     download
       .then((path) => {

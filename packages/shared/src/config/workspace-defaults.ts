@@ -6,8 +6,8 @@ import { loadStoredConfig } from './stored-config.ts';
 const log = createLogger('config');
 
 /**
- * Saves the defaults of every workspace for which `change` answers other ones. A workspace that cannot be written, on a
- * drive that is read-only perhaps, holds up no other and not the caller: `failure` is logged.
+ * Changes the defaults of all workspaces, and saves those for which `change` returns another object. When a workspace
+ * cannot be written, perhaps on a read-only drive, `failure` is logged and the others are changed all the same.
  */
 export function changeWorkspaceDefaults(
   change: (defaults: WorkspaceDefaults) => WorkspaceDefaults,

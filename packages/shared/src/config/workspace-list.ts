@@ -36,7 +36,7 @@ export function getWorkspaceByNameOrId(nameOrId: string): Workspace | null {
   return getWorkspaces().find((entry) => entry.id === nameOrId || entry.name.toLowerCase() === name) ?? null;
 }
 
-/** For a window to open or a link to follow. False also while the configuration cannot be read. */
+/** Asked before a window opens or a link is followed. Also false while the configuration cannot be read. */
 export function hasWorkspace(id: string): boolean {
   return loadStoredConfig()?.workspaces.some((entry) => entry.id === id) ?? false;
 }
@@ -46,7 +46,7 @@ export function setActiveWorkspace(id: string): void {
   if (config && findWorkspace(config, id)) saveConfig({ ...config, activeWorkspaceId: id });
 }
 
-/** Registers a folder, and makes it a workspace when it is none. One that is registered keeps its id. */
+/** Registers a folder, and makes a workspace of it if it is not one yet. A registered folder keeps its id. */
 export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'name' | 'rootPath'>): Workspace {
   const config = loadUndamagedConfig();
   if (!config) throw new Error('No config found');
@@ -62,7 +62,7 @@ export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'na
   return added;
 }
 
-/** Registers the workspaces of the default location that are not. */
+/** Registers those workspaces of the default location that are not registered yet. */
 export function syncWorkspaces(): void {
   const config = loadUndamagedConfig();
   if (!config) return;
@@ -99,7 +99,7 @@ export async function removeWorkspace(id: string): Promise<boolean> {
   return true;
 }
 
-/** Makes a workspace the active one, and answers the session to show. */
+/** Makes a workspace the active one, and returns the session to show. */
 export async function switchWorkspaceAtomic(id: string) {
   const before = loadUndamagedConfig();
   const workspace = before && findWorkspace(before, id);

@@ -3,7 +3,7 @@ import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import * as z from 'zod';
 import type { BridgePage } from '../bridge.ts';
 
-// What a page sends has the contract's types only by its own word. It is checked here, once.
+// The types of what a page sends are only a promise. It is checked here, once.
 
 export const text = z.string();
 export const texts = z.array(text);

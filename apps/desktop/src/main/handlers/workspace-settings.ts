@@ -64,12 +64,12 @@ function toSettings(config: WorkspaceConfig | null): WorkspaceSettings {
     name: config?.name,
     localMcpEnabled,
     enabledSourceSlugs: defaults.enabledSourceSlugs ?? [],
-    // The one that a new session gets.
+    // The mode that a new session gets.
     permissionMode: defaults.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
   };
 }
 
-/** A setting that is named without a value is cleared. */
+/** A setting that `changes` names without a value is cleared. */
 function withSettings(config: WorkspaceConfig, changes: WorkspaceSettings): WorkspaceConfig {
   const { name = config.name, localMcpEnabled: enabled = true, ...changedDefaults } = changes;
   const defaults = { ...config.defaults, ...changedDefaults };
