@@ -6,7 +6,7 @@ import type { WorkspaceSettings } from '../../shared/records.ts';
 import { selectedSessionIdAtom } from './selection.ts';
 import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
-import { workspaceResource } from './workspace-resource.ts';
+import { createResource } from './resource.ts';
 
 // What the files of the window's workspace say, as they are now.
 
@@ -17,13 +17,13 @@ const projectFolderAtom = atom((get) => {
 });
 
 export const workspaceData = {
-  sources: workspaceResource<LoadedSource[]>({
+  sources: createResource<LoadedSource[]>({
     name: 'sources',
     initial: [],
     load: (id) => window.appBridge.getSources(id),
     subscribe: (reload) => window.appBridge.onSourcesChanged(reload),
   }),
-  skills: workspaceResource<LoadedSkill[]>({
+  skills: createResource<LoadedSkill[]>({
     name: 'skills',
     initial: [],
     load: (id) => window.appBridge.getSkills(id, store.get(projectFolderAtom)),
@@ -32,25 +32,25 @@ export const workspaceData = {
       return () => endings.forEach((end) => end());
     },
   }),
-  agents: workspaceResource<AgentSummary[]>({
+  agents: createResource<AgentSummary[]>({
     name: 'agents',
     initial: [],
     load: (id) => window.appBridge.listAgents(id),
     subscribe: whenOwn('onAgentsChanged'),
   }),
-  statuses: workspaceResource<StatusConfig[]>({
+  statuses: createResource<StatusConfig[]>({
     name: 'statuses',
     initial: [],
     load: (id) => window.appBridge.listStatuses(id),
     subscribe: whenOwn('onStatusesChanged'),
   }),
-  labels: workspaceResource<LabelConfig[]>({
+  labels: createResource<LabelConfig[]>({
     name: 'labels',
     initial: [],
     load: (id) => window.appBridge.listLabels(id),
     subscribe: whenOwn('onLabelsChanged'),
   }),
-  views: workspaceResource<ViewConfig[]>({
+  views: createResource<ViewConfig[]>({
     name: 'views',
     initial: [],
     load: (id) => window.appBridge.listViews(id),
@@ -61,9 +61,9 @@ export const workspaceData = {
 /** Of any workspace: a settings page shows them all. */
 export const settingsResourceAtomFamily = atomFamily((workspaceId: string) =>
   atom(
-    workspaceResource<WorkspaceSettings | undefined>({
+    createResource<WorkspaceSettings | undefined>({
       name: 'settings',
-      workspaceIdAtom: atom(workspaceId),
+      keyAtom: atom(workspaceId),
       initial: undefined,
       load: async () => {
         const settings = await window.appBridge.getWorkspaceSettings(workspaceId);

@@ -1,5 +1,8 @@
+import type { ThemeFile } from '@zorva-agent/core';
+import { atom } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
 import * as z from 'zod';
+import { applicationAtom, createResource } from '@/atoms/resource.ts';
 import { get, KEYS, set } from '@/lib/local-storage.ts';
 import type { Appearance } from './theme-look.ts';
 
@@ -49,60 +52,38 @@ export function useSystemPreference(): Appearance {
   return isDark ? 'dark' : 'light';
 }
 
-/** Both must stay the same functions. */
-interface Source<Value> {
-  load: (key: string) => Promise<Value | null>;
-  subscribe?: (key: string, onChange: (value: Value | null) => void) => () => void;
-}
+/** The colour theme of the configuration. */
+export const configuredTheme = createResource<string | null>({
+  name: 'the colour theme',
+  keyAtom: applicationAtom,
+  initial: null,
+  load: () => window.appBridge.getColorTheme(),
+});
 
-/**
- * A value of the main process: null without a key, and when it cannot be had. The previous key's value stays until the
- * new one is there, and an answer that a newer key or a change has overtaken is dropped.
- */
-export function useLoaded<Value>(source: Source<Value>, key: string | null) {
-  const [answer, setAnswer] = useState<{ key: string; value: Value | null }>();
-  const wanted = window.appBridge ? key : null;
+/** The user's own changes to every theme. */
+export const themeOverrides = createResource<ThemeFile | null>({
+  name: 'the changes to the theme',
+  keyAtom: applicationAtom,
+  initial: null,
+  load: () => window.appBridge.getAppTheme(),
+  subscribe: (reload) => window.appBridge.onAppThemeChange(reload),
+});
 
-  useEffect(() => {
-    if (wanted === null) return undefined;
-    let isOvertaken = false;
-    const take = (value: Value | null) => {
-      if (!isOvertaken) setAnswer({ key: wanted, value });
-    };
-    source.load(wanted).then(take, () => take(null));
-    const unsubscribe = source.subscribe?.(wanted, (value) => {
-      isOvertaken = true;
-      setAnswer({ key: wanted, value });
-    });
-    return () => {
-      isOvertaken = true;
-      unsubscribe?.();
-    };
-  }, [source, wanted]);
-
-  return {
-    value: wanted === null ? null : (answer?.value ?? null),
-    isLoading: wanted !== null && answer?.key !== wanted,
-    set: (value: Value | null) => wanted !== null && setAnswer({ key: wanted, value }),
-  };
-}
-
-function defineSource<Value>(source: Source<Value>): Source<Value> {
-  return source;
-}
-
-export const themeSources = {
-  configured: defineSource({ load: () => window.appBridge.getColorTheme() }),
-  preset: defineSource({ load: async (id) => (await window.appBridge.loadPresetTheme(id))?.theme ?? null }),
-  overrides: defineSource({
-    load: () => window.appBridge.getAppTheme(),
-    subscribe: (_, onChange) => window.appBridge.onAppThemeChange(onChange),
-  }),
-  workspace: defineSource({
+export function createWorkspaceTheme(workspaceId: string | null) {
+  return createResource<string | null>({
+    name: "the workspace's colour theme",
+    keyAtom: atom(workspaceId),
+    initial: null,
     load: (id) => window.appBridge.getWorkspaceColorTheme(id),
-    subscribe: (id, onChange) =>
-      window.appBridge.onWorkspaceThemeChange(({ workspaceId, themeId }) => {
-        if (workspaceId === id) onChange(themeId);
-      }),
-  }),
-};
+    subscribe: (reload) => window.appBridge.onWorkspaceThemeChange(reload),
+  });
+}
+
+export function createPresetTheme(themeId: string) {
+  return createResource<ThemeFile | null>({
+    name: `the theme ${themeId}`,
+    keyAtom: atom(themeId === 'default' ? null : themeId),
+    initial: null,
+    load: async (id) => (await window.appBridge.loadPresetTheme(id))?.theme ?? null,
+  });
+}

@@ -1,14 +1,17 @@
 import type { ThemeFile } from '@zorva-agent/core';
 import { createContext, type ReactNode, use, useLayoutEffect, useMemo, useState } from 'react';
+import { useResource } from '@/atoms/resource.ts';
 import { recolorIcons } from '@/lib/icon-cache.ts';
 import { KEYS, set } from '@/lib/local-storage.ts';
 import { type Appearance, applyLook, type Look, resolveLook } from './theme-look.ts';
 import {
+  configuredTheme,
+  createPresetTheme,
+  createWorkspaceTheme,
   type FontFamily,
   type StoredTheme,
   type ThemeMode,
-  themeSources,
-  useLoaded,
+  themeOverrides,
   useStoredTheme,
   useSystemPreference,
 } from './theme-sources.ts';
@@ -62,25 +65,27 @@ export function ThemeProvider({
   const [stored, saveTheme] = useStoredTheme();
   const [previewColorTheme, setPreviewColorTheme] = useState<string | null>(null);
   const systemPreference = useSystemPreference();
-  const configured = useLoaded(themeSources.configured, stored.isUserOverride ? null : 'app');
-  const overrides = useLoaded(themeSources.overrides, 'app');
-  const workspace = useLoaded(themeSources.workspace, activeWorkspaceId);
+  const configured = useResource(configuredTheme);
+  const overrides = useResource(themeOverrides);
+  const workspace = useResource(useMemo(() => createWorkspaceTheme(activeWorkspaceId), [activeWorkspaceId]));
 
   const { mode = defaultMode, font = defaultFont } = stored;
   const colorTheme = (stored.isUserOverride ? stored.colorTheme : configured.value) || defaultColorTheme;
   const resolvedMode = mode === 'system' ? systemPreference : mode;
   const themeId = (previewColorTheme ?? workspace.value ?? colorTheme) || 'default';
-  const preset = useLoaded(themeSources.preset, themeId === 'default' ? null : themeId);
+  const preset = useResource(useMemo(() => createPresetTheme(themeId), [themeId]));
 
-  const look = useMemo(
+  const loadedLook = useMemo(
     () => resolveLook(preset.value, overrides.value, resolvedMode),
     [preset.value, overrides.value, resolvedMode],
   );
-  const isLoading = [configured, overrides, workspace, preset].some((source) => source.isLoading);
+  const isLoading = [configured, overrides, workspace, preset].some(({ loading }) => loading);
+  // The window keeps its look until the whole answer is there: nothing between two themes is ever painted.
+  const [look, setLook] = useState(loadedLook);
+  if (!isLoading && look !== loadedLook) setLook(loadedLook);
   const isMismatch = !look.supportsMode || resolvedMode !== systemPreference;
 
   useLayoutEffect(() => {
-    // The document keeps what it shows until the whole answer is there: no look between two themes is ever painted.
     if (isLoading) return;
     applyLook(look, { themeId, font, isMismatch });
     set(KEYS.themeForcesDark, look.forcesDark);
@@ -98,7 +103,7 @@ export function ThemeProvider({
   async function setWorkspaceColorTheme(id: string | null, workspaceId = activeWorkspaceId) {
     if (!workspaceId) return;
     await window.appBridge?.setWorkspaceColorTheme(workspaceId, id);
-    if (workspaceId === activeWorkspaceId) workspace.set(id);
+    if (workspaceId === activeWorkspaceId) await workspace.reload();
     window.appBridge?.broadcastWorkspaceThemeChange(workspaceId, id).catch(logFailure);
   }
 

@@ -1,6 +1,6 @@
 import type { AgentDefinition, LoadedSkill } from '@zorva-agent/core';
 import { useAtomValue } from 'jotai';
-import { workspaceResource } from '@/atoms/workspace-resource.ts';
+import { createResource } from '@/atoms/resource.ts';
 import { SkillAvatar } from '@/components/entities/skill-avatar.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { Input } from '@/components/ui/input.tsx';
@@ -31,7 +31,7 @@ export function toDraft(agent: AgentDefinition) {
 }
 
 /** Without the skills of the selected session's project, which the agent's runs do not have. */
-const workspaceSkills = workspaceResource<LoadedSkill[]>({
+const workspaceSkills = createResource<LoadedSkill[]>({
   name: 'skills for agents',
   initial: [],
   load: (id) => window.appBridge.getSkills(id),

@@ -1,12 +1,11 @@
 import type { LoadedSource, PermissionsConfigFile } from '@zorva-agent/core';
 import { useMemo } from 'react';
-import { workspaceResource } from '@/atoms/workspace-resource.ts';
+import { createResource, useResource } from '@/atoms/resource.ts';
 import { DamagedPermissions } from '@/components/info/damaged-permissions.tsx';
 import { Info_Section } from '@/components/info/info-section.tsx';
 import { buildPermissionRows, type PermissionList } from '@/components/info/permission-rows.ts';
 import { PermissionsDataTable } from '@/components/info/permissions-data-table.tsx';
 import { EditAction } from '../edit-action.tsx';
-import { useResource } from './use-listed.ts';
 
 const DESCRIPTIONS = {
   mcp: 'Tool patterns allowed in Explore mode.',
@@ -21,7 +20,7 @@ const OTHER_LISTS: PermissionList[] = ['blockedTools', 'allowedBashPatterns', 'a
 export function useSourcePermissions(slug: string) {
   const resource = useMemo(
     () =>
-      workspaceResource<PermissionsConfigFile | null>({
+      createResource<PermissionsConfigFile | null>({
         name: `the permissions of ${slug}`,
         initial: null,
         load: (workspaceId) => window.appBridge.getSourcePermissionsConfig(workspaceId, slug),

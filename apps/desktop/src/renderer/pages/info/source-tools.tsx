@@ -1,7 +1,6 @@
 import { useMemo } from 'react';
-import { workspaceResource } from '@/atoms/workspace-resource.ts';
+import { createResource, useResource } from '@/atoms/resource.ts';
 import { type ToolRow, ToolsDataTable } from '@/components/info/tools-data-table.tsx';
-import { useResource } from './use-listed.ts';
 
 interface Listing {
   tools: ToolRow[];
@@ -13,7 +12,7 @@ interface Listing {
 export function SourceTools({ slug }: { slug: string }) {
   const resource = useMemo(
     () =>
-      workspaceResource<Listing>({
+      createResource<Listing>({
         name: `the tools of ${slug}`,
         initial: { tools: [] },
         load: (workspaceId) => listTools(workspaceId, slug),

@@ -1,14 +1,6 @@
-import { reasonOf } from '@zorva-agent/core/utils';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useState } from 'react';
+import { applicationAtom, createResource, useResource } from '@/atoms/resource.ts';
 import { reportFailure } from '@/lib/failure.ts';
-
-export interface Loaded<Value> {
-  /** Absent until the first answer. After a failure the last good one stays. */
-  value?: Value;
-  error?: string;
-  /** Resolves when the value is fresh, also if a later request has overtaken this one. Never rejects. */
-  reload: () => Promise<void>;
-}
 
 export interface Setting<Value> {
   value: Value;
@@ -18,31 +10,21 @@ export interface Setting<Value> {
 
 type Subscribe = (reload: () => void) => () => void;
 
-/** Something that the main process holds. It is read again when any setting changes, or at what `subscribe` names. */
-export function useLoaded<Value>(load: () => Promise<Value>, subscribe: Subscribe = onSettingsChanged): Loaded<Value> {
-  const [answer, setAnswer] = useState<Omit<Loaded<Value>, 'reload'>>({});
-  const newest = useRef(Promise.resolve());
-
-  function reload(): Promise<void> {
-    const request: Promise<void> = load().then(
-      (value) => (request === newest.current ? setAnswer({ value }) : newest.current),
-      (error: unknown) => {
-        console.error('Failed to load settings:', error);
-        if (request !== newest.current) return newest.current;
-        return setAnswer(({ value }) => ({ value, error: reasonOf(error) }));
-      },
-    );
-    newest.current = request;
-    return request;
-  }
-
-  const follow = useEffectEvent(() => void reload());
-  useEffect(() => {
-    follow();
-    return subscribe(follow);
-  }, [subscribe]);
-
-  return { ...answer, reload };
+/**
+ * Something that the main process holds. It is read again when any setting changes, or when `subscribe` says so.
+ * Later renders cannot change either function.
+ */
+export function useLoaded<Value>(load: () => Promise<Value>, subscribe: Subscribe = onSettingsChanged) {
+  const [resource] = useState(() =>
+    createResource<Value | undefined>({
+      name: 'settings',
+      keyAtom: applicationAtom,
+      initial: undefined,
+      load,
+      subscribe,
+    }),
+  );
+  return useResource(resource);
 }
 
 /** A setting with a reader and a writer of its own. Its value is absent until it has been read. */

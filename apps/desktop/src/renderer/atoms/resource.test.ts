@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
-import { workspaceResource } from './workspace-resource.ts';
+import { createResource } from './resource.ts';
 
 let stopReading = () => {};
 afterEach(() => stopReading());
@@ -11,7 +11,7 @@ function startResource() {
   const requests: { resolve: (value: string[]) => void; reject: (error: Error) => void }[] = [];
   const listening = new Map<string, () => void>();
   store.set(windowWorkspaceIdAtom, 'a');
-  const resource = workspaceResource<string[]>({
+  const resource = createResource<string[]>({
     name: 'things',
     initial: [],
     load: () => new Promise((resolve, reject) => requests.push({ resolve, reject })),
