@@ -1,6 +1,7 @@
 import type { AgentDefinition } from '@zorva-agent/core';
-import { useAtomValue } from 'jotai';
-import { useEffect, useReducer, useState } from 'react';
+import { atom, useAtomValue } from 'jotai';
+import { useMemo } from 'react';
+import { createResource, useResource } from '@/atoms/resource.ts';
 import { agentsAtom } from '@/atoms/workspace-data.ts';
 import { getAgentTeam, type AgentTeam, type AgentTeamEdge } from '@/lib/agent-teams.ts';
 import { relate, type Relationship } from './team-analysis.ts';
@@ -24,27 +25,8 @@ export interface Handoff extends AgentTeamEdge, Relationship {
 /** A team with its members' agents. `team` is undefined while it loads, and null when there is none. */
 export function useTeam(workspaceId: string, teamId: string) {
   const agents = useAtomValue(agentsAtom);
-  const [team, setTeam] = useState<AgentTeam | null>();
-  const [definitions, setDefinitions] = useState<AgentDefinition[]>([]);
-
-  // A change in bulk builds on the members' instructions, which another window may have edited.
-  const [changeCount, countChange] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => window.appBridge.onAgentsChanged(() => countChange()), []);
-
-  useEffect(() => {
-    let isCurrent = true;
-    const found = getAgentTeam(workspaceId, teamId);
-    // One that cannot be read shows as a member to which nothing can be applied.
-    const reading = found?.nodes.map(({ agentSlug }) => window.appBridge.getAgent(agentSlug).catch(() => null));
-    void Promise.all(reading ?? []).then((answers) => {
-      if (!isCurrent) return;
-      setTeam(found);
-      setDefinitions(answers.filter((answer) => answer !== null));
-    });
-    return () => {
-      isCurrent = false;
-    };
-  }, [workspaceId, teamId, changeCount]);
+  const resource = useMemo(() => createTeamResource(workspaceId, teamId), [workspaceId, teamId]);
+  const { team, definitions } = useResource(resource).value;
 
   const members = (team?.nodes ?? []).map(({ id, agentSlug: slug, role }): Member => {
     const summary = agents.find((agent) => agent.slug === slug);
@@ -60,4 +42,21 @@ export function useTeam(workspaceId: string, teamId: string) {
   });
 
   return { team, members, handoffs };
+}
+
+/** Loaded again when an agent changes: a change in bulk builds on the members' instructions as they are now. */
+function createTeamResource(workspaceId: string, teamId: string) {
+  return createResource<{ team?: AgentTeam | null; definitions: AgentDefinition[] }>({
+    name: 'the team',
+    keyAtom: atom(workspaceId),
+    initial: { definitions: [] },
+    load: async () => {
+      const team = getAgentTeam(workspaceId, teamId);
+      // An agent that cannot be read shows as a member to which nothing can be applied.
+      const readings = team?.nodes.map(({ agentSlug }) => window.appBridge.getAgent(agentSlug).catch(() => null)) ?? [];
+      const answers = await Promise.all(readings);
+      return { team, definitions: answers.filter((answer) => answer !== null) };
+    },
+    subscribe: (reload) => window.appBridge.onAgentsChanged(reload),
+  });
 }
