@@ -22,6 +22,7 @@ export const menuClasses = {
   checkableItem: `${plainRow} pl-8`,
   indicator: 'pointer-events-none absolute left-2 flex size-3.5 items-center justify-center',
   subTrigger: `${plainRow} data-[state=open]:bg-foreground/5`,
+  chevron: 'ml-auto',
   label: 'px-2 py-1.5 text-sm font-medium data-inset:pl-8',
   separator: '-mx-1 my-1 h-px shrink-0 bg-border',
   shortcut: 'ml-auto pl-4 text-xs tracking-widest text-muted-foreground',
@@ -31,6 +32,7 @@ const column = 'flex w-fit flex-col gap-0.5 whitespace-nowrap';
 
 /** The compact form that most menus have. */
 export const styledMenuClasses = {
+  ...menuClasses,
   content: `${surface} ${scrolling} ${column} max-w-(--radix-popper-available-width) min-w-40`,
   // A submenu cannot move sideways to stay in the window, so a long name has to give way.
   subContent: `${surface} ${scrolling} ${column} max-w-[min(24rem,var(--radix-popper-available-width))] min-w-36`,

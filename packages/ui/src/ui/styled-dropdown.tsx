@@ -2,7 +2,7 @@ import { DropdownMenu as Menu } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from '../lib/cn.ts';
 import { menuClasses, type MenuWidth, styledMenuClasses } from './menu-classes.ts';
-import { createStyledMenuParts } from './styled-menu-parts.tsx';
+import { createStyledMenuParts } from './menu-parts.tsx';
 
 export const DropdownMenu = Menu.Root;
 export const DropdownMenuTrigger = Menu.Trigger;
@@ -19,20 +19,24 @@ export function DropdownMenuShortcut({ className, ...props }: ComponentProps<'sp
   return <span data-slot="dropdown-menu-shortcut" className={cn(menuClasses.shortcut, className)} {...props} />;
 }
 
-export function StyledDropdownMenuContent({
-  minWidth,
-  className,
-  ...props
-}: ComponentProps<typeof Menu.Content> & MenuWidth) {
+export function DropdownMenuContent({ className, ...props }: ComponentProps<typeof Menu.Content>) {
   return (
     <Menu.Portal>
       <Menu.Content
         data-slot="dropdown-menu-content"
         sideOffset={4}
         collisionPadding={8}
-        className={cn(styledMenuClasses.content, minWidth, className)}
+        className={cn(menuClasses.content, className)}
         {...props}
       />
     </Menu.Portal>
   );
+}
+
+export function StyledDropdownMenuContent({
+  minWidth,
+  className,
+  ...props
+}: ComponentProps<typeof Menu.Content> & MenuWidth) {
+  return <DropdownMenuContent className={cn(styledMenuClasses.content, minWidth, className)} {...props} />;
 }

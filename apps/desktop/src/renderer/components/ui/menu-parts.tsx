@@ -1,29 +1,17 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { menuClasses, type MenuItemLook } from '@zorva-agent/ui/ui/menu-classes.ts';
-import { Check, ChevronRight } from 'lucide-react';
-import type { ContextMenu, DropdownMenu } from 'radix-ui';
+import { createMenuRows, type MenuPrimitives } from '@zorva-agent/ui/ui/menu-parts.tsx';
+import { Check } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { styled } from './styled.tsx';
 
-type Inset = Pick<MenuItemLook, 'inset'>;
-
-/** The parts that a dropdown and a context menu have alike, made of either's primitives. */
-export function createMenuParts(Menu: typeof DropdownMenu | typeof ContextMenu, family: string) {
+/** The parts that a dropdown and a context menu share, made of the primitives of one of them. */
+export function createMenuParts(Menu: MenuPrimitives, family: string) {
   return {
+    ...createMenuRows(Menu, family),
     Group: styled(Menu.Group, `${family}-group`),
     RadioGroup: styled(Menu.RadioGroup, `${family}-radio-group`),
-    Separator: styled(Menu.Separator, `${family}-separator`, menuClasses.separator),
     SubContent: styled(Menu.SubContent, `${family}-sub-content`, menuClasses.subContent),
-
-    Item: ({ inset, variant = 'default', className, ...props }: ComponentProps<typeof Menu.Item> & MenuItemLook) => (
-      <Menu.Item
-        data-slot={`${family}-item`}
-        data-inset={inset || undefined}
-        data-variant={variant}
-        className={cn(menuClasses.item, className)}
-        {...props}
-      />
-    ),
 
     CheckboxItem: ({ className, children, ...props }: ComponentProps<typeof Menu.CheckboxItem>) => (
       <Menu.CheckboxItem
@@ -51,25 +39,13 @@ export function createMenuParts(Menu: typeof DropdownMenu | typeof ContextMenu, 
       </Menu.RadioItem>
     ),
 
-    Label: ({ inset, className, ...props }: ComponentProps<typeof Menu.Label> & Inset) => (
+    Label: ({ inset, className, ...props }: ComponentProps<typeof Menu.Label> & Pick<MenuItemLook, 'inset'>) => (
       <Menu.Label
         data-slot={`${family}-label`}
         data-inset={inset || undefined}
         className={cn(menuClasses.label, className)}
         {...props}
       />
-    ),
-
-    SubTrigger: ({ inset, className, children, ...props }: ComponentProps<typeof Menu.SubTrigger> & Inset) => (
-      <Menu.SubTrigger
-        data-slot={`${family}-sub-trigger`}
-        data-inset={inset || undefined}
-        className={cn(menuClasses.subTrigger, className)}
-        {...props}
-      >
-        {children}
-        <ChevronRight className="ml-auto" />
-      </Menu.SubTrigger>
     ),
   };
 }

@@ -1,6 +1,6 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { type MenuWidth, styledMenuClasses } from '@zorva-agent/ui/ui/menu-classes.ts';
-import { createStyledMenuParts } from '@zorva-agent/ui/ui/styled-menu-parts.tsx';
+import { createStyledMenuParts } from '@zorva-agent/ui/ui/menu-parts.tsx';
 import { ContextMenu as Menu } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { ContextMenuContent, withShortcut } from './context-menu.tsx';

@@ -2,39 +2,50 @@ import { ChevronRight } from 'lucide-react';
 import type { ContextMenu, DropdownMenu } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from '../lib/cn.ts';
-import { type MenuItemLook, type MenuWidth, styledMenuClasses } from './menu-classes.ts';
+import { menuClasses, type MenuItemLook, type MenuWidth, styledMenuClasses } from './menu-classes.ts';
 
-/** The compact parts that a dropdown and a context menu have alike, made of either's primitives. */
-export function createStyledMenuParts(Menu: typeof DropdownMenu | typeof ContextMenu, family: string) {
+export type MenuPrimitives = typeof DropdownMenu | typeof ContextMenu;
+
+/** The rows that every menu has, made of the primitives of a dropdown or a context menu. */
+export function createMenuRows(Menu: MenuPrimitives, family: string, classes = menuClasses) {
   return {
     Item: ({ inset, variant = 'default', className, ...props }: ComponentProps<typeof Menu.Item> & MenuItemLook) => (
       <Menu.Item
         data-slot={`${family}-item`}
         data-inset={inset || undefined}
         data-variant={variant}
-        className={cn(styledMenuClasses.item, className)}
+        className={cn(classes.item, className)}
         {...props}
       />
     ),
 
     Separator: ({ className, ...props }: ComponentProps<typeof Menu.Separator>) => (
-      <Menu.Separator
-        data-slot={`${family}-separator`}
-        className={cn(styledMenuClasses.separator, className)}
-        {...props}
-      />
+      <Menu.Separator data-slot={`${family}-separator`} className={cn(classes.separator, className)} {...props} />
     ),
 
-    SubTrigger: ({ className, children, ...props }: ComponentProps<typeof Menu.SubTrigger>) => (
+    SubTrigger: ({
+      inset,
+      className,
+      children,
+      ...props
+    }: ComponentProps<typeof Menu.SubTrigger> & Pick<MenuItemLook, 'inset'>) => (
       <Menu.SubTrigger
         data-slot={`${family}-sub-trigger`}
-        className={cn(styledMenuClasses.subTrigger, className)}
+        data-inset={inset || undefined}
+        className={cn(classes.subTrigger, className)}
         {...props}
       >
         {children}
-        <ChevronRight className={styledMenuClasses.chevron} />
+        <ChevronRight className={classes.chevron} />
       </Menu.SubTrigger>
     ),
+  };
+}
+
+/** The parts of a compact menu. */
+export function createStyledMenuParts(Menu: MenuPrimitives, family: string) {
+  return {
+    ...createMenuRows(Menu, family, styledMenuClasses),
 
     SubContent: ({ minWidth, className, ...props }: ComponentProps<typeof Menu.SubContent> & MenuWidth) => (
       <Menu.Portal>
