@@ -1,5 +1,4 @@
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
-import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
 import type { OverlayState } from '@zorva-agent/ui/chat/overlay-state.ts';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { useAtomValue } from 'jotai';
@@ -9,7 +8,7 @@ import { setSessionLabels, setSessionStatus } from '@/atoms/session-commands.ts'
 import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-options.ts';
 import { backgroundCallsAtomFamily, getSessionMeta, type SessionMeta } from '@/atoms/sessions.ts';
 import { labelsAtom } from '@/atoms/workspace-data.ts';
-import { LabelChip } from '@/components/entities/label-chip.tsx';
+import { describeLabels, LabelChip } from '@/components/entities/label-chip.tsx';
 import { SessionStatusMenu } from '@/components/entities/session-status-menu.tsx';
 import { getState, StatusGlyph, useSessionStatuses } from '@/components/entities/session-statuses.tsx';
 import { SlashCommandMenu } from '@/components/input/slash-command-menu.tsx';
@@ -145,9 +144,9 @@ function BadgeMenu(props: {
   );
 }
 
-/** Entries go by their position: a label may stand there twice, and one that the workspace has lost stays unseen. */
+/** A label that the workspace no longer has is not shown. */
 function LabelStack({ sessionId, entries }: { sessionId: string; entries: string[] }) {
-  const labels = flattenLabels(useAtomValue(labelsAtom));
+  const labels = useAtomValue(labelsAtom);
   const stackRef = useDynamicStack({ gap: 8, minVisible: 20, reservedStart: 24 });
   const [openIndex, setOpenIndex] = useState<number | null>(null);
   useWindowEvent('zorva:edit-label', (added) => {
@@ -156,23 +155,18 @@ function LabelStack({ sessionId, entries }: { sessionId: string; entries: string
 
   return (
     <div ref={stackRef} className="chat-label-stack flex min-w-[110px] flex-1 justify-end overflow-x-clip empty:hidden">
-      {entries.map((entry, index) => {
-        const { id, rawValue } = parseLabelEntry(entry);
-        const label = labels.find((each) => each.id === id);
-        return (
+      {describeLabels(entries, labels, (next) => void setSessionLabels(sessionId, next)).map(
+        ({ key, label, chip }, index) =>
           label && (
             <LabelChip
-              key={`${id} ${index}`}
+              key={key}
               label={label}
-              value={rawValue}
               open={index === openIndex}
               onOpenChange={(isOpen) => setOpenIndex((open) => (isOpen ? index : open === index ? null : open))}
-              onValueChange={(value) => void setSessionLabels(sessionId, setLabelValueAt(entries, index, value))}
-              onRemove={() => void setSessionLabels(sessionId, removeLabelAt(entries, index))}
+              {...chip}
             />
-          )
-        );
-      })}
+          ),
+      )}
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { isSessionConnectionUnavailable } from '@zorva-agent/shared/config/connection-rules';
-import { flattenLabels } from '@zorva-agent/shared/labels';
+import { findLabelById } from '@zorva-agent/shared/labels';
 import { useAtomValue } from 'jotai';
 import { pendingPermissionAtomFamily, respondToPermission } from '@/atoms/questions.ts';
 import { sendMessage } from '@/atoms/send-message.ts';
@@ -28,8 +28,7 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
     const entries = getSessionMeta(sessionId)?.labels ?? [];
     if (entries.includes(labelId)) return;
     void commands.setSessionLabels(sessionId, [...entries, labelId]);
-    const takesValue = flattenLabels(labels).some(({ id, valueType }) => id === labelId && valueType);
-    if (takesValue) raiseWindowEvent('zorva:edit-label', { sessionId, labelId });
+    if (findLabelById(labels, labelId)?.valueType) raiseWindowEvent('zorva:edit-label', { sessionId, labelId });
   }
 
   function stop(isSilent = false) {

@@ -1,7 +1,6 @@
 import type { LabelConfig } from '@zorva-agent/core';
-import { findLabelById, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import { LabelChip } from './label-chip.tsx';
+import { describeLabels, LabelChip } from './label-chip.tsx';
 
 interface LabelBadgeRowProps {
   sessionLabels: string[];
@@ -10,20 +9,13 @@ interface LabelBadgeRowProps {
   className?: string;
 }
 
-/** Every label of a session. One that the workspace no longer has goes by its id, so that it can be removed. */
+/** Every label of a session. One that the workspace no longer has is shown with its id, so that it can be removed. */
 export function LabelBadgeRow({ sessionLabels, labels, onLabelsChange, className }: LabelBadgeRowProps) {
   if (sessionLabels.length === 0) return null;
   return (
     <div className={cn('flex flex-wrap gap-1.5', className)}>
-      {sessionLabels.map(parseLabelEntry).map(({ id, rawValue }, position) => (
-        <LabelChip
-          key={`${position}:${id}`}
-          label={findLabelById(labels, id) ?? { id, name: id }}
-          value={rawValue}
-          className="shadow-minimal"
-          onValueChange={(value) => onLabelsChange?.(setLabelValueAt(sessionLabels, position, value))}
-          onRemove={() => onLabelsChange?.(removeLabelAt(sessionLabels, position))}
-        />
+      {describeLabels(sessionLabels, labels, onLabelsChange).map(({ id, key, label = { id, name: id }, chip }) => (
+        <LabelChip key={key} label={label} className="shadow-minimal" {...chip} />
       ))}
     </div>
   );

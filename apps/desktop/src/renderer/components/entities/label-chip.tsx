@@ -1,5 +1,11 @@
 import type { LabelConfig } from '@zorva-agent/core';
-import { formatDisplayValue } from '@zorva-agent/shared/labels';
+import {
+  flattenLabels,
+  formatDisplayValue,
+  parseLabelEntry,
+  removeLabelAt,
+  setLabelValueAt,
+} from '@zorva-agent/shared/labels';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { ChevronDown } from 'lucide-react';
 import { useState, type ComponentProps, type KeyboardEvent } from 'react';
@@ -14,6 +20,23 @@ interface LabelBadgeProps extends ComponentProps<'span'> {
 }
 
 type LabelChipProps = LabelBadgeProps & Partial<Omit<LabelValuePopoverProps, 'children'>>;
+
+/**
+ * The properties of the chips for a session's labels. An entry is changed by its position, because a label may be there
+ * twice. `label` is absent when the workspace no longer has it.
+ */
+export function describeLabels(entries: string[], labels: LabelConfig[], onChange?: (entries: string[]) => void) {
+  const known = flattenLabels(labels);
+  return entries.map((entry, position) => {
+    const { id, rawValue: value } = parseLabelEntry(entry);
+    const chip = {
+      value,
+      onValueChange: (next?: string) => onChange?.(setLabelValueAt(entries, position, next)),
+      onRemove: () => onChange?.(removeLabelAt(entries, position)),
+    };
+    return { id, key: `${position}:${id}`, label: known.find((label) => label.id === id), chip };
+  });
+}
 
 /** One label of a session, which opens the editor of its value. Without `open`, it opens and closes by itself. */
 export function LabelChip({ label, value, onValueChange, onRemove, open, onOpenChange, ...props }: LabelChipProps) {

@@ -1,5 +1,4 @@
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
-import { flattenLabels, parseLabelEntry, removeLabelAt, setLabelValueAt } from '@zorva-agent/shared/labels';
 import { atom, useAtomValue } from 'jotai';
 import { CloudUpload, Flag } from 'lucide-react';
 import type { MouseEvent } from 'react';
@@ -8,13 +7,11 @@ import { setSessionLabels } from '@/atoms/session-commands.ts';
 import type { SessionMeta } from '@/atoms/sessions.ts';
 import { labelsAtom } from '@/atoms/workspace-data.ts';
 import { ConnectionIcon } from '@/components/entities/connection-icon.tsx';
-import { LabelChip } from '@/components/entities/label-chip.tsx';
+import { describeLabels, LabelChip } from '@/components/entities/label-chip.tsx';
 import { ShareMenuItems } from '@/components/entities/share-menu-items.tsx';
 import { ListBadge } from '@/components/ui/list-row.tsx';
 import { DropdownMenuProvider } from '@/components/ui/menu-context.tsx';
 import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@/components/ui/styled-dropdown.tsx';
-
-const labelsByIdAtom = atom((get) => new Map(flattenLabels(get(labelsAtom)).map((label) => [label.id, label])));
 
 /** Where there is only one connection, its icon says nothing. */
 const connectionsWithIconAtom = atom((get) => {
@@ -26,7 +23,6 @@ const connectionsWithIconAtom = atom((get) => {
 export function SessionBadges({ session }: { session: SessionMeta }) {
   const { id, isFlagged, lastMessageRole, permissionMode, sharedUrl, labels: entries = [] } = session;
   const connection = useAtomValue(connectionsWithIconAtom).find(({ slug }) => slug === session.llmConnection);
-  const labelsById = useAtomValue(labelsByIdAtom);
   const mode = permissionMode && PERMISSION_MODE_CONFIG[permissionMode];
   return (
     <span className="scrollbar-hide flex min-w-0 flex-1 items-center gap-1 overflow-x-auto mask-r-from-[calc(100%-16px)] pr-4">
@@ -38,23 +34,12 @@ export function SessionBadges({ session }: { session: SessionMeta }) {
       {lastMessageRole === 'plan' && <ListBadge className="bg-success/10 text-success-text">Plan</ListBadge>}
       {connection && <ConnectionIcon connection={connection} size={14} showTooltip />}
       {mode && <ListBadge className={`${mode.colorClass.bg} ${mode.colorClass.text}`}>{mode.shortName}</ListBadge>}
-      {entries.map(parseLabelEntry).map(({ id: labelId, rawValue }, position) => {
-        const label = labelsById.get(labelId);
-        return (
+      {describeLabels(entries, useAtomValue(labelsAtom), (next) => void setSessionLabels(id, next)).map(
+        ({ key, label, chip }) =>
           label && (
-            <LabelChip
-              key={`${position}:${labelId}`}
-              variant="row"
-              tabIndex={-1}
-              label={label}
-              value={rawValue}
-              onMouseDown={keepFromRow}
-              onValueChange={(value) => setSessionLabels(id, setLabelValueAt(entries, position, value))}
-              onRemove={() => setSessionLabels(id, removeLabelAt(entries, position))}
-            />
-          )
-        );
-      })}
+            <LabelChip key={key} variant="row" tabIndex={-1} label={label} onMouseDown={keepFromRow} {...chip} />
+          ),
+      )}
       {sharedUrl && (
         <DropdownMenu modal>
           <DropdownMenuTrigger asChild onMouseDown={keepFromRow}>
