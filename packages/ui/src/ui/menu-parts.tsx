@@ -9,7 +9,12 @@ export type MenuPrimitives = typeof DropdownMenu | typeof ContextMenu;
 /** The rows that every menu has, made of the primitives of a dropdown or a context menu. */
 export function createMenuRows(Menu: MenuPrimitives, family: string, classes = menuClasses) {
   return {
-    Item: ({ inset, variant = 'default', className, ...props }: ComponentProps<typeof Menu.Item> & MenuItemLook) => (
+    MenuItem: ({
+      inset,
+      variant = 'default',
+      className,
+      ...props
+    }: ComponentProps<typeof Menu.Item> & MenuItemLook) => (
       <Menu.Item
         data-slot={`${family}-item`}
         data-inset={inset || undefined}
@@ -46,6 +51,7 @@ export function createMenuRows(Menu: MenuPrimitives, family: string, classes = m
 export function createStyledMenuParts(Menu: MenuPrimitives, family: string) {
   return {
     ...createMenuRows(Menu, family, styledMenuClasses),
+    Sub: Menu.Sub,
 
     SubContent: ({ minWidth, className, ...props }: ComponentProps<typeof Menu.SubContent> & MenuWidth) => (
       <Menu.Portal>

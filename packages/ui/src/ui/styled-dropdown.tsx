@@ -6,14 +6,16 @@ import { createStyledMenuParts } from './menu-parts.tsx';
 
 export const DropdownMenu = Menu.Root;
 export const DropdownMenuTrigger = Menu.Trigger;
-export const DropdownMenuSub = Menu.Sub;
+
+export const dropdownMenuParts = createStyledMenuParts(Menu, 'dropdown-menu');
 
 export const {
-  Item: StyledDropdownMenuItem,
+  MenuItem: StyledDropdownMenuItem,
   Separator: StyledDropdownMenuSeparator,
+  Sub: DropdownMenuSub,
   SubTrigger: StyledDropdownMenuSubTrigger,
   SubContent: StyledDropdownMenuSubContent,
-} = createStyledMenuParts(Menu, 'dropdown-menu');
+} = dropdownMenuParts;
 
 export function DropdownMenuShortcut({ className, ...props }: ComponentProps<'span'>) {
   return <span data-slot="dropdown-menu-shortcut" className={cn(menuClasses.shortcut, className)} {...props} />;

@@ -46,10 +46,10 @@ export function ContextMenuContent({ className, onKeyDown, ...props }: Component
   );
 }
 
-export const ContextMenuItem = withShortcut(parts.Item);
+export const ContextMenuItem = withShortcut(parts.MenuItem);
 
 /** Gives an item a `shortcut`: one key, which chooses it while its menu has the focus. */
-export function withShortcut(Item: typeof parts.Item) {
+export function withShortcut(Item: typeof parts.MenuItem) {
   return function ItemWithShortcut({
     shortcut,
     children,

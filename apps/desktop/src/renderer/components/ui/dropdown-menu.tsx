@@ -8,7 +8,7 @@ export const DropdownMenuTrigger = styled(Menu.Trigger, 'dropdown-menu-trigger',
 
 export const {
   Group: DropdownMenuGroup,
-  Item: DropdownMenuItem,
+  MenuItem: DropdownMenuItem,
   CheckboxItem: DropdownMenuCheckboxItem,
   RadioGroup: DropdownMenuRadioGroup,
   RadioItem: DropdownMenuRadioItem,

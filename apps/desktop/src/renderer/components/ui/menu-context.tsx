@@ -1,54 +1,20 @@
-import { type ComponentProps, type ComponentType, createContext, type PropsWithChildren, use } from 'react';
-import {
-  StyledContextMenuItem,
-  StyledContextMenuSeparator,
-  StyledContextMenuSub,
-  StyledContextMenuSubContent,
-  StyledContextMenuSubTrigger,
-} from './styled-context-menu.tsx';
-import {
-  DropdownMenuSub,
-  StyledDropdownMenuItem,
-  StyledDropdownMenuSeparator,
-  StyledDropdownMenuSubContent,
-  StyledDropdownMenuSubTrigger,
-} from './styled-dropdown.tsx';
+import { createContext, type PropsWithChildren, use } from 'react';
+import { contextMenuParts } from './styled-context-menu.tsx';
+import { dropdownMenuParts } from './styled-dropdown.tsx';
 
 /** What a menu's body is made of when it is shown both in a dropdown and at a right click. */
-export interface MenuComponents {
-  MenuItem: ComponentType<ComponentProps<typeof StyledDropdownMenuItem>>;
-  Separator: ComponentType<ComponentProps<typeof StyledDropdownMenuSeparator>>;
-  Sub: ComponentType<ComponentProps<typeof DropdownMenuSub>>;
-  SubTrigger: ComponentType<ComponentProps<typeof StyledDropdownMenuSubTrigger>>;
-  SubContent: ComponentType<ComponentProps<typeof StyledDropdownMenuSubContent>>;
-}
+export type MenuComponents = typeof dropdownMenuParts;
 
-const dropdownComponents: MenuComponents = {
-  MenuItem: StyledDropdownMenuItem,
-  Separator: StyledDropdownMenuSeparator,
-  Sub: DropdownMenuSub,
-  SubTrigger: StyledDropdownMenuSubTrigger,
-  SubContent: StyledDropdownMenuSubContent,
-};
-
-const contextMenuComponents: MenuComponents = {
-  MenuItem: StyledContextMenuItem,
-  Separator: StyledContextMenuSeparator,
-  Sub: StyledContextMenuSub,
-  SubTrigger: StyledContextMenuSubTrigger,
-  SubContent: StyledContextMenuSubContent,
-};
-
-const MenuComponentsContext = createContext(dropdownComponents);
+const MenuComponentsContext = createContext(dropdownMenuParts);
 
 export function useMenuComponents(): MenuComponents {
   return use(MenuComponentsContext);
 }
 
 export function DropdownMenuProvider({ children }: PropsWithChildren) {
-  return <MenuComponentsContext value={dropdownComponents}>{children}</MenuComponentsContext>;
+  return <MenuComponentsContext value={dropdownMenuParts}>{children}</MenuComponentsContext>;
 }
 
 export function ContextMenuProvider({ children }: PropsWithChildren) {
-  return <MenuComponentsContext value={contextMenuComponents}>{children}</MenuComponentsContext>;
+  return <MenuComponentsContext value={contextMenuParts}>{children}</MenuComponentsContext>;
 }

@@ -5,17 +5,19 @@ import { ContextMenu as Menu } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { ContextMenuContent, withShortcut } from './context-menu.tsx';
 
-export { ContextMenu, ContextMenuSub as StyledContextMenuSub, ContextMenuTrigger } from './context-menu.tsx';
+export { ContextMenu, ContextMenuTrigger } from './context-menu.tsx';
 
 const parts = createStyledMenuParts(Menu, 'context-menu');
 
-export const StyledContextMenuItem = withShortcut(parts.Item);
+export const contextMenuParts = { ...parts, MenuItem: withShortcut(parts.MenuItem) };
 
 export const {
+  MenuItem: StyledContextMenuItem,
   Separator: StyledContextMenuSeparator,
+  Sub: StyledContextMenuSub,
   SubTrigger: StyledContextMenuSubTrigger,
   SubContent: StyledContextMenuSubContent,
-} = parts;
+} = contextMenuParts;
 
 export function StyledContextMenuContent({
   minWidth,
