@@ -70,14 +70,14 @@ export const TurnCard = memo(
   function TurnCard(props: TurnCardProps) {
     return (
       <ErrorBoundary name="TurnCard" resetKey={props.activities}>
-        <Turn {...props} />
+        <TurnParts {...props} />
       </ErrorBoundary>
     );
   },
   (before, after) => before.isComplete && after.isComplete && DRAWN_PROPS.every((name) => before[name] === after[name]),
 );
 
-function Turn(props: TurnCardProps) {
+function TurnParts(props: TurnCardProps) {
   const {
     activities,
     response,

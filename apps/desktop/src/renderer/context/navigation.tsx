@@ -2,14 +2,11 @@ import { useAtomValue } from 'jotai';
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { navigationStateAtom } from '@/atoms/navigation.ts';
 import type { NavigationState } from '../../shared/navigation.ts';
-import { type ConfirmLink, navigate, navigateToSource, startNavigation } from './navigation/router.ts';
+import { type ConfirmLink, followRoute, navigateToSource, startNavigation } from './navigation/router.ts';
 import { goBack, goForward, historyAtom } from './navigation/views.ts';
 import { createRequiredContext } from './required.ts';
 
-/** These never change: who only navigates can import them, and is not drawn again with every view. */
-export { goBack, goForward, navigate, navigateToSource };
-
-const moves = { navigate, navigateToSource, goBack, goForward };
+const moves = { navigate: followRoute, navigateToSource, goBack, goForward };
 
 type NavigationContextValue = typeof moves & {
   navigationState: NavigationState;

@@ -11,10 +11,11 @@ import { enabledModesAtom } from '@/atoms/workspace-data.ts';
 import { nextPermissionMode } from '@zorva-agent/shared/permissions/modes';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
 import { useFocusContext } from '@/context/focus.tsx';
-import { goBack, goForward, navigate } from '@/context/navigation.tsx';
+import { followRoute } from '@/context/navigation/router.ts';
+import { goBack, goForward } from '@/context/navigation/views.ts';
 import { useTheme } from '@/context/theme.tsx';
 import { reportFailure } from '@/lib/failure.ts';
-import { routes } from '@/lib/navigate.ts';
+import { navigate, routes } from '@/lib/navigate.ts';
 import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
 
 /** The actions that belong to the window as a whole. */
@@ -32,7 +33,7 @@ export function useWindowActions(): void {
 
   useAction('app.newChat', async () => {
     closeSearch();
-    await navigate(routes.action.newSession());
+    await followRoute(routes.action.newSession());
     setNewChats((count) => count + 1);
   });
   useAction('app.settings', () => navigate(routes.view.settings()));

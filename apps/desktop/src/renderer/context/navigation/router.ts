@@ -26,7 +26,7 @@ const held: (() => unknown)[] = [];
 /** Lets routes, links and notifications steer the window. The returned function ends that. */
 export function startNavigation(confirmLink: ConfirmLink): () => void {
   const { appBridge } = window;
-  const hear = ({ detail }: WindowEventMap[typeof NAVIGATE_EVENT]) => detail?.route && void navigate(detail.route);
+  const hear = ({ detail }: WindowEventMap[typeof NAVIGATE_EVENT]) => detail?.route && void followRoute(detail.route);
   window.addEventListener(NAVIGATE_EVENT, hear);
   restoreView();
   const endings = [
@@ -35,14 +35,14 @@ export function startNavigation(confirmLink: ConfirmLink): () => void {
     store.sub(sessionsLoadedAtom, restoreView),
     keepSomethingSelected(),
     appBridge.onDeepLinkNavigate((link) => whenLoaded(() => followLink(link, confirmLink))),
-    appBridge.onNotificationNavigate(({ sessionId }) => void navigate(routes.view.allSessions(sessionId))),
+    appBridge.onNotificationNavigate(({ sessionId }) => void followRoute(routes.view.allSessions(sessionId))),
   ];
   return () => endings.forEach((end) => end());
 }
 
 /** A view is shown when the call returns; an action has ended when it resolves. Never fails. */
-export async function navigate(route: Route): Promise<void> {
-  if (!store.get(sessionsLoadedAtom)) return void held.push(() => navigate(route));
+export async function followRoute(route: Route): Promise<void> {
+  if (!store.get(sessionsLoadedAtom)) return void held.push(() => followRoute(route));
   const parsed = parseRoute(route === routes.view.settings() ? routes.view.settings(lastSettingsSubpage()) : route);
   if (!parsed) console.warn('[Navigation] Invalid route:', route);
   else if (parsed.type === 'view') showView(parsed.state);
@@ -53,14 +53,14 @@ export async function navigate(route: Route): Promise<void> {
 export function navigateToSession(sessionId: string): void {
   const state = store.get(navigationStateAtom);
   const filter = state.navigator === 'sessions' ? state.filter : { kind: 'allSessions' as const };
-  void navigate(buildSessionsRoute(filter, sessionId));
+  void followRoute(buildSessionsRoute(filter, sessionId));
 }
 
 /** Under the type that is shown. */
 export function navigateToSource(sourceSlug?: string): void {
   const state = store.get(navigationStateAtom);
   const type = state.navigator === 'sources' ? state.filter?.sourceType : undefined;
-  void navigate(routes.view.sources({ type, sourceSlug }));
+  void followRoute(routes.view.sources({ type, sourceSlug }));
 }
 
 function whenLoaded(run: () => unknown): void {
@@ -83,7 +83,7 @@ async function followLink(link: DeepLinkNavigation, confirmLink: ConfirmLink): P
     const question = questionFor(parsed);
     if (!question || (await confirmLink(question))) await runAction(parsed);
   } else if (link.view) {
-    if (parsed) await navigate(link.view);
+    if (parsed) await followRoute(link.view);
     else toast.error('Invalid link', { description: 'The content may have been moved or deleted.' });
   }
 }

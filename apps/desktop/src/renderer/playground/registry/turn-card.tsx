@@ -5,13 +5,13 @@ import { PaddedWrapper } from '../wrappers.tsx';
 import { defineEntry, select, text, toggle } from './define-entry.ts';
 import type { ComponentVariant } from './types.ts';
 
-type Turn = Partial<TurnCardProps>;
+type Traits = Partial<TurnCardProps>;
 
-const working: Turn = { response: undefined, isStreaming: true, isComplete: false };
-const paused: Turn = { ...working, isStreaming: false };
-const short: Turn = { response: responses.short };
-const long: Turn = { response: responses.long };
-const open: Turn = { defaultExpanded: true };
+const working: Traits = { response: undefined, isStreaming: true, isComplete: false };
+const paused: Traits = { ...working, isStreaming: false };
+const short: Traits = { response: responses.short };
+const long: Traits = { response: responses.long };
+const open: Traits = { defaultExpanded: true };
 
 const two = [steps.search, steps.readIndex];
 const three = [...two, steps.readOAuth];
@@ -24,7 +24,7 @@ function turn(
   name: string,
   description: string,
   activities: TurnCardProps['activities'],
-  ...traits: Turn[]
+  ...traits: Traits[]
 ): ComponentVariant<TurnCardProps> {
   return { name, description, props: Object.assign({ activities }, ...traits) };
 }

@@ -1,4 +1,5 @@
 import { getModelContextWindow, isCodexModel, isCopilotModel } from '@zorva-agent/shared/config/models';
+import { formatTokenCount } from '@zorva-agent/ui/lib/format.ts';
 import type { ContextStatus } from '../composer-props.ts';
 
 /** Of the context window: there the agent compacts by itself. */
@@ -14,7 +15,7 @@ export function contextWarning(status: ContextStatus, model: string, providerTyp
   return percent >= WARNING_PERCENT ? Math.min(percent, 99) : null;
 }
 
-export function formatTokenCount(count: number): string {
-  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`;
-  return count >= 1000 ? `${(count / 1000).toFixed(count < 10_000 ? 1 : 0)}k` : String(count);
+/** "2.5M", and below a million as `formatTokenCount` writes it. */
+export function formatContextSize(tokens: number): string {
+  return tokens < 1_000_000 ? formatTokenCount(tokens) : `${(tokens / 1_000_000).toFixed(1)}M`;
 }

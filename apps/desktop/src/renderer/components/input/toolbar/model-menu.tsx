@@ -14,7 +14,7 @@ import {
   StyledDropdownMenuSubTrigger,
 } from '@/components/ui/styled-dropdown.tsx';
 import type { ContextStatus, FreeFormInputProps } from '../composer-props.ts';
-import { formatTokenCount } from './context-usage.ts';
+import { formatContextSize } from './context-usage.ts';
 import { fixedModelOf, groupByProvider, modelsOf, titleOf } from './model-choices.ts';
 import { useEffectiveConnection } from './use-effective-connection.ts';
 
@@ -89,7 +89,7 @@ export function TokenFooter({ inputTokens, isCompacting }: ContextStatus) {
       <Caption className="flex items-center gap-1.5">
         <span className="flex-1">コンテキスト</span>
         {isCompacting && <Spinner />}
-        {formatTokenCount(inputTokens)} トークン使用中
+        {formatContextSize(inputTokens)} トークン使用中
       </Caption>
     </>
   );

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { attachmentTypeOf, namePastedFiles } from '../attachment-names.ts';
 import { formatPathForDisplay, shortenHome, addRecentDir } from '../folders.ts';
-import { contextWarning, formatTokenCount } from './context-usage.ts';
+import { contextWarning, formatContextSize } from './context-usage.ts';
 
 test.each([
   [{ inputTokens: 123_224 }, 'claude-opus-4-6', undefined, null],
@@ -16,7 +16,7 @@ test.each([
 });
 
 test('token counts', () => {
-  expect([999, 1250, 9999, 10_000, 2_500_000].map(formatTokenCount)).toEqual(['999', '1.3k', '10.0k', '10k', '2.5M']);
+  expect([999, 1250, 9999, 10_000, 2_500_000].map(formatContextSize)).toEqual(['999', '1.3k', '10.0k', '10k', '2.5M']);
 });
 
 test.each([
