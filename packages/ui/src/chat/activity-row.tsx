@@ -3,6 +3,7 @@ import { type ComponentProps, memo, type ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
 import { fileName } from '../lib/file-kinds.ts';
 import { formatDuration } from '../lib/format.ts';
+import { hasSameFields } from '../lib/has-same-fields.ts';
 import { stripMarkdown } from '../lib/strip-markdown.ts';
 import { type ActivityItem, type ActivityStatus, isFinished } from '../tools/activity.ts';
 import { computeDiffStats } from '../tools/file-changes.ts';
@@ -196,9 +197,4 @@ function isSameRow(
   { activity: after, ...next }: ActivityRowProps,
 ): boolean {
   return hasSameFields(before, after) && hasSameFields(given, next);
-}
-
-function hasSameFields(a: object, b: object): boolean {
-  const fields = new Map(Object.entries(b));
-  return Object.keys(a).length === fields.size && Object.entries(a).every(([key, value]) => fields.get(key) === value);
 }

@@ -1,3 +1,4 @@
+import { hasSameFields } from '@zorva-agent/ui/lib/has-same-fields.ts';
 import { atom } from 'jotai';
 import { selectAtom } from 'jotai/utils';
 import { atomFamily } from 'jotai-family';
@@ -133,8 +134,4 @@ function writeSession(session: Session): void {
   const before = getSessionMeta(session.id);
   if (before && hasSameFields(meta, before)) return;
   store.set(sessionMetaMapAtom, (metas) => new Map(metas).set(session.id, meta));
-}
-
-function hasSameFields(one: Record<string, unknown>, other: Record<string, unknown>): boolean {
-  return Object.keys({ ...one, ...other }).every((key) => one[key] === other[key]);
 }

@@ -1,5 +1,6 @@
 import type { Message } from '@zorva-agent/core';
 import { groupMessagesByTurn, type Turn } from '@zorva-agent/ui/chat/turn-utils.ts';
+import { hasSameFields } from '@zorva-agent/ui/lib/has-same-fields.ts';
 
 /** Tells the turns of a session apart. Several of the agent's turns can share a `turnId`. */
 export function getTurnKey(turn: Turn): string {
@@ -45,9 +46,5 @@ function keepUnchanged(turn: Turn, before: Turn | undefined): Turn {
 }
 
 function keepEqual<Value extends object>(value: Value, before: Value | undefined): Value {
-  if (!before) return value;
-  const isEqual = Object.keys({ ...value, ...before }).every(
-    (key) => Reflect.get(value, key) === Reflect.get(before, key),
-  );
-  return isEqual ? before : value;
+  return before && hasSameFields(value, before) ? before : value;
 }
