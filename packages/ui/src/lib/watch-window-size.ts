@@ -1,4 +1,4 @@
-/** For `useSyncExternalStore`. Answers what ends it. */
+/** For `useSyncExternalStore`. Returns a function that ends the watch. */
 export function watchWindowSize(onChange: () => void): () => void {
   window.addEventListener('resize', onChange);
   return () => window.removeEventListener('resize', onChange);

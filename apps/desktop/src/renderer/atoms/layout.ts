@@ -1,3 +1,4 @@
+import { watchWindowSize } from '@zorva-agent/ui/lib/watch-window-size.ts';
 import { type Atom, atom } from 'jotai';
 import { z } from 'zod';
 import { isFocusedWindow } from '@/lib/address.ts';
@@ -41,8 +42,7 @@ const windowWidthAtom = atom(window.innerWidth);
 windowWidthAtom.onMount = (setWidth) => {
   const measure = () => setWidth(window.innerWidth);
   measure();
-  window.addEventListener('resize', measure);
-  return () => window.removeEventListener('resize', measure);
+  return watchWindowSize(measure);
 };
 
 const leftRegionsAtom = atom((get) => {

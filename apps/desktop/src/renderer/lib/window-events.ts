@@ -15,6 +15,12 @@ export function raiseWindowEvent<Event extends Name>(name: Event, detail: Window
   window.dispatchEvent(new CustomEvent(name, { detail }));
 }
 
+/** For the `onCloseAutoFocus` of a popover: typing goes on in the composer, unless the user went somewhere else. */
+export function returnToComposer(event: Event): void {
+  event.preventDefault();
+  if (document.activeElement === document.body) raiseWindowEvent('zorva:focus-input', undefined);
+}
+
 /** The returned function ends the listening. */
 export function onWindowEvent<Event extends Name>(
   name: Event,

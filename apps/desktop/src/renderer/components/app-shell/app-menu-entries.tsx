@@ -28,15 +28,13 @@ import { type ComponentType, createContext, type ReactNode, use } from 'react';
 import { type ActionId, getHotkeyDisplay, useActionRegistry } from '@/actions/index.ts';
 import { isDebugModeAtom } from '@/atoms/start-window.ts';
 import { checkForUpdates, installUpdate } from '@/atoms/updates.ts';
+import { Submenu } from '@/components/entities/menu-items.tsx';
 import { SETTINGS_ICONS } from '@/components/icons/settings-icons.tsx';
 import { SquarePenRounded } from '@/components/icons/square-pen-rounded.tsx';
 import {
   DropdownMenuShortcut,
-  DropdownMenuSub,
   StyledDropdownMenuItem,
   StyledDropdownMenuSeparator,
-  StyledDropdownMenuSubContent,
-  StyledDropdownMenuSubTrigger,
 } from '@/components/ui/styled-dropdown.tsx';
 import { useHasDocs } from '@/hooks/use-has-docs.ts';
 import { openDocs } from '@/lib/doc-links.ts';
@@ -99,27 +97,30 @@ export function AppMenuEntries() {
       <ActionEntry icon={SquarePenRounded} label="新しいチャット" action="app.newChat" />
       <ActionEntry icon={AppWindow} label="新しいウィンドウ" action="app.newWindow" />
       <StyledDropdownMenuSeparator />
-      {[EDIT_MENU, VIEW_MENU, WINDOW_MENU].map(({ id, icon, label, items }) => (
-        <Submenu key={id} icon={ICONS[icon]} label={label}>
-          {items.map((item, index) => (
-            <SchemaEntry key={index} item={item} />
-          ))}
-        </Submenu>
-      ))}
+      {[EDIT_MENU, VIEW_MENU, WINDOW_MENU].map(({ id, icon, label, items }) => {
+        const Icon = ICONS[icon];
+        return (
+          <Submenu key={id} icon={Icon && <Icon />} name={label}>
+            {items.map((item, index) => (
+              <SchemaEntry key={index} item={item} />
+            ))}
+          </Submenu>
+        );
+      })}
       <StyledDropdownMenuSeparator />
-      <Submenu icon={Settings} label="設定">
+      <Submenu icon={<Settings />} name="設定">
         <ActionEntry icon={Settings} label="設定..." action="app.settings" />
         <StyledDropdownMenuSeparator />
         {SETTINGS_ITEMS.map(({ id, label }) => (
           <Entry key={id} icon={SETTINGS_ICONS[id]} label={label} run={() => navigate(routes.view.settings(id))} />
         ))}
       </Submenu>
-      <Submenu icon={CircleQuestionMark} label="ヘルプ">
+      <Submenu icon={<CircleQuestionMark />} name="ヘルプ">
         {hasDocs && <Entry icon={CircleQuestionMark} label="ヘルプ" hint={<ExternalLink />} run={() => openDocs()} />}
         <ActionEntry icon={Keyboard} label="キーボードショートカット" action="app.keyboardShortcuts" />
       </Submenu>
       {isDebugMode && (
-        <Submenu icon={Bug} label="デバッグ">
+        <Submenu icon={<Bug />} name="デバッグ">
           <Entry icon={Download} label="アップデートを確認" run={checkForUpdates} />
           <Entry icon={Download} label="アップデートをインストール" run={installUpdate} />
           <StyledDropdownMenuSeparator />
@@ -140,18 +141,6 @@ export function AppMenuEntries() {
 interface Look {
   icon?: Icon;
   label: string;
-}
-
-function Submenu({ icon: Icon, label, children }: Look & { children: ReactNode }) {
-  return (
-    <DropdownMenuSub>
-      <StyledDropdownMenuSubTrigger>
-        {Icon && <Icon className="size-3.5" />}
-        {label}
-      </StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent>{children}</StyledDropdownMenuSubContent>
-    </DropdownMenuSub>
-  );
 }
 
 function SchemaEntry({ item }: { item: MenuItem }) {

@@ -15,7 +15,7 @@ import { SlashCommandMenu } from '@/components/input/slash-command-menu.tsx';
 import { DEFAULT_SLASH_COMMAND_GROUPS, PermissionModeIcon } from '@/components/input/slash-commands.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
 import { useDynamicStack } from '@/hooks/use-dynamic-stack.ts';
-import { raiseWindowEvent, useWindowEvent } from '@/lib/window-events.ts';
+import { returnToComposer, useWindowEvent } from '@/lib/window-events.ts';
 import { OptionBadge } from './option-badge.tsx';
 import { TaskActionMenu } from './task-action-menu.tsx';
 
@@ -132,11 +132,7 @@ function BadgeMenu(props: {
         align={props.align}
         sideOffset={4}
         className="w-auto p-0"
-        onCloseAutoFocus={(event) => {
-          event.preventDefault();
-          // Unless the user has closed it by going somewhere else.
-          if (document.activeElement === document.body) raiseWindowEvent('zorva:focus-input', undefined);
-        }}
+        onCloseAutoFocus={returnToComposer}
       >
         {props.menu(() => setIsOpen(false))}
       </PopoverContent>

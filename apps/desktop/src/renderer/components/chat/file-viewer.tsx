@@ -1,6 +1,6 @@
+import { useFile } from '@zorva-agent/ui/lib/use-file.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { FileText } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 
 /** One text file, to be read. */
@@ -30,27 +30,20 @@ export function FileViewer({ path }: { path: string | null }) {
 }
 
 function FileContent({ path }: { path: string }) {
-  const [file, setFile] = useState<{ text: string } | { error: string }>();
-  useEffect(() => {
-    window.appBridge.readFile(path).then(
-      (text) => setFile({ text }),
-      (error: unknown) => setFile({ error: error instanceof Error ? error.message : 'Failed to load file' }),
-    );
-  }, [path]);
-
-  if (!file) {
+  const { content, error, isLoading } = useFile(path, window.appBridge.readFile, 'Failed to load file');
+  if (isLoading) {
     return (
       <p className="flex items-center gap-2 p-4 text-sm text-muted-foreground">
         <Spinner /> Loading content...
       </p>
     );
   }
-  return 'text' in file ? (
-    <pre className="p-4 font-mono text-sm wrap-anywhere whitespace-pre-wrap select-text">{file.text}</pre>
+  return error === undefined ? (
+    <pre className="p-4 font-mono text-sm wrap-anywhere whitespace-pre-wrap select-text">{content}</pre>
   ) : (
     <div role="alert" className="p-4 text-sm text-destructive-text">
       <p className="font-medium">Error loading file</p>
-      <p className="text-xs">{file.error}</p>
+      <p className="text-xs">{error}</p>
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { Trash2 } from 'lucide-react';
 import { lazy, Suspense, useRef, type ReactElement, type SyntheticEvent } from 'react';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
-import { raiseWindowEvent } from '@/lib/window-events.ts';
+import { returnToComposer } from '@/lib/window-events.ts';
 import { LabelValueField, type ValueEditorProps } from './label-value-field.tsx';
 
 const LabelDateEditor = lazy(async () => ({ default: (await import('./label-date-editor.tsx')).LabelDateEditor }));
@@ -60,11 +60,7 @@ export function LabelValuePopover({
         collisionPadding={12}
         className="w-[224px] p-0"
         onOpenAutoFocus={(event) => event.preventDefault()}
-        onCloseAutoFocus={(event) => {
-          event.preventDefault();
-          // Unless the user has closed it by going somewhere else.
-          if (document.activeElement === document.body) raiseWindowEvent('zorva:focus-input', undefined);
-        }}
+        onCloseAutoFocus={returnToComposer}
         onEscapeKeyDown={(event) => {
           if (isComposing(event)) event.preventDefault();
           else unreported.current = null;

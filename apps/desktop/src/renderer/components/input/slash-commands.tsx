@@ -2,6 +2,7 @@ import { Brain } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { PERMISSION_MODE_ORDER, type PermissionMode } from '@zorva-agent/core';
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
+import { Glyph } from '@/components/icons/glyph.tsx';
 import { CheckMark } from './check-mark.tsx';
 
 export type SlashCommandId = PermissionMode | 'ultrathink';
@@ -47,18 +48,9 @@ export const DEFAULT_SLASH_COMMAND_GROUPS: readonly CommandGroup[] = [
 
 export function PermissionModeIcon({ mode, className }: { mode: PermissionMode; className?: string }) {
   return (
-    <svg
-      aria-hidden
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth={2}
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      className={className}
-    >
+    <Glyph className={className}>
       <path d={PERMISSION_MODE_CONFIG[mode].svgPath} />
-    </svg>
+    </Glyph>
   );
 }
 
