@@ -65,6 +65,13 @@ export function sendSessionCommand(
   return changeAtOnce(id, fields, () => window.appBridge.sessionCommand(id, command));
 }
 
+/** Ends the running turn. A silent stop leaves no notice in the conversation. */
+export function stopSession(id: string, isSilent = false): void {
+  window.appBridge
+    .cancelProcessing(id, isSilent)
+    .catch((error: unknown) => reportFailure('停止できませんでした', error));
+}
+
 /** Its failure is the caller's. */
 export async function createSession(workspaceId: string, options?: CreateSessionOptions): Promise<Session> {
   const session = await window.appBridge.createSession(workspaceId, options);

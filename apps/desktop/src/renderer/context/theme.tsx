@@ -1,8 +1,9 @@
 import type { ThemeFile } from '@zorva-agent/core';
-import { createContext, type ReactNode, use, useLayoutEffect, useMemo, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useMemo, useState } from 'react';
 import { useResource } from '@/atoms/resource.ts';
 import { recolorIcons } from '@/lib/icon-cache.ts';
 import { KEYS, set } from '@/lib/local-storage.ts';
+import { createRequiredContext } from './required.ts';
 import { type Appearance, applyLook, type Look, resolveLook } from './theme-look.ts';
 import {
   configuredTheme,
@@ -47,13 +48,11 @@ interface ThemeProviderProps {
   activeWorkspaceId?: string | null;
 }
 
-const ThemeContext = createContext<ThemeContextType | null>(null);
+const [ThemeContext, useTheme] = createRequiredContext<ThemeContextType>(
+  'useTheme must be used within a ThemeProvider',
+);
 
-export function useTheme(): ThemeContextType {
-  const theme = use(ThemeContext);
-  if (!theme) throw new Error('useTheme must be used within a ThemeProvider');
-  return theme;
-}
+export { useTheme };
 
 export function ThemeProvider({
   children,

@@ -4,6 +4,7 @@ import { isModPressed } from '@/actions/hotkeys.ts';
 import { useAction, useActionRegistry } from '@/actions/index.ts';
 import { shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { closeSearch, isSearchActiveAtom } from '@/atoms/search.ts';
+import { stopSession } from '@/atoms/session-commands.ts';
 import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-options.ts';
 import { getSessionMeta } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
@@ -14,7 +15,6 @@ import { useFocusContext } from '@/context/focus.tsx';
 import { followRoute } from '@/context/navigation/router.ts';
 import { goBack, goForward } from '@/context/navigation/views.ts';
 import { useTheme } from '@/context/theme.tsx';
-import { reportFailure } from '@/lib/failure.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
 
@@ -90,10 +90,7 @@ function shownSession() {
 
 function stopShownSession(): void {
   const session = shownSession();
-  if (!session) return;
-  window.appBridge
-    .cancelProcessing(session.id, false)
-    .catch((error: unknown) => reportFailure('停止できませんでした', error));
+  if (session) stopSession(session.id);
 }
 
 function cycleShownMode(): void {

@@ -9,7 +9,6 @@ import { getSessionMeta, sessionMetaAtomFamily, windowWorkspaceIdAtom } from '@/
 import { enabledModesAtom, labelsAtom, skillsAtom, sourcesAtom } from '@/atoms/workspace-data.ts';
 import { InputContainer, type InputContainerProps } from '@/components/input/input-container.tsx';
 import { useEffectiveConnection } from '@/components/input/toolbar/use-effective-connection.ts';
-import { reportFailure } from '@/lib/failure.ts';
 import { raiseWindowEvent } from '@/lib/window-events.ts';
 
 type SessionComposerProps = { sessionId: string } & Partial<InputContainerProps>;
@@ -31,11 +30,8 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
     if (findLabelById(labels, labelId)?.valueType) raiseWindowEvent('zorva:edit-label', { sessionId, labelId });
   }
 
-  function stop(isSilent = false) {
-    if (!getSessionMeta(sessionId)?.isProcessing) return;
-    window.appBridge
-      .cancelProcessing(sessionId, isSilent)
-      .catch((error) => reportFailure('停止できませんでした', error));
+  function stop(isSilent?: boolean) {
+    if (getSessionMeta(sessionId)?.isProcessing) commands.stopSession(sessionId, isSilent);
   }
 
   return (

@@ -46,20 +46,16 @@ const columns = [
 ];
 
 /** Takes the top-level labels, and lists their rules in the order in which they are applied. */
-export function AutoRulesDataTable({
-  data,
-  fullscreenTitle = 'Auto-Apply Rules',
-  ...props
-}: ReadyTableProps<LabelConfig>) {
+export function AutoRulesDataTable({ data, ...props }: ReadyTableProps<LabelConfig>) {
   const rows = useMemo(() => collectAutoLabelRules(data), [data]);
   return (
     <FullscreenTable
+      fullscreenTitle="Auto-Apply Rules"
       {...props}
       data={rows}
       columns={columns}
       placeholder="Search rules..."
       emptyContent="No auto-apply rules configured"
-      fullscreenTitle={fullscreenTitle}
       subtitle={`${rows.length} ${rows.length === 1 ? 'rule' : 'rules'}`}
       buttonLabel="View Fullscreen"
     />

@@ -32,15 +32,15 @@ const columns: ColumnDef<LabelConfig>[] = [
 ];
 
 /** Takes the top-level labels. */
-export function LabelsDataTable({ fullscreenTitle = 'ラベル', ...props }: ReadyTableProps<LabelConfig>) {
+export function LabelsDataTable(props: ReadyTableProps<LabelConfig>) {
   return (
     <FullscreenTable
+      fullscreenTitle="ラベル"
       {...props}
       columns={columns}
       getSubRows={getSubRows}
       placeholder="ラベルを検索..."
       emptyContent="ラベルが設定されていません"
-      fullscreenTitle={fullscreenTitle}
       subtitle={`${flattenLabels(props.data).length}件のラベル`}
     />
   );

@@ -32,16 +32,15 @@ const columnsWithoutType = columnsWithType.filter(({ id }) => id !== 'type');
 
 export function PermissionsDataTable({
   hideTypeColumn,
-  fullscreenTitle = '権限',
   ...props
 }: ReadyTableProps<PermissionRow> & { hideTypeColumn?: boolean }) {
   return (
     <FullscreenTable
+      fullscreenTitle="権限"
       {...props}
       columns={hideTypeColumn ? columnsWithoutType : columnsWithType}
       placeholder="パターンを検索..."
       emptyContent="権限が設定されていません"
-      fullscreenTitle={fullscreenTitle}
       subtitle={`${props.data.length}件のルール`}
     />
   );

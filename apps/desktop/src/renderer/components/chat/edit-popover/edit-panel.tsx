@@ -6,12 +6,12 @@ import { createPortal } from 'react-dom';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { setDraftText } from '@/atoms/drafts.ts';
+import { stopSession } from '@/atoms/session-commands.ts';
 import { sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { InputContainer } from '@/components/input/input-container.tsx';
 import type { RichTextInputHandle } from '@/components/input/rich-text-input.tsx';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
 import { openFileExternal } from '@/hooks/useLinkInterceptor.ts';
-import { reportFailure } from '@/lib/failure.ts';
 import { ChatDisplay } from '../chat-display.tsx';
 import type { SecondaryAction } from './edit-contexts.ts';
 import { editPlaceholder } from './edit-placeholder.ts';
@@ -45,17 +45,11 @@ export function EditPanel(props: EditPanelOptions & { draftId: string; onClose()
     if (!isProcessing) field.current?.focus();
   }, [isProcessing]);
 
-  function stop() {
-    window.appBridge
-      .cancelProcessing(sessionId, false)
-      .catch((error: unknown) => reportFailure('停止できませんでした', error));
-  }
-
   function handleEscape(event: KeyboardEvent) {
     if (isComposing(event)) return event.preventDefault();
     if (!isProcessing) return;
     event.preventDefault();
-    if (!event.repeat && handleEscapePress()) stop();
+    if (!event.repeat && handleEscapePress()) stopSession(sessionId);
   }
 
   function handlePressOutside(event: Event) {
@@ -111,7 +105,7 @@ export function EditPanel(props: EditPanelOptions & { draftId: string; onClose()
                   placeholder={editPlaceholder(props)}
                   isProcessing={isProcessing}
                   onSubmit={send}
-                  onStop={stop}
+                  onStop={() => stopSession(sessionId)}
                 />
               </ChatDisplay>
             </div>
