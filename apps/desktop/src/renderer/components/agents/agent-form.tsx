@@ -1,6 +1,7 @@
 import type { AgentDefinition, LoadedSkill } from '@zorva-agent/core';
 import { useAtomValue } from 'jotai';
 import { createResource } from '@/atoms/resource.ts';
+import { withMember } from '@/atoms/stored.ts';
 import { SkillAvatar } from '@/components/entities/skill-avatar.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { Input } from '@/components/ui/input.tsx';
@@ -17,7 +18,6 @@ import {
   Rows,
   Section,
   Slug,
-  toggled,
 } from './parts.tsx';
 import { ScheduleList } from './schedule-list.tsx';
 
@@ -109,7 +109,7 @@ function SkillList({ assigned, onChange }: { assigned: string[]; onChange: (slug
             <CheckRow
               key={skill.slug}
               checked={assigned.includes(skill.slug)}
-              onChange={() => onChange(toggled(assigned, skill.slug))}
+              onChange={({ target }) => onChange(withMember(assigned, skill.slug, target.checked))}
             >
               <span aria-hidden className="flex">
                 <SkillAvatar skill={skill} />

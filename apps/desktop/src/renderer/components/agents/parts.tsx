@@ -110,11 +110,6 @@ export function PowerMark({ isActive, ...props }: { isActive: boolean } & Compon
   return <Icon className={cn('size-3.5 shrink-0', isActive ? 'text-success' : 'text-muted-foreground')} {...props} />;
 }
 
-/** Adds at the end, so that the list keeps the order of the ticking. */
-export function toggled(slugs: string[], slug: string): string[] {
-  return slugs.includes(slug) ? slugs.filter((other) => other !== slug) : [...slugs, slug];
-}
-
 export function notifyOfFailure(error: unknown, fallback: string): void {
   void notify(error instanceof Error ? error.message : fallback);
 }

@@ -1,12 +1,13 @@
 import type { AgentSummary } from '@zorva-agent/core';
 import { GitBranch, Network } from 'lucide-react';
 import { useState } from 'react';
+import { withMember } from '@/atoms/stored.ts';
 import { confirm, notify } from '@/components/ui/confirm.tsx';
 import { Input } from '@/components/ui/input.tsx';
 import { createAgentTeamFromSelection, deleteAgentTeam, type AgentTeam } from '@/lib/agent-teams.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { CreationForm, DashboardRow, NothingYet, type TabProps } from './dashboard-parts.tsx';
-import { CheckRow, Note, Rows, Slug, toggled } from './parts.tsx';
+import { CheckRow, Note, Rows, Slug } from './parts.tsx';
 
 interface TeamsTabProps extends TabProps {
   workspaceId: string;
@@ -66,7 +67,7 @@ export function TeamsTab({ workspaceId, agents, teams, onTeamsChange, isFormShow
                   <CheckRow
                     key={slug}
                     checked={selectedSlugs.includes(slug)}
-                    onChange={() => setSelectedSlugs(toggled(selectedSlugs, slug))}
+                    onChange={({ target }) => setSelectedSlugs(withMember(selectedSlugs, slug, target.checked))}
                   >
                     <span className="flex min-w-0 flex-col">
                       <span className="truncate">{name}</span>

@@ -1,6 +1,6 @@
 import { getModelDisplayName } from '@zorva-agent/shared/config/models';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import { Tooltip, TooltipContent, TooltipTrigger } from '@zorva-agent/ui/ui/tooltip.tsx';
+import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
 import { getProviderIcon } from '@/lib/provider-icons.ts';
 
 interface ConnectionIconProps {
@@ -36,14 +36,15 @@ export function ConnectionIcon({ connection, size = 16, className, showTooltip }
       {initial.toUpperCase()}
     </span>
   );
-  if (!showTooltip) return picture;
+  const hint = (
+    <>
+      <div>{name}</div>
+      {defaultModel && <div className="text-[10px] opacity-60">{getModelDisplayName(defaultModel)}</div>}
+    </>
+  );
   return (
-    <Tooltip>
-      <TooltipTrigger asChild>{picture}</TooltipTrigger>
-      <TooltipContent side="bottom" className="text-center">
-        <div>{name}</div>
-        {defaultModel && <div className="text-[10px] opacity-60">{getModelDisplayName(defaultModel)}</div>}
-      </TooltipContent>
-    </Tooltip>
+    <Hint label={showTooltip && hint} side="bottom" className="text-center">
+      {picture}
+    </Hint>
   );
 }

@@ -77,17 +77,16 @@ export function LabelMenuItems({ labels, ...choice }: LabelChoice & { labels: La
   );
 }
 
-export function Submenu({
-  icon,
-  name,
-  count = 0,
-  children,
-}: {
+interface SubmenuProps {
   icon: ReactNode;
   name: string;
   count?: number;
+  /** For the submenu's content. */
+  className?: string;
   children: ReactNode;
-}) {
+}
+
+export function Submenu({ icon, name, count = 0, className, children }: SubmenuProps) {
   const { Sub, SubTrigger, SubContent } = useMenuComponents();
   return (
     <Sub>
@@ -96,7 +95,7 @@ export function Submenu({
         <span className="min-w-0 flex-1 truncate">{name}</span>
         {count > 0 && <span className="text-xs text-muted-foreground tabular-nums">{count}</span>}
       </SubTrigger>
-      <SubContent>{children}</SubContent>
+      <SubContent className={className}>{children}</SubContent>
     </Sub>
   );
 }

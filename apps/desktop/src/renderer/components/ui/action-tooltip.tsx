@@ -1,16 +1,14 @@
-import { Tooltip, TooltipContent, TooltipTrigger } from '@zorva-agent/ui/ui/tooltip.tsx';
+import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
 import type { ReactElement } from 'react';
 import { type ActionId, useActionLabel } from '@/actions/index.ts';
 
 export function ActionTooltip({ action, children }: { action: ActionId; children: ReactElement }) {
   const { label, hotkey } = useActionLabel(action);
-  return (
-    <Tooltip>
-      <TooltipTrigger asChild>{children}</TooltipTrigger>
-      <TooltipContent>
-        {label}
-        {hotkey && <kbd className="ml-2 font-sans text-xs opacity-60">{hotkey}</kbd>}
-      </TooltipContent>
-    </Tooltip>
+  const hint = (
+    <>
+      {label}
+      {hotkey && <kbd className="ml-2 font-sans text-xs opacity-60">{hotkey}</kbd>}
+    </>
   );
+  return <Hint label={hint}>{children}</Hint>;
 }

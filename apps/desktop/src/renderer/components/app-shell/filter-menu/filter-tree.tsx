@@ -2,8 +2,8 @@ import type { LabelConfig } from '@zorva-agent/core';
 import { findLabelById, flattenLabels } from '@zorva-agent/shared/labels';
 import { useAtomValue } from 'jotai';
 import { Check, Flag, Inbox, Tag } from 'lucide-react';
-import type { ReactNode } from 'react';
 import { labelsAtom, statusConfigsAtom } from '@/atoms/workspace-data.ts';
+import { Submenu } from '@/components/entities/menu-items.tsx';
 import {
   DropdownMenuSub,
   StyledDropdownMenuItem,
@@ -13,6 +13,8 @@ import {
 } from '@/components/ui/styled-dropdown.tsx';
 import { FilterRow, TargetLine } from './filter-row.tsx';
 import { labelTarget, statusTarget, type Chips, type FilterTarget } from './use-chips.ts';
+
+const SUBMENU_WIDTH = 'min-w-[180px]';
 
 /** The menu's body while nothing is typed: what is in force, then all statuses and labels in submenus. */
 export function FilterTree({ chips }: { chips: Chips }) {
@@ -35,24 +37,10 @@ export function FilterTree({ chips }: { chips: Chips }) {
       )}
       {inForce.map(row)}
       {(chips.isFlagPinned || inForce.length > 0) && <StyledDropdownMenuSeparator />}
-      <Submenu
-        title={
-          <>
-            <Inbox />
-            <span className="flex-1">ステータス</span>
-          </>
-        }
-      >
+      <Submenu icon={<Inbox />} name="ステータス" className={SUBMENU_WIDTH}>
         {statuses.map(row)}
       </Submenu>
-      <Submenu
-        title={
-          <>
-            <Tag />
-            <span className="flex-1">ラベル</span>
-          </>
-        }
-      >
+      <Submenu icon={<Tag />} name="ラベル" className={SUBMENU_WIDTH}>
         {labels.length === 0 && <StyledDropdownMenuItem disabled>ラベルが設定されていません</StyledDropdownMenuItem>}
         <FilterLabelItems chips={chips} labels={labels} />
       </Submenu>
@@ -68,20 +56,16 @@ function FilterLabelItems({ chips, labels }: { chips: Chips; labels: LabelConfig
     const isChecked =
       chips.isPinned(target) || [label, ...label.children].some((one) => chips.modeOf(labelTarget(one)));
     return (
-      <Submenu key={label.id} title={<TargetLine target={target}>{isChecked && <Check />}</TargetLine>}>
-        {row}
-        <StyledDropdownMenuSeparator />
-        <FilterLabelItems chips={chips} labels={label.children} />
-      </Submenu>
+      <DropdownMenuSub key={label.id}>
+        <StyledDropdownMenuSubTrigger>
+          <TargetLine target={target}>{isChecked && <Check />}</TargetLine>
+        </StyledDropdownMenuSubTrigger>
+        <StyledDropdownMenuSubContent className={SUBMENU_WIDTH}>
+          {row}
+          <StyledDropdownMenuSeparator />
+          <FilterLabelItems chips={chips} labels={label.children} />
+        </StyledDropdownMenuSubContent>
+      </DropdownMenuSub>
     );
   });
-}
-
-function Submenu({ title, children }: { title: ReactNode; children: ReactNode }) {
-  return (
-    <DropdownMenuSub>
-      <StyledDropdownMenuSubTrigger>{title}</StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent className="min-w-[180px]">{children}</StyledDropdownMenuSubContent>
-    </DropdownMenuSub>
-  );
 }
