@@ -140,7 +140,7 @@ function interruptTurn(turn: AssistantTurn): AssistantTurn {
   };
 }
 
-/** Stands in for the answer of a turn that ended with neither an answer nor a plan. */
+/** Shown as the answer when a turn has ended with neither an answer nor a plan. */
 function lastCommentary(activities: ActivityItem[]): ResponseContent | undefined {
   if (activities.some(({ type }) => type === 'plan')) return undefined;
   const text = activities.findLast(({ type, content }) => type === 'intermediate' && content)?.content;

@@ -1,6 +1,6 @@
 type KeyEvent = Partial<Pick<KeyboardEvent, 'isComposing' | 'keyCode'>>;
 
-/** What a browser reports in place of a key that the input method has taken. */
+/** The key code that a browser reports when the input method has taken the key. */
 const INPUT_METHOD_KEY = 229;
 
 /** Whether a key belongs to the input method: the Enter that confirms a word, the arrows that choose one. */

@@ -142,7 +142,7 @@ export function fileName(path: string): string {
   return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
 }
 
-/** In lower case. A name such as ".env" has none. */
+/** The ending in lower case. A name such as ".env" has none. */
 export function getFileExtension(path: string): string {
   const name = path.slice(path.lastIndexOf('/') + 1);
   const dot = name.lastIndexOf('.');
@@ -185,7 +185,7 @@ export function getFileTypeLabel(type: AttachmentType, mimeType: string, name = 
   return MIME_TYPE_LABELS.get(mimeType) ?? kindOf(name).label ?? TYPE_LABELS[type] ?? 'File';
 }
 
-/** Here a name without a dot is its own ending, as "Dockerfile" is. */
+/** The kind by the ending. A name without a dot, such as "Dockerfile", counts as its own ending. */
 function kindOf(name: string): FileKind {
   return FILE_KINDS.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase()) ?? {};
 }

@@ -1,9 +1,9 @@
 export type Fields = Record<string, unknown>;
 
-// Reading and writing a number's source text is newer than the compiler's library.
+// The compiler's library does not know `rawJSON` yet.
 const json: JSON & { rawJSON?: (text: string) => unknown } = JSON;
 
-/** Nothing for a text that is no JSON. A whole number too long for a double becomes a bigint, and so keeps its digits. */
+/** Undefined for a text that is not JSON. A whole number too long for a double becomes a bigint, to keep its digits. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text, /\d{16}/.test(text) ? keepDigits : undefined);
@@ -24,7 +24,7 @@ export function looksLikeJson(text: string): boolean {
   return ['{}', '[]'].includes(`${trimmed.at(0)}${trimmed.at(-1)}`);
 }
 
-/** The object or list that a text holds, if it does. */
+/** The object or list that a text contains. Undefined for any other text. */
 export function parseJsonStructure(text: string): unknown {
   return looksLikeJson(text) ? parseJson(text.trim()) : undefined;
 }

@@ -1,6 +1,6 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 
-/** One function for a component's whole life, which calls the newest that it was given. Absent while that is. */
+/** Returns the same function at each render. It calls the newest `callback`. Undefined while there is none. */
 export function useStableCallback<Arguments extends unknown[]>(callback: ((...args: Arguments) => void) | undefined) {
   const newest = useRef(callback);
   useLayoutEffect(() => {

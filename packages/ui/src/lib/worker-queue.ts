@@ -1,4 +1,4 @@
-/** For work that a text can make take any time: one piece after the other, in a worker that is ended when it must be. */
+/** For work that a text can make very slow. Does one request after the other, and ends a worker that takes too long. */
 export class WorkerQueue<Request, Answer> {
   readonly #timeLimitMs: number;
   readonly #createWorker: () => Worker;
@@ -10,7 +10,7 @@ export class WorkerQueue<Request, Answer> {
     this.#createWorker = createWorker;
   }
 
-  /** The request is made when its turn comes. Nothing is answered if it is no longer wanted by then. */
+  /** Makes the request when its turn comes. Undefined when it has been aborted by then. */
   ask(request: () => Request, signal: AbortSignal): Promise<Answer | undefined> {
     const answer = this.#last.then(() => (signal.aborted ? undefined : this.#run(request)));
     // The caller hears of a failure.

@@ -4,14 +4,14 @@ export type ActivityStatus = 'pending' | 'running' | 'completed' | 'error' | 'ba
 
 /** One row of an assistant turn. */
 export interface ActivityItem {
-  /** That of the message it was made from. */
+  /** The id of the message from which it was made. */
   id: string;
   type: 'tool' | 'status' | 'intermediate' | 'plan';
   status: ActivityStatus;
   timestamp: number;
   /** How many sub-agents deep it ran. */
   depth: number;
-  /** A tool's result, or else the row's own text. */
+  /** The tool's result. In a row without a tool, the row's own text. */
   content?: string;
   toolName?: string;
   toolUseId?: string;
@@ -58,7 +58,7 @@ export function toolMessageToActivity(message: Message): ActivityItem {
 }
 
 export function getActivityStatus(message: Message): ActivityStatus {
-  // The result was saved to a file, and the agent goes on with that.
+  // The result was saved to a file, with which the agent goes on.
   if (message.errorCode === 'response_too_large') return 'completed';
   if (message.isError) return 'error';
   if (hasResult(message)) return 'completed';

@@ -10,7 +10,7 @@ interface Props {
   children?: ReactNode;
 }
 
-/** Around code, a table or a preview inside a text. */
+/** The frame around code, a table or a preview inside a text. */
 export function BlockFrame({ icon: Icon, title, actions, className, children }: Props) {
   return (
     <div className={cn('group/block overflow-hidden rounded-[8px] border bg-foreground/2', className)}>
@@ -24,7 +24,7 @@ export function BlockFrame({ icon: Icon, title, actions, className, children }: 
   );
 }
 
-/** Stands where content is not there yet, or could not be had. */
+/** Takes the place of content that is not loaded yet, or that failed to load. */
 export function Note({ isError, children }: { isError?: boolean; children: ReactNode }) {
   return (
     <div

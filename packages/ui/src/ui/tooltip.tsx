@@ -4,7 +4,7 @@ import { cn } from '../lib/cn.ts';
 
 export const Tooltip = Primitive.Root;
 
-/** A focus that comes from nowhere opens nothing: it was handed back by a closed menu, or by another window. */
+/** Does not open when the focus was handed back by a closed menu or by another window. */
 export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Primitive.Trigger>) {
   return (
     <Primitive.Trigger
@@ -38,7 +38,7 @@ export function TooltipContent({ className, ...props }: ComponentProps<typeof Pr
   );
 }
 
-/** The usual case in one piece: an element with a hint. Without a `label` it is the element alone. */
+/** An element with a tooltip. Without a `label` it is the element alone. */
 export function Hint({
   label,
   children,

@@ -5,7 +5,7 @@ import type { FileAttachment } from '../../shared/types.ts';
 import { getSessionMeta } from './sessions.ts';
 import { store } from './store.ts';
 
-/** What is not sent yet. Only its text outlives the page. */
+/** A message that is not sent yet. Only its text is stored. */
 export interface Draft {
   text: string;
   attachments: FileAttachment[];
@@ -13,12 +13,12 @@ export interface Draft {
 
 const EMPTY_DRAFT: Draft = { text: '', attachments: [] };
 
-/** By session id; under any other id, a draft is not saved. To be read: the functions below change it. */
+/** By session id. A draft with any other id is not stored. Only for reading: the functions below change it. */
 export const draftAtomFamily = atomFamily((_id: string) => atom(EMPTY_DRAFT));
 
 /** By session id: texts that were taken out to be sent. Until one has arrived, it is stored in front of the draft. */
 const beingSent = new Map<string, string[]>();
-/** Typed in since the stored drafts were asked for. */
+/** The sessions whose drafts have changed since the stored ones were asked for. */
 const typedIn = new Set<string>();
 
 export function getDraft(id: string): string {
@@ -51,11 +51,11 @@ export function forgetSentText(id: string, text: string): void {
   if (!stopSending(id, text)) {
     const own = getDraft(id);
     if (!own) return;
-    // The other window has stored its text in the place of this one, and is about to empty it.
+    // The other window has stored its own text over this one, and is about to empty it.
     if (own.trim() !== text.trim()) return saveSoon(subjectOf(id), () => save(id));
     setDraftText(id, '');
   }
-  // Not at once: the message is still on its way to the disk, and a kill must not take both.
+  // Not at once: the message may not be on the disk yet, and a crash must not lose both.
   saveSoon(subjectOf(id), () => save(id));
 }
 
@@ -68,10 +68,10 @@ export function restoreDraft(id: string, unsent: Draft): void {
   }));
 }
 
-/** Takes over the stored texts, except where the user was quicker. */
+/** Shows the stored texts, except where the user has typed in the meantime. */
 export async function loadDrafts(): Promise<void> {
   typedIn.clear();
-  beingSent.clear(); // another workspace's: whether they have arrived, this window did not hear
+  beingSent.clear(); // they belong to the former workspace, whose events this window no longer gets
   try {
     const stored = new Map(Object.entries(await window.appBridge.getAllDrafts()));
     for (const id of new Set([...stored.keys(), ...draftAtomFamily.getParams()])) {
@@ -94,7 +94,7 @@ export function dropDraft(id: string): void {
 
 const subjectOf = (id: string) => `draft of ${id}`;
 
-/** False when it is not among the texts on their way. */
+/** Returns false when the text was not being sent. */
 function stopSending(id: string, text: string): boolean {
   const texts = beingSent.get(id) ?? [];
   const at = texts.findIndex((sent) => sent.trim() === text.trim());

@@ -2,13 +2,13 @@ import { atom } from 'jotai';
 import { DEFAULT_NAVIGATION_STATE } from '../../shared/navigation.ts';
 import { isMultiSelectActiveAtom } from './selection.ts';
 
-/** To be read. It is changed by `navigate`, which keeps address, history and selection in step. */
+/** Only for reading. `navigate` changes it, and keeps address, history and selection in step. */
 export const navigationStateAtom = atom(DEFAULT_NAVIGATION_STATE);
 
-/** The main process tells it, when the page has loaded and at each change. */
+/** The main process tells this when the page has loaded, and at each change. */
 export const hasFocusAtom = atom(false);
 
-/** The session whose chat is on the screen. The selection says less: it outlives the chat. */
+/** The session whose chat is on the screen. A session stays selected after its chat has gone. */
 export const shownSessionIdAtom = atom((get) => {
   const state = get(navigationStateAtom);
   return state.navigator === 'sessions' && !get(isMultiSelectActiveAtom) ? (state.details?.sessionId ?? null) : null;

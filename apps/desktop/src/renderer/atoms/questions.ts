@@ -4,7 +4,7 @@ import { reportFailure } from '@/lib/failure.ts';
 import type { PermissionRequest } from '../../shared/types.ts';
 import { store } from './store.ts';
 
-/** What the agents of all sessions wait to be allowed, the oldest first. */
+/** The requests for permission of all sessions, the oldest first. */
 export const pendingPermissionsAtom = atom<readonly PermissionRequest[]>([]);
 
 /** The question that a session shows. */
@@ -12,14 +12,14 @@ export const pendingPermissionAtomFamily = atomFamily((sessionId: string) =>
   atom((get) => get(pendingPermissionsAtom).find((request) => request.sessionId === sessionId)),
 );
 
-/** A question is repeated whenever a window opens its session. */
+/** Takes each question once, although it is sent again whenever a window opens its session. */
 export function queueQuestion(request: PermissionRequest): void {
   const queue = store.get(pendingPermissionsAtom);
   if (!queue.some(matches(request.sessionId, request.requestId)))
     store.set(pendingPermissionsAtom, [...queue, request]);
 }
 
-/** Without a request id: all of the session's. */
+/** Without a request id, drops all questions of the session. */
 export function dropQuestions(sessionId: string, requestId?: string): void {
   const queue = store.get(pendingPermissionsAtom);
   const isDropped = matches(sessionId, requestId);
@@ -27,7 +27,7 @@ export function dropQuestions(sessionId: string, requestId?: string): void {
   if (rest.length < queue.length) store.set(pendingPermissionsAtom, rest);
 }
 
-/** Resolves to whether the answer reached the main process. If not, the question stays. */
+/** Resolves to whether the main process got the answer. If not, the question stays. */
 export async function respondToPermission(
   sessionId: string,
   requestId: string,

@@ -11,7 +11,7 @@ import type {
 import { addSession, getSessionMeta, type SessionMeta, updateSessionById, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
-// Each change shows at once and resolves to whether it worked. One that fails is taken back, and says so in a toast.
+// Each change shows at once, and its promise tells whether it worked. If not, it is undone, and a toast says why.
 
 export const flagSession = (id: string) => changeSession(id, { type: 'flag' });
 export const unflagSession = (id: string) => changeSession(id, { type: 'unflag' });
@@ -29,13 +29,13 @@ export const setSessionPermissionMode = (id: string, mode: PermissionMode) =>
 export const setWorkingDirectory = (id: string, dir: string) =>
   changeSession(id, { type: 'updateWorkingDirectory', dir });
 
-// No event tells of these.
+// The main process sends no event for these.
 export const setSessionThinkingLevel = (id: string, level: ThinkingLevel) =>
   sendSessionCommand(id, { type: 'setThinkingLevel', level }, { thinkingLevel: level });
 export const markSessionUnread = (id: string) =>
   sendSessionCommand(id, { type: 'markUnread' }, { hasUnread: true, lastReadMessageId: undefined });
 
-/** Answers that arrive in the session that the user looks at are not unread. An empty id: the user looks at none. */
+/** The user looks at this session, so answers that arrive there are not unread. An empty id stands for none. */
 export function setActiveViewingSession(id: string): Promise<boolean> {
   const workspaceId = store.get(windowWorkspaceIdAtom) ?? '';
   return sendSessionCommand(id, { type: 'setActiveViewing', workspaceId }, { hasUnread: false });
@@ -56,7 +56,7 @@ function changeSession(id: string, command: ChangeCommand): Promise<boolean> {
   return changeAtOnce(id, fields, () => window.appBridge.sessionCommand(id, command));
 }
 
-/** For commands without an answer. The page shows `fields` at once. */
+/** For commands that return nothing. The page shows `fields` at once. */
 export function sendSessionCommand(
   id: string,
   command: Exclude<SessionCommand, ChangeCommand>,
@@ -72,19 +72,19 @@ export function stopSession(id: string, isSilent = false): void {
     .catch((error: unknown) => reportFailure('停止できませんでした', error));
 }
 
-/** Its failure is the caller's. */
+/** Rejects when the session cannot be created. */
 export async function createSession(workspaceId: string, options?: CreateSessionOptions): Promise<Session> {
   const session = await window.appBridge.createSession(workspaceId, options);
   if (session.workspaceId === store.get(windowWorkspaceIdAtom)) addSession(session);
   return session;
 }
 
-/** A session is named with its first message. */
+/** A session gets its name with its first message. */
 export function isEmptySession(meta?: SessionMeta | null): boolean {
   return !meta?.lastFinalMessageId && !meta?.name;
 }
 
-/** Asks first, unless the session is empty. Resolves to whether it is deleted; the event removes it from the page. */
+/** Asks the user first, unless the session is empty. Resolves to whether it was deleted. */
 export async function deleteSession(id: string, skipConfirmation = false): Promise<boolean> {
   const meta = getSessionMeta(id);
   try {
@@ -106,7 +106,7 @@ async function changeAtOnce(id: string, fields: Partial<SessionMeta>, send: () =
     return true;
   } catch (error) {
     const now: Record<string, unknown> = getSessionMeta(id) ?? {};
-    // What has been changed again since then stays.
+    // Keep the fields that have been changed again since then.
     const untouched = Object.entries(fields).filter(([key, value]) => now[key] === value);
     updateSessionById(id, Object.fromEntries(untouched.map(([key]) => [key, before[key]])));
     reportFailure('セッションを変更できませんでした', error);

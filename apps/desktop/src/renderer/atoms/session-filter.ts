@@ -6,9 +6,9 @@ import { sessionMetaMapAtom, windowWorkspaceIdAtom, type SessionMeta } from './s
 import { viewFiltersAtom, type FilterMode, type ViewFilters } from './view-filters.ts';
 import { evaluateViewsAtom, labelsAtom } from './workspace-data.ts';
 
-// Which sessions a view shows. The list, the sidebar's counts, the search and the automatic selection all ask here.
+// Which sessions a view shows: for the list, the sidebar's counts, the search and the automatic selection.
 
-/** As the id of a label or a view: any of them. */
+/** Stands for any label, or for any view. */
 export const ANY_ID = '__all__';
 
 export type SessionMatcher = (session: SessionMeta) => boolean;
@@ -34,7 +34,7 @@ export const sessionMatcherAtom = atom((get) => {
     createSessionMatcher(filter, { ...options, chips });
 });
 
-/** What the list shows of a view, under the chips that the user has set there. */
+/** The sessions of a view that pass the filters which the user has set there. */
 export function listedSessions(get: Getter, filter: SessionFilter): SessionMeta[] {
   return get(workspaceSessionMetasAtom).filter(get(sessionMatcherAtom)(filter, get(viewFiltersAtom(filter))));
 }
@@ -43,7 +43,7 @@ export function getSessionSessionStatus({ sessionStatus }: Pick<SessionMeta, 'se
   return sessionStatus || 'todo';
 }
 
-/** The label tree is walked here, once, and not for each session. */
+/** Walks the label tree once, so that the matcher need not do it for each session. */
 export function createSessionMatcher(
   filter: SessionFilter | undefined,
   { chips, labels = [], evaluateViews }: FilterMatchOptions = {},

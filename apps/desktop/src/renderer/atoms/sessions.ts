@@ -7,7 +7,7 @@ import { excuseLongOutput } from '@/event-processor/tools.ts';
 import type { Message, Session } from '../../shared/types.ts';
 import { store } from './store.ts';
 
-// A session is kept in two halves, so that text that streams in touches only who shows the messages.
+// A session is kept in two halves. Text that streams in then redraws only the components that show messages.
 
 /** All of a session but its messages. */
 export type SessionMeta = Omit<Session, 'messages'>;
@@ -17,17 +17,17 @@ export const windowWorkspaceIdAtom = atom<string | null>(null);
 /** Whether the list of the window's workspace has come. */
 export const sessionsLoadedAtom = atom(false);
 
-/** Hidden sessions too. It is another map only when a field of a record is another. */
+/** Includes hidden sessions. The map is replaced only when a field of a session has changed. */
 export const sessionMetaMapAtom = atom<ReadonlyMap<string, SessionMeta>>(new Map());
 
 export const sessionMetaAtomFamily = atomFamily((id: string) => atom((get) => get(sessionMetaMapAtom).get(id) ?? null));
 
 const NO_MESSAGES: Message[] = [];
 
-/** Until the session is loaded, only what events have brought. */
+/** Before the session is loaded, these are only the messages that events have brought. */
 export const sessionMessagesAtomFamily = atomFamily((_id: string) => atom(NO_MESSAGES));
 
-/** The calls that have left a command or a sub-agent in the background, for as long as that goes on. */
+/** The calls whose command or sub-agent still runs in the background. */
 export const backgroundCallsAtomFamily = atomFamily((id: string) =>
   selectAtom(
     sessionMessagesAtomFamily(id),
@@ -50,7 +50,7 @@ export function getSession(id: string): Session | null {
   return meta ? { ...meta, messages: store.get(sessionMessagesAtomFamily(id)) } : null;
 }
 
-/** Takes a workspace's list in place of all that was there. */
+/** Replaces all sessions with those of a workspace. */
 export function initializeSessions(sessions: readonly Session[]): void {
   sessionLoadingPromises.clear();
   store.set(loadedSessionsAtom, new Set());
@@ -76,7 +76,7 @@ export function removeSession(id: string): void {
   for (const family of [sessionMetaAtomFamily, sessionMessagesAtomFamily, backgroundCallsAtomFamily]) family.remove(id);
 }
 
-/** Changes the page's copy only. Does nothing for a session that is not there. */
+/** Changes only the page's copy. Does nothing when the page does not have the session. */
 export function updateSessionById(
   id: string,
   change: Partial<Session> | ((session: Session) => Partial<Session>),
@@ -85,12 +85,12 @@ export function updateSessionById(
   if (session) writeSession({ ...session, ...(typeof change === 'function' ? change(session) : change) });
 }
 
-/** Fetches the session once, also one that the window does not know yet. Null when its workspace has no such session. */
+/** Fetches a session once. The page may not know it yet. Null when the window's workspace has no such session. */
 export function ensureSessionMessagesLoaded(id: string): Promise<Session | null> {
   if (store.get(loadedSessionsAtom).has(id)) return Promise.resolve(getSession(id));
   const running = sessionLoadingPromises.get(id);
   if (running) return running;
-  // False after a new list has come.
+  // A new list of sessions has come meanwhile when this is false.
   const isWanted = () => sessionLoadingPromises.get(id) === loading;
   const loading: Promise<Session | null> = window.appBridge
     .getSessionMessages(id)
@@ -112,8 +112,8 @@ export function extractSessionMeta({ messages, ...meta }: Session): SessionMeta 
 }
 
 /**
- * Events and answers travel in one order, so the answer holds all that events have brought. The page's fields stay:
- * they may be ahead by a command that is on its way.
+ * Events and answers arrive in the order in which they were sent, so the answer includes all earlier events. The page
+ * keeps its own fields, because a command that is still on its way may have changed them.
  */
 function merge(answer: Session): Session {
   const own = getSession(answer.id) ?? answer;
@@ -121,7 +121,7 @@ function merge(answer: Session): Session {
   return {
     ...own,
     messages: [...answer.messages.map(excuseLongOutput), ...unconfirmed],
-    // A list knows neither of these.
+    // The list of sessions does not have these fields.
     enabledSourceSlugs: answer.enabledSourceSlugs,
     sessionFolderPath: answer.sessionFolderPath ?? own.sessionFolderPath,
     tokenUsage: answer.tokenUsage ?? own.tokenUsage,

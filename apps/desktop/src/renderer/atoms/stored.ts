@@ -1,12 +1,12 @@
 import { type Atom, atom, type Getter, type SetStateAction, type WritableAtom } from 'jotai';
 import * as storage from '@/lib/local-storage.ts';
 
-/** A list or a record is never replaced: a function changes the stored one, which other windows change too. */
+/** A list or a record is changed by a function of its stored value, because other windows change it too. */
 type Change<Value> = [Value] extends [object] ? (stored: Value) => Value : SetStateAction<Value>;
 
 /**
- * A value of the local storage. With an atom as suffix, it is read anew whenever that names another workspace or
- * session, and is not stored while that names none.
+ * A value in the local storage. When `suffix` is an atom, the value belongs to the workspace or session that the atom
+ * names. While it names none, nothing is stored.
  */
 export function storedAtom<Value>(
   key: storage.StorageKey,
@@ -28,7 +28,7 @@ export function storedAtom<Value>(
   );
 }
 
-/** What was clicked is what was shown, and another window may have changed the list since: so say whether it is to be in. */
+/** Adds a member, or takes it out. `isIn` says which: another window may have changed the list since it was shown. */
 export function withMember(list: string[], member: string, isIn: boolean): string[] {
   const others = list.filter((each) => each !== member);
   return isIn ? [...others, member] : others;

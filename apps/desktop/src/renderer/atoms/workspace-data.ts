@@ -8,9 +8,9 @@ import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 import { createResource } from './resource.ts';
 
-// What the files of the window's workspace say, as they are now.
+// What the files of the window's workspace say now.
 
-/** The selected session's project brings skills of its own. */
+/** The folder of the selected session's project, which may have skills of its own. */
 const projectFolderAtom = atom((get) => {
   const sessionId = get(selectedSessionIdAtom);
   return sessionId ? get(sessionMetaMapAtom).get(sessionId)?.workingDirectory : undefined;
@@ -58,7 +58,7 @@ export const workspaceData = {
   }),
 };
 
-/** Of any workspace: a settings page shows them all. */
+/** The settings of any workspace, because a settings page shows all workspaces. */
 export const settingsResourceAtomFamily = atomFamily((workspaceId: string) =>
   atom(
     createResource<WorkspaceSettings | undefined>({
@@ -86,15 +86,15 @@ export const workspaceSettingsAtom = atom((get) => {
   return workspaceId ? get(get(settingsResourceAtomFamily(workspaceId)).valueAtom) : undefined;
 });
 
-/** The slug of the connection that the workspace prefers to the application's default. */
+/** The slug of the connection that the workspace uses in place of the application's default. */
 export const workspaceDefaultLlmConnectionAtom = atom((get) => get(workspaceSettingsAtom)?.defaultLlmConnection);
 
 export const localMcpEnabledAtom = atom((get) => get(workspaceSettingsAtom)?.localMcpEnabled ?? true);
 
-/** The permission modes that the workspace has chosen for Shift+Tab. */
+/** The permission modes that Shift+Tab goes through in the workspace. */
 export const enabledModesAtom = atom((get) => get(workspaceSettingsAtom)?.cyclablePermissionModes);
 
-/** Gives the views that a session belongs to. */
+/** A function that returns the views to which a session belongs. */
 export const evaluateViewsAtom = atom((get) => {
   const compiled = compileAllViews(get(viewsAtom), ({ id, expression }, error) =>
     console.warn(`[views] Failed to compile expression for "${id}": ${expression}`, error),
@@ -104,7 +104,7 @@ export const evaluateViewsAtom = atom((get) => {
 
 const draggedStatusOrderAtom = atom<string[] | null>(null);
 
-/** In the order to show: that of a drag while it is being saved, else the stored one. */
+/** In the stored order. While a new order is being saved, in that one. */
 export const statusConfigsAtom = atom((get) => {
   const statuses = get(workspaceData.statuses.valueAtom);
   const order = get(draggedStatusOrderAtom);
@@ -113,7 +113,7 @@ export const statusConfigsAtom = atom((get) => {
   return statuses.toSorted((a, b) => place(a) - place(b));
 });
 
-/** Shows the order at once. When it is refused, the stored one is back and the promise rejects. */
+/** Shows the new order at once. If it cannot be saved, the stored order comes back and the promise rejects. */
 export async function reorderStatuses(orderedIds: string[]): Promise<void> {
   const workspaceId = store.get(windowWorkspaceIdAtom);
   if (!workspaceId) return;

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useModalRegistry } from '@/context/modal.tsx';
 
-/** Answers the request to close the window: an open dialog closes in its place. */
+/** When the window is asked to close while a dialog is open, closes only the dialog. */
 export function useWindowCloseHandler(): void {
   const modals = useModalRegistry();
   useEffect(() => {

@@ -1,6 +1,6 @@
 /* oxlint-disable zorva-agent/no-localstorage -- this is the pages' one way to it */
 
-// What is only a matter of the view, and so goes to no file. All windows share it.
+// What concerns only the view, and so is not stored in files. All windows share it.
 
 export const KEYS = {
   sidebarVisible: 'sidebar-visible',

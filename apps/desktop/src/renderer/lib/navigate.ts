@@ -11,7 +11,7 @@ declare global {
   }
 }
 
-/** The main process takes links of this scheme also when it is configured with another. */
+/** The main process accepts links of this scheme even when it is configured with another one. */
 const LINK_SCHEME = 'tolvanrudozivori';
 
 /** Shows a view or runs an action, from anywhere in the page. */
@@ -19,7 +19,7 @@ export function navigate(route: Route): void {
   window.dispatchEvent(new CustomEvent(NAVIGATE_EVENT, { detail: { route }, bubbles: true }));
 }
 
-/** In a window without sidebars. */
+/** Opens the route in a new window without sidebars. */
 export function openInNewWindow(route: Route): void {
   window.appBridge
     .openUrl(`${LINK_SCHEME}://${route}${route.includes('?') ? '&' : '?'}window=focused`)

@@ -1,11 +1,11 @@
-// What a person types is saved when the typing pauses. Whatever waits for that waits here, so that nothing is left behind
-// when the page ends.
+// What a person types is saved when the typing pauses. Until then it is listed here, so that it can be saved before the
+// page ends.
 
 const SAVE_DELAY_MS = 500;
 
 type Save = () => Promise<unknown>;
 
-/** By what is saved: its newest state takes the place of an older one. */
+/** By what is saved. A newer state replaces an older one. */
 const waiting = new Map<unknown, { timer: number; save: Save }>();
 const running = new Set<Promise<unknown>>();
 
@@ -18,7 +18,7 @@ export function isWaiting(subject: unknown): boolean {
   return waiting.has(subject);
 }
 
-/** Does nothing when nothing waits. Who gave the save deals with its failure. */
+/** Does nothing when nothing waits. Rejects when the save fails. */
 export async function saveNow(subject: unknown): Promise<void> {
   const due = waiting.get(subject);
   if (!due) return;
@@ -29,7 +29,7 @@ export async function saveNow(subject: unknown): Promise<void> {
   await saved.finally(() => running.delete(saved));
 }
 
-/** Resolves when everything is saved, also what was on its way already. */
+/** Resolves when everything is saved, including saves that had already begun. */
 export async function saveAll(): Promise<void> {
   for (const subject of waiting.keys()) saveNow(subject).catch(() => {});
   await Promise.allSettled(running);

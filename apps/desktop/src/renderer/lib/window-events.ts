@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 
-/** What parts of a page that do not know each other ask of one another. */
+/** What one part of the page asks of another part that it does not import. */
 export interface WindowEvents {
   'zorva:focus-input': { sessionId?: string } | undefined;
   'zorva:paste-files': { files: File[] };
@@ -21,7 +21,7 @@ export function returnToComposer(event: Event): void {
   if (document.activeElement === document.body) raiseWindowEvent('zorva:focus-input', undefined);
 }
 
-/** The returned function ends the listening. */
+/** Returns a function that ends the listening. */
 export function onWindowEvent<Event extends Name>(
   name: Event,
   listener: (detail: WindowEvents[Event]) => void,

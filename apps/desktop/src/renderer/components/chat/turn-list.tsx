@@ -47,8 +47,14 @@ export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowO
   const sessionFolderPath = session?.sessionFolderPath;
   const host = useMemo(
     (): TurnHost => ({
-      ...{ sessionId, sessionFolderPath, compactMode, openedAt, onShowOverlay },
-      ...{ toggleTurn, expandedActivityGroups, setExpandedActivityGroups },
+      sessionId,
+      sessionFolderPath,
+      compactMode,
+      openedAt,
+      onShowOverlay,
+      toggleTurn,
+      expandedActivityGroups,
+      setExpandedActivityGroups,
     }),
     [
       sessionId,

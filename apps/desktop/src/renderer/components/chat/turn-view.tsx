@@ -64,17 +64,15 @@ const TurnContent = memo(function TurnContent({ turn, ...props }: TurnViewProps)
   const { onOpenFile, onOpenUrl } = usePlatform();
   const { host, isLatest } = props;
   switch (turn.type) {
-    case 'user': {
-      const { content, attachments, badges, isPending, isQueued, ultrathink } = turn.message;
+    case 'user':
       return (
         <UserMessageBubble
-          {...{ content, attachments, badges, isPending, isQueued, ultrathink }}
+          {...turn.message}
           onFileClick={onOpenFile}
           onUrlClick={onOpenUrl}
           compactMode={host.compactMode}
         />
       );
-    }
     case 'system':
       return <MessageBubble message={turn.message} />;
     case 'auth-request':
@@ -94,11 +92,15 @@ const TurnContent = memo(function TurnContent({ turn, ...props }: TurnViewProps)
 function AgentTurn({ turn, host, isLatest, isExpanded }: TurnViewProps & { turn: AssistantTurn }) {
   const { onOpenFile, onOpenUrl } = usePlatform();
   const { sessionId, sessionFolderPath, compactMode, onShowOverlay } = host;
-  const { turnId, activities, response, intent, isStreaming, isComplete, todos } = turn;
+  const { turnId, activities } = turn;
   return (
     <TurnCard
-      {...{ turnId, activities, response, intent, isStreaming, isComplete, todos }}
-      {...{ sessionFolderPath, compactMode, isExpanded, onOpenFile, onOpenUrl }}
+      {...turn}
+      sessionFolderPath={sessionFolderPath}
+      compactMode={compactMode}
+      isExpanded={isExpanded}
+      onOpenFile={onOpenFile}
+      onOpenUrl={onOpenUrl}
       onExpandedChange={(isOpen) => host.toggleTurn(turnId, isOpen)}
       expandedActivityGroups={host.expandedActivityGroups}
       onExpandedActivityGroupsChange={host.setExpandedActivityGroups}

@@ -43,7 +43,10 @@ export function LabelChip({ label, value, onValueChange, onRemove, open, onOpenC
   const [isOpen, setOpen] = useState(false);
   return (
     <LabelValuePopover
-      {...{ label, value, onValueChange, onRemove }}
+      label={label}
+      value={value}
+      onValueChange={onValueChange}
+      onRemove={onRemove}
       open={open ?? isOpen}
       onOpenChange={onOpenChange ?? setOpen}
     >

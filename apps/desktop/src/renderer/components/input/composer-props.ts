@@ -15,17 +15,17 @@ export interface ContextStatus {
   contextWindow?: number;
 }
 
-/** What a host answers to a request. Only false, or a rejection, says that it has failed. */
+/** What a callback returns. Only false or a rejection means that it has failed. */
 export type Outcome = void | boolean | Promise<void | boolean>;
 
 /** A control whose callback is absent is not shown, or does nothing. */
 export interface FreeFormInputProps {
   sessionId?: string;
-  /** Whose text and attachments are shown; the session's, unless given. */
+  /** The draft whose text and attachments are shown. When absent, that of the session. */
   draftId?: string;
   workspaceId?: string;
   inputRef?: Ref<RichTextInputHandle | null>;
-  /** A list is shuffled once, and rotates. */
+  /** The texts of a list are shown in turn, in a random order. */
   placeholder?: string | readonly string[];
   /** In a popover: no badges and no model, and no field while a turn runs. */
   compactMode?: boolean;
@@ -50,7 +50,7 @@ export interface FreeFormInputProps {
   ultrathinkEnabled?: boolean;
   onUltrathinkChange?(enabled: boolean): void;
   permissionMode?: PermissionMode;
-  /** What Shift+Tab goes through. */
+  /** The modes that Shift+Tab goes through. */
   enabledModes?: readonly PermissionMode[];
   onPermissionModeChange?(mode: PermissionMode): void;
 

@@ -61,7 +61,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
     else if (field.current) field.current.replace(replaceSpan(field.current.value, field.current.selection, '\n'));
   }
 
-  /** Who comes from the toolbar by Shift+Tab goes on with it to what lies above the field, and changes no mode. */
+  /** Shift+Tab changes the mode, except when it brought the focus here from the toolbar: then it moves on. */
   function noteWalk({ key, shiftKey, target }: KeyboardEvent) {
     if (key !== 'Shift') isWalkingBack.current = key === 'Tab' && shiftKey && target !== field.current?.element;
   }

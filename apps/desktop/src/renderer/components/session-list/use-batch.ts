@@ -39,7 +39,7 @@ export function useBatch() {
   };
 }
 
-/** The toast counts what was done; what failed says so itself. Answers whether anything was done. */
+/** A toast says how many sessions were changed. Returns whether any was. Each failure has a toast of its own. */
 async function changeAll(ids: string[], change: (id: string) => Promise<boolean>, done: string): Promise<boolean> {
   const count = (await Promise.all(ids.map((id) => change(id)))).filter(Boolean).length;
   if (count > 0) toast(`${count}${done}`);

@@ -1,7 +1,7 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { ComponentProps, ElementType } from 'react';
 
-/** A part that is an element with a marker and a look. The caller's classes come last, and all else passes through. */
+/** Makes a component of an element with a `data-slot` and classes. The caller's classes win over these. */
 export function styled<Base extends ElementType>(base: Base, slot: string, classes?: string | string[]) {
   const Element: ElementType = base;
   function Part({ className, ...props }: ComponentProps<Base>) {

@@ -20,10 +20,10 @@ import { forgetViews, keepSomethingSelected, lastSettingsSubpage, showView } fro
 
 export type ConfirmLink = (question: LinkQuestion) => Promise<boolean>;
 
-/** What came before the sessions, without which a route to one cannot be told from a route to none. */
+/** What was asked for before the sessions were loaded. Only then is it known whether a route's session exists. */
 const held: (() => unknown)[] = [];
 
-/** Lets routes, links and notifications steer the window. The returned function ends that. */
+/** Lets routes, links and notifications steer the window. Returns a function that ends this. */
 export function startNavigation(confirmLink: ConfirmLink): () => void {
   const { appBridge } = window;
   const hear = ({ detail }: WindowEventMap[typeof NAVIGATE_EVENT]) => detail?.route && void followRoute(detail.route);
@@ -40,7 +40,7 @@ export function startNavigation(confirmLink: ConfirmLink): () => void {
   return () => endings.forEach((end) => end());
 }
 
-/** A view is shown when the call returns; an action has ended when it resolves. Never fails. */
+/** Shows a view before the call returns. Carries out an action before the promise resolves. Never fails. */
 export async function followRoute(route: Route): Promise<void> {
   if (!store.get(sessionsLoadedAtom)) return void held.push(() => followRoute(route));
   const parsed = parseRoute(route === routes.view.settings() ? routes.view.settings(lastSettingsSubpage()) : route);
@@ -49,14 +49,14 @@ export async function followRoute(route: Route): Promise<void> {
   else await runAction(parsed);
 }
 
-/** In the list that is shown. */
+/** Opens the session in the list that is shown. */
 export function navigateToSession(sessionId: string): void {
   const state = store.get(navigationStateAtom);
   const filter = state.navigator === 'sessions' ? state.filter : { kind: 'allSessions' as const };
   void followRoute(buildSessionsRoute(filter, sessionId));
 }
 
-/** Under the type that is shown. */
+/** Opens the source, or the list, with the type that is shown. */
 export function navigateToSource(sourceSlug?: string): void {
   const state = store.get(navigationStateAtom);
   const type = state.navigator === 'sources' ? state.filter?.sourceType : undefined;
