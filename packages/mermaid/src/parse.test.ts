@@ -29,6 +29,7 @@ test.each([
     'A --> |yes| B -- no --> C -. maybe .-> D == sure ==> E',
     'A B C D E A>B:yes B>C:no C>D:dotted:maybe D>E:thick:sure',
   ],
+  ['A-.ok.->B --- ox -- on --> C', 'A B ox C A>B:dotted:ok B-ox ox>C:on'],
   ['A & B <--> C --- D', 'A B C D A<>C B<>C C-D'],
   ['A --> B ¶ B{Sure?} ¶ B(Other)', 'A B:diamond:Sure? A>B'],
   ['A["a [b] %% c"] --> B[/x/] --> C[/y\\]', 'A:a [b] %% c B:/x/ C:trapezoid:y A>B B>C'],
@@ -54,6 +55,9 @@ test.each([
     [
       'A --x B --> C',
       'A --x|no| B --> C',
+      'A--xB-->C',
+      'A---oB',
+      'A -. no .-xB',
       'A -->',
       'A[one --> B[two]',
       'A@{ shape: doc }',

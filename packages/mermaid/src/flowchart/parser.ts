@@ -11,10 +11,11 @@ const IDS = `${ID}(?:,${ID})*`;
 
 const NODE_ID = new RegExp(`^${ID}`, 'u');
 const CLASS_SUFFIX = /^:::(\w+(?:-\w+)*)/;
-const LINK = /^(<?)(--->|-->|-\.->|==>|---|-\.-|===)(?:\s?\|("[^"]*"|[^|]*)\|)?\s?/;
-/** As in `a -- yes --> b`. The text ends at the first piece of a line, and "--x" and "--o" open none. */
+/** An "x" or "o" that touches a link is the mark at its end, which is not drawn: "A---oB" has no node "oB". */
+const LINK = /^(<?)(--->|-->|-\.->|==>|(?:---|-\.-|===)(?![xo]))(?:\s?\|("[^"]*"|[^|]*)\|)?\s?/;
+/** As in `a -- yes --> b`. The text ends at the first piece of a line. */
 const LINK_AROUND_TEXT =
-  /^(<?)(?:--|-\.|==)(?![-.=>]|[xo][\s|])\s?("[^"]*"\s?|(?:(?!--|==|\.-|-\.).)+)(--->|-->|\.->|==>|---|\.-|===)\s?/;
+  /^(<?)(?:-\.|(?:--|==)(?![xo]))(?![-.=>])\s?("[^"]*"\s?|(?:(?!--|==|\.-|-\.).)+)(--->|-->|\.->|==>|(?:---|\.-|===)(?![xo]))\s?/;
 const OPENING_BRACKETS: Record<string, string> = { ']': '[', ')': '(', '}': '{' };
 
 const GROUP_WITH_ID = whole`subgraph (${ID}) ?\[("[^"]*"|[^[\]]+)\]`;
