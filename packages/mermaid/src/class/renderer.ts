@@ -36,6 +36,7 @@ export function drawClassDiagram({ classes, relationships }: ClassDiagram): Draw
     direction: 'TD',
     spacing: { padding: 40, nodeSpacing: 40, layerSpacing: 60 },
     endRoom: 26,
+    centersParents: true,
     boxes: new Map(classes.map((node) => [node, classSize(node, relationships)])),
     links: relationships.map((relationship) => ({ ...relationship, labelSize: labelSize(relationship.label) })),
   });

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { flowchartRequest } from '../flowchart/renderer.ts';
+import { renderMermaidSvg } from '../index.ts';
 import { parseMermaid } from '../parse.ts';
 import type { Box, Point } from './geometry.ts';
 import { layoutGraph } from './layout.ts';
-import { orthogonalizePoints } from './routes.ts';
+import { orthogonalizePoints, runsOf } from './routes.ts';
 
 const DIRECTIONS = ['TD', 'LR', 'BT', 'RL'];
 
@@ -65,9 +66,34 @@ test.each(Array.from({ length: 48 }, (_, index) => index + 1))(
   },
 );
 
+const route = (...numbers: [number, number][]) => numbers.map(([x, y]) => ({ x, y }));
+
 test('a route loses a step aside of one pixel, and keeps a real bend', () => {
-  const route = (...numbers: [number, number][]) => numbers.map(([x, y]) => ({ x, y }));
   expect(orthogonalizePoints(route([10, 0], [10, 20], [10.6, 20], [10.6, 50], [40, 50], [40, 70]))).toEqual(
     route([10, 0], [10, 50], [40, 50], [40, 70]),
   );
+});
+
+test('a run that cannot lose its step without touching another link leaves that to the run before it, or keeps it', () => {
+  const jog = route([10, 0], [10, 20], [17, 20], [17, 50]);
+  const [upper, lower] = [route([20, 0], [20, 15]), route([8, 30], [8, 50])];
+  const beside = (...links: Point[][]) => orthogonalizePoints(jog, links.flatMap(runsOf));
+  expect([beside(upper), beside(lower), beside(upper, lower)]).toEqual([
+    route([10, 0], [10, 50]),
+    route([17, 0], [17, 50]),
+    jog,
+  ]);
+});
+
+test.each([
+  ['a flowchart', 'graph TD\nboss --> a & b & c'],
+  ['class inheritance with a second link', 'classDiagram\nboss <|-- a\nboss <|-- b\nboss <|-- c\nb --> d\nc --> d'],
+])('a parent stands over the middle of its children: %s', (_, text) => {
+  const middleOf = (id: string) => {
+    const [, x = NaN, width = NaN] = (
+      new RegExp(`data-id="${id}".*?x="(\\d+)".*?width="(\\d+)"`).exec(renderMermaidSvg(text)) ?? []
+    ).map(Number);
+    return x + width / 2;
+  };
+  expect(middleOf('boss')).toBe((middleOf('a') + middleOf('c')) / 2);
 });

@@ -1,7 +1,7 @@
 import type { ElkExtendedEdge, ElkNode, LayoutOptions } from 'elkjs/lib/elk-api.js';
 import { runLayoutSync } from './engine.ts';
 import { type Box, centerOf, type Direction, evenSize, type Point, type Size } from './geometry.ts';
-import { rounded, orthogonalizePoints } from './routes.ts';
+import { nearestOnRoute, orthogonalizePoints, rounded, runsOf, type Span } from './routes.ts';
 
 // From boxes and links to places and routes. No module outside this folder knows the engine.
 
@@ -29,6 +29,8 @@ export interface LayoutRequest<AnyLink extends Link> {
   spacing: Spacing;
   /** How far a link runs straight from its boxes, for the marks at its ends. */
   endRoom: number;
+  /** Puts each box over the middle of those that it leads to, as in every tree. It costs some links a bend. */
+  centersParents?: boolean;
   boxes: Map<Item, Size>;
   /** With the size of the header of each, a parent before its children. */
   groups?: Map<Item, Size>;
@@ -95,13 +97,20 @@ function layoutOnce<AnyLink extends Link>(
     for (const child of node.children ?? []) collect(child, corner);
   })(result, { x: 0, y: 0 });
 
+  const routes = pieceIds.map((ids) => joinPieces(ids.map((id) => found(edges.get(id)))));
+  const corners = [...boxes.values()].map((box): Span => [box, { x: box.x + box.width, y: box.y + box.height }]);
+  const runs = routes.map(({ points }) => runsOf(points));
   return {
     size: { width: Math.ceil(result.width ?? 0), height: Math.ceil(result.height ?? 0) },
     boxOf: (item) => found(boxes.get(idOf(item))),
-    links: links.map((link, index) => ({
-      ...link,
-      ...joinPieces(found(pieceIds[index]).map((id) => found(edges.get(id)))),
-    })),
+    links: links.map((link, index) => {
+      const { points, labelCenter } = found(routes[index]);
+      const others = runs.filter((own) => own !== runs[index]).flat();
+      const straight = orthogonalizePoints(points, [...corners, ...others]);
+      // A link to its own box has its label beside it.
+      const isInline = labelCenter && link.source !== link.target;
+      return { ...link, points: straight, labelCenter: isInline ? nearestOnRoute(straight, labelCenter) : labelCenter };
+    }),
   };
 }
 
@@ -185,7 +194,9 @@ export function buildLayoutGraph(request: LayoutRequest<Link>, widening = new Ma
   return { root, pieceIds, idOf: (item: Item) => nodeOf(item).id };
 }
 
-function layerOptions({ spacing, endRoom, links, groups }: LayoutRequest<Link>, direction: Direction): LayoutOptions {
+function layerOptions(request: LayoutRequest<Link>, direction: Direction): LayoutOptions {
+  const { spacing, endRoom, links, groups } = request;
+  const isTree = new Set(links.map(({ target }) => target)).size === links.length;
   return {
     'elk.algorithm': 'layered',
     'elk.direction': ENGINE_DIRECTIONS[direction],
@@ -198,6 +209,7 @@ function layerOptions({ spacing, endRoom, links, groups }: LayoutRequest<Link>, 
     'elk.layered.spacing.edgeNodeBetweenLayers': String(endRoom),
     // What was written first stays first, and a link that leads back is the one that is turned.
     'elk.layered.cycleBreaking.strategy': 'DEPTH_FIRST',
+    ...((isTree || request.centersParents) && { 'elk.layered.nodePlacement.bk.fixedAlignment': 'BALANCED' }),
     ...(links.length > MANY_LINKS ? QUICK_OPTIONS : !groups?.size && IN_WRITTEN_ORDER),
   };
 }
@@ -218,7 +230,7 @@ function joinPieces(pieces: ElkExtendedEdge[]): Route {
   });
   const label = pieces.find((piece) => piece.labels?.length)?.labels?.[0];
   const labelCenter = label && rounded(centerOf({ x: 0, y: 0, width: 0, height: 0, ...label }));
-  return { points: orthogonalizePoints(points), labelCenter };
+  return { points, labelCenter };
 }
 
 function found<Value>(value: Value | undefined): Value {

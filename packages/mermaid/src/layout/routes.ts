@@ -1,21 +1,60 @@
 import type { Point } from './geometry.ts';
 
 /** A step aside of this much or less looks like a flaw, not like a bend. */
-const JOG = 3;
+const JOG = 10;
 
-/** Makes a route of whole pixels, of upright and level steps only, and without bends that it does not need. */
-export function orthogonalizePoints(route: Point[]): Point[] {
+/** A stretch of a route, or a box from corner to corner. */
+export type Span = [from: Point, to: Point];
+
+/**
+ * Makes a route of whole pixels, of upright and level steps only, and without bends that it does not need. To lose
+ * one, it gives up at most a third of its distance to the boxes and links around it: they may come nearer too.
+ */
+export function orthogonalizePoints(route: Point[], around: Span[] = []): Point[] {
   let points = corners(route.map(rounded).flatMap((point, index, all) => squareOff(all[index - 1] ?? point, point)));
   for (let index = 1; index + 2 < points.length; index++) {
     const [a, b, c, d] = points.slice(index - 1, index + 3);
     if (!a || !b || !c || !d || distance(b, c) > JOG) continue;
-    // The run after the jog comes over to the one before it, unless it alone ends on a box.
-    const [kept, moved] = index + 3 === points.length && index > 1 ? [c, [a, b]] : [b, [c, d]];
     const axis = b.x === c.x ? 'y' : 'x';
-    points = corners(points.map((point) => (moved.includes(point) ? { ...point, [axis]: kept[axis] } : point)));
+    const ways: { run: Span; to: number }[] = [
+      { run: [c, d], to: b[axis] },
+      { run: [a, b], to: c[axis] },
+    ];
+    // The run that ends on a box stays where it is, if the other one does not.
+    if (index + 3 === points.length && index > 1) ways.reverse();
+    const way = ways.find(({ run, to }) => around.every((span) => isClear(span, run, axis, to)));
+    if (!way) continue;
+    points = corners(points.map((point) => (way.run.includes(point) ? { ...point, [axis]: way.to } : point)));
     index = 0;
   }
   return points;
+}
+
+/** Whether a run that moves over to `to` keeps its distance to a span beside it. */
+function isClear(span: Span, run: Span, axis: 'x' | 'y', to: number): boolean {
+  const along = axis === 'x' ? 'y' : 'x';
+  const [start, end] = ends(run, along);
+  const [spanStart, spanEnd] = ends(span, along);
+  const [from] = ends(run, axis);
+  const isNear = (place: number) => (place - from) / (to - from) > 0 && (place - from) / (to - from) < 3;
+  return spanEnd < start || spanStart > end || !ends(span, axis).some(isNear);
+}
+
+function ends([from, to]: Span, axis: 'x' | 'y'): [least: number, greatest: number] {
+  return from[axis] < to[axis] ? [from[axis], to[axis]] : [to[axis], from[axis]];
+}
+
+export function runsOf(route: Point[]): Span[] {
+  return route.slice(1).map((point, index) => [route[index] ?? point, point]);
+}
+
+export function nearestOnRoute(route: Point[], place: Point): Point {
+  const within = (run: Span, axis: 'x' | 'y') => {
+    const [least, greatest] = ends(run, axis);
+    return Math.min(Math.max(place[axis], least), greatest);
+  };
+  const candidates = runsOf(route).map((run) => ({ x: within(run, 'x'), y: within(run, 'y') }));
+  return candidates.toSorted((a, b) => distance(a, place) - distance(b, place))[0] ?? place;
 }
 
 export function rounded({ x, y }: Point): Point {
