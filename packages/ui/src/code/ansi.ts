@@ -10,6 +10,16 @@ const BRIGHT = ['#666666', '#f87171', '#4ade80', '#facc15', '#60a5fa', '#c084fc'
 
 const ESCAPE = '\u001B';
 const STYLE_SEQUENCE = new RegExp(`${ESCAPE}\\[([\\d;]*)m`, 'g');
+/** What else a program tells its terminal: to move or erase, a window's title, the address of a link, a bell. */
+const OTHER_SIGNS = new RegExp(
+  [
+    `${ESCAPE}\\[(?![\\d;]*m)[0-?]*[ -/]*(?:[@-~]|$)`,
+    `${ESCAPE}[\\]PX^_][^\u0007${ESCAPE}\\n]*(?:\u0007|${ESCAPE}\\\\)?`,
+    `${ESCAPE}(?!\\[)[ -/]*[0-~]?`,
+    `[\u0000-\u0008\u000B\u000C\u000E-\u001A\u001C-\u001F\u007F]`,
+  ].join('|'),
+  'g',
+);
 
 /** Black and white without a background of their own would vanish in one of the two appearances. */
 export function textColorOf({ fg, bg }: Pick<AnsiSegment, 'fg' | 'bg'>): string | undefined {
@@ -17,14 +27,14 @@ export function textColorOf({ fg, bg }: Pick<AnsiSegment, 'fg' | 'bg'>): string 
 }
 
 export function stripAnsi(text: string): string {
-  return text.replace(STYLE_SEQUENCE, '');
+  return text.replace(OTHER_SIGNS, '').replace(STYLE_SEQUENCE, '');
 }
 
 export function parseAnsiSegments(output: string): AnsiSegment[] {
   const segments: AnsiSegment[] = [];
   let style: Omit<AnsiSegment, 'text'> = { bold: false };
   // Texts and the parameters between them alternate.
-  for (const [index, part] of output.split(STYLE_SEQUENCE).entries()) {
+  for (const [index, part] of output.replace(OTHER_SIGNS, '').split(STYLE_SEQUENCE).entries()) {
     if (index % 2 === 0) {
       if (part) segments.push({ text: part, ...style });
       continue;

@@ -1,7 +1,7 @@
 import grammar from 'shiki/langs/typescript.mjs';
 import colors from 'shiki/themes/github-light.mjs';
 import { expect, test, vi } from 'vitest';
-import { parseAnsiSegments } from './ansi.ts';
+import { parseAnsiSegments, stripAnsi } from './ansi.ts';
 import { diffTexts, parseWholePatch, toUnifiedPatch } from './patches.ts';
 import { tokenize } from './tokenizer.ts';
 
@@ -35,6 +35,14 @@ test.each([
 ])('the style %s', (codes, style) =>
   expect(parseAnsiSegments(`\u001B[${codes}mtext`)).toEqual([{ text: 'text', ...style }]),
 );
+
+test('a terminal shows its text without the orders that the program gave it', () => {
+  const output =
+    '\u001B]0;build\u0007\u001B[2K\u001B[1G\u001B[?25l\u001B[31mred\u001B[0m \u001B]8;;https://a.example\u001B\\link\u001B]8;;\u001B\\\u001B(B\u001B=\u0007\t[1G]\n\u001B[3';
+  const text = 'red link\t[1G]\n';
+  expect(stripAnsi(output)).toBe(text);
+  expect(parseAnsiSegments(output)).toMatchObject([{ text: 'red', fg: '#ef4444' }, { text: text.slice(3) }]);
+});
 
 test('code keeps its text, and has colours for as many words as a page can draw', () => {
   const code = `const a = 1;\n${`${'a+'.repeat(100)}\n`.repeat(100)}const b = 2;`;

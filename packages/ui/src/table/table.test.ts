@@ -74,14 +74,17 @@ test('copied text keeps its shape and holds no formula', () => {
 test('the workbook', () => {
   const columns = [column('percent', 'a'), column('boolean', 'b'), column('text', 'c'), column('number', 'd')];
   const parts = unzipSync(
-    buildWorkbook(columns, [{ a: -0.5, b: 'false', c: '<\u0007😀\uD800>', d: 1234567890123456789n }, { b: 1 }]),
+    buildWorkbook(columns, [
+      { a: -0.5, b: 'false', c: '<\u0007😀\uD800>', d: 1234567890123456789n },
+      { b: 1, c: ' a\n' },
+    ]),
   );
   const sheet = strFromU8(parts['xl/worksheets/sheet1.xml'] ?? new Uint8Array());
   expect(Object.keys(parts)).toHaveLength(6);
   expect(sheet).toContain(
     '<row r="2"><c r="A2" s="3" t="n"><v>-0.5</v></c><c r="B2" s="8" t="inlineStr"><is><t>No</t></is></c>' +
       '<c r="C2" t="inlineStr"><is><t>&lt;😀&gt;</t></is></c><c r="D2" s="5" t="inlineStr"><is><t>1234567890123456789</t></is></c></row>' +
-      '<row r="3"><c r="B3" s="7" t="n"><v>1</v></c></row>',
+      '<row r="3"><c r="B3" s="7" t="n"><v>1</v></c><c r="C3" t="inlineStr"><is><t xml:space="preserve"> a\n</t></is></c></row>',
   );
   expect([25, 26, 701, 702].map(columnLetter)).toEqual(['Z', 'AA', 'ZZ', 'AAA']);
 });

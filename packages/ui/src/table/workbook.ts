@@ -78,9 +78,13 @@ function valueCell(reference: string, column: TableColumn, value: unknown): stri
 }
 
 function cell(reference: string, style: number, value: string | number): string {
-  const content =
-    typeof value === 'number' ? `t="n"><v>${value}</v>` : `t="inlineStr"><is><t>${escapeXml(value)}</t></is>`;
+  const content = typeof value === 'number' ? `t="n"><v>${value}</v>` : `t="inlineStr"><is>${textElement(value)}</is>`;
   return `<c r="${reference}"${style ? ` s="${style}"` : ''} ${content}</c>`;
+}
+
+function textElement(text: string): string {
+  // Without the attribute, blanks at the ends are lost.
+  return `<t${text === text.trim() ? '' : ' xml:space="preserve"'}>${escapeXml(text)}</t>`;
 }
 
 function styles(): string {
