@@ -89,7 +89,7 @@ export const SessionItem = memo(function SessionItem({
         {item.isProcessing ? (
           <Spinner className="text-[10px] text-foreground/70" />
         ) : (
-          item.hasUnread && <ListBadge className="bg-accent text-white">新着</ListBadge>
+          item.hasUnread && <ListBadge className="bg-accent text-background">新着</ListBadge>
         )}
         <SessionBadges session={item} />
         {Boolean(item.lastMessageAt) && <RelativeTime instant={item.lastMessageAt} />}
