@@ -10,6 +10,8 @@ import { largestFrame } from '../wire.ts';
 const blankPath = '/~blank';
 const linkPath = '/~link';
 const linkProtocol = 'shell';
+/** Files whose names hold a hash of what is in them. */
+const assetsPath = '/assets/';
 
 const contentTypes: Record<string, string> = {
   '.css': 'text/css',
@@ -110,7 +112,8 @@ export class PageServer {
     const { status, type, body } = await this.#reply(request).catch((): Reply => ({ status: 404 }));
     response.writeHead(status, {
       ...(type && { 'content-type': type }),
-      'cache-control': 'no-cache',
+      // The browser keeps the compiled scripts too.
+      'cache-control': status === 200 && request.url?.startsWith(assetsPath) ? 'max-age=31536000, immutable' : 'no-cache',
       'cross-origin-resource-policy': 'same-origin',
       'referrer-policy': 'no-referrer',
       'x-content-type-options': 'nosniff',
