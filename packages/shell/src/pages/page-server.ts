@@ -113,7 +113,8 @@ export class PageServer {
     response.writeHead(status, {
       ...(type && { 'content-type': type }),
       // The browser keeps the compiled scripts too.
-      'cache-control': status === 200 && request.url?.startsWith(assetsPath) ? 'max-age=31536000, immutable' : 'no-cache',
+      'cache-control':
+        status === 200 && request.url?.startsWith(assetsPath) ? 'max-age=31536000, immutable' : 'no-cache',
       'cross-origin-resource-policy': 'same-origin',
       'referrer-policy': 'no-referrer',
       'x-content-type-options': 'nosniff',
