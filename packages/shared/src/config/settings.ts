@@ -21,7 +21,8 @@ export const [getDefaultThinkingLevel, setDefaultThinkingLevel] = setting('defau
 export function setting<Key extends keyof Settings>(key: Key) {
   const get = (): Settings[Key] => {
     const chosen: Partial<Settings> | null = loadUndamagedConfig();
-    return chosen?.[key] ?? loadDefaults()[key];
+    const ownDefaults: Partial<Settings> = SETTING_DEFAULTS;
+    return chosen?.[key] ?? ownDefaults[key] ?? loadDefaults()[key];
   };
   const set = (value: Settings[Key]) => updateOrThrow({ [key]: value });
   return [get, set] as const;

@@ -42,15 +42,8 @@ export function SwitchRow({ setting, ...row }: SwitchRowProps) {
 }
 
 /** Explains a subject in a few paragraphs. */
-export function AboutSection({
-  title,
-  feature,
-  children,
-}: {
-  title: string;
-  feature: DocFeature;
-  children: ReactNode;
-}) {
+export function AboutSection(props: { title: string; feature: DocFeature; children: ReactNode }) {
+  const { title, feature, children } = props;
   const hasDocs = useHasDocs();
   return (
     <CardSection title={title}>
