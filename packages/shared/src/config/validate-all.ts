@@ -10,6 +10,7 @@ import { normalizePath } from '../utils/index.ts';
 import { joinResults, type ValidationResult } from '../validation/index.ts';
 import { validateViews, validateViewsContent } from '../views/validate.ts';
 import { validateConfig, validatePreferences } from './validate-config.ts';
+import { workspaceFileAt, type WatchedFile } from './watched-files.ts';
 
 /** Checks the application's own files; with a workspace's folder, also its sources, and its other files. */
 export function validateAll(sourcesRoot?: string, workspaceRoot?: string): ValidationResult {
@@ -26,35 +27,48 @@ export function validateAll(sourcesRoot?: string, workspaceRoot?: string): Valid
   ]);
 }
 
+/** How the text of each kind of file is checked. */
+const CHECKS = {
+  source: validateSourceConfigContent,
+  skill: validateSkillContent,
+  statuses: validateStatusesContent,
+  labels: validateLabelsContent,
+  views: validateViewsContent,
+  hooks: validateHooksContent,
+  permissions: (text, _slug, file) => validatePermissionsContent(text, file),
+  'tool-icons': validateToolIconsContent,
+} satisfies Record<string, (text: string, slug: string, file: string) => ValidationResult>;
+
 /** A configuration file that an agent must not damage. */
 export interface ConfigFileDetection {
-  type: 'source' | 'skill' | 'statuses' | 'labels' | 'views' | 'hooks' | 'permissions' | 'tool-icons';
+  type: keyof typeof CHECKS;
   /** Of the source or skill that the file belongs to. */
   slug?: string;
   /** The path below the workspace's folder or the configuration folder. */
   displayFile: string;
 }
 
-type FileForm = [path: RegExp, type: ConfigFileDetection['type']];
-
-const WORKSPACE_FILES: FileForm[] = [
-  [/^sources\/([^/]+)\/config\.json$/, 'source'],
-  [/^skills\/([^/]+)\/SKILL\.md$/, 'skill'],
-  [/^statuses\/config\.json$/, 'statuses'],
-  [/^labels\/config\.json$/, 'labels'],
-  [/^views\.json$/, 'views'],
-  [/^hooks\.json$/, 'hooks'],
-  [/^(?:sources\/([^/]+)\/)?permissions\.json$/, 'permissions'],
-];
-
-const APP_FILES: FileForm[] = [[/^tool-icons\/tool-icons\.json$/, 'tool-icons']];
+const CHECKED_AS: Partial<Record<WatchedFile['kind'], ConfigFileDetection['type']>> = {
+  'source-config': 'source',
+  skill: 'skill',
+  statuses: 'statuses',
+  labels: 'labels',
+  views: 'views',
+  hooks: 'hooks',
+  'workspace-permissions': 'permissions',
+  'source-permissions': 'permissions',
+};
 
 export function detectConfigFileType(filePath: string, workspaceRoot: string): ConfigFileDetection | null {
-  return detectFile(filePath, workspaceRoot, WORKSPACE_FILES);
+  const displayFile = pathBelow(workspaceRoot, filePath);
+  const file = workspaceFileAt(displayFile);
+  const type = file && CHECKED_AS[file.kind];
+  return type ? { type, slug: 'slug' in file ? file.slug : undefined, displayFile } : null;
 }
 
 export function detectAppConfigFileType(filePath: string): ConfigFileDetection | null {
-  return detectFile(filePath, CONFIG_DIR, APP_FILES);
+  const displayFile = pathBelow(CONFIG_DIR, filePath);
+  return displayFile === 'tool-icons/tool-icons.json' ? { type: 'tool-icons', displayFile } : null;
 }
 
 /** Checks the text that such a file is about to hold. */
@@ -62,34 +76,12 @@ export function validateConfigFileContent(
   { type, slug = 'unknown', displayFile }: ConfigFileDetection,
   text: string,
 ): ValidationResult {
-  switch (type) {
-    case 'source':
-      return validateSourceConfigContent(text, slug);
-    case 'skill':
-      return validateSkillContent(text, slug);
-    case 'statuses':
-      return validateStatusesContent(text);
-    case 'labels':
-      return validateLabelsContent(text);
-    case 'views':
-      return validateViewsContent(text);
-    case 'hooks':
-      return validateHooksContent(text);
-    case 'permissions':
-      return validatePermissionsContent(text, displayFile);
-    case 'tool-icons':
-      return validateToolIconsContent(text);
-  }
+  return CHECKS[type](text, slug, displayFile);
 }
 
-function detectFile(filePath: string, root: string, forms: FileForm[]): ConfigFileDetection | null {
+/** Empty for a file that lies elsewhere. */
+function pathBelow(root: string, filePath: string): string {
   const folder = normalizePath(root).replace(/\/?$/, '/');
   const path = normalizePath(filePath);
-  if (!path.startsWith(folder)) return null;
-  const displayFile = path.slice(folder.length);
-  for (const [form, type] of forms) {
-    const match = form.exec(displayFile);
-    if (match) return { type, slug: match[1], displayFile };
-  }
-  return null;
+  return path.startsWith(folder) ? path.slice(folder.length) : '';
 }
