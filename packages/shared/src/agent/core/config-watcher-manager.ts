@@ -27,18 +27,19 @@ export type ConfigWatcherManagerCallbacks = Pick<
 /** An agent's watch on its workspace's files. */
 export class ConfigWatcherManager {
   readonly #config: ConfigWatcherManagerConfig;
-  #callbacks: ConfigWatcherManagerCallbacks;
+  /** The watcher looks here at each change. */
+  readonly #callbacks: ConfigWatcherCallbacks = {};
   #watcher: ConfigWatcher | null = null;
 
   constructor(config: ConfigWatcherManagerConfig, callbacks: ConfigWatcherManagerCallbacks = {}) {
     this.#config = config;
-    this.#callbacks = callbacks;
+    this.updateCallbacks(callbacks);
   }
 
   start(): void {
     if (this.#watcher) return;
     if (this.#config.isHeadless) return log.debug('Config watching disabled in headless mode');
-    this.#watcher = createConfigWatcher(this.#config.workspaceRootPath, this.#createRelay());
+    this.#watcher = createConfigWatcher(this.#config.workspaceRootPath, this.#callbacks);
     log.debug('Config watcher started');
   }
 
@@ -54,54 +55,18 @@ export class ConfigWatcherManager {
   }
 
   /** From the next change on. What is not given stays. */
-  updateCallbacks(callbacks: ConfigWatcherManagerCallbacks): void {
-    this.#callbacks = { ...this.#callbacks, ...callbacks };
+  updateCallbacks({ onValidationError, ...callbacks }: ConfigWatcherManagerCallbacks): void {
+    Object.assign(this.#callbacks, callbacks);
+    if (!onValidationError) return;
+    this.#callbacks.onValidationError = (file, { errors }) =>
+      onValidationError(
+        file,
+        errors.map(({ message }) => withoutQuote(message)),
+      );
   }
 
   getWorkspaceRootPath(): string {
     return this.#config.workspaceRootPath;
-  }
-
-  #createRelay(): ConfigWatcherCallbacks {
-    return {
-      onSourceChange: (slug, source) => {
-        log.debug(`Source changed: ${slug} ${source ? 'updated' : 'deleted'}`);
-        this.#callbacks.onSourceChange?.(slug, source);
-      },
-      onSourcesListChange: (sources) => {
-        log.debug(`Sources list changed: ${sources.length} sources`);
-        this.#callbacks.onSourcesListChange?.(sources);
-      },
-      onSkillChange: (slug, skill) => {
-        log.debug(`Skill changed: ${slug} ${skill ? 'updated' : 'deleted'}`);
-        this.#callbacks.onSkillChange?.(slug, skill);
-      },
-      onSkillsListChange: (skills) => {
-        log.debug(`Skills list changed: ${skills.length} skills`);
-        this.#callbacks.onSkillsListChange?.(skills);
-      },
-      onWorkspacePermissionsChange: (workspaceId) => {
-        log.debug(`Workspace permissions changed: ${workspaceId}`);
-        this.#callbacks.onWorkspacePermissionsChange?.(workspaceId);
-      },
-      onSourcePermissionsChange: (slug) => {
-        log.debug(`Source permissions changed: ${slug}`);
-        this.#callbacks.onSourcePermissionsChange?.(slug);
-      },
-      onDefaultPermissionsChange: () => {
-        log.debug('Default permissions changed');
-        this.#callbacks.onDefaultPermissionsChange?.();
-      },
-      onValidationError: (file, { errors }) => {
-        const messages = errors.map(({ message }) => withoutQuote(message));
-        log.debug(`Config validation error: ${file} - ${messages.join(', ')}`);
-        this.#callbacks.onValidationError?.(file, messages);
-      },
-      onError: (file, error) => {
-        log.debug(`Config file error: ${file} - ${error.message}`);
-        this.#callbacks.onError?.(file, error);
-      },
-    };
   }
 }
 
