@@ -1,3 +1,4 @@
-export { reasonOf } from './errors.ts';
+export { hasCode, reasonOf } from './errors.ts';
+export { isRecord } from './records.ts';
 export { normalizePathForComparison, pathStartsWith } from './paths.ts';
 export { capitalize } from './text.ts';

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { AgentDefinition, AgentSummary, CreateAgentOptions, UpdateAgentOptions } from '@zorva-agent/core';
+import { isRecord } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { createLogger, isEntryName, isFolder, tryListFolders, writeJsonFileSync } from '../utils/index.ts';
-import { isRecord } from '../validation/index.ts';
 import { toAgent } from './agent-file.ts';
 
 const log = createLogger('agents');

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir, hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { hasCode } from '@zorva-agent/core/utils';
 import { createLogger } from '../utils/index.ts';
 
 const log = createLogger('credentials');
@@ -48,7 +49,7 @@ export async function getStableMachineId(): Promise<string | null> {
   try {
     return (await lookUpMachineId()) ?? null;
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return '';
+    if (hasCode(error, 'ENOENT')) return '';
     log.debug('The machine has no readable identifier:', error);
     return null;
   }

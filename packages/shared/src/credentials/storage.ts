@@ -1,7 +1,7 @@
 import { chmodSync, copyFileSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@zorva-agent/core';
-import { reasonOf } from '@zorva-agent/core/utils';
+import { hasCode, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
 import { atomicWriteFileSync, createLogger, whileLocked } from '../utils/index.ts';
@@ -179,7 +179,7 @@ export class SecureStorageBackend {
       bytes = readFileSync(CREDENTIALS_FILE);
       closeToOthers();
     } catch (error) {
-      if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return { state: 'missing' };
+      if (hasCode(error, 'ENOENT')) return { state: 'missing' };
       return { state: 'unreadable', reason: reasonOf(error) };
     }
     const salt = saltOf(bytes);

@@ -1,4 +1,4 @@
-import { isRecord } from '../validation/index.ts';
+import { isRecord } from '@zorva-agent/core/utils';
 
 /** The model's API refuses every request that offers a tool with another name in its input. */
 export const ANTHROPIC_PROPERTY_NAME_PATTERN = /^[a-zA-Z0-9_.-]{1,64}$/;

@@ -1,7 +1,8 @@
 import type { SessionHeader, SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
+import { isRecord } from '@zorva-agent/core/utils';
 import { dropMentions } from '../mentions/index.ts';
 import { cutText, toPortablePath } from '../utils/index.ts';
-import { isRecord, permissionMode, thinkingLevel } from '../validation/index.ts';
+import { permissionMode, thinkingLevel } from '../validation/index.ts';
 
 // The first line of a session file. What the session list shows is worked out when the file is written, so that the
 // list never reads a conversation.

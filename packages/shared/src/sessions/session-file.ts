@@ -1,8 +1,8 @@
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { closeSync, existsSync, openSync, readFileSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { isRecord } from '@zorva-agent/core/utils';
 import { createLogger, expandPath, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
-import { isRecord } from '../validation/index.ts';
 import { getSessionFilePath } from './folders.ts';
 import { createSessionHeader, pickSessionFields, toStoredHeader, type StoredHeader } from './header.ts';
 

@@ -1,6 +1,6 @@
 import type { FolderSourceConfig } from '@zorva-agent/core';
+import { isRecord } from '@zorva-agent/core/utils';
 import type * as z from 'zod';
-import { isRecord } from '../validation/index.ts';
 import { ApiSignInSchema, LoadedSourceConfigSchema } from './schema.ts';
 
 type Fields = Record<string, unknown>;

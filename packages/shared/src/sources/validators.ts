@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { isEntryName } from '../utils/index.ts';
 import {
-  isRecord,
   issuesOf,
   toResult,
   validateFile,

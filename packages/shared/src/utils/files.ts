@@ -1,3 +1,4 @@
+import { hasCode } from '@zorva-agent/core/utils';
 import { createLogger } from './debug.ts';
 import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
@@ -161,7 +162,7 @@ function planWrite(file: string, options: WriteOptions): { target: string; tempo
 const RENAME_DELAYS_MS = [20, 100, 400];
 
 function isHeldFor(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && (error.code === 'EPERM' || error.code === 'EBUSY');
+  return hasCode(error, 'EPERM', 'EBUSY');
 }
 
 function retrySync(operation: () => void): void {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { hasCode } from '@zorva-agent/core/utils';
 
 /** Far longer than anyone holds a lock: one that is still there was left behind by a crash. */
 const ABANDONED_AFTER_MS = 5000;
@@ -35,7 +36,7 @@ function takeLock(lockFile: string, owner: string): boolean {
     writeFileSync(lockFile, owner, { flag: 'wx' });
     return true;
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'EEXIST') return false;
+    if (hasCode(error, 'EEXIST')) return false;
     throw error;
   }
 }

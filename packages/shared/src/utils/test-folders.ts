@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { hasCode } from '@zorva-agent/core/utils';
 import { endProcessesWith } from './processes.ts';
 
 // For tests, and folders in which programs are running: their locks and temporary files come and go.
@@ -30,7 +31,7 @@ function unlessGone<Value>(read: () => Value): Value | undefined {
   try {
     return read();
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    if (hasCode(error, 'ENOENT')) return undefined;
     throw error;
   }
 }

@@ -8,4 +8,4 @@ export {
   type ValidationResult,
 } from './results.ts';
 export { schemaErrorToIssues, validateFile, validateFolders, validateJson, validateValue } from './steps.ts';
-export { ifGiven, isRecord, listOf, optional, permissionMode, thinkingLevel, withLeftOut } from './values.ts';
+export { ifGiven, listOf, optional, permissionMode, thinkingLevel, withLeftOut } from './values.ts';

@@ -1,4 +1,5 @@
 import { PERMISSION_MODE_ORDER, THINKING_LEVEL_ORDER } from '@zorva-agent/core';
+import { isRecord } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 
 export const permissionMode = z.enum(PERMISSION_MODE_ORDER);
@@ -6,10 +7,6 @@ export const permissionMode = z.enum(PERMISSION_MODE_ORDER);
 export const thinkingLevel = z.enum(THINKING_LEVEL_ORDER, {
   error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
 });
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
-}
 
 // People write our files by hand. Three ways to read what they wrote, none of which hands out a null:
 

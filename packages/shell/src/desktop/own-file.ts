@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { hasCode } from '@zorva-agent/core/utils';
 import { atomicWriteFile } from '@zorva-agent/shared/utils';
-import { hasCode } from './error-code.ts';
 
 // Small files by which the system knows this application, in folders where other programs have theirs.
 

@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { hasCode } from '@zorva-agent/core/utils';
 import type { Application } from './application.ts';
 import { desktopEntry, execValue, userFolder } from './desktop-entry.ts';
-import { hasCode } from './error-code.ts';
 import { readOwnFile, writeOwnFile } from './own-file.ts';
 import { readRegistry, windowsCommandLine, writeRegistry } from './windows-registry.ts';
 

@@ -1,3 +1,4 @@
+import { isRecord } from '@zorva-agent/core/utils';
 export type Fields = Record<string, unknown>;
 
 // The compiler's library does not know `rawJSON` yet.
@@ -36,18 +37,14 @@ export function deepParseJsonStrings(value: unknown): unknown {
     return parsed === undefined ? value : deepParseJsonStrings(parsed);
   }
   if (Array.isArray(value)) return value.map(deepParseJsonStrings);
-  if (!isFields(value)) return value;
+  if (!isRecord(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, deepParseJsonStrings(part)]));
 }
 
 // What a model or a tool wrote can be of any kind. A value of the wrong kind counts as absent.
 
-export function isFields(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 export function fieldsIn(value: unknown): Fields {
-  return isFields(value) ? value : {};
+  return isRecord(value) ? value : {};
 }
 
 export function textIn(value: unknown): string | undefined {

@@ -1,4 +1,5 @@
-import { type Fields, fieldsIn, isFields, listIn, parseJson, stringifyJson, textIn } from '../lib/json.ts';
+import { isRecord } from '@zorva-agent/core/utils';
+import { type Fields, fieldsIn, listIn, parseJson, stringifyJson, textIn } from '../lib/json.ts';
 
 export interface TableColumn {
   key: string;
@@ -34,8 +35,8 @@ export function withTableFile(
 ): { table: TableBlockData } | { error: string } {
   const data = parseJson(text);
   if (data === undefined) return { error: 'Failed to parse data file as JSON' };
-  if (!Array.isArray(data) && !isFields(data)) return { error: `File does not contain valid ${kind} data` };
-  const file = readTable(isFields(data) ? data : { rows: data });
+  if (!Array.isArray(data) && !isRecord(data)) return { error: `File does not contain valid ${kind} data` };
+  const file = readTable(isRecord(data) ? data : { rows: data });
   const { title = file.title, filename = file.filename, sheetName = file.sheetName } = body;
   return {
     table: {

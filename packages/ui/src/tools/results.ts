@@ -1,4 +1,5 @@
-import { fieldsIn, isFields, listIn, looksLikeJson, numberIn, parseJson, textIn } from '../lib/json.ts';
+import { isRecord } from '@zorva-agent/core/utils';
+import { fieldsIn, listIn, looksLikeJson, numberIn, parseJson, textIn } from '../lib/json.ts';
 
 // A runtime reports a result as JSON or as plain text. What cannot be read is passed on as it is.
 
@@ -20,7 +21,7 @@ const INTERRUPTED_EXIT_CODE = 130;
 
 export function parseReadResult(text: string): ReadResult {
   const { file } = fieldsIn(parseJson(text));
-  if (isFields(file)) {
+  if (isRecord(file)) {
     return {
       content: textIn(file.content) ?? '',
       startLine: numberIn(file.startLine),

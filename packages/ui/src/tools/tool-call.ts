@@ -1,4 +1,5 @@
-import { type Fields, fieldsIn, isFields, listIn, textIn } from '../lib/json.ts';
+import { isRecord } from '@zorva-agent/core/utils';
+import { type Fields, fieldsIn, listIn, textIn } from '../lib/json.ts';
 import type { ActivityItem, TodoItem } from './activity.ts';
 
 export const LLM_TOOL = 'mcp__session__call_llm';
@@ -60,7 +61,7 @@ export function readToolCall({ toolName = '', toolInput }: Pick<ActivityItem, 't
     case 'taskoutput':
       return { kind: 'sub-agent-output', taskId: text('task_id') };
     case 'todowrite':
-      return { kind: 'todos', todos: listIn(input.todos)?.filter(isFields).map(readTodo) };
+      return { kind: 'todos', todos: listIn(input.todos)?.filter(isRecord).map(readTodo) };
     case 'skill':
       return { kind: 'skill', skill: text('skill') };
     case LLM_TOOL:

@@ -1,5 +1,5 @@
 import type { ApiSourceConfig, LocalSourceConfig, McpSourceConfig } from '@zorva-agent/core';
-import { reasonOf } from '@zorva-agent/core/utils';
+import { isRecord, reasonOf } from '@zorva-agent/core/utils';
 import { getSourceCredentialManager } from '@zorva-agent/shared/auth';
 import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import {
@@ -16,7 +16,6 @@ import {
   SourceTypeSchema,
 } from '@zorva-agent/shared/sources';
 import { isEntryName } from '@zorva-agent/shared/utils';
-import { isRecord } from '@zorva-agent/shared/validation';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';

@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { isRecord } from '@zorva-agent/core/utils';
 import { createLogger, escapeRegex, isFolder } from '@zorva-agent/shared/utils';
-import { isRecord } from '@zorva-agent/shared/validation';
 import type { SessionSearchResult } from '../../shared/records.ts';
 import { findSearchProgram, searchArguments } from './search-program.ts';
 

@@ -1,4 +1,5 @@
-import { fieldsIn, isFields, isToolUse, parseFields, type Fields } from './fields.ts';
+import { isRecord } from '@zorva-agent/core/utils';
+import { fieldsIn, isToolUse, parseFields, type Fields } from './fields.ts';
 import { takeLabels, type KeepLabels } from './labels.ts';
 
 /** The model's answer without the labels in its tool calls. Everything else comes as the provider sent it. */
@@ -24,7 +25,7 @@ async function stripDocument(text: string, keep: KeepLabels): Promise<string> {
   const message = parseFields(text);
   if (!message) return text;
   for (const block of fieldsIn(message.content).filter(isToolUse)) {
-    if (isFields(block.input)) block.input = withSoundPath(block.name, await takeLabels(block.id, block.input, keep));
+    if (isRecord(block.input)) block.input = withSoundPath(block.name, await takeLabels(block.id, block.input, keep));
   }
   return JSON.stringify(message);
 }
@@ -73,7 +74,7 @@ export function createSseMetadataStrippingStream(keep: KeepLabels): TransformStr
     }
     const call = openCalls.get(index);
     if (!call) return event;
-    if (type === 'content_block_delta' && isFields(delta) && delta.type === 'input_json_delta') {
+    if (type === 'content_block_delta' && isRecord(delta) && delta.type === 'input_json_delta') {
       if (typeof delta.partial_json === 'string') call.input += delta.partial_json;
       return KEEP_ALIVE;
     }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
+import { isRecord } from '@zorva-agent/core/utils';
 import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../../directories/index.ts';
-import { isFields, parseFields } from './fields.ts';
+import { parseFields } from './fields.ts';
 import { changeRecords, readRecords } from './shared-records.ts';
 import { withoutSecrets } from '../../utils/index.ts';
 
@@ -38,7 +39,7 @@ export async function captureApiError(runId: string, response: Response, sent: R
 export function messageOf(answer: string): string {
   const body = parseFields(answer);
   if (!body) return answer;
-  const texts = [isFields(body.error) ? body.error.message : undefined, body.message];
+  const texts = [isRecord(body.error) ? body.error.message : undefined, body.message];
   return texts.find((text): text is string => typeof text === 'string' && text !== '') ?? '';
 }
 
@@ -54,7 +55,7 @@ function isRecent({ timestamp }: LastApiError): boolean {
 
 function isApiError(value: unknown): value is LastApiError {
   return (
-    isFields(value) &&
+    isRecord(value) &&
     typeof value.status === 'number' &&
     typeof value.statusText === 'string' &&
     typeof value.message === 'string' &&

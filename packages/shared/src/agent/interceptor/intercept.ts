@@ -1,10 +1,11 @@
 import { join } from 'node:path';
+import { isRecord } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '../../directories/index.ts';
 import { FEATURE_FLAGS } from '../../feature-flags/index.ts';
 import { readJsonFileSync } from '../../utils/index.ts';
 import { stripMetadataFromResponse } from './answer.ts';
 import { captureApiError } from './api-errors.ts';
-import { isFields, parseFields } from './fields.ts';
+import { parseFields } from './fields.ts';
 import { addMetadataToAllTools, injectMetadataIntoHistory, type KeepLabels } from './labels.ts';
 import { debugLog, kindOf } from './log.ts';
 import { logRequest, logResponse } from './request-log.ts';
@@ -81,7 +82,7 @@ function rewriteRequest(init: RequestInit, sessionDir: string | undefined): Requ
 function isRichToolDescriptionsEnabled(): boolean {
   try {
     const config = readJsonFileSync(join(CONFIG_DIR, 'config.json'));
-    return !isFields(config) || config.richToolDescriptions !== false;
+    return !isRecord(config) || config.richToolDescriptions !== false;
   } catch {
     return true; // as without a configuration
   }

@@ -1,4 +1,5 @@
-import { fieldsIn, isFields, isToolUse, textIn, type Fields } from './fields.ts';
+import { isRecord } from '@zorva-agent/core/utils';
+import { fieldsIn, isToolUse, textIn, type Fields } from './fields.ts';
 import type { ToolMetadata } from './tool-metadata.ts';
 
 // The model labels each of its tool calls for the user, in two fields of the tool's input. The agent runtime never sees
@@ -23,7 +24,7 @@ const labelSchemas = {
 export function addMetadataToAllTools(request: Fields, isRich: boolean): void {
   for (const { name, input_schema: schema } of fieldsIn(request.tools)) {
     if (!isRich && !(typeof name === 'string' && name.startsWith('mcp__'))) continue;
-    if (!isFields(schema) || !isFields(schema.properties)) continue;
+    if (!isRecord(schema) || !isRecord(schema.properties)) continue;
     schema.properties = { ...labelSchemas, ...schema.properties };
     const required: unknown[] = Array.isArray(schema.required) ? schema.required : [];
     schema.required = [...new Set([...Object.keys(labelSchemas), ...required])];
@@ -34,7 +35,7 @@ export function addMetadataToAllTools(request: Fields, isRich: boolean): void {
 export function injectMetadataIntoHistory(request: Fields, labels: Map<string, ToolMetadata>): void {
   const answers = fieldsIn(request.messages).filter(({ role }) => role === 'assistant');
   for (const block of answers.flatMap(({ content }) => fieldsIn(content)).filter(isToolUse)) {
-    if (!isFields(block.input) || isLabelled(block.input)) continue;
+    if (!isRecord(block.input) || isLabelled(block.input)) continue;
     const { displayName, intent } = labels.get(block.id) ?? {};
     block.input = {
       ...(displayName && { _displayName: displayName }),

@@ -1,5 +1,5 @@
+import { isRecord } from '@zorva-agent/core/utils';
 import { atomicWriteFileSync, keepDamagedFile, readJsonFileSync, whileLocked } from '../../utils/index.ts';
-import { isFields } from './fields.ts';
 
 // Small files with one JSON object of records by id. The runtimes write them and the main process reads them.
 
@@ -12,7 +12,7 @@ export function readRecords<Entry>(file: string, isEntry: (value: unknown) => va
   } catch {
     return records;
   }
-  if (isFields(stored)) for (const [id, entry] of Object.entries(stored)) if (isEntry(entry)) records.set(id, entry);
+  if (isRecord(stored)) for (const [id, entry] of Object.entries(stored)) if (isEntry(entry)) records.set(id, entry);
   return records;
 }
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isFields } from './fields.ts';
+import { isRecord } from '@zorva-agent/core/utils';
 import { changeRecords, readRecords } from './shared-records.ts';
 
 /** What the model wrote on a tool call for the user to read. At least one of the two texts is there. */
@@ -32,5 +32,5 @@ function fileIn(sessionDir: string): string {
 
 function isToolMetadata(value: unknown): value is ToolMetadata {
   const isText = (text: unknown) => text === undefined || typeof text === 'string';
-  return isFields(value) && isText(value.intent) && isText(value.displayName) && typeof value.timestamp === 'number';
+  return isRecord(value) && isText(value.intent) && isText(value.displayName) && typeof value.timestamp === 'number';
 }

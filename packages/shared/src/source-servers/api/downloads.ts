@@ -1,7 +1,7 @@
 import { mkdir, open, rm, type FileHandle } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { reasonOf } from '@zorva-agent/core/utils';
+import { hasCode, reasonOf } from '@zorva-agent/core/utils';
 import { cutText } from '../../utils/index.ts';
 import { getMimeExtension } from './file-types.ts';
 import { readFilename } from './headers.ts';
@@ -63,7 +63,7 @@ async function createFile(folder: string, name: string): Promise<{ filename: str
     try {
       return { filename, file: await open(join(folder, filename), 'wx') };
     } catch (error) {
-      const isTaken = error instanceof Error && 'code' in error && error.code === 'EEXIST';
+      const isTaken = hasCode(error, 'EEXIST');
       if (!isTaken) throw new DownloadFailure(`Failed to save file: ${reasonOf(error)}`);
     }
   }

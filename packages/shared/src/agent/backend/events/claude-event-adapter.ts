@@ -6,8 +6,9 @@ import type {
   SDKUserMessage,
 } from '@anthropic-ai/claude-agent-sdk';
 import type { AgentEvent, TurnUsage, TypedError } from '@zorva-agent/core';
+import { isRecord } from '@zorva-agent/core/utils';
 import type { SDKErrorReport } from '../../errors/index.ts';
-import { isFields, textIn } from '../../interceptor/fields.ts';
+import { textIn } from '../../interceptor/fields.ts';
 import { toolMetadataStore } from '../../interceptor/index.ts';
 import { BaseEventAdapter } from './base-event-adapter.ts';
 import { ClaudeAnswer } from './claude-answer.ts';
@@ -131,7 +132,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     const toolUseId = block.id;
     // The runtime takes both names for its sub-agent tool; everything after this knows one.
     const toolName = block.name === 'Agent' ? 'Task' : block.name;
-    const input = isFields(block.input) ? block.input : {};
+    const input = isRecord(block.input) ? block.input : {};
     if (this.toolCalls.has(toolUseId) && Object.keys(input).length === 0) return [];
     const { displayName, intent = toolName === 'Bash' ? textIn(input.description) : undefined } =
       toolMetadataStore.get(toolUseId, this.#options.sessionDir) ?? {};

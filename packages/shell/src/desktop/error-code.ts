@@ -1,4 +1,0 @@
-/** Whether a call to the system has failed with one of these codes, such as "ENOENT". */
-export function hasCode(error: unknown, ...codes: string[]): boolean {
-  return error instanceof Error && 'code' in error && codes.some((code) => code === error.code);
-}
