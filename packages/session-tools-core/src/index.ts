@@ -1,3 +1,3 @@
 export type { SessionToolContext } from './context.ts';
-export { configureSessionTools } from './session-scoped-tools.ts';
-export { inProcessTools, sessionTools } from './table.ts';
+export * from './session-scoped-tools.ts';
+export * from './table.ts';

@@ -1,4 +1,4 @@
-export { hasCode, reasonOf } from './errors.ts';
-export { isRecord } from './records.ts';
-export { normalizePathForComparison, pathStartsWith } from './paths.ts';
-export { capitalize } from './text.ts';
+export * from './errors.ts';
+export * from './records.ts';
+export * from './paths.ts';
+export * from './text.ts';

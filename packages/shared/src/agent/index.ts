@@ -1,4 +1,4 @@
-export { BaseAgent, type AgentBackend } from './base-agent.ts';
+export * from './base-agent.ts';
 export * from './factory.ts';
 export type {
   AgentEventStream,
@@ -21,4 +21,4 @@ export type { ListedModel } from './kept-runtime/types.ts';
 export { setInterceptorPath } from './core/claude-options.ts';
 export { isMcpToolAllowedInExploreMode, isReadOnlyMcpToolWithConfig, parseMcpName } from './gate/index.ts';
 export { getPermissionMode, setPermissionMode } from './mode-manager.ts';
-export { isRuntimeCommand } from './runtime-commands.ts';
+export * from './runtime-commands.ts';

@@ -6,7 +6,6 @@ import { MAX_FILE_SIZE } from './file-limit.ts';
 import { getFileType, getMimeType } from './file-types.ts';
 
 const log = createLogger('attachments');
-
 const KIB = 1024;
 const MIB = KIB * KIB;
 

@@ -1,8 +1,2 @@
-export { getAuthState, getSetupNeeds } from './auth-state.ts';
-export {
-  getValidChatGptTokens,
-  getValidClaudeOAuthToken,
-  replaceRefusedOAuthToken,
-  storeOAuthTokens,
-  type ClaudeTokenResult,
-} from './connection-tokens.ts';
+export * from './auth-state.ts';
+export * from './connection-tokens.ts';

@@ -1,19 +1,9 @@
 export { generateCallbackPage, type CallbackPageOptions } from './callback-page.ts';
-export { ZorvaOAuth, type OAuthFlowCallbacks, type OAuthTokens } from './oauth.ts';
+export * from './oauth.ts';
 export { setUrlOpener } from './open-url.ts';
 export { isLoopback } from './url-safety.ts';
-export type { OAuthSessionContext } from './types.ts';
-export {
-  cancelChatGptOAuth,
-  CHATGPT_OAUTH_CONFIG,
-  exchangeChatGptCode,
-  exchangeIdTokenForApiKey,
-  getCurrentChatGptOAuthState,
-  hasValidChatGptOAuthState,
-  refreshChatGptTokens,
-  startChatGptOAuth,
-  type ChatGptOAuthTokens,
-} from './chatgpt-oauth.ts';
+export type * from './types.ts';
+export * from './chatgpt-oauth.ts';
 export {
   authenticateWithClaude,
   clearOAuthState,
@@ -29,16 +19,8 @@ export { networkReasonOf } from './http.ts';
 export { isGoogleOAuthConfigured } from './google-oauth.ts';
 export { isMicrosoftOAuthConfigured } from './microsoft-oauth.ts';
 export { isSlackOAuthConfigured } from './slack-oauth.ts';
-export {
-  inferGoogleServiceFromUrl,
-  inferMicrosoftServiceFromUrl,
-  inferSlackServiceFromUrl,
-} from './provider-services.ts';
-export {
-  getSourceCredentialManager,
-  type SourceCredentialManager,
-  type SourceSignInResult,
-} from './source-credential-manager.ts';
+export * from './provider-services.ts';
+export * from './source-credential-manager.ts';
 export { AUTH_TOOLS, getAuthToolName, getSourcesNeedingAuth, sourceNeedsAuthentication } from './source-sign-in.ts';
-export { oauthSettings } from './oauth-settings.ts';
-export { leaveRefreshingToMainProcess, refreshOAuthTokensIfNeeded } from './token-refresh.ts';
+export * from './oauth-settings.ts';
+export * from './token-refresh.ts';

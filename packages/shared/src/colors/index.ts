@@ -1,3 +1,3 @@
-export { isValidCSSColor, isValidSystemColor, SYSTEM_COLOR_NAMES } from './formats.ts';
-export { getDefaultStatusColor, resolveEntityColor } from './display.ts';
-export { migrateColorValue, migrateLabelColors, migrateStatusColors } from './migration.ts';
+export * from './formats.ts';
+export * from './display.ts';
+export * from './migration.ts';

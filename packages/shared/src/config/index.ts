@@ -1,5 +1,5 @@
 export { CONFIG_DIR } from '../directories/index.ts';
-export { ensureConfigDir } from './config-dir.ts';
+export * from './config-dir.ts';
 export * from './connection-rules.ts';
 export * from './connections.ts';
 export * from './drafts.ts';
@@ -26,5 +26,5 @@ export {
   saveWorkspaceConversation,
   saveWorkspacePlan,
 } from './workspace-data.ts';
-export { changeWorkspaceDefaults } from './workspace-defaults.ts';
+export * from './workspace-defaults.ts';
 export * from './workspace-list.ts';

@@ -16,7 +16,6 @@ import { ensureConfigDir } from './config-dir.ts';
 import { isValidThemeFile, themeFileSchema } from './theme-files.ts';
 
 const log = createLogger('config');
-
 const getAppThemePath = () => join(CONFIG_DIR, 'theme.json');
 
 /** Where the preset themes lie: the built-in ones, and those that the user adds. */

@@ -10,7 +10,6 @@ import { deriveKey, getStableMachineId, passwordsOf, type Passwords } from './ma
 import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 
 const log = createLogger('credentials');
-
 const CREDENTIALS_FILE = join(LEGACY_CONFIG_DIR, 'credentials.enc');
 /** Always the same, so that each write removes what a killed one has left. The lock keeps writers apart. */
 const TEMPORARY_NAME = 'credentials.enc.tmp';

@@ -6,7 +6,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AppEvent, EventPayload } from './events.ts';
 
 const log = createLogger('hook-system');
-
 const FLUSH_DELAY_MS = 100;
 const MAX_RETRIES = 3;
 const RETRY_DELAY_MS = 100;

@@ -7,4 +7,4 @@ export {
   type HookMatcher,
   type HooksConfig,
 } from './hooks-file.ts';
-export { validateHooks, validateHooksContent } from './validation.ts';
+export * from './validation.ts';

@@ -1,22 +1,4 @@
-export { getDefaultLabelConfig, LABEL_CONFIG_FILE, type WorkspaceLabelConfig } from './config.ts';
-export { hasLabel, removeLabelAt, setLabelValueAt, toggleLabel } from './entries.ts';
-export {
-  buildLabelTree,
-  collectAllIds,
-  collectAutoLabelRules,
-  findLabelById,
-  flattenLabels,
-  getDescendantIds,
-  getLabelDisplayName,
-  isValidLabelIdFormat,
-  type AutoRuleRow,
-  type LabelTreeNode,
-} from './tree.ts';
-export {
-  extractLabelId,
-  formatDisplayValue,
-  formatLabelEntry,
-  parseLabelEntry,
-  VALUE_SEPARATOR,
-  type ParsedLabelEntry,
-} from './values.ts';
+export * from './config.ts';
+export * from './entries.ts';
+export * from './tree.ts';
+export * from './values.ts';

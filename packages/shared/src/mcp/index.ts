@@ -1,12 +1,6 @@
-export { BLOCKED_ENV_VARS, childEnvironment } from './child-environment.ts';
-export { validateMcpConnection, type InspectOptions, type McpValidationResult } from './inspect.ts';
-export { handleLargeResponse, type ToolContext, type ToolResponse } from './large-responses.ts';
-export { defineTool, errorResponse, successResponse, type Tool, type ToolAnswer } from './tool.ts';
-export { getToolProgram, setToolProgramFolder, type ToolProgram } from './tool-programs.ts';
-export {
-  callTool,
-  createInProcessServer,
-  createProgramTools,
-  describeTool,
-  type ToolServerOptions,
-} from './tool-server.ts';
+export * from './child-environment.ts';
+export * from './inspect.ts';
+export * from './large-responses.ts';
+export * from './tool.ts';
+export * from './tool-programs.ts';
+export * from './tool-server.ts';

@@ -1,8 +1,8 @@
 // Mentions travel in a message's text: [source:slug], [skill:slug] or [skill:plugin:slug], [file:path] and
 // [folder:path]. Used by pages too: no Node here.
 
-export { PLAN_APPROVAL, planExecutionMessage } from './plan-message.ts';
-export { parseSkillMentions, stripSkillMentions } from './skill-mentions.ts';
+export * from './plan-message.ts';
+export * from './skill-mentions.ts';
 
 export type MentionItemType = 'source' | 'skill' | 'file' | 'folder';
 

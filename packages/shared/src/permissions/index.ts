@@ -1,5 +1,5 @@
-export { permissionsConfigCache, type PermissionsContext } from './cache.ts';
-export { ensureDefaultPermissions } from './installation.ts';
+export * from './cache.ts';
+export * from './installation.ts';
 export { isApiEndpointAllowed, SAFE_MODE_CONFIG, type MergedPermissionsConfig } from './merged-rules.ts';
 export {
   getAppPermissionsDir,
@@ -8,11 +8,4 @@ export {
   getWorkspacePermissionsPath,
   readPermissionsFile,
 } from './rules-file.ts';
-export {
-  validateAllPermissions,
-  validateDefaultPermissions,
-  validatePermissionsContent,
-  validatePermissionsFile,
-  validateSourcePermissions,
-  validateWorkspacePermissions,
-} from './validation.ts';
+export * from './validation.ts';

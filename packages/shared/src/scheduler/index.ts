@@ -1,3 +1,3 @@
 export { matchesCron } from './cron.ts';
-export { SchedulerService, type Tick } from './scheduler-service.ts';
-export { waitInSteps } from './wait.ts';
+export * from './scheduler-service.ts';
+export * from './wait.ts';

@@ -1,13 +1,4 @@
-export {
-  generateDatePrefix,
-  generateHumanSlug,
-  generateSessionId,
-  generateUniqueSessionId,
-  getExistingSessionIds,
-  sanitizeSessionId,
-  SESSION_ID_PATTERN,
-  validateSessionId,
-} from './ids.ts';
+export * from './ids.ts';
 export {
   ensureAttachmentsDir,
   ensureSessionDir,
@@ -36,58 +27,10 @@ export {
   readSessionJsonl,
   SESSION_PATH_TOKEN,
 } from './session-file.ts';
-export {
-  loadNewestSession,
-  saveSession,
-  SessionPersistenceQueue,
-  sessionPersistenceQueue,
-  updateStoredSession,
-} from './persistence-queue.ts';
-export {
-  archiveSession,
-  canUpdateSdkCwd,
-  clearPendingPlanExecution,
-  clearSessionMessages,
-  createSession,
-  deleteSession,
-  flagSession,
-  getOrCreateSessionById,
-  getPendingPlanExecution,
-  markCompactionComplete,
-  noTokensUsed,
-  setPendingPlanExecution,
-  setSessionLabels,
-  setSessionStatus,
-  unarchiveSession,
-  unflagSession,
-  updateSessionMetadata,
-  updateSessionSdkId,
-  type NewSessionFields,
-  type SessionMetadataUpdate,
-} from './storage.ts';
-export {
-  deleteOldArchivedSessions,
-  getOrCreateLatestSession,
-  listActiveSessions,
-  listArchivedSessions,
-  listCompletedSessions,
-  listFlaggedSessions,
-  listInboxSessions,
-  listSessions,
-} from './session-list.ts';
-export {
-  archiveSessionCascade,
-  createSubSession,
-  deleteSessionCascade,
-  getChildSessions,
-  getParentSession,
-  getSessionFamily,
-  getSiblingsSessions,
-  hasChildren,
-  sortSiblings,
-  unarchiveSessionCascade,
-  updateSiblingOrder,
-} from './sub-sessions.ts';
+export * from './persistence-queue.ts';
+export * from './storage.ts';
+export * from './session-list.ts';
+export * from './sub-sessions.ts';
 export {
   deletePlanFile,
   formatPlanAsMarkdown,

@@ -5,7 +5,6 @@ import { createLogger } from '../utils/index.ts';
 import { splitFrontMatter } from './front-matter.ts';
 
 const log = createLogger('skills');
-
 const texts = z.array(z.string()).optional();
 
 /** The front matter of a skill's file. Fields that are not listed may hold anything. */

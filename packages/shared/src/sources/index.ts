@@ -1,7 +1,7 @@
-export { createSource, generateSourceSlug, type CreateSourceInput } from './create.ts';
-export { loadSourceGuide, parseGuideMarkdown, saveSourceGuide } from './guide.ts';
-export { downloadSourceIcon, findSourceIcon, sourceNeedsIconDownload } from './icon.ts';
-export { ensureSourcesDir, getSourcePath } from './layout.ts';
+export * from './create.ts';
+export * from './guide.ts';
+export * from './icon.ts';
+export * from './layout.ts';
 export {
   ApiSourceConfigSchema,
   FolderSourceConfigSchema,
@@ -10,7 +10,7 @@ export {
   SourceCardDefinitionSchema,
   SourceTypeSchema,
 } from './schema.ts';
-export { isOAuthSource, signInOf, type SourceSignIn } from './sign-in.ts';
+export * from './sign-in.ts';
 export {
   deleteSource,
   getEnabledSources,
@@ -25,4 +25,4 @@ export {
   saveSourceConfig,
   sourceExists,
 } from './storage.ts';
-export { validateAllSources, validateSource, validateSourceConfig, validateSourceConfigContent } from './validators.ts';
+export * from './validators.ts';

@@ -5,14 +5,7 @@ export {
   STATUS_ICONS_DIR,
   statusNeedsIconDownload,
 } from './icons.ts';
-export {
-  createStatus,
-  deleteStatus,
-  reorderStatuses,
-  resetToDefaults,
-  updateStatus,
-  type CreateStatusInput,
-} from './operations.ts';
+export * from './operations.ts';
 export {
   getDefaultStatusConfig,
   getStatus,
@@ -25,4 +18,4 @@ export {
   validateSessionStatus,
   type WorkspaceStatusConfig,
 } from './storage.ts';
-export { validateStatuses, validateStatusesContent } from './validate.ts';
+export * from './validate.ts';

@@ -1,9 +1,2 @@
-export {
-  loadTemplate,
-  parseTemplateHeader,
-  validateTemplateData,
-  type LoadedTemplate,
-  type TemplateMeta,
-  type TemplateWarning,
-} from './loader.ts';
-export { renderMustache } from './mustache.ts';
+export * from './loader.ts';
+export * from './mustache.ts';

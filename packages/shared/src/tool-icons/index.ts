@@ -1,5 +1,5 @@
-export { loadToolIconConfig, resolveToolIcon, type ToolIconConfig } from './cli-icon-resolver.ts';
-export { extractCommandName, extractCommandNames, splitCommands } from './command-names.ts';
-export { ensureToolIcons, getToolIconsDir } from './folder.ts';
-export { encodeIconToDataUrl, getEmojiIcon } from './icon-encoder.ts';
-export { validateToolIcons, validateToolIconsContent } from './validation.ts';
+export * from './cli-icon-resolver.ts';
+export * from './command-names.ts';
+export * from './folder.ts';
+export * from './icon-encoder.ts';
+export * from './validation.ts';

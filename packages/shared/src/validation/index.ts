@@ -1,11 +1,4 @@
-export { refuseDamagedFile } from './damaged-file.ts';
-export {
-  formatValidationResult,
-  issuesOf,
-  joinResults,
-  toResult,
-  type ValidationIssue,
-  type ValidationResult,
-} from './results.ts';
-export { schemaErrorToIssues, validateFile, validateFolders, validateJson, validateValue } from './steps.ts';
-export { ifGiven, listOf, optional, permissionMode, thinkingLevel, withLeftOut } from './values.ts';
+export * from './damaged-file.ts';
+export * from './results.ts';
+export * from './steps.ts';
+export * from './values.ts';

@@ -1,2 +1,2 @@
-export { buildViewContext, type ViewEvaluationContext, type ViewSession } from './context.ts';
-export { compileAllViews, evaluateViews, findExpressionFault, type CompiledView } from './evaluate.ts';
+export * from './context.ts';
+export * from './evaluate.ts';

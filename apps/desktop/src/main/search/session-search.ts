@@ -17,7 +17,6 @@ export interface SearchOptions {
 }
 
 const log = createLogger('search');
-
 const SNIPPET_LENGTH = 150;
 const LINE_FEED = 10;
 const INTERMEDIATE = Buffer.from('"isIntermediate":true');

@@ -35,7 +35,6 @@ import { buildCommand, buildSDKUserMessage } from './user-message.ts';
 import { withoutMessage } from './without-message.ts';
 
 const log = createLogger('claude');
-
 const NO_ANSWER = 'The agent ended without an answer';
 const PREFERENCES_CHANGED =
   'Note: Your preferences changed since this session started. Start a new session to apply changes.';

@@ -1,1 +1,1 @@
-export { ClaudeAgent } from './claude-agent.ts';
+export * from './claude-agent.ts';

@@ -1,7 +1,7 @@
 export { findCoverage, judgeInAskMode } from './ask-mode.ts';
-export { isMcpToolAllowedInExploreMode, judgeInExploreMode } from './explore-mode.ts';
+export * from './explore-mode.ts';
 export { DISALLOWED_TOOLS } from './harmless-tools.ts';
-export { isReadOnlyMcpToolWithConfig } from './mcp-tools.ts';
+export * from './mcp-tools.ts';
 export {
   parseMcpName,
   toolHintsSchema,

@@ -2,4 +2,4 @@
 // it learns there lies in files. This is what the main process sees of it.
 export { getLastApiError, messageOf, type LastApiError } from './api-errors.ts';
 export { ANTHROPIC_URL, interceptorEnv } from './environment.ts';
-export { toolMetadataStore, type ToolMetadata } from './tool-metadata.ts';
+export * from './tool-metadata.ts';

@@ -1,4 +1,4 @@
 // For programs that drive an agent without this application's session manager. Nothing in the application uses it.
-export { ConfigValidator, type FormatCheck } from './config-validator.ts';
+export * from './config-validator.ts';
 export * from './global-permissions.ts';
 export * from './session-lifecycle.ts';

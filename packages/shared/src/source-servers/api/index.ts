@@ -1,3 +1,3 @@
 export { formatBytes } from './downloads.ts';
-export { buildUrl, redactorOf, RequestTimeout, sendApiRequest, type ApiAccess, type ApiRequest } from './request.ts';
-export { createApiTool, type ApiToolContext } from './tool.ts';
+export * from './request.ts';
+export * from './tool.ts';

@@ -7,8 +7,8 @@ import type { Rule } from './rules.ts';
 import { serviceRules } from './services.ts';
 
 export { remotesByName, skipGitSwitches } from './git.ts';
-export { commandOfXargs, isHelper } from './helpers.ts';
-export { HELP_PATTERNS, objectToHelp } from './help.ts';
+export * from './helpers.ts';
+export * from './help.ts';
 
 const shortName: Rule = () => 'A short name can stand for something else here, like `git commit`. Use the full one';
 
