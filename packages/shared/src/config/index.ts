@@ -17,14 +17,7 @@ export * from './validate-all.ts';
 export * from './validate-config.ts';
 export type * from './watcher-callbacks.ts';
 export * from './watcher.ts';
-export {
-  clearWorkspaceConversation,
-  clearWorkspacePlan,
-  getWorkspaceDataPath,
-  loadWorkspaceConversation,
-  loadWorkspacePlan,
-  saveWorkspaceConversation,
-  saveWorkspacePlan,
-} from './workspace-data.ts';
+export * from './standalone/workspace-conversation.ts';
+export { getWorkspaceDataPath } from './workspace-data.ts';
 export * from './workspace-defaults.ts';
 export * from './workspace-list.ts';

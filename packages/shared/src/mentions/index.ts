@@ -2,7 +2,7 @@
 // [folder:path]. Used by pages too: no Node here.
 
 export * from './plan-message.ts';
-export * from './skill-mentions.ts';
+export * from './standalone/skill-mentions.ts';
 
 export type MentionItemType = 'source' | 'skill' | 'file' | 'folder';
 

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensureFolder } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
@@ -61,4 +61,12 @@ export function removeSessionDir(workspaceRoot: string, sessionId: string): void
 
 export function ensureAttachmentsDir(workspaceRoot: string, sessionId: string): string {
   return ensureFolder(getSessionAttachmentsPath(workspaceRoot, sessionId));
+}
+
+export function listPlanFileNames(workspaceRoot: string, sessionId: string): string[] {
+  try {
+    return readdirSync(getSessionPlansPath(workspaceRoot, sessionId)).filter((name) => name.endsWith('.md'));
+  } catch {
+    return []; // no folder, no plans
+  }
 }

@@ -31,16 +31,4 @@ export * from './persistence-queue.ts';
 export * from './storage.ts';
 export * from './session-list.ts';
 export * from './sub-sessions.ts';
-export {
-  deletePlanFile,
-  formatPlanAsMarkdown,
-  generatePlanFileName,
-  getMostRecentPlanFile,
-  listPlanFiles,
-  loadPlanFromFile,
-  loadPlanFromPath,
-  parsePlanFromMarkdown,
-  savePlanToFile,
-  type PlanFileInfo,
-  type PlanRecord,
-} from './plans.ts';
+export * from './standalone/plans.ts';

@@ -5,11 +5,10 @@ import type { SessionMetadata, SessionPersistentFields, StatusConfig } from '@zo
 import { getStatusCategory, loadStatusConfig, validateSessionStatus } from '../statuses/index.ts';
 import { expandPath, listFolders, perf } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
-import { SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
+import { listPlanFileNames, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
 import { pickSessionFields } from './header.ts';
 import { SESSION_ID_PATTERN } from './ids.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
-import { countPlanFiles } from './plans.ts';
 import { readLongSessionHeader, readSessionHeader } from './session-file.ts';
 import { createSession, deleteSession } from './storage.ts';
 
@@ -102,7 +101,7 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
 const planCount = {
   enumerable: true,
   get(this: SessionMetadata) {
-    return countPlanFiles(this.workspaceRootPath, this.id) || undefined;
+    return listPlanFileNames(this.workspaceRootPath, this.id).length || undefined;
   },
 };
 

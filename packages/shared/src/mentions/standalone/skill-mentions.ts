@@ -1,3 +1,5 @@
+// For programs that read messages without this application. Nothing in the application uses it.
+
 // The older way to mention a skill: "@slug", at the start or after white space.
 
 const pattern = /(?:^|\s)@([\w-]+)/g;

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
+import { getWorkspaceDataPath } from '../workspace-data.ts';
 import {
   clearWorkspaceConversation,
-  getWorkspaceDataPath,
   loadWorkspaceConversation,
   loadWorkspacePlan,
   saveWorkspaceConversation,
   saveWorkspacePlan,
-} from './workspace-data.ts';
+} from './workspace-conversation.ts';
 
 test('a conversation is saved also when a tool input is no JSON', () => {
   const toolInput: Record<string, unknown> = { path: 'a' };

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, utimesSync, writeFile
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { getSessionPlansPath } from './folders.ts';
+import { getSessionPlansPath } from '../folders.ts';
 import {
   deletePlanFile,
   generatePlanFileName,

@@ -1,8 +1,10 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { atomicWriteFileSync, firstFreeName, isEntryName } from '../utils/index.ts';
-import { ensureSessionDir, getSessionPlansPath } from './folders.ts';
-import { SESSION_ID_PATTERN } from './ids.ts';
+import { atomicWriteFileSync, firstFreeName, isEntryName } from '../../utils/index.ts';
+import { ensureSessionDir, getSessionPlansPath, listPlanFileNames } from '../folders.ts';
+import { SESSION_ID_PATTERN } from '../ids.ts';
+
+// For programs that work with these files without this application. Nothing in the application uses it.
 
 // A session's plans are Markdown files. Agents write there too, in a form of their choosing.
 
@@ -41,17 +43,13 @@ export interface PlanFileInfo {
 /** The last changed first. */
 export function listPlanFiles(workspaceRoot: string, sessionId: string): PlanFileInfo[] {
   const folder = getSessionPlansPath(workspaceRoot, sessionId);
-  return readPlanFileNames(folder)
+  return listPlanFileNames(workspaceRoot, sessionId)
     .map((fileName) => {
       const path = join(folder, fileName);
       const modifiedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
       return { name: withoutEnding(fileName), path, modifiedAt };
     })
     .toSorted((a, b) => b.modifiedAt - a.modifiedAt);
-}
-
-export function countPlanFiles(workspaceRoot: string, sessionId: string): number {
-  return readPlanFileNames(getSessionPlansPath(workspaceRoot, sessionId)).length;
 }
 
 export function getMostRecentPlanFile(workspaceRoot: string, sessionId: string): PlanFileInfo | null {
@@ -178,14 +176,6 @@ function parseSteps(lines: string[]): PlanStep[] {
 function planFile(workspaceRoot: string, sessionId: string, name: string): string | null {
   if (!SESSION_ID_PATTERN.test(sessionId) || !isEntryName(name)) return null;
   return join(getSessionPlansPath(workspaceRoot, sessionId), `${name}.md`);
-}
-
-function readPlanFileNames(folder: string): string[] {
-  try {
-    return readdirSync(folder).filter((name) => name.endsWith('.md'));
-  } catch {
-    return []; // no folder, no plans
-  }
 }
 
 function withoutEnding(fileName: string): string {
