@@ -54,7 +54,7 @@ export abstract class BaseAgent {
   onPermissionModeChange?: (mode: PermissionMode) => void;
   onPlanSubmitted?: (planPath: string) => void;
   onAuthRequest?: (request: AuthRequest) => void;
-  /** The model wants a source that the session has not enabled. Answers whether its tools are there now. */
+  /** The model wants a source that the session has not enabled. Returns whether its tools are there now. */
   onSourceActivationRequest?: (slug: string) => Promise<boolean>;
   onUsageUpdate?: (update: UsageUpdate) => void;
   onSourceChange?: (slug: string, source: LoadedSource | null) => void;

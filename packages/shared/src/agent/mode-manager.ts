@@ -34,7 +34,7 @@ export function cyclePermissionMode(sessionId: string, enabledModes: readonly Pe
 }
 
 /**
- * For a new agent: sets the session's mode, and tells the agent of every later one. Answers what ends that. The mode is
+ * For a new agent: sets the session's mode, and tells the agent of every later one. Returns what ends that. The mode is
  * forgotten with the session's last agent, and not before: a new one may have taken over.
  */
 export function initializeModeState(

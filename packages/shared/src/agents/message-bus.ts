@@ -118,7 +118,7 @@ export function updateMessageStatus(
   writeQueue(workspaceId, loadMessages(workspaceId).map(change));
 }
 
-/** Answers how many are gone. What an agent has still to read stays, however seldom it runs. */
+/** Returns how many are gone. What an agent has still to read stays, however seldom it runs. */
 export function pruneOldMessages(workspaceId: string, maxAgeDays = 7): number {
   const messages = loadMessages(workspaceId);
   const oldest = Date.now() - maxAgeDays * DAY_MS;

@@ -104,7 +104,7 @@ export function updateAgent(workspaceId: string, slug: string, updates: UpdateAg
   return agent;
 }
 
-/** With its goals. Answers whether its folder was removed. */
+/** With its goals. Returns whether its folder was removed. */
 export function deleteAgent(workspaceId: string, slug: string): boolean {
   const folder = getAgentFolder(workspaceId, slug);
   if (!folder || !isFolder(folder)) return false;

@@ -78,7 +78,7 @@ export async function getValidChatGptTokens(
   return { accessToken, idToken: (await find(CHATGPT, connectionSlug)).credential?.idToken };
 }
 
-/** The provider has refused the connection's token, of whichever kind. Answers whether there is one to try now. */
+/** The provider has refused the connection's token, of whichever kind. Returns whether there is one to try now. */
 export async function replaceRefusedOAuthToken({ slug, providerType }: LlmConnection): Promise<boolean> {
   const subscription = SUBSCRIPTIONS[providerTypeToAgentProvider(providerType)];
   return subscription !== null && (await findValidToken(subscription, slug, true)).accessToken !== null;
@@ -135,7 +135,7 @@ async function performTokenRefresh(
   return { accessToken: null, ...(isLegacy && { migrationRequired: MIGRATION }) };
 }
 
-/** Answers a credential without its secret, which counts as none, when the provider refuses for good. */
+/** Returns a credential without its secret, which counts as none, when the provider refuses for good. */
 async function renew(
   subscription: Subscription,
   credential: StoredCredential,

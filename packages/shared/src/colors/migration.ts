@@ -19,12 +19,12 @@ export function migrateColorValue(color: unknown): { migrated: EntityColor; chan
   return migrated === undefined ? null : { migrated, changed: true };
 }
 
-/** Answers whether any colour changed. */
+/** Returns whether any colour changed. */
 export function migrateStatusColors(config: { statuses: StatusConfig[] }): boolean {
   return config.statuses.map(migrateOwnColor).includes(true);
 }
 
-/** Answers whether any colour changed, at any depth. */
+/** Returns whether any colour changed, at any depth. */
 export function migrateLabelColors(config: { labels: LabelConfig[] }): boolean {
   return config.labels.map(migrateBranch).includes(true);
 }

@@ -80,7 +80,7 @@ export function getModelsForProviderType(providerType: LlmProviderType): readonl
   return isCompatProvider(providerType) ? [] : getDefaultModelsForConnection(providerType);
 }
 
-/** The list that a new connection starts with, its own to change. */
+/** The models that a new connection starts with. A copy, which the caller may change. */
 export function getDefaultModelsForConnection(providerType: LlmProviderType): ConnectionModel[] {
   const { models } = findProvider(providerType) ?? PROVIDERS.anthropic;
   return models.map((model) => structuredClone(model));

@@ -57,7 +57,7 @@ export const MODEL_REGISTRY: readonly Readonly<ModelDefinition>[] = [
 
 export const ANTHROPIC_MODELS = getModelsByProvider('anthropic');
 export const OPENAI_MODELS = getModelsByProvider('openai');
-/** None: the service lists them for each account. */
+/** Empty, because the service lists them for each account. */
 export const COPILOT_MODELS = getModelsByProvider('copilot');
 export const MODELS = ANTHROPIC_MODELS;
 

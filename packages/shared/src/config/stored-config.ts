@@ -50,7 +50,7 @@ const configSchema = z.looseObject({
   dismissedUpdateVersion: optional(z.string()),
 });
 
-/** A file that loading takes without leaving out an entry. */
+/** A file from which loading leaves out no entry. */
 const wholeConfigSchema = z.looseObject({
   workspaces: z.array(workspaceSchema),
   llmConnections: z.array(connectionSchema).optional(),
@@ -87,7 +87,7 @@ export function saveConfig(config: StoredConfig): string | null {
   ensureConfigDir();
   const workspaces = config.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
   return writeJsonFileSync(getConfigPath(), withActiveWorkspace({ ...config, workspaces }), {
-    // An entry that a person has mistyped is not in the configuration any more.
+    // Loading has left out mistyped entries, so the new content would lose them.
     readOld: (file) => wholeConfigSchema.parse(readJsonFileSync(file)),
   });
 }

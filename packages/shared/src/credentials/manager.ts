@@ -81,7 +81,7 @@ export class CredentialManager {
 
   /**
    * Stores what a refresh has brought, unless another credential is there by now: the provider's answer takes a while, and
-   * the person may sign in anew or out meanwhile, or another instance of the application refresh. Answers whether it did.
+   * the person may sign in anew or out meanwhile, or another instance of the application refresh. Returns whether it did.
    */
   async replace(id: CredentialId, sentRefreshToken: string, credential: StoredCredential): Promise<boolean> {
     const isReplaced = await this.storage.replace(id, sentRefreshToken, credential);
@@ -89,7 +89,7 @@ export class CredentialManager {
     return isReplaced;
   }
 
-  /** Answers whether there was one. */
+  /** Returns whether there was one. */
   async delete(id: CredentialId): Promise<boolean> {
     const isDeleted = await this.storage.delete(id);
     if (isDeleted) log.debug(`Deleted ${id.type} from ${this.storage.name}`);

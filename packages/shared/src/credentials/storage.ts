@@ -89,7 +89,7 @@ export class SecureStorageBackend {
     );
   }
 
-  /** Only while the stored credential has this refresh token. Answers whether it had. */
+  /** Only while the stored credential has this refresh token. Returns whether it had. */
   replace(id: CredentialId, refreshToken: string, credential: StoredCredential): Promise<boolean> {
     const account = credentialIdToAccount(id);
     return this.enqueue(() =>
@@ -101,7 +101,7 @@ export class SecureStorageBackend {
     );
   }
 
-  /** Answers whether there was one. */
+  /** Returns whether there was one. */
   delete(id: CredentialId): Promise<boolean> {
     return this.deleteWhere((account) => account === credentialIdToAccount(id));
   }

@@ -19,7 +19,7 @@ export const DEFAULT_WORKSPACES_DIR = join(instanceDir, 'workspaces');
 
 export const WINDOW_STATE_FILE = join(instanceDir, 'window-state.json');
 
-/** Makes the folder that holds the credentials, closed to other users. Whoever writes into it calls this first. */
+/** Makes the folder that holds the credentials, closed to other users. Call it before writing there. */
 export function ensureLegacyConfigDir(): string {
   mkdirSync(LEGACY_CONFIG_DIR, { recursive: true, mode: 0o700 });
   return LEGACY_CONFIG_DIR;

@@ -129,7 +129,7 @@ async function whenGone(pid: number | undefined): Promise<void> {
   while (signalGroup(pid, 0)) await sleep(1000, undefined, { ref: false });
 }
 
-/** Answers whether the group is there. A command that could not start has none. */
+/** Returns whether the group is there. A command that could not start has none. */
 function signalGroup(pid: number | undefined, signal: NodeJS.Signals | 0): boolean {
   try {
     return pid !== undefined && process.kill(HAS_GROUPS ? -pid : pid, signal);

@@ -33,7 +33,7 @@ export class WorkspaceEventBus {
     this.#isDisposed = true;
   }
 
-  /** Answers whether the event is within its limit. */
+  /** Returns whether the event is within its limit. */
   #count(event: AppEvent): boolean {
     const now = performance.now(); // it cannot be set back
     const last = this.#windows.get(event);

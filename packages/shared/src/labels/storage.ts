@@ -14,8 +14,8 @@ const log = createLogger('labels');
 export { CreateLabelInputSchema, validateLabels, validateLabelsContent } from './validate.ts';
 
 /**
- * A workspace's labels, read anew at each call. What is no label costs only itself, and stays in the file. A file that
- * cannot be read at all gives the built-in ones.
+ * Reads a workspace's labels from its file. Entries that are no labels are left out, and stay in the file. When the file
+ * cannot be read, returns the built-in labels.
  */
 export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
   const file = join(workspaceRoot, LABEL_CONFIG_FILE);
@@ -43,7 +43,7 @@ export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
   return config;
 }
 
-/** Fails when the file that is there is damaged: whoever loaded it was given the built-in labels in its place. */
+/** Fails when the existing file is damaged: `config` then comes from the built-in labels, and would replace it. */
 export function saveLabelConfig(workspaceRoot: string, config: WorkspaceLabelConfig): void {
   refuseDamagedFile(workspaceRoot, LABEL_CONFIG_FILE, readLabelFile);
   try {

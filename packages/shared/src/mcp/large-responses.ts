@@ -55,7 +55,7 @@ export async function handleLargeResponse(response: ToolResponse): Promise<strin
   return lines.join('\n');
 }
 
-/** Answers the file's path in the session's folder; null when it cannot be written. */
+/** Returns the file's path in the session's folder; null when it cannot be written. */
 function saveLargeResponse({ text, sessionPath, context: { toolName, path = '' } }: ToolResponse): string | null {
   const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 23);
   const label = path.replace(/[^a-z\d]/gi, '_').slice(0, 30);

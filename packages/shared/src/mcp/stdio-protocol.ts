@@ -17,7 +17,7 @@ const INTERNAL_ERROR = -32603;
 
 type Fields = Record<string, unknown>;
 
-/** Answers the function that stops serving, and with it every running call. */
+/** Returns the function that stops serving, and with it every running call. */
 export function serveOnStdio(serverInfo: { name: string; version: string }, tools: ToolService): () => void {
   const running = new Map<unknown, AbortController>();
 

@@ -44,7 +44,7 @@ export const PERMISSION_MODE_CONFIG: Readonly<Record<PermissionMode, PermissionM
   },
 };
 
-/** The modes that Shift+Tab steps through. Fewer than two make no cycle: then all count. */
+/** The modes that Shift+Tab steps through: the enabled ones, or all when fewer than two are enabled. */
 export function getModeCycle(enabledModes: readonly PermissionMode[] = []): readonly PermissionMode[] {
   return enabledModes.length >= 2 ? enabledModes : PERMISSION_MODE_ORDER;
 }

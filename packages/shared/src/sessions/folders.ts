@@ -4,8 +4,8 @@ import { ensureFolder } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { sanitizeSessionId } from './ids.ts';
 
-// Any text is taken for an id here, and an empty one or ".." means a folder above the session's. Whoever writes or
-// deletes by an id from outside asks `validateSessionId` first.
+// These functions do not check the id, and an empty one or ".." leads to a folder above the session's. Call
+// `validateSessionId` before you write or delete by an id from outside.
 
 export const SESSION_FILE = 'session.jsonl';
 
@@ -54,7 +54,7 @@ export function removeSessionDir(workspaceRoot: string, sessionId: string): void
   try {
     remove();
   } catch {
-    // A write that was under way has just put its file there. It cannot do so twice: its next step waits for this call.
+    // A running write has just put its file there. It cannot do so again, because its next step waits for this call.
     remove();
   }
 }

@@ -9,11 +9,11 @@ import { assertReadWhole, formatSessionFile, loadSession } from './session-file.
 
 const log = createLogger('sessions');
 
-/** With the write itself, a change is on the disk within half a second: a kill costs no more. */
+/** Together with the write itself, a change is on the disk within half a second. A killed process loses no more. */
 const DELAY_MS = 400;
 /**
- * After a write, a session is left alone for so many times as long as its text took to build. The disk takes about as
- * long again: of a very long conversation's time, at most a tenth goes into writing.
+ * After a write, a session is not written again for this many times as long as it took to build its text. So at most a
+ * tenth of the time goes into writing, however long the conversation is.
  */
 const REST_FACTOR = 20;
 const RETRY_MS = 5000;
@@ -24,14 +24,14 @@ const FLUSH_ALL_LIMIT_MS = 10_000;
  * stays here until it or a newer one is on the disk.
  */
 export class SessionPersistenceQueue {
-  /** Hears once of each copy that cannot be written. Whoever handed it over hears nothing, since it is tried again. */
+  /** Called once for each copy that cannot be written. `enqueue` does not fail then: the write is tried again. */
   onFailure?: (sessionId: string, error: unknown) => void;
   /**
-   * The newest copy of each session that is not on the disk yet: it waits, or is being written. By its folder: a copied
+   * The newest copy of each session that is not on the disk yet. The key is the session's folder, because a copied
    * workspace has sessions with the same ids.
    */
   readonly #unsaved = new Map<string, StoredSession>();
-  /** One for each copy that waits. */
+  /** One for each waiting copy. */
   readonly #timers = new Map<string, { timer: NodeJS.Timeout; due: number }>();
   /** When a session may be written again, unless somebody waits for it. */
   readonly #restsUntil = new Map<string, number>();
@@ -60,18 +60,18 @@ export class SessionPersistenceQueue {
     return this.#flush(getSessionPath(workspaceRoot, sessionId));
   }
 
-  /** Writes until nothing is left, also what is handed over meanwhile. Gives up after ten seconds. */
+  /** Writes everything, also what is added meanwhile. Gives up after ten seconds. */
   async flushAll(): Promise<void> {
     const limit = sleep(FLUSH_ALL_LIMIT_MS, 'late', { ref: false });
     for (let round = 0; this.#unsaved.size > 0; round++) {
       const flushes = [...this.#unsaved.keys()].map((folder) => this.#flush(folder));
-      // What could not be written needs a while: for a full disk to have room, or a folder to come back.
+      // A failed write needs some time: a full disk must get room, or a folder come back.
       const flushed = Promise.all([...flushes, sleep(round * 100)]);
       if ((await Promise.race([limit, flushed])) === 'late') return;
     }
   }
 
-  /** For the exit handler of the process: writes what is left, without the event loop. */
+  /** Writes what is left without the event loop, for the process's exit handler. */
   flushAllSync(): void {
     for (const session of this.#unsaved.values()) {
       try {
@@ -91,7 +91,7 @@ export class SessionPersistenceQueue {
     log.debug(`Cancelled pending write for session ${sessionId}`);
   }
 
-  /** What the session's file will hold soon. Nothing when it holds it already. */
+  /** The copy that is not on the disk yet, if there is one. */
   unsavedCopy(sessionId: string, workspaceRoot: string): StoredSession | undefined {
     return this.#unsaved.get(getSessionPath(workspaceRoot, sessionId));
   }
@@ -122,7 +122,7 @@ export class SessionPersistenceQueue {
     try {
       const start = performance.now();
       const written = writeSession(session);
-      // Only what holds up this process counts: a slow disk must not make a short session wait.
+      // Count only the time that blocks this process. A slow disk must not make a short session wait.
       const now = performance.now();
       this.#restsUntil.set(folder, now + (now - start) * REST_FACTOR);
       await written;
@@ -160,14 +160,14 @@ export async function saveSession(session: StoredSession): Promise<void> {
   await sessionPersistenceQueue.flush(session.id, session.workspaceRootPath);
 }
 
-/** The session as it was last handed over, whether or not that is on the disk yet. Null when there is none to be read. */
+/** The newest copy of a session, from the queue or the disk. Null when neither has a readable one. */
 export function loadNewestSession(workspaceRoot: string, sessionId: string): StoredSession | null {
   return sessionPersistenceQueue.unsavedCopy(sessionId, workspaceRoot) ?? loadSession(workspaceRoot, sessionId);
 }
 
 /**
  * Changes a stored session and writes it at once. `change` gets the newest copy, on the disk or on its way there, so
- * that changes made at the same time do not lose each other. Answers false when there is no such session.
+ * that changes made at the same time do not lose each other. Returns false when there is no such session.
  */
 export async function updateStoredSession(
   workspaceRoot: string,
@@ -176,7 +176,7 @@ export async function updateStoredSession(
 ): Promise<boolean> {
   const newest = loadNewestSession(workspaceRoot, sessionId);
   if (!newest) return false;
-  // The copy in the queue is not ours to change, and may share its values with the session that runs.
+  // Do not change the copy in the queue: it may share its values with the running session.
   const { messages, ...fields } = newest;
   const session = { ...structuredClone(fields), messages: [...messages] };
   change(session);

@@ -15,22 +15,22 @@ export const SESSION_PATH_TOKEN = '{{SESSION_PATH}}';
 
 const LINE_FEED = 10;
 
-/** Files of which reading has left out a line. */
+/** Files with lines that could not be read. */
 const damagedFiles = new Set<string>();
 
 /** Used for every header: the session list reads thousands in a row. */
 const fileStart = Buffer.alloc(8192);
 
-/** The session as its file has it, or null when there is none to be read. */
+/** Null when there is no file, or it cannot be read. */
 export function loadSession(workspaceRoot: string, sessionId: string): StoredSession | null {
   const file = getSessionFilePath(workspaceRoot, sessionId);
   const read = () => (existsSync(file) ? readSessionJsonl(file) : null);
   const session = perf.measureSync('session.loadSession', read, { sessionId });
-  // A moved or copied folder still names the old place in its files, and a session is saved where it says it belongs.
+  // The file of a moved or copied session still names the old folder, and the session would be saved there.
   return session && { ...session, id: sessionId, workspaceRootPath: workspaceRoot };
 }
 
-/** Reads no more than the start of the file, where nearly every header ends. Null when this one does not. */
+/** Reads only the start of the file. Null when the header is longer, which is rare. */
 export function readSessionHeader(file: string): StoredHeader | null {
   return readHeader(file, fileStart.length);
 }
@@ -65,14 +65,14 @@ export function readSessionJsonl(file: string): StoredSession | null {
   }
 }
 
-/** For who is about to replace the file. Fails, once, when the session that was read from it lacks something. */
+/** Call it before replacing the file. Fails, once, when lines of the file could not be read: they would be lost. */
 export function assertReadWhole(file: string): void {
   if (damagedFiles.delete(file)) throw new Error('Some of its lines could not be read');
 }
 
 /**
- * What a session's file is to hold, as bytes. Each line is encoded by itself, and read so: one text of a whole
- * conversation takes several times as long to build and to split.
+ * The bytes of a session's file. Each line is encoded by itself, because building one text of a whole conversation takes
+ * several times as long.
  */
 export function formatSessionFile(session: StoredSession, sessionFolder: string): Buffer {
   const messages = session.messages.filter(({ isIntermediate }) => !isIntermediate);

@@ -50,7 +50,7 @@ export function listInboxSessions(workspaceRoot: string): SessionMetadata[] {
   return listActiveSessionsOf(workspaceRoot, 'open');
 }
 
-/** Answers how many were deleted. */
+/** Returns how many were deleted. */
 export function deleteOldArchivedSessions(workspaceRoot: string, retentionDays: number): number {
   const oldestKept = Date.now() - retentionDays * 86_400_000;
   return listArchivedSessions(workspaceRoot)

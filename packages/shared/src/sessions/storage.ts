@@ -51,7 +51,7 @@ export async function getOrCreateSessionById(
   return createSession(workspaceRoot, {}, sessionId);
 }
 
-/** Removes the session's folder and all that is in it. Answers false when that fails, and for what is no session id. */
+/** Removes the session's folder and all that is in it. Returns false when that fails, and for what is no session id. */
 export function deleteSession(workspaceRoot: string, sessionId: string): boolean {
   try {
     validateSessionId(sessionId);

@@ -114,7 +114,7 @@ export function createSkill(
   return loadSkill(workspaceRoot, slug);
 }
 
-/** Removes a skill of the workspace with everything in its folder. Answers whether it did. */
+/** Removes a skill of the workspace with everything in its folder. Returns whether it did. */
 export function deleteSkill(workspaceRoot: string, slug: string): boolean {
   if (!isEntryName(slug)) return false;
   const path = join(getWorkspaceSkillsPath(workspaceRoot), slug);
@@ -132,7 +132,7 @@ export function getSkillIconPath(workspaceRoot: string, slug: string): string | 
   return (isEntryName(slug) && findIconFile(join(getWorkspaceSkillsPath(workspaceRoot), slug))) || null;
 }
 
-/** Answers the file, or null when that failed. */
+/** Returns the file, or null when that failed. */
 export function downloadSkillIcon(skillPath: string, url: string): Promise<string | null> {
   return downloadIcon(skillPath, url, 'skills');
 }

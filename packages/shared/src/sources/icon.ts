@@ -6,7 +6,7 @@ export function findSourceIcon(workspaceRoot: string, slug: string): string | un
   return isEntryName(slug) ? findIconFile(getSourcePath(workspaceRoot, slug)) : undefined;
 }
 
-/** Answers the file, or null when that failed. */
+/** Returns the file, or null when that failed. */
 export function downloadSourceIcon(workspaceRoot: string, slug: string, url: string): Promise<string | null> {
   return downloadIcon(getSourcePath(workspaceRoot, slug), url, 'sources');
 }

@@ -98,12 +98,12 @@ export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConf
   writeJsonFileSync(file, stored, {
     // An MCP server's environment and an OAuth client hold secrets.
     mode: 0o600,
-    // What loading left out of a faulty file is not in the configuration any more.
+    // Loading has left out the faulty parts of the file, so the new content would lose them.
     readOld: (path) => LoadedSourceConfigSchema.parse(readJsonFileSync(path)),
   });
 }
 
-/** Answers whether there is such a source. */
+/** Returns whether there is such a source. */
 export function markSourceAuthenticated(workspaceRoot: string, slug: string): boolean {
   const config = loadSourceConfig(workspaceRoot, slug);
   if (!config) {

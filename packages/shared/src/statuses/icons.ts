@@ -37,7 +37,7 @@ export function statusNeedsIconDownload(workspaceRoot: string, { id, icon }: Sta
   return needsIconDownload(icon, isBuiltIn ? undefined : file);
 }
 
-/** Puts the image in the place of the status's icon file. Answers the new file, or null when that failed. */
+/** Puts the image in the place of the status's icon file. Returns the new file, or null when that failed. */
 export async function downloadStatusIcon(workspaceRoot: string, statusId: string, url: string): Promise<string | null> {
   if (!STATUS_ID.test(statusId)) return null;
   try {

@@ -37,8 +37,8 @@ export function getDefaultStatusConfig(): WorkspaceStatusConfig {
 }
 
 /**
- * A workspace's statuses, read anew at each call. What is no status costs only itself, and stays in the file. A file
- * that cannot be read at all gives the built-in ones.
+ * Reads a workspace's statuses from its file. Entries that are no statuses are left out, and stay in the file. When the
+ * file cannot be read, returns the built-in statuses.
  */
 export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
   ensureDefaultIconFiles(workspaceRoot);
@@ -62,7 +62,7 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
   return config;
 }
 
-/** Fails when the file that is there is damaged: whoever loaded it was given the built-in statuses in its place. */
+/** Fails when the existing file is damaged: `config` then comes from the built-in statuses, and would replace it. */
 export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusConfig): void {
   refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readStatusFile);
   try {
@@ -78,7 +78,7 @@ export function listStatuses(workspaceRoot: string): StatusConfig[] {
   return loadStatusConfig(workspaceRoot).statuses.toSorted((a, b) => a.order - b.order);
 }
 
-// Whoever asks about many sessions loads the configuration once and gives it along.
+// To ask about many sessions, load the configuration once and pass it in.
 
 export function getStatus(
   workspaceRoot: string,

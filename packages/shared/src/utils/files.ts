@@ -9,21 +9,21 @@ import { followLinks } from './links.ts';
 
 const log = createLogger('utils');
 
-// Every file of ours is written here, and read whole: a reader finds the old content or the new one, never a part.
+// All our files are written here, so that a reader finds either the old content or the new one, never a part.
 
 export interface WriteOptions {
-  /** Of a new file; an existing one keeps its own. */
+  /** The mode of a new file. An existing file keeps its own. */
   mode?: number;
-  /** On the disk before it takes the old file's place: for what nobody could type in again. */
+  /** Waits until the disk has the new content before it replaces the old file. For keys and settings. */
   flush?: boolean;
   /** The temporary file's name, where others know it. By default each write has its own. */
   temporaryName?: string;
-  /** Fails for an old file that holds more than the new one will: it is kept beside it. */
+  /** Reads the old file. When this fails, the new content would lose something, and the old file is kept beside it. */
   readOld?: (file: string) => unknown;
 }
 
 /**
- * Replaces the file through a temporary one beside it. The folder must exist. Answers where the old file is kept, when
+ * Replaces the file through a temporary one beside it. The folder must exist. Returns where the old file is kept, when
  * `readOld` has failed for it.
  */
 export function atomicWriteFileSync(
@@ -92,7 +92,7 @@ export function stripBom(text: string): string {
 
 /**
  * Before something replaces a file that cannot be read, moves it to `<name>.broken-<time>`: it may hold work that a
- * person can save. Answers where it is now, or null when the file is missing or in order.
+ * person can save. Returns where it is now, or null when the file is missing or in order.
  */
 export function keepDamagedFile(
   file: string,

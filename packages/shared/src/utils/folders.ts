@@ -35,7 +35,7 @@ export function listFolders(folder: string): string[] {
     .map(({ name }) => name);
 }
 
-/** The same for who can do without them: none also when the folder cannot be listed. */
+/** The same, but returns none when the folder cannot be listed. */
 export function tryListFolders(folder: string): string[] {
   try {
     return listFolders(folder);

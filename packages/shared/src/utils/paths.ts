@@ -54,8 +54,8 @@ export function normalizePath(path: string): string {
 }
 
 /**
- * Whether a name from outside can only mean an entry directly inside a folder. Whoever makes a path of such a name asks
- * first.
+ * Whether the name can only mean an entry directly inside a folder. Call it before you make a path of a name from
+ * outside.
  */
 export function isEntryName(name: unknown): name is string {
   return typeof name === 'string' && name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name);

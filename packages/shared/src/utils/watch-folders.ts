@@ -10,7 +10,7 @@ const RETURN_CHECK_MS = 1000;
 
 /**
  * Tells of every change in a folder and in those folders below it that `covers` accepts, by the changed entry's path
- * relative to the folder, with "/". One save may be told several times. Answers what ends it.
+ * relative to the folder, with "/". One save may be told several times. Returns what ends it.
  *
  * One watch for each folder and none for files: ten thousand sessions cost a third of a second and a few megabytes,
  * where watching their files takes seconds and hundreds. It also sees a file that is replaced again and again, which

@@ -8,16 +8,16 @@ export const thinkingLevel = z.enum(THINKING_LEVEL_ORDER, {
   error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
 });
 
-// People write our files by hand. Three ways to read what they wrote, none of which hands out a null:
+// People write our files by hand. Here are three ways to read what they wrote. None returns null.
 
-/** For a field whose fault is to be told. Only null, as some write for nothing, counts as absent. */
+/** For a field whose faults are reported. Null counts as absent. */
 export const ifGiven = <Value>(schema: z.ZodType<Value>) =>
   z.preprocess((value) => value ?? undefined, schema.optional());
 
-/** For a field whose fault must not cost the record: it counts as absent. */
+/** For an unimportant field. A faulty value counts as absent, and the record stays usable. */
 export const optional = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
 
-/** For a list in which a faulty entry costs only itself: those that can be used. `withLeftOut` knows the others. */
+/** For a list whose faulty entries are left out. `withLeftOut` puts them back before the file is written. */
 export const listOf = <Entry>(schema: z.ZodType<Entry>) =>
   z.array(z.unknown()).transform((written) => {
     const others: unknown[] = [];

@@ -62,7 +62,7 @@ export function listViews(workspaceRoot: string): ViewConfig[] {
   return loadViewsConfig(workspaceRoot).views;
 }
 
-/** Fails when the file is damaged: whoever listed the views was given the built-in ones in their place. */
+/** Fails when the file is damaged: `views` then comes from the built-in ones, and would replace it. */
 export function saveViews(workspaceRoot: string, views: ViewConfig[]): void {
   refuseDamagedFile(workspaceRoot, VIEWS_FILE, readViewsFile);
   const content = loadViewsConfig(workspaceRoot);

@@ -33,19 +33,19 @@ export interface BackendConfig extends PromptBuilderConfig {
   thinkingLevel?: ThinkingLevel;
   /** For the agent's own child processes only. */
   envOverrides?: Record<string, string>;
-  /** The runtime has begun a conversation: its id must be stored at once, or a crash would lose the way back. */
+  /** The runtime has begun a conversation. Store its id at once: without it, a crash loses the conversation. */
   onSdkSessionIdUpdate?: (id: string) => void;
   /** The runtime no longer knows the conversation. */
   onSdkSessionIdCleared?: () => void;
-  /** The latest messages of the session, oldest first, for a conversation that takes a lost one's place. */
+  /** The session's latest messages, oldest first. A new conversation begins with them when the old one is lost. */
   getRecoveryMessages?: () => RecoveryMessage[];
-  /** The application's own tools, for a runtime that takes tools from this process. Each of its starts has new ones. */
+  /** The application's own tools, for a runtime that takes tools from this process. Called at each of its starts. */
   createSessionTools?: (callbacks: SessionScopedToolCallbacks) => Promise<ToolServer>;
   /** Those that run in every mode without a question. */
   harmlessSessionTools?: readonly string[];
-  /** Other runtimes run those tools in a program of their own. What a call asks of the user, it asks when run here. */
+  /** Other runtimes run those tools in a separate program. A call that needs the user is run here once more. */
   replaySessionTool?: (name: string, input: unknown, callbacks: SessionScopedToolCallbacks) => Promise<void>;
-  /** What that program offers. Without this it finds that out itself, and the first message waits. */
+  /** The tools of that program. Without this list it builds its own, and the first message waits for that. */
   listSessionTools?: () => object[];
   /** An MCP server with guides to the services that a source can be for. */
   docsServerUrl?: string;
@@ -78,7 +78,7 @@ export interface ChatOptions {
   thinkingOverride?: ThinkingLevel;
 }
 
-/** One turn, as a runtime gets it: the message begins with what the model has not heard of earlier ones. */
+/** One turn, as a runtime gets it. The message begins with earlier messages that the model has not heard. */
 export interface TurnRequest extends UserMessage {
   /** As the user has sent it. */
   originalMessage: string;

@@ -195,7 +195,7 @@ export class ClaudeAgent extends BaseAgent {
     yield* this.#answer(turn);
   }
 
-  /** Answers what the user reads of it; null when another try would end alike. */
+  /** Returns what the user reads of it; null when another try would end alike. */
   #prepareRetry(turn: Turn, end: Pick<FailedRun, 'error' | 'stderr'>): string | null {
     turn.isRetry = true;
     // The runtime ends at once and without a word when it stumbles over something in the stored conversation.
@@ -215,7 +215,7 @@ export class ClaudeAgent extends BaseAgent {
     yield { type: 'complete', usage };
   }
 
-  /** The model may call a tool whose source is not switched on. Answers what to tell in place of the event. */
+  /** The model may call a tool whose source is not switched on. Returns what to tell in place of the event. */
   async #activateSource(event: AgentEvent, turn: Turn): Promise<AgentEvent> {
     if (event.type !== 'tool_result' || !event.isError || turn.stopReason || !this.onSourceActivationRequest) {
       return event;

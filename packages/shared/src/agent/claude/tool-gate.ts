@@ -5,7 +5,7 @@ import type { RuntimeHooks } from '../backend/types.ts';
 import { withSlashes } from '../commands/index.ts';
 import type { PreparedInput } from '../core/tool-input.ts';
 
-/** Answers a refusal, or the input with which the tool runs. */
+/** Returns a refusal, or the input with which the tool runs. */
 type Judge = (toolUseId: string, toolName: string, toolInput: unknown, cwd: string) => Promise<PreparedInput>;
 
 /** In seconds: the user may take as long as that to answer. With more than 2147483 the runtime does not wait at all. */

@@ -1,5 +1,5 @@
 /**
- * The conversation as it was before a message, by the message's id. Answers the id under which the runtime knows it; null
+ * The conversation as it was before a message, by the message's id. Returns the id under which the runtime knows it; null
  * when there was nothing before. The folder is the one that the runtime works in.
  */
 export async function withoutMessage(conversationId: string, messageId: string, dir: string): Promise<string | null> {

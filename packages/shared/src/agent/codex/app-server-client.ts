@@ -13,7 +13,7 @@ export interface AppServerOptions {
   cwd: string;
   env: Record<string, string>;
   onNotification(method: string, params: unknown): void;
-  /** Answers the result; undefined for a request that we do not know. */
+  /** Returns the result; undefined for a request that we do not know. */
   onRequest(method: string, params: unknown): Promise<object | undefined>;
 }
 

@@ -75,7 +75,7 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
   atomicWriteFileSync(join(home, 'config.toml'), stringify(config));
 }
 
-/** Answers what the hook needs in the runtime's environment. */
+/** Returns what the hook needs in the runtime's environment. */
 export function writeHook(home: string, gate: { url: string; token: string }): Record<string, string> {
   const script = join(home, 'hook.cjs');
   // Not bun, which would run what the project's bunfig.toml names.

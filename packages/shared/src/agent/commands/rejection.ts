@@ -25,7 +25,7 @@ export interface RelevantPattern {
   comment?: string;
 }
 
-/** How far the rule that came closest accepts a command. */
+/** The rule that came closest to accepting a command, and how far it did. */
 export interface MismatchAnalysis {
   matchedPrefix: string;
   failedAtPosition: number;

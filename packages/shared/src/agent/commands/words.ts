@@ -2,13 +2,13 @@ import { is, type Node, type Script, type WordNode } from './syntax.ts';
 
 /** A word of a command, as the program will get it. */
 export interface Word {
-  /** Without its quotes. What the shell fills in stands as it is written. */
+  /** Without its quotes. Variables and patterns stay as they are written. */
   text: string;
   /** The program gets this text and nothing else. */
   isExact: boolean;
   /** The program gets one word. */
   isSingle: boolean;
-  /** The shell may turn it into switches that its text does not show. */
+  /** The shell may make switches of it that the text does not show. */
   hidesSwitches: boolean;
 }
 

@@ -3,13 +3,13 @@ import * as z from 'zod';
 import type { PermissionsContext } from '../../permissions/index.ts';
 import type { Shell } from '../commands/index.ts';
 
-/** A call as the model made it: the input may hold anything. */
+/** A tool call as the model made it. The input may hold anything. */
 export interface ToolCall {
   name: string;
   input: Record<string, unknown>;
 }
 
-/** What an MCP server says of a tool. It may say nothing, and its word opens only what the user has connected. */
+/** What an MCP server says about a tool, if anything. It is believed only for sources that the user has connected. */
 export const toolHintsSchema = z
   .object({
     readOnlyHint: z.boolean().optional().catch(undefined),
@@ -19,7 +19,7 @@ export const toolHintsSchema = z
 
 export type ToolHints = z.infer<typeof toolHintsSchema>;
 
-/** The session that it is made in. */
+/** The session that makes the call. */
 export interface SessionContext extends PermissionsContext {
   /** The two folders that the session may always write to. */
   plansFolderPath: string;
@@ -27,9 +27,9 @@ export interface SessionContext extends PermissionsContext {
   /** Of the application's own tools, those that run without a question. */
   harmlessSessionTools?: readonly string[];
   workingDirectory?: string;
-  /** Where the runtime's shell is at this call. */
+  /** The current folder of the runtime's shell. */
   cwd?: string;
-  /** Of the tool that is called. */
+  /** What the server says about the tool that is called. */
   hints?: ToolHints;
 }
 
@@ -64,7 +64,7 @@ export function toToolCall(toolName: string, toolInput: unknown): ToolCall {
   return { name: KNOWN_NAMES.get(toolName.toLowerCase()) ?? toolName, input: inputSchema.parse(toolInput) };
 }
 
-/** Of a tool that runs commands. */
+/** The shell of a tool that runs commands. */
 export function shellOf(name: string): Shell | null {
   if (name === 'PowerShell') return 'powershell';
   return name === 'Bash' ? 'bash' : null;
@@ -75,8 +75,8 @@ export function isWritingTool(name: string): boolean {
 }
 
 /**
- * What a file tool may write to. Each of them reads one of these fields, and a call can fill them all: every one of
- * them counts.
+ * The paths that a file tool may write to. Each tool reads only one of these fields, but a call can fill them all, so
+ * all of them count.
  */
 export function writeTargets(call: ToolCall): unknown[] {
   const { file_path, notebook_path, path } = call.input;

@@ -57,7 +57,7 @@ export class SessionLifecycleManager {
     if (!this.#state.hasReceivedContent) this.#change('First content received', { hasReceivedContent: true });
   }
 
-  /** Answers the one that it replaces. */
+  /** Returns the one that it replaces. */
   setAbortReason(reason: AbortReason | null): AbortReason | null {
     const previous = this.#abortReason;
     this.#abortReason = reason;

@@ -56,7 +56,7 @@ export function getMostRecentPlanFile(workspaceRoot: string, sessionId: string):
   return listPlanFiles(workspaceRoot, sessionId)[0] ?? null;
 }
 
-/** Without a name, the file gets one of today's date and the title. Answers its path. */
+/** Without a name, the file gets one of today's date and the title. Returns its path. */
 export function savePlanToFile(workspaceRoot: string, sessionId: string, plan: PlanRecord, name?: string): string {
   const folder = getSessionPlansPath(workspaceRoot, sessionId);
   const path = planFile(workspaceRoot, sessionId, name ?? generatePlanFileName(plan, folder));
@@ -81,7 +81,7 @@ export function loadPlanFromPath(path: string): PlanRecord | null {
   return parsePlanFromMarkdown(text, withoutEnding(basename(path)) || 'unknown');
 }
 
-/** Answers whether there was such a file. */
+/** Returns whether there was such a file. */
 export function deletePlanFile(workspaceRoot: string, sessionId: string, name: string): boolean {
   const path = planFile(workspaceRoot, sessionId, name);
   if (!path || !existsSync(path)) return false;

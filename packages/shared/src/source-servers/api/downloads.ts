@@ -24,7 +24,7 @@ export interface Download {
 const MAX_NAME_BYTES = 255;
 const MAX_ATTEMPTS = 100;
 
-/** Writes the bytes as they arrive, over no other file. Answers the record that the model gets. */
+/** Writes the bytes as they arrive, over no other file. Returns the record that the model gets. */
 export async function saveBinaryResponse(sessionPath: string, download: Download): Promise<string> {
   const folder = join(sessionPath, 'downloads');
   await mkdir(folder, { recursive: true }).catch((error: unknown) => {
