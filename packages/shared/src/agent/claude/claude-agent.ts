@@ -30,7 +30,7 @@ import { createPreferencesServer } from './preferences-server.ts';
 import { getShortAnswer } from './short-answer.ts';
 import { linkSkillPlugins, nameWorkspacePlugin } from './skill-plugins.ts';
 import { createToolGate } from './tool-gate.ts';
-import type { Turn } from './turn.ts';
+import type { ClaudeTurn } from './claude-turn.ts';
 import { buildCommand, buildSDKUserMessage } from './user-message.ts';
 import { withoutMessage } from './without-message.ts';
 
@@ -41,7 +41,7 @@ const PREFERENCES_CHANGED =
 
 /** An agent on the Claude runtime, which starts anew for each message. */
 export class ClaudeAgent extends BaseAgent {
-  #turn: Turn | undefined;
+  #turn: ClaudeTurn | undefined;
   #hasToldOfPreferences = false;
 
   constructor(config: BackendConfig) {
@@ -92,7 +92,7 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   protected override async *runTurn(request: TurnRequest): AgentEventStream {
-    const turn: Turn = { ...request, id: randomUUID() };
+    const turn: ClaudeTurn = { ...request, id: randomUUID() };
     this.#turn = turn;
     try {
       if (this.#haveNewPreferences()) yield { type: 'info', message: PREFERENCES_CHANGED };
@@ -137,7 +137,7 @@ export class ClaudeAgent extends BaseAgent {
     return isNews;
   }
 
-  async *#answer(turn: Turn): AgentEventStream {
+  async *#answer(turn: ClaudeTurn): AgentEventStream {
     turn.isHeard = false;
     const run = await startClaudeRun({
       ...this.#connection,
@@ -196,7 +196,7 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   /** Returns what the user reads of it; null when another try would end alike. */
-  #prepareRetry(turn: Turn, end: Pick<FailedRun, 'error' | 'stderr'>): string | null {
+  #prepareRetry(turn: ClaudeTurn, end: Pick<FailedRun, 'error' | 'stderr'>): string | null {
     turn.isRetry = true;
     // The runtime ends at once and without a word when it stumbles over something in the stored conversation.
     const isUnreadable = this.conversation.id && !turn.isHeard && reasonOf(end.error) === NO_ANSWER;
@@ -216,7 +216,7 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   /** The model may call a tool whose source is not switched on. Returns what to tell in place of the event. */
-  async #activateSource(event: AgentEvent, turn: Turn): Promise<AgentEvent> {
+  async #activateSource(event: AgentEvent, turn: ClaudeTurn): Promise<AgentEvent> {
     if (event.type !== 'tool_result' || !event.isError || turn.stopReason || !this.onSourceActivationRequest) {
       return event;
     }
@@ -236,7 +236,7 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   /** The provider would refuse them again with every later message. The text, and where they lie, the model may know. */
-  async #takeBackRefusedFiles({ id, message, attachments }: Turn, { code }: TypedError): Promise<void> {
+  async #takeBackRefusedFiles({ id, message, attachments }: ClaudeTurn, { code }: TypedError): Promise<void> {
     const isRefused = code === 'image_too_large' || code === 'invalid_request';
     if (!isRefused || !this.conversation.id || !attachments.some(({ base64 }) => base64)) return;
     try {
@@ -249,14 +249,14 @@ export class ClaudeAgent extends BaseAgent {
     }
   }
 
-  #buildMessage({ id, message, attachments, isCommand }: Turn): SDKUserMessage {
+  #buildMessage({ id, message, attachments, isCommand }: ClaudeTurn): SDKUserMessage {
     if (isCommand) return { ...buildCommand(message), uuid: id };
     const context = this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState());
     if (this.conversation.recoveryContext) context.push(this.conversation.recoveryContext);
     return { ...buildSDKUserMessage(context, message, attachments), uuid: id };
   }
 
-  async #buildOptions(turn: Turn): Promise<Options> {
+  async #buildOptions(turn: ClaudeTurn): Promise<Options> {
     const { workspace, session, hookSystem } = this.config;
     const model = this.getModel();
     const isMini = this.isMiniAgent();

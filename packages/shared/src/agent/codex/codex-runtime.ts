@@ -16,7 +16,7 @@ import { toFailure } from './errors.ts';
 import { trustHook, writeConfig, writeHook } from './home.ts';
 import { modelPageSchema, readNotice, threadSchema, type Notice } from './protocol.ts';
 
-interface Turn {
+interface CodexTurn {
   adapter: CodexEventAdapter;
   tell: Tell;
   id: Deferred<string>;
@@ -46,7 +46,7 @@ export class CodexRuntime implements Runtime {
   #countedTokens = 0;
   /** By server, as of its first call. Codex itself would start all servers once more to list them. */
   readonly #tools = new Map<string, { name: string; annotations?: ToolHints }[]>();
-  #turn: Turn | undefined;
+  #turn: CodexTurn | undefined;
   #isKilled = false;
 
   constructor(access: CodexAccess, place: RuntimePlace) {
@@ -190,7 +190,7 @@ export class CodexRuntime implements Runtime {
   async #runTurn(method: string, params: object, tell: Tell): Promise<void> {
     const threadId = this.#threadId;
     const adapter = new CodexEventAdapter((id) => this.#gate?.findCall(threadId, id));
-    const turn: Turn = { adapter, tell, id: deferred(), end: deferred() };
+    const turn: CodexTurn = { adapter, tell, id: deferred(), end: deferred() };
     this.#turn = turn;
     try {
       await this.#request(method, { threadId, ...params });

@@ -18,7 +18,7 @@ import { within } from './waiting.ts';
 
 const log = createLogger('agent');
 
-interface Turn extends TurnRequest {
+interface KeptRuntimeTurn extends TurnRequest {
   events: EventQueue;
   stop: AbortController;
   stopReason?: AbortReason;
@@ -40,7 +40,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   readonly #kind: RuntimeKind<Access>;
   readonly #keeper: RuntimeKeeper<Access>;
   readonly #life = new AbortController();
-  #turn: Turn | undefined;
+  #turn: KeptRuntimeTurn | undefined;
   #turnEnd = Promise.resolve();
 
   constructor(kind: RuntimeKind<Access>, config: BackendConfig) {
@@ -100,7 +100,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
 
   protected override async *runTurn(request: TurnRequest): AgentEventStream {
     const events = new EventQueue();
-    const turn: Turn = { ...request, events, stop: new AbortController(), followUp: Promise.resolve() };
+    const turn: KeptRuntimeTurn = { ...request, events, stop: new AbortController(), followUp: Promise.resolve() };
     this.#turn = turn;
     this.#turnEnd = this.#run(turn);
     try {
@@ -116,7 +116,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   }
 
   /** Never fails. */
-  async #run(turn: Turn): Promise<void> {
+  async #run(turn: KeptRuntimeTurn): Promise<void> {
     const { events } = turn;
     try {
       await this.#answer(turn);
@@ -132,7 +132,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     events.complete();
   }
 
-  async #answer(turn: Turn): Promise<void> {
+  async #answer(turn: KeptRuntimeTurn): Promise<void> {
     const { message, attachments, isCommand, thinkingLevel, stop } = turn;
     let runtime: Runtime;
     try {
@@ -161,7 +161,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     this.conversation.recoveryContext = null;
   }
 
-  async #provideRuntime({ stop, events }: Turn): Promise<Runtime> {
+  async #provideRuntime({ stop, events }: KeptRuntimeTurn): Promise<Runtime> {
     const known = this.conversation.id;
     const { runtime, conversationId } = await this.#keeper.provide(await this.#readSettings(), known, stop.signal);
     if (conversationId === known) return runtime;
@@ -193,7 +193,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     };
   }
 
-  #hear(turn: Turn, event: AgentEvent): void {
+  #hear(turn: KeptRuntimeTurn, event: AgentEvent): void {
     // What the model says after a stop, nobody has asked for.
     if (turn.stopReason && event.type !== 'tool_result') return;
     turn.events.enqueue(event);
@@ -203,7 +203,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       .catch((error: unknown) => log.debug(`${this.#kind.name}: After ${event.toolName}: ${reasonOf(error)}`));
   }
 
-  async #followResult(turn: Turn, result: Extract<AgentEvent, { type: 'tool_result' }>): Promise<void> {
+  async #followResult(turn: KeptRuntimeTurn, result: Extract<AgentEvent, { type: 'tool_result' }>): Promise<void> {
     const { server, tool = '' } = parseMcpName(result.toolName ?? '') ?? {};
     if (!result.isError)
       return server === 'session' ? this.handleSessionMcpToolCompletion(tool, result.input) : undefined;

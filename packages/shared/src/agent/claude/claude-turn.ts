@@ -4,7 +4,7 @@ import type { TurnRequest } from '../backend/types.ts';
 import type { ClaudeRun } from './claude-run.ts';
 
 /** What becomes of a message. */
-export interface Turn extends TurnRequest {
+export interface ClaudeTurn extends TurnRequest {
   /** Of its message in the runtime's conversation. */
   id: UUID;
   /** As long as it answers. */
