@@ -1,6 +1,7 @@
 import type { Message } from '@zorva-agent/core';
 import { expect, test, vi } from 'vitest';
 import { createConversationCallbacks } from './agent-callbacks.ts';
+import { RunningTurn } from './running-turn.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
 
 test('a new conversation hears the last six messages before the one that it answers', async () => {
@@ -17,7 +18,7 @@ test('a new conversation hears the last six messages before the one that it answ
     say('waiting', { isQueued: true }),
   ];
   const outgoing = { messageId: 'asked now', text: '' };
-  session.turn = { outgoing, stopRequested: false, authRetryAttempted: false };
+  session.turn = new RunningTurn(session.id, outgoing);
   const told = createConversationCallbacks(session).getRecoveryMessages?.();
   expect(told?.map(({ content }) => content)).toEqual(['2', '3', '4', '5', '6', '7']);
 });

@@ -3,15 +3,11 @@ import type { AbortReason } from '@zorva-agent/core';
 import type { AgentBackend, BackendConfig } from '@zorva-agent/shared/agent';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { addToAnswer } from './answer-messages.ts';
-import type { ManagedSession, Turn } from './managed-session.ts';
+import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
-import { changeStored, sendUnlessDeleted } from './session-changes.ts';
-import type { SessionRegistry } from './session-registry.ts';
+import { changeStored } from './session-changes.ts';
 import { addSignInRequest } from './sign-in-requests.ts';
 import { activateSource } from './source-servers.ts';
-
-/** Has the agent stop. The turn ends when it has. */
-export type EndTurn = (session: ManagedSession, turn: Turn, reason: AbortReason) => void;
 
 type ConversationCallbacks = Pick<
   BackendConfig,
@@ -20,10 +16,10 @@ type ConversationCallbacks = Pick<
 
 const log = createLogger('session');
 
-/** So many messages are told to a new conversation that takes a lost one's place. */
+/** When the runtime has lost its conversation, the new one is told the last so many messages. */
 const RECOVERED_MESSAGES = 6;
 
-/** By these, the session finds the runtime's conversation again after a restart, and makes up for a lost one. */
+/** With these, the session finds the runtime's conversation again after a restart, and replaces one that is lost. */
 export function createConversationCallbacks(session: ManagedSession): ConversationCallbacks {
   return {
     onSdkSessionIdUpdate: (sdkSessionId) => void changeStored(session, { sdkSessionId }),
@@ -32,40 +28,33 @@ export function createConversationCallbacks(session: ManagedSession): Conversati
   };
 }
 
-/** Has the session hear of what its agent needs from the user. */
-export function connectAgent(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  agent: AgentBackend,
-  endTurn: EndTurn,
-): void {
-  /** The agent can only go on when the user has done something. */
+/** Tells the session what its agent needs from the user. */
+export function connectAgent(session: ManagedSession, agent: AgentBackend): void {
   const pause = (reason: AbortReason) => {
-    if (session.turn && session.agent === agent) endTurn(session, session.turn, reason);
+    if (session.agent === agent) session.turn?.pause(reason);
   };
 
   agent.onPermissionRequest = (request) =>
-    registry.sendEvent(session, { type: 'permission_request', request: { ...request, sessionId: session.id } });
-  agent.onPermissionResolved = (requestId) =>
-    sendUnlessDeleted(registry, session, { type: 'permission_resolved', requestId });
-  agent.onSourceActivationRequest = (slug) => activateSource(registry, session, agent, slug);
+    session.tell({ type: 'permission_request', request: { ...request, sessionId: session.id } });
+  agent.onPermissionResolved = (requestId) => session.tell({ type: 'permission_resolved', requestId });
+  agent.onSourceActivationRequest = (slug) => activateSource(session, agent, slug);
   agent.onPlanSubmitted = (planPath) => {
-    if (addPlan(registry, session, planPath)) pause('plan_submitted');
+    if (addPlan(session, planPath)) pause('plan_submitted');
   };
   agent.onConfigValidationError = (file, errors) => {
-    if (session.turn && session.agent === agent) addConfigWarning(registry, session, file, errors);
+    if (session.turn && session.agent === agent) addConfigWarning(session, file, errors);
   };
   agent.onSourceSilent = (name) => {
-    if (session.turn && session.agent === agent) addSilenceWarning(registry, session, name);
+    if (session.turn && session.agent === agent) addSilenceWarning(session, name);
   };
   agent.onAuthRequest = (request) => {
-    addSignInRequest(registry, session, request);
+    addSignInRequest(session, request);
     pause('auth_request');
   };
 }
 
-/** Answers whether there is a plan to be read. */
-function addPlan(registry: SessionRegistry, session: ManagedSession, planPath: string): boolean {
+/** Returns whether there is a plan to be read. */
+function addPlan(session: ManagedSession, planPath: string): boolean {
   let content: string;
   try {
     content = readFileSync(planPath, 'utf8');
@@ -73,30 +62,30 @@ function addPlan(registry: SessionRegistry, session: ManagedSession, planPath: s
     log.error(`The plan of session ${session.id} cannot be read:`, error);
     return false;
   }
-  const message = addToAnswer(registry, session, { role: 'plan', content, planPath });
+  const message = addToAnswer(session, { role: 'plan', content, planPath });
   session.lastMessageRole = 'plan';
-  registry.sendEvent(session, { type: 'plan_submitted', message });
+  session.tell({ type: 'plan_submitted', message });
   persistSession(session);
   return true;
 }
 
-/** In the middle of a turn a source or skill may leave without a word, when a command has spoilt its file. */
-function addConfigWarning(registry: SessionRegistry, session: ManagedSession, file: string, errors: string[]): void {
+/** A command of the turn has damaged the file of a source or skill, which would vanish without a word. */
+function addConfigWarning(session: ManagedSession, file: string, errors: string[]): void {
   const message = `設定ファイルに誤りがあります: ${file} (${errors.join(', ')})`;
-  // Each further save of the file tells the same.
+  // Each further save of the damaged file reports the same errors: one warning in a turn is enough.
   const start = session.messages.findIndex(({ id }) => id === session.turn?.outgoing.messageId);
   if (session.messages.slice(start + 1).some(({ content }) => content === message)) return;
-  addWarning(registry, session, message);
+  addWarning(session, message);
 }
 
-function addSilenceWarning(registry: SessionRegistry, session: ManagedSession, name: string): void {
+function addSilenceWarning(session: ManagedSession, name: string): void {
   const message = `ソース「${name}」が応答しないため、数分間は使用しません。テストするか設定を変更すると、すぐに使えるようになります。`;
-  addWarning(registry, session, message);
+  addWarning(session, message);
 }
 
-function addWarning(registry: SessionRegistry, session: ManagedSession, message: string): void {
-  const { timestamp } = addToAnswer(registry, session, { role: 'info', infoLevel: 'warning', content: message });
-  registry.sendEvent(session, { type: 'info', level: 'warning', message, timestamp });
+function addWarning(session: ManagedSession, message: string): void {
+  const { timestamp } = addToAnswer(session, { role: 'info', infoLevel: 'warning', content: message });
+  session.tell({ type: 'info', level: 'warning', message, timestamp });
   persistSession(session);
 }
 

@@ -4,26 +4,27 @@ import { getPendingPlanExecution, setPendingPlanExecution } from '@zorva-agent/s
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { SessionEvent } from '../../shared/session-events.ts';
 import { applyAgentEvent } from './agent-events.ts';
-import type { ManagedSession, Turn } from './managed-session.ts';
+import type { ManagedSession } from './managed-session.ts';
 import { flushSession } from './persistence.ts';
+import { RunningTurn } from './running-turn.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
 
 let workspace: TestWorkspace;
 let session: ManagedSession;
-let turn: Turn;
+let turn: RunningTurn;
 let sent: SessionEvent[];
 
 beforeEach(async () => {
   workspace = new TestWorkspace();
   session = await workspace.addSession('261221-brave-otter', { messages: [] });
-  turn = { outgoing: { messageId: 'message-1', text: 'Hello' }, stopRequested: false, authRetryAttempted: false };
+  turn = new RunningTurn(session.id, { messageId: 'message-1', text: 'Hello' });
   Object.assign(session, { turn, messagesLoaded: true });
 });
 
 /** What the windows get is in `sent` then. */
 function apply(...events: AgentEvent[]): TypedError | undefined {
   workspace.events.length = 0;
-  const [answer] = events.map((event) => applyAgentEvent(workspace.registry, session, turn, event)).slice(-1);
+  const [answer] = events.map((event) => applyAgentEvent(session, turn, event)).slice(-1);
   sent = [...workspace.events];
   return answer;
 }
@@ -133,7 +134,8 @@ describe('a failure', () => {
   });
 
   test('of a stopped turn is none', () => {
-    turn = session.turn = { ...turn, isEnding: true };
+    turn.end();
+    turn.dispose();
     apply(
       { type: 'error', message: 'Request was aborted.' },
       { type: 'typed_error', error: { ...expired, message: 'AbortError' } },
@@ -145,7 +147,7 @@ describe('a failure', () => {
     expect(apply({ type: 'typed_error', error: expired })).toBe(expired);
     expect([sent, session.messages]).toEqual([[], []]);
     for (const state of [{ authRetryAttempted: true }, { stopRequested: true }]) {
-      turn = session.turn = { ...turn, authRetryAttempted: false, stopRequested: false, ...state };
+      turn = session.turn = Object.assign(new RunningTurn(session.id, turn.outgoing), state);
       expect(apply({ type: 'typed_error', error: expired })).toBeUndefined();
       expect(sent).toMatchObject([{ type: 'typed_error' }]);
     }
@@ -209,7 +211,7 @@ test('a message that needs a source is sent again as the user has written it', (
 });
 
 test('a turn that has ended changes nothing', () => {
-  session.turn = { ...turn };
+  session.turn = new RunningTurn(session.id, turn.outgoing);
   apply({ type: 'text_complete', text: 'Late' }, done);
   expect([sent, session.messages]).toEqual([[], []]);
 });

@@ -1,83 +1,79 @@
 import type { AgentEvent, ContextUsage, ErrorCode, TypedError } from '@zorva-agent/core';
 import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { addToAnswer } from './answer-messages.ts';
+import { addStreamedText, addToAnswer, sendStreamedText } from './answer-messages.ts';
 import { endInBackground, leaveInBackground, noteOutput } from './background-calls.ts';
-import type { ManagedSession, Turn } from './managed-session.ts';
+import type { ManagedSession } from './managed-session.ts';
+import { nextTimestamp } from './messages.ts';
 import { persistSession } from './persistence.ts';
-import type { SessionRegistry } from './session-registry.ts';
+import type { RunningTurn } from './running-turn.ts';
 import { addTurnUsage, updateContextUsage } from './token-usage.ts';
 import { finishTool, noteProgress, startTool } from './tool-events.ts';
 
 const log = createLogger('session');
 
-/** New credentials may be there for these: a subscription's token is renewed, a key is corrected in the settings. */
+/** Worth a second try: the subscription's token can be renewed, and the user may have corrected the key. */
 const SIGN_IN_ERRORS: readonly ErrorCode[] = ['invalid_api_key', 'expired_oauth_token'];
 
 /**
- * Brings what the agent reports into the conversation and to the windows. Answers the error for which the message is to
- * be sent once more, with fresh credentials: of that one, nothing is kept or shown.
+ * Brings what the agent reports into the conversation and to the windows. Returns an error
+ * when the message must be sent once more with fresh credentials. That error is neither stored nor shown.
  */
-export function applyAgentEvent(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  turn: Turn,
-  event: AgentEvent,
-): TypedError | undefined {
+export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, event: AgentEvent): TypedError | undefined {
   if (session.turn !== turn || session.isDeleted) return undefined;
   switch (event.type) {
     case 'text_delta':
-      registry.queueDelta(session, event.text, event.turnId);
+      addStreamedText(session, event.text, event.turnId);
       persistSession(session); // A long answer may take minutes.
       break;
     case 'text_complete':
-      addText(registry, session, event);
+      addText(session, event);
       break;
     case 'tool_start':
-      startTool(registry, session, event);
+      startTool(session, event);
       break;
     case 'tool_result':
-      finishTool(registry, session, event);
+      finishTool(session, event);
       break;
     case 'status': {
       const { message } = event;
       const statusType = message.includes('Compacting') ? 'compacting' : undefined;
-      registry.sendEvent(session, { type: 'status', message, statusType });
+      session.tell({ type: 'status', message, statusType });
       break;
     }
     case 'info':
-      addNotice(registry, session, event.message);
+      addNotice(session, event.message);
       break;
     case 'error':
-      if (!isAbort(turn, event.message)) addError(registry, session, event.message);
+      if (!isAbort(turn, event.message)) addError(session, event.message);
       break;
     case 'typed_error':
       if (isAbort(turn, event.error.message || event.error.title)) break;
       log.error('The agent failed:', event.error);
       if (SIGN_IN_ERRORS.includes(event.error.code) && !turn.authRetryAttempted && !turn.stopRequested)
         return event.error;
-      addTypedError(registry, session, event.error);
+      addTypedError(session, event.error);
       break;
     case 'shell_backgrounded':
     case 'task_backgrounded':
-      leaveInBackground(registry, session, event);
+      leaveInBackground(session, event);
       break;
     case 'task_progress':
-      noteProgress(registry, session, event);
+      noteProgress(session, event);
       break;
     case 'task_output':
       noteOutput(session, event.toolUseId, event.output);
       break;
     case 'task_ended':
-      void endInBackground(registry, session, event.toolUseId, event.isError);
+      void endInBackground(session, event.toolUseId, event.isError);
       break;
     case 'source_activated':
-      // As the user has written it: the agent may have got more.
-      registry.sendEvent(session, { ...event, originalMessage: turn.outgoing.text });
+      // The message as the user wrote it. The agent was sent notes with it.
+      session.tell({ ...event, originalMessage: turn.outgoing.text });
       break;
     case 'usage_update':
       updateContextUsage(session, event.usage);
-      sendContextUsage(registry, session, event.usage);
+      sendContextUsage(session, event.usage);
       break;
     case 'complete':
       if (event.usage) addTurnUsage(session, event.usage);
@@ -86,15 +82,11 @@ export function applyAgentEvent(
   return undefined;
 }
 
-function addText(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  event: Extract<AgentEvent, { type: 'text_complete' }>,
-): void {
+function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'text_complete' }>): void {
   const { type, text, isIntermediate, turnId, parentToolUseId } = event;
-  registry.flushDelta(session);
+  sendStreamedText(session);
   session.streamed = undefined;
-  const message = addToAnswer(registry, session, {
+  const message = addToAnswer(session, {
     role: 'assistant',
     content: text,
     isIntermediate,
@@ -106,49 +98,45 @@ function addText(
     session.lastFinalMessageId = message.id;
   }
   const { timestamp } = message;
-  registry.sendEvent(session, { type, text, isIntermediate, turnId, parentToolUseId, timestamp });
+  session.tell({ type, text, isIntermediate, turnId, parentToolUseId, timestamp });
 }
 
-/** For a text that has broken off: what the user has seen of it stays in the conversation. */
-export function keepStreamedText(registry: SessionRegistry, session: ManagedSession): void {
-  registry.flushDelta(session);
-  if (session.streamed) addText(registry, session, { type: 'text_complete', ...session.streamed });
+/** For a text that has broken off. What the user has seen of it stays in the conversation. */
+export function keepStreamedText(session: ManagedSession): void {
+  sendStreamedText(session);
+  if (session.streamed?.text) addText(session, { type: 'text_complete', ...session.streamed });
 }
 
-/** Only the notice that the conversation was compacted stays in it. */
-function addNotice(registry: SessionRegistry, session: ManagedSession, message: string): void {
+/** Windows show every notice. Only the one that the conversation was compacted is stored in it. */
+function addNotice(session: ManagedSession, message: string): void {
   if (!message.startsWith('Compacted')) {
-    registry.sendEvent(session, { type: 'info', message, timestamp: registry.monotonic() });
+    session.tell({ type: 'info', message, timestamp: nextTimestamp() });
     return;
   }
   const statusType = 'compaction_complete';
-  const notice = addToAnswer(registry, session, { role: 'info', content: message, statusType });
+  const notice = addToAnswer(session, { role: 'info', content: message, statusType });
   // A plan may wait for this.
   markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
     log.error(`Cannot note the compaction of session ${session.id}:`, error),
   );
-  if (session.tokenUsage) sendContextUsage(registry, session, session.tokenUsage);
-  registry.sendEvent(session, { type: 'info', message, statusType, timestamp: notice.timestamp });
+  if (session.tokenUsage) sendContextUsage(session, session.tokenUsage);
+  session.tell({ type: 'info', message, statusType, timestamp: notice.timestamp });
 }
 
-function sendContextUsage(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  { inputTokens, contextWindow }: ContextUsage,
-): void {
-  registry.sendEvent(session, { type: 'usage_update', tokenUsage: { inputTokens, contextWindow } });
+function sendContextUsage(session: ManagedSession, { inputTokens, contextWindow }: ContextUsage): void {
+  session.tell({ type: 'usage_update', tokenUsage: { inputTokens, contextWindow } });
 }
 
-export function addError(registry: SessionRegistry, session: ManagedSession, error: string): void {
-  keepStreamedText(registry, session);
-  const { timestamp } = addToAnswer(registry, session, { role: 'error', content: error });
-  registry.sendEvent(session, { type: 'error', error, timestamp });
+export function addError(session: ManagedSession, error: string): void {
+  keepStreamedText(session);
+  const { timestamp } = addToAnswer(session, { role: 'error', content: error });
+  session.tell({ type: 'error', error, timestamp });
 }
 
-function addTypedError(registry: SessionRegistry, session: ManagedSession, failure: TypedError): void {
+function addTypedError(session: ManagedSession, failure: TypedError): void {
   const { code, title, message, actions, canRetry, details, originalError } = failure;
-  keepStreamedText(registry, session);
-  const { timestamp } = addToAnswer(registry, session, {
+  keepStreamedText(session);
+  const { timestamp } = addToAnswer(session, {
     role: 'error',
     content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
     errorCode: code,
@@ -158,10 +146,10 @@ function addTypedError(registry: SessionRegistry, session: ManagedSession, failu
     errorCanRetry: canRetry,
   });
   const error = { code, title, message, actions, canRetry, details, originalError };
-  registry.sendEvent(session, { type: 'typed_error', error, timestamp });
+  session.tell({ type: 'typed_error', error, timestamp });
 }
 
-/** What a stopped turn leaves behind is no failure. */
-function isAbort({ isEnding }: Turn, text: string): boolean {
-  return isEnding === true && /aborted|AbortError/.test(text);
+/** A stopped turn often ends with such an error. It is no failure. */
+function isAbort({ isEnding }: RunningTurn, text: string): boolean {
+  return isEnding && /aborted|AbortError/.test(text);
 }

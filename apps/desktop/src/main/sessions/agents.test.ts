@@ -60,5 +60,5 @@ test('a connection whose program is missing fails with a reason, and can be chan
   addConnection('codex', { name: 'My Codex', providerType: 'openai', authType: 'api_key', codexPath: '/nowhere' });
   const session = await workspace.addSession('on-codex', { llmConnection: 'codex' });
   await expect(workspace.agents.getOrCreateAgent(session)).rejects.toThrow('Codex binary not found');
-  expect(session).toMatchObject({ agent: null, connectionLocked: undefined });
+  expect([session.agent, session.connectionLocked]).toEqual([null, undefined]);
 });

@@ -14,31 +14,26 @@ import { getMiniModel } from '@zorva-agent/shared/config';
 import { createLogger, perf } from '@zorva-agent/shared/utils';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { getLogFilePath, isDebugMode } from '../logger.ts';
-import { connectAgent, createConversationCallbacks, type EndTurn } from './agent-callbacks.ts';
+import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts';
 import type { AutomationOf } from './automation.ts';
 import { fitModel } from './fitting-model.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
-import type { SessionRegistry } from './session-registry.ts';
 import { connectSources } from './source-servers.ts';
 
 const log = createLogger('session');
 
-/** Makes the sessions' agents. What one of them works with, no other sees: nothing goes through this process's environment. */
+/** Makes the sessions' agents. Each gets keys and settings of its own, never through the shared environment. */
 export class SessionAgents {
-  readonly #registry: SessionRegistry;
-  readonly #endTurn: EndTurn;
   readonly #automationOf?: AutomationOf;
 
-  constructor(registry: SessionRegistry, endTurn: EndTurn, automationOf?: AutomationOf) {
-    this.#registry = registry;
-    this.#endTurn = endTurn;
+  constructor(automationOf?: AutomationOf) {
     this.#automationOf = automationOf;
   }
 
   /**
-   * For the next turn. The agent is made for the first one, and has the session's sources as they are now. Its credentials
-   * need nothing here: they are read, and refreshed, whenever it starts its runtime.
+   * For the next turn, with the session's sources as they are now. The agent is made for the first turn. It reads and
+   * refreshes its credentials itself, whenever it starts its runtime.
    */
   async getOrCreateAgent(session: ManagedSession): Promise<AgentBackend> {
     const create = () => this.#createAgent(session);
@@ -64,12 +59,12 @@ export class SessionAgents {
     const workspaceRootPath = session.workspace.rootPath;
     const record = { id, workspaceRootPath, createdAt, sdkSessionId, sdkCwd, workingDirectory, permissionMode };
     const connection = findConnection(session);
-    // Since the last agent, the connection may have been changed, or deleted and another have taken its place.
+    // The connection may have been edited since the last agent, or been deleted and replaced by another.
     const model = fitModel(session.model, connection);
     if (model !== session.model) {
       session.model = model;
       persistSession(session);
-      this.#registry.sendEvent(session, { type: 'session_model_changed', model: model ?? null });
+      session.tell({ type: 'session_model_changed', model: model ?? null });
     }
     const agent = createOnConnection(session, connection, {
       session: record,
@@ -87,11 +82,11 @@ export class SessionAgents {
       ...describeOwner(session),
       ...createConversationCallbacks(session),
     });
-    connectAgent(this.#registry, session, agent, this.#endTurn);
+    connectAgent(session, agent);
     if (connection && !session.connectionLocked) {
-      // Or windows would go on offering the models of whichever connection is the default.
+      // Otherwise windows would go on offering the models of the default connection.
       if (session.llmConnection !== connection.slug) {
-        this.#registry.sendEvent(session, { type: 'connection_changed', connectionSlug: connection.slug });
+        session.tell({ type: 'connection_changed', connectionSlug: connection.slug });
       }
       Object.assign(session, { llmConnection: connection.slug, connectionLocked: true });
       persistSession(session);
@@ -101,7 +96,7 @@ export class SessionAgents {
   }
 }
 
-/** The instructions and goals of the rudozivori agent whose run the session is. */
+/** The instructions and goals of the rudozivori agent for whose run the session was created. */
 function describeOwner({ workspace, agentSlug }: ManagedSession): Pick<BackendConfig, 'agentConfig' | 'formatGoals'> {
   const agentConfig = agentSlug ? loadAgent(workspace.id, agentSlug) : null;
   return agentConfig ? { agentConfig, formatGoals: () => formatGoalsForPrompt(workspace.id, agentConfig.slug) } : {};
@@ -120,7 +115,7 @@ function createOnConnection(
   const { workspace } = session;
   const model = fitModel(session.model, connection);
   const config = { provider: 'anthropic', workspace, model, ...fields } as const;
-  if (!connection) return createBackend(config); // it answers that nobody is signed in
+  if (!connection) return createBackend(config); // its answer is that nobody is signed in
   const miniModel = getMiniModel(connection) ?? model ?? connection.defaultModel ?? undefined;
   return createBackendFromConnection(connection.slug, { ...config, miniModel });
 }

@@ -1,19 +1,18 @@
 import { generateMessageId, type Message } from '@zorva-agent/core';
-import type { ManagedSession, OutgoingMessage } from './managed-session.ts';
+import type { ManagedSession } from './managed-session.ts';
 import { createMessage } from './messages.ts';
-import type { SessionRegistry } from './session-registry.ts';
+import type { OutgoingMessage } from './running-turn.ts';
 
-/** Adds to the answer of the running turn. Messages that do not belong to it may stand behind it already. */
-export function addToAnswer(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  fields: Omit<Message, 'id' | 'timestamp'>,
-): Message {
+/** Text that streams in is sent this often, however many pieces it comes in. */
+const SEND_INTERVAL_MS = 50;
+
+/** Adds a message to the answer of the running turn. Later messages, which belong to no answer, stay behind it. */
+export function addToAnswer(session: ManagedSession, fields: Omit<Message, 'id' | 'timestamp'>): Message {
   const { messages } = session;
-  const message = createMessage(registry, fields);
+  const message = createMessage(fields);
   const end = findEndOfAnswer(session);
   const last = messages[end - 1];
-  // Windows show messages in the order of their times, and those of one time as they came.
+  // Windows sort messages by time, and show those with the same time in the order in which they came.
   if (last && end < messages.length) message.timestamp = last.timestamp;
   messages.splice(end, 0, message);
   return message;
@@ -23,10 +22,28 @@ export function findMessage({ messages }: ManagedSession, { messageId }: Outgoin
   return messages.findLast(({ id }) => id === messageId);
 }
 
-/** The conversation as a window has it that has watched: with the text that is streaming. */
+/** The agent has written more of a text. */
+export function addStreamedText(session: ManagedSession, text: string, turnId?: string): void {
+  const streamed = (session.streamed ??= { text: '', unsent: '' });
+  if (!streamed.unsent) setTimeout(sendStreamedText, SEND_INTERVAL_MS, session);
+  streamed.unsent += text;
+  streamed.turnId = turnId ?? streamed.turnId;
+}
+
+/** Call this before sending anything that must come after the text. */
+export function sendStreamedText(session: ManagedSession): void {
+  const { streamed } = session;
+  if (!streamed?.unsent) return;
+  const { unsent: delta, turnId } = streamed;
+  streamed.text += delta;
+  streamed.unsent = '';
+  session.tell({ type: 'text_delta', delta, turnId });
+}
+
+/** The conversation with the text that is streaming, as a window shows it that was open all the time. */
 export function withStreamedText(session: ManagedSession): Message[] {
   const { messages, streamed } = session;
-  if (!streamed) return messages;
+  if (!streamed?.text) return messages;
   const { text: content, turnId } = streamed;
   const end = findEndOfAnswer(session);
   const timestamp = messages[end - 1]?.timestamp ?? Date.now();
@@ -41,7 +58,7 @@ export function withStreamedText(session: ManagedSession): Message[] {
   });
 }
 
-/** Behind it come the user's next message, and the notice that the user has stopped the turn. */
+/** The answer ends before the user's next message, and before the notice that the user has stopped the turn. */
 function findEndOfAnswer({ messages, turn }: ManagedSession): number {
   const question = messages.findIndex(({ id }) => id === turn?.outgoing.messageId);
   if (question < 0) return messages.length;

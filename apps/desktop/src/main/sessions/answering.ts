@@ -9,15 +9,14 @@ import { addToAnswer, findMessage } from './answer-messages.ts';
 import { applyAutoLabels } from './auto-labels.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession, persistSession } from './persistence.ts';
-import type { RunningTurn } from './running-turn.ts';
+import type { OutgoingMessage, RunningTurn } from './running-turn.ts';
 import { changeStored } from './session-changes.ts';
-import type { SessionRegistry } from './session-registry.ts';
 import { enableSkillSources } from './skill-sources.ts';
 import { titleNewSession, type CreateHeadlessAgent } from './titles.ts';
 
 const log = createLogger('session');
 
-/** What a turn needs of those who make agents. */
+/** How a turn gets its agents. */
 export interface TurnAgents {
   /** The session's agent with its sources, ready for a message. Made when the session has none. */
   getOrCreateAgent(session: ManagedSession): Promise<AgentBackend>;
@@ -36,20 +35,16 @@ const REPETITION_NOTE =
   '\n\n<system-reminder>The application ended before you answered the message above, and has now sent it again. If the ' +
   'same text stands right before it without an answer, the user sent it only once: act on it once.</system-reminder>';
 
-/** Brings the turn's message to the agent, and what the agent does into the conversation. Never fails. */
-export async function answerMessage(
-  registry: SessionRegistry,
-  agents: TurnAgents,
-  turn: RunningTurn,
-): Promise<Outcome> {
+/** Sends the turn's message to the agent, and adds what the agent does to the conversation. Never fails. */
+export async function answerMessage(agents: TurnAgents, session: ManagedSession, turn: RunningTurn): Promise<Outcome> {
   try {
-    await prepareSession(registry, agents, turn);
-    return await chat(registry, agents, turn);
+    await prepareSession(agents, session, turn.outgoing);
+    return await chat(agents, session, turn);
   } catch (error) {
-    if (!isWanted(turn)) return 'interrupted'; // an agent may fail when it is stopped
-    log.error(`The turn of session ${turn.session.id} failed:`, error);
-    void reportError(error, { tags: { errorSource: 'chat', sessionId: turn.session.id } });
-    addError(registry, turn.session, reasonOf(error));
+    if (!isWanted(session, turn)) return 'interrupted'; // an agent may fail when it is stopped
+    log.error(`The turn of session ${session.id} failed:`, error);
+    void reportError(error, { tags: { errorSource: 'chat', sessionId: session.id } });
+    addError(session, reasonOf(error));
     return 'error';
   }
 }
@@ -65,32 +60,32 @@ export function dropAgent(session: ManagedSession): void {
   }
 }
 
-/** What a message does to its session before the agent sees it. */
+/** A message may name its session, label it and enable sources, before the agent sees it. */
 async function prepareSession(
-  registry: SessionRegistry,
   agents: TurnAgents,
-  { session, outgoing: { text, options } }: RunningTurn,
+  session: ManagedSession,
+  { text, options }: OutgoingMessage,
 ): Promise<void> {
   const firstMessage = session.messages.find(({ role }) => role === 'user');
   const createHeadlessAgent = agents.createHeadlessAgent.bind(agents);
-  if (firstMessage) await titleNewSession(registry, session, firstMessage, createHeadlessAgent);
-  applyAutoLabels(registry, session, text);
-  if (options?.skillSlugs) await enableSkillSources(registry, session, options.skillSlugs);
+  if (firstMessage) await titleNewSession(session, firstMessage, createHeadlessAgent);
+  applyAutoLabels(session, text);
+  if (options?.skillSlugs) await enableSkillSources(session, options.skillSlugs);
   // A plan may wait for the compaction. Any other message takes its place.
   if (!isRuntimeCommand(text)) await clearPendingPlanExecution(session.workspace.rootPath, session.id);
 }
 
-async function chat(registry: SessionRegistry, agents: TurnAgents, turn: RunningTurn): Promise<Outcome> {
-  const { session, outgoing } = turn;
-  if (!isWanted(turn)) return 'interrupted';
+async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTurn): Promise<Outcome> {
+  const { outgoing } = turn;
+  if (!isWanted(session, turn)) return 'interrupted';
   const agent = await agents.getOrCreateAgent(session);
-  if (!isWanted(turn)) return 'interrupted';
+  if (!isWanted(session, turn)) return 'interrupted';
   turn.agent = agent;
   turn.span.mark('chat.starting');
   const { text, attachments, options } = outgoing;
   agent.setUltrathinkOverride(options?.ultrathinkEnabled === true);
   const message = findMessage(session, outgoing);
-  // The runtime obeys a command that stands alone.
+  // The runtime only obeys a command that stands alone, so nothing is added to it.
   const isCommand = isRuntimeCommand(text);
   const unseen = isCommand ? [] : session.messages.filter(({ isUnseen }) => isUnseen);
   const { wasInterrupted } = session;
@@ -102,8 +97,8 @@ async function chat(registry: SessionRegistry, agents: TurnAgents, turn: Running
     wasInterrupted ? INTERRUPTION_NOTE : '',
   ];
   for await (const event of agent.chat(isCommand ? text : text + notes.join(''), attachments)) {
-    if (!turn.isCurrent) return 'interrupted';
-    refusal = applyAgentEvent(registry, session, turn, event);
+    if (session.turn !== turn) return 'interrupted';
+    refusal = applyAgentEvent(session, turn, event);
     if (refusal) break;
     if (message?.isQueued) noteArrival(session, [message, ...unseen]);
     rememberConversation(session, agent);
@@ -119,11 +114,11 @@ async function chat(registry: SessionRegistry, agents: TurnAgents, turn: Running
   session.wasInterrupted ||= wasInterrupted;
   turn.agent = null;
   turn.authRetryAttempted = true;
-  const isRenewed = await renewCredentials(registry, agents, turn, refusal);
-  return isRenewed ? chat(registry, agents, turn) : 'error';
+  const isRenewed = await renewCredentials(agents, session, turn, refusal);
+  return isRenewed ? chat(agents, session, turn) : 'error';
 }
 
-/** What the user sees in the conversation, the agent has to know: it may be asked about it. */
+/** The agent has to know every message that the user sees in the conversation: the user may ask about it. */
 function describeUnseen(messages: Message[]): string {
   if (messages.length === 0) return '';
   const texts = messages.map(({ content, attachments = [] }) =>
@@ -136,7 +131,7 @@ function describeUnseen(messages: Message[]): string {
   );
 }
 
-/** On the disk at once: a message that is sent again after a kill may do its work twice. */
+/** Saved at once. If the application were killed first, it would send the message again, and the work be done twice. */
 function noteArrival(session: ManagedSession, messages: Message[]): void {
   for (const message of messages) Object.assign(message, { isQueued: undefined, isUnseen: undefined });
   persistSession(session);
@@ -144,12 +139,11 @@ function noteArrival(session: ManagedSession, messages: Message[]): void {
 }
 
 async function renewCredentials(
-  registry: SessionRegistry,
   agents: TurnAgents,
+  session: ManagedSession,
   turn: RunningTurn,
   refusal: TypedError,
 ): Promise<boolean> {
-  const { session } = turn;
   dropAgent(session);
   try {
     await agents.refreshCredentials(session);
@@ -157,20 +151,20 @@ async function renewCredentials(
   } catch (error) {
     log.error(`Session ${session.id} gets no new credentials:`, error);
     void reportError(error, { tags: { errorSource: 'auth-retry', sessionId: session.id } });
-    if (!isWanted(turn)) return false;
+    if (!isWanted(session, turn)) return false;
     const content = 'Authentication failed. Please check your credentials.';
-    const { timestamp } = addToAnswer(registry, session, { role: 'error', content, errorCode: refusal.code });
-    registry.sendEvent(session, { type: 'typed_error', error: refusal, timestamp });
+    const { timestamp } = addToAnswer(session, { role: 'error', content, errorCode: refusal.code });
+    session.tell({ type: 'typed_error', error: refusal, timestamp });
     return false;
   }
 }
 
 /** False when nobody waits for the answer any more. */
-function isWanted(turn: RunningTurn): boolean {
-  return turn.isCurrent && !turn.isEnding;
+function isWanted(session: ManagedSession, turn: RunningTurn): boolean {
+  return session.turn === turn && !turn.isEnding;
 }
 
-/** In case the agent has not told it itself. */
+/** For a runtime that does not report the id of its conversation itself. */
 function rememberConversation(session: ManagedSession, agent: AgentBackend): void {
   const sdkSessionId = session.sdkSessionId ? null : agent.getSessionId();
   if (sdkSessionId) void changeStored(session, { sdkSessionId });

@@ -25,8 +25,8 @@ test('a message adds labels that the session has not, and an endless search hold
   ]);
 
   const text = `${'1'.repeat(99)} AB-1 AB-2`;
-  applyAutoLabels(workspace.registry, session, text);
-  applyAutoLabels(workspace.registry, session, text);
+  applyAutoLabels(session, text);
+  applyAutoLabels(session, text);
   const both = ['issue::AB-1', 'issue::AB-2'];
   expect(workspace.events).toEqual([{ type: 'labels_changed', sessionId: session.id, labels: both }]);
   expect(warn).toContainEqual([expect.stringContaining('"endless"'), expect.anything()]);
@@ -38,7 +38,7 @@ test('a thousand rules hold nothing up either', async () => {
   const rules = Array.from({ length: 1000 }, (_, number) => ({ pattern: `(number ${number}) ` }));
   const session = await addSessionWithRules('two', [{ id: 'counted', name: 'Counted', autoRules: rules }]);
   const start = process.cpuUsage();
-  applyAutoLabels(workspace.registry, session, 'This is number 999 of them');
+  applyAutoLabels(session, 'This is number 999 of them');
   expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
   expect(session.labels).toEqual(['issue::AB-1', 'counted::number 999']);
 });

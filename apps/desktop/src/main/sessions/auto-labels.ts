@@ -6,8 +6,6 @@ import { listLabels } from '@zorva-agent/shared/labels/storage';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
-import { sendUnlessDeleted } from './session-changes.ts';
-import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
 
@@ -15,13 +13,13 @@ const log = createLogger('session');
 const SEARCH_TIME_LIMIT_MS = 100;
 
 /** Adds the labels that the message earns by the workspace's rules. The message is sent whatever happens here. */
-export function applyAutoLabels(registry: SessionRegistry, session: ManagedSession, messageText: string): void {
+export function applyAutoLabels(session: ManagedSession, messageText: string): void {
   const { workspace, labels = [] } = session;
   const added = findAutoLabels(workspace.rootPath, messageText).filter((entry) => !labels.includes(entry));
   if (added.length === 0) return;
   session.labels = [...labels, ...added];
   persistSession(session);
-  sendUnlessDeleted(registry, session, { type: 'labels_changed', labels: session.labels });
+  session.tell({ type: 'labels_changed', labels: session.labels });
 }
 
 /** None when the rules cannot be read. */

@@ -12,7 +12,7 @@ export type AutomationOf = (workspaceId: string) => Automation | undefined;
 
 const log = createLogger('session');
 
-/** What starts by itself in one workspace, with or without a window: its hooks, and its agents' schedules and heartbeats. */
+/** What starts by itself in one workspace: its hooks, and its agents' schedules and heartbeats. It needs no window. */
 export class Automation {
   readonly hookSystem: HookSystem;
   readonly #registry: SessionRegistry;
@@ -69,7 +69,7 @@ export class Automation {
     return this.hookSystem.dispose();
   }
 
-  /** The session is idle, and as its file says. */
+  /** Call this when the session is idle and saved: hooks may react to what has changed. */
   noticeChanges(session: ManagedSession): void {
     void this.hookSystem.updateSessionMetadata(session.id, snapshotOf(session));
   }

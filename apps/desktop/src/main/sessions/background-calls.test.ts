@@ -13,6 +13,7 @@ import type { ManagedSession } from './managed-session.ts';
 import { flushSession } from './persistence.ts';
 import { getTaskOutput } from './task-output.ts';
 import { prepareConfig, startModel } from './test-agents.ts';
+import { RunningTurn } from './running-turn.ts';
 import { TestWorkspace } from './test-session.ts';
 
 prepareConfig();
@@ -41,12 +42,12 @@ async function callTools(
   // Not the id alone: that is also in the runtime's notice of a task's end.
   const text = `Begin in ${session.id}`;
   provider.use({ when: text, reply: [{ tools }, { text: 'They run' }] });
-  const turn = { outgoing: { messageId: 'm', text }, stopRequested: false, authRetryAttempted: false };
+  const turn = new RunningTurn(session.id, { messageId: 'm', text });
   Object.assign(session, { turn, messagesLoaded: true });
-  const agent = await new SessionAgents(registry, () => {}).getOrCreateAgent(session);
-  for await (const event of agent.chat(text)) applyAgentEvent(registry, session, turn, event);
+  const agent = await new SessionAgents().getOrCreateAgent(session);
+  for await (const event of agent.chat(text)) applyAgentEvent(session, turn, event);
   session.turn = null;
-  watchBackground(registry, session);
+  watchBackground(session);
 }
 
 const running = ({ messages }: ManagedSession) => messages.filter(({ toolStatus }) => toolStatus === 'backgrounded');
@@ -68,7 +69,7 @@ test('a shell ends with all that it has started, and nothing else does', async (
 
   expect(running(session)).toHaveLength(4);
   for (const { shellId = '', toolInput } of running(session)) {
-    if (commands.includes(String(toolInput?.command))) killShell(registry, session, shellId);
+    if (commands.includes(String(toolInput?.command))) killShell(session, shellId);
   }
   await expect.poll(() => sleeping(session)).toEqual(['601']);
   await expect.poll(() => running(session)).toMatchObject([{ toolInput: { command: 'sleep 601 && ls' } }]);
@@ -108,7 +109,7 @@ test('a command that outlives its turn and the application is listed until it en
   expect(call).toMatchObject({ toolStatus: 'completed', toolResult: 'up\ndown\n' });
   expect(getTaskOutput(registry.all(), call?.shellId ?? '')).toBe('up\ndown\n');
 
-  killShell(registry, session, deaf?.shellId ?? '');
+  killShell(session, deaf?.shellId ?? '');
   expect(running(session)).toEqual([deaf]);
   await expect.poll(() => running(session), { timeout: 10_000 }).toEqual([]);
   expect(deaf?.toolResult).toBe('deaf\n');

@@ -4,12 +4,11 @@ import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { createLogger, findProcessesWith, isProcessRunning } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
-import type { SessionRegistry } from './session-registry.ts';
 import { getFinalOutput } from './task-output.ts';
 import { finishTool } from './tool-events.ts';
 
-// Commands and sub-agents that go on after their call was answered. The call's message says so for as long as they run:
-// windows show it by that, and a command outlives its turn, the agent's runtime and the application.
+// Commands and sub-agents that go on after their call was answered. While they run, the call's message has the status
+// "backgrounded", which windows show. A command can outlive its turn, the agent's runtime and the application.
 
 const log = createLogger('session');
 
@@ -25,27 +24,22 @@ const watched = new WeakSet<Message>();
 
 type Backgrounded = Extract<AgentEvent, { type: 'shell_backgrounded' | 'task_backgrounded' }>;
 
-export function leaveInBackground(registry: SessionRegistry, session: ManagedSession, event: Backgrounded): void {
+export function leaveInBackground(session: ManagedSession, event: Backgrounded): void {
   const id = event.type === 'shell_backgrounded' ? { shellId: event.shellId } : { taskId: event.taskId };
   const call = session.messages.find(({ toolUseId }) => toolUseId === event.toolUseId);
   if (call) Object.assign(call, { toolStatus: 'backgrounded', outputFile: event.outputFile, ...id });
-  registry.sendEvent(session, event);
+  session.tell(event);
   persistSession(session);
 }
 
-/** For `getTaskOutput`: the windows are told at the end. */
+/** For `getTaskOutput`. Windows are told when the work has ended. */
 export function noteOutput(session: ManagedSession, toolUseId: string, output: string): void {
   const call = findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
   if (call) call.toolResult = output;
 }
 
-/** What it has put out becomes the call's result, and can be read there from now on. */
-export async function endInBackground(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  toolUseId: string,
-  isError = false,
-): Promise<void> {
+/** The output becomes the call's result. */
+export async function endInBackground(session: ManagedSession, toolUseId: string, isError = false): Promise<void> {
   const find = () => findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
   // The Claude runtime tells of a sub-agent's end some moments before it has written down the last words.
   const limit = Date.now() + LAST_WORDS_LIMIT_MS;
@@ -53,27 +47,27 @@ export async function endInBackground(
   const call = find();
   if (!call || session.isDeleted) return;
   const result = getFinalOutput(call) || 'It has ended without any output';
-  finishTool(registry, session, { type: 'tool_result', toolUseId, toolName: call.toolName, result, isError });
+  finishTool(session, { type: 'tool_result', toolUseId, toolName: call.toolName, result, isError });
 }
 
 /**
- * For a session without a turn: no runtime tells any more what ends. A sub-agent has ended with its turn; a command has
- * when it is not among the processes.
+ * For a session without a turn: no runtime reports any more what ends. A sub-agent has ended with its turn, and a
+ * command when its process is gone.
  */
-export function watchBackground(registry: SessionRegistry, session: ManagedSession): void {
+export function watchBackground(session: ManagedSession): void {
   for (const call of findCalls(session)) {
-    if (call.taskId && call.toolUseId) void endInBackground(registry, session, call.toolUseId);
-    // Windows shows no process's environment: there, a command goes on until the user stops it.
-    else if (process.platform !== 'win32') void watch(registry, session, call);
+    if (call.taskId && call.toolUseId) void endInBackground(session, call.toolUseId);
+    // Windows does not show a process's environment. There, a command counts as running until it is stopped.
+    else if (process.platform !== 'win32') void watch(session, call);
   }
 }
 
-/** The windows go on showing it until it has ended. */
-export function killShell(registry: SessionRegistry, session: ManagedSession, shellId: string): void {
+/** Windows show the command until it has really ended. */
+export function killShell(session: ManagedSession, shellId: string): void {
   const call = findCalls(session).find((candidate) => candidate.shellId === shellId);
   if (!call) return;
   endCommand(session, call);
-  void watch(registry, session, call);
+  void watch(session, call);
 }
 
 /** For a session that is being deleted. What its agent has opened for the user, such as an editor, stays open. */
@@ -85,17 +79,17 @@ function findCalls({ messages }: ManagedSession): Message[] {
   return messages.filter(({ toolStatus }) => toolStatus === 'backgrounded');
 }
 
-async function watch(registry: SessionRegistry, session: ManagedSession, call: Message): Promise<void> {
+async function watch(session: ManagedSession, call: Message): Promise<void> {
   if (watched.has(call)) return;
   watched.add(call);
   let shells = findShells(session, call);
-  // It may have been on its way when nothing was found: only the second look tells.
+  // The first look may come before the process has started. Only when the second finds none, it has ended.
   do await sleep(LOOK_INTERVAL_MS, undefined, { ref: false });
   while (shells.some(isProcessRunning) || (shells = findShells(session, call)).length > 0);
-  if (call.toolUseId) await endInBackground(registry, session, call.toolUseId);
+  if (call.toolUseId) await endInBackground(session, call.toolUseId);
 }
 
-/** Those that the session has started for the command, not what the user or another session runs by that name. */
+/** Only shells that this session has started: the user or another session may run the same command. */
 function findShells({ id, workspace }: ManagedSession, { toolInput }: Message): number[] {
   const command = toolInput?.command;
   if (typeof command !== 'string' || !command.trim()) return [];
@@ -111,7 +105,7 @@ function endCommand(session: ManagedSession, call: Message): void {
   const shells = findShells(session, call);
   log.info(`Ending ${shells.length} background shells of session ${session.id}`);
   const signal = (name: NodeJS.Signals) => {
-    // Each leads a group, in which is all that it has started.
+    // Each shell leads a process group, which holds everything that it has started.
     for (const pid of shells.filter(isProcessRunning)) if (!end(-pid, name)) end(pid, name);
   };
   signal('SIGTERM');

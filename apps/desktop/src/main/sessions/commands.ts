@@ -35,27 +35,27 @@ export async function runCommand(
   const { rootPath } = session.workspace;
   switch (command.type) {
     case 'setConnection':
-      return setSessionConnection(registry, session, command.connectionSlug);
+      return setSessionConnection(session, command.connectionSlug);
     case 'updateWorkingDirectory':
-      return updateWorkingDirectory(registry, session, command.dir);
+      return updateWorkingDirectory(session, command.dir);
     case 'markRead':
       return markSessionRead(session);
     case 'markUnread':
       return markSessionUnread(session);
     case 'setPermissionMode':
-      return setSessionPermissionMode(registry, session, command.mode);
+      return setSessionPermissionMode(session, command.mode);
     case 'setThinkingLevel':
       return setSessionThinkingLevel(session, command.level);
     case 'shareToViewer':
-      return shareToViewer(registry, session);
+      return shareToViewer(session);
     case 'updateShare':
-      return updateShare(registry, session);
+      return updateShare(session);
     case 'revokeShare':
-      return revokeShare(registry, session);
+      return revokeShare(session);
     case 'refreshTitle':
-      return refreshTitle(registry, session, createHeadlessAgent);
+      return refreshTitle(session, createHeadlessAgent);
     case 'startOAuth':
-      return startSessionOAuth(registry, session, command.requestId, sendMessage);
+      return startSessionOAuth(session, command.requestId, sendMessage);
     case 'setPendingPlanExecution':
       return acceptPlan(session, command.planPath);
     case 'markCompactionComplete':
@@ -70,7 +70,7 @@ export async function runCommand(
     case 'deleteCascade':
       return deleteSessionCascade(registry, session);
     default:
-      return changeSession(registry, session, eventOfCommand(command));
+      return changeSession(session, eventOfCommand(command));
   }
 }
 

@@ -11,6 +11,7 @@ import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
 import { changeSession } from './session-changes.ts';
 import { prepareConfig } from './test-agents.ts';
+import { RunningTurn } from './running-turn.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
 
 let workspace: TestWorkspace;
@@ -58,7 +59,7 @@ test('an edit of an idle session is taken over and told', async () => {
 });
 
 test('an edit during a turn is not', async () => {
-  session.turn = { outgoing: { messageId: 'm', text: 'Hello' }, stopRequested: false, authRetryAttempted: false };
+  session.turn = new RunningTurn(session.id, { messageId: 'm', text: 'Hello' });
   editHeader((header) => Object.assign(header, { name: 'Mine' }));
   await sleep(400); // four times as long as it takes to be noticed
   expect(session.name).toBeUndefined();
@@ -66,10 +67,10 @@ test('an edit during a turn is not', async () => {
 });
 
 test("the application's own writes never undo what it has changed since", async () => {
-  const { registry, events } = workspace;
+  const { events } = workspace;
   for (let round = 1; round <= 6; round++) {
     // Written at once, and noticed a moment later.
-    await changeSession(registry, session, { type: round % 2 ? 'session_flagged' : 'session_unflagged' });
+    await changeSession(session, { type: round % 2 ? 'session_flagged' : 'session_unflagged' });
     await sleep(20 * round);
     session.labels = [`round-${round}`];
     persistSession(session); // written half a second later

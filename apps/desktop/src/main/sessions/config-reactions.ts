@@ -20,7 +20,7 @@ import { loadAddedWorkspace } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
-/** Brings an event to the windows that show the workspace; to all windows when that is null. */
+/** Sends an event to the windows that show the workspace. Null stands for all windows. */
 export type SendToWindows = <Channel extends EventChannel>(
   workspaceId: string | null,
   channel: Channel,
@@ -28,8 +28,8 @@ export type SendToWindows = <Channel extends EventChannel>(
 ) => void;
 
 /**
- * Keeps windows and sessions up with the files of every workspace that a window has shown, whoever changes them. Agents
- * need nothing here: each turn begins with the sources as they are then.
+ * Watches the files of every workspace that a window has shown, and brings changes to the windows and the sessions.
+ * Agents need nothing here: each turn reads the sources anew.
  */
 export class ConfigReactions {
   readonly #registry: SessionRegistry;
@@ -49,7 +49,7 @@ export class ConfigReactions {
     loadAddedWorkspace(this.#registry, workspaceId);
     ensureLabelsFile(workspaceRootPath);
     const callbacks = {
-      // Every watcher sees the application's own files. The first speaks for all.
+      // Every watcher sees the application's own files. Only the first reports them.
       ...(this.#watchers.size === 0 && this.#createApplicationCallbacks()),
       ...this.#createCallbacks(workspaceRootPath, workspaceId),
     };
@@ -108,21 +108,21 @@ export class ConfigReactions {
         const session = this.#registry.get(sessionId);
         // A copied workspace has sessions with the same ids.
         if (session?.workspace.rootPath !== rootPath || isAheadOfFile(session)) return;
-        takeOverHeader(this.#registry, session, header);
+        takeOverHeader(session, header);
         automation()?.noticeChanges(session);
       },
     };
   }
 }
 
-/** The check asks for more than the windows need: who adds a connection by hand seldom gives it a `createdAt`. */
+/** The watcher's check is stricter than the windows need: a connection that was added by hand may lack `createdAt`. */
 function canShowConfig(): boolean {
   const config = loadStoredConfig();
   const connections = LlmConnectionSchema.omit({ createdAt: true }).array().optional();
   return config !== null && connections.safeParse(config.llmConnections).success;
 }
 
-/** The first reading writes the default labels. Once the file is watched, hooks would take that for a change. */
+/** The first reading writes the default labels. This must happen before the file is watched, or hooks see a change. */
 function ensureLabelsFile(rootPath: string): void {
   try {
     listLabels(rootPath);
@@ -132,26 +132,26 @@ function ensureLabelsFile(rootPath: string): void {
 }
 
 /**
- * The session's file was written. Most often this application did it, and may have changed the session again since:
- * what is still to be written is newer than the file.
+ * The session's file was written, most often by this application, which may have changed the session again since. Then
+ * the file is older than the session, and must not be taken over.
  */
 function isAheadOfFile({ id, workspace, turn }: ManagedSession): boolean {
   return Boolean(turn || sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath));
 }
 
-/** Sessions keep a status that has left the file, since the next edit may bring it back. Meanwhile they are shown as "todo". */
+/** Sessions keep a status that has left the file: the next edit may bring it back. Until then they are shown as "todo". */
 function tellOfShownStatuses(registry: SessionRegistry, rootPath: string, changedIds: string[]): void {
   for (const session of registry.all()) {
     if (session.workspace.rootPath !== rootPath || !changedIds.includes(session.sessionStatus ?? 'todo')) continue;
     const sessionStatus = validateSessionStatus(rootPath, session.sessionStatus);
-    registry.sendEvent(session, { type: 'session_status_changed', sessionStatus });
+    session.tell({ type: 'session_status_changed', sessionStatus });
   }
 }
 
-function takeOverHeader(registry: SessionRegistry, session: ManagedSession, header: StoredHeader): void {
+function takeOverHeader(session: ManagedSession, header: StoredHeader): void {
   const change = (event: EventContent) => {
     Object.assign(session, changedFields(event));
-    registry.sendEvent(session, event);
+    session.tell(event);
   };
   const shownStatus = () => validateSessionStatus(session.workspace.rootPath, session.sessionStatus);
   const { name, labels = [], isFlagged = false } = header;
@@ -162,7 +162,7 @@ function takeOverHeader(registry: SessionRegistry, session: ManagedSession, head
     const before = shownStatus();
     session.sessionStatus = storedStatus;
     const sessionStatus = shownStatus();
-    if (sessionStatus !== before) registry.sendEvent(session, { type: 'session_status_changed', sessionStatus });
+    if (sessionStatus !== before) session.tell({ type: 'session_status_changed', sessionStatus });
   }
   if (name !== session.name) change({ type: 'name_changed', name });
 }

@@ -50,7 +50,7 @@ test('a new session has what was chosen, else the defaults of its workspace, els
   const plain = await createSession(registry, 'NOTES');
   expect(plain).toMatchObject({ workspace: { id: workspace.id }, permissionMode: 'safe', thinkingLevel: 'think' });
   expect(plain.sdkCwd).toBe(getSessionPath(workspace.rootPath, plain.id));
-  expect(plain).toMatchObject({ model: undefined, workingDirectory: undefined });
+  expect([plain.model, plain.workingDirectory]).toEqual([undefined, undefined]);
 
   setDefaults({
     permissionMode: 'ask',
@@ -155,16 +155,15 @@ describe('a sub-session', () => {
     const a = await createSubSession(registry, workspace.id, parent.id);
     const b = await createSubSession(registry, workspace.id, parent.id);
     const c = await createSubSession(registry, workspace.id, parent.id);
-    events.length = 0;
-    const sent: [string, SessionEvent][] = [];
-    const send = (workspaceId: string, event: SessionEvent) => void sent.push([workspaceId, event]);
-    await updateSiblingOrder(registry, [], send);
-    await updateSiblingOrder(registry, ['gone', a.id], send);
-    expect(sent).toEqual([]);
-    await updateSiblingOrder(registry, [c.id, a.id, b.id], send);
-    expect(sent).toEqual([[workspace.id, { type: 'sessions_reordered' }]]);
+    const send = vi.spyOn(registry, 'sendToWorkspace');
+    await updateSiblingOrder(registry, []);
+    await updateSiblingOrder(registry, ['gone', a.id]);
+    expect(send.mock.calls).toEqual([]);
+    await updateSiblingOrder(registry, [c.id, a.id, b.id]);
+    expect(send.mock.calls).toEqual([[workspace.id, { type: 'sessions_reordered' }]]);
     expect(getSessionFamily(workspace.rootPath, a.id)?.siblings.map(({ id }) => id)).toEqual([c.id, b.id]);
 
+    events.length = 0;
     expect(await archiveSessionCascade(registry, parent)).toEqual({ count: 4 });
     expect([parent, a, b, c].every((session) => loadStored(session)?.isArchived)).toBe(true);
     expect(events).toEqual([{ type: 'session_archived_cascade', sessionId: parent.id, count: 4 }]);

@@ -11,7 +11,7 @@ import { ensureMessagesLoaded } from './loading.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
-/** The workspace may be given by its name. Only the caller hears of the session: no event tells the windows. */
+/** The workspace may be given by its name. No event tells the windows of the session: the caller does that. */
 export async function createSession(
   registry: SessionRegistry,
   workspaceId: string,
@@ -20,7 +20,7 @@ export async function createSession(
   return addSession(registry, findWorkspace(workspaceId), options);
 }
 
-/** What the options leave open is as in the parent. */
+/** What the options leave open is taken from the parent. */
 export async function createSubSession(
   registry: SessionRegistry,
   workspaceId: string,
@@ -31,16 +31,16 @@ export async function createSubSession(
   const parent = registry.get(parentSessionId);
   if (parent?.workspace.id !== workspace.id) throw new Error(`Parent session not found: ${parentSessionId}`);
   if (parent.parentSessionId) throw new Error('Cannot create sub-session of a sub-session (max 1 level)');
-  await ensureMessagesLoaded(parent); // and with them its sources
+  await ensureMessagesLoaded(parent); // This also reads its sources.
   const { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory = 'none' } = parent;
   const inherited = { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory };
   const session = await addSession(registry, workspace, { ...inherited, ...options }, parentSessionId);
   if (parent.isDeleted) {
-    // Perhaps with all of its family, to which this one did not belong yet.
+    // If its family was deleted with it, this session was not among them yet.
     await deleteSession(registry, session);
     throw new Error(`Parent session not found: ${parentSessionId}`);
   }
-  registry.sendEvent(session, { type: 'session_created', parentSessionId });
+  session.tell({ type: 'session_created', parentSessionId });
   return session;
 }
 
@@ -76,12 +76,15 @@ async function addSession(
     model: fitModel(options.model ?? defaults.model, connection),
   };
   const stored = await storage.createSession(workspace.rootPath, fields, chooseId(registry, workspace));
-  const session = Object.assign(createManagedSession(workspace, stored), { messagesLoaded: true, systemPromptPreset });
+  const session = Object.assign(createManagedSession(workspace, stored, registry.sendToWorkspace), {
+    messagesLoaded: true,
+    systemPromptPreset,
+  });
   registry.add(session);
   return session;
 }
 
-/** Folders are named by ids, and sessions of all workspaces are found by them. */
+/** The id must be new in all workspaces: sessions are looked up by it alone. It also names the session's folder. */
 function chooseId(registry: SessionRegistry, { rootPath }: Workspace): string {
   const known = registry.all().map(({ id }) => id);
   return storage.generateUniqueSessionId([...known, ...storage.getExistingSessionIds(rootPath)]);

@@ -7,6 +7,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { deleteSession, deleteSessionCascade } from './deletion.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession, persistSession } from './persistence.ts';
+import { RunningTurn } from './running-turn.ts';
 import { TestAgent, TestWorkspace } from './test-session.ts';
 
 let workspace: TestWorkspace;
@@ -19,7 +20,7 @@ const folderOf = ({ id, workspace: { rootPath } }: ManagedSession) => getSession
 async function addWorkingSession(id: string, parentSessionId?: string) {
   const session = await workspace.addSession(id, { parentSessionId });
   const agent = new TestAgent(session);
-  const turn = { outgoing: { messageId: 'message-3', text: 'Go on' }, stopRequested: false, authRetryAttempted: false };
+  const turn = new RunningTurn(session.id, { messageId: 'message-3', text: 'Go on' });
   Object.assign(session, { agent, turn, messageQueue: [turn.outgoing] });
   return { session, agent, turn };
 }

@@ -10,18 +10,18 @@ import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
 
-/** How long an agent may take to stop before the folder goes in which it works. */
+/** How long an agent may take to stop before its session's folder is deleted. */
 const STOP_LIMIT_MS = 1000;
 
-/** Sub-sessions stay. */
+/** Deletes one session. Its sub-sessions stay. */
 export async function deleteSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
   await endSession(registry, session);
   const isDeleted = deleteFolder(session);
-  registry.sendEvent(session, { type: 'session_deleted' });
+  registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted', sessionId: session.id });
   if (!isDeleted) throw new Error(`Not all files of session ${session.id} could be deleted`);
 }
 
-/** Deletes a session with its sub-sessions. Answers how many are gone from the disk. */
+/** Deletes a session with its sub-sessions. Returns how many are gone from the disk. */
 export async function deleteSessionCascade(
   registry: SessionRegistry,
   session: ManagedSession,
@@ -29,13 +29,13 @@ export async function deleteSessionCascade(
   const family = getFamily(registry, session);
   await Promise.all(family.map((member) => endSession(registry, member)));
   const count = family.filter(deleteFolder).length;
-  registry.sendEvent(session, { type: 'session_deleted_cascade', count });
+  registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted_cascade', sessionId: session.id, count });
   return { count };
 }
 
-/** Never fails: a session that is half gone can only be deleted. */
+/** Never fails: what is left of the session must still be deleted. */
 async function endSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  // First: whatever wakes up from a wait from now on finds its session gone.
+  // This comes first. Whatever resumes after a wait then finds that its session is gone.
   registry.remove(session.id);
   const { turn, agent } = session;
   if (turn) turn.stopRequested = true;

@@ -1,9 +1,9 @@
 import { changedFields } from '../../shared/changed-fields.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { changeStored, sendUnlessDeleted } from './session-changes.ts';
-import type { SendToWorkspace, SessionRegistry } from './session-registry.ts';
+import { changeStored } from './session-changes.ts';
+import type { SessionRegistry } from './session-registry.ts';
 
-// A session may have sub-sessions, which have none themselves.
+// A session may have sub-sessions. These have none themselves.
 
 /** The sub-sessions of a session, and then the session. */
 export function getFamily(registry: SessionRegistry, session: ManagedSession): ManagedSession[] {
@@ -21,7 +21,7 @@ export async function archiveSessionCascade(
   const event = { type: 'session_archived_cascade', count: family.length } as const;
   const fields = changedFields(event);
   await Promise.all(family.map((member) => changeStored(member, fields)));
-  sendUnlessDeleted(registry, session, event);
+  session.tell(event);
   return { count: family.length };
 }
 
@@ -29,7 +29,6 @@ export async function archiveSessionCascade(
 export async function updateSiblingOrder(
   registry: SessionRegistry,
   orderedSessionIds: readonly string[],
-  sendToWorkspace: SendToWorkspace,
 ): Promise<void> {
   const [first] = orderedSessionIds;
   const workspace = first === undefined ? undefined : registry.get(first)?.workspace;
@@ -39,5 +38,5 @@ export async function updateSiblingOrder(
     if (session?.workspace.id === workspace.id) await changeStored(session, { siblingOrder });
   });
   await Promise.all(changes);
-  sendToWorkspace(workspace.id, { type: 'sessions_reordered' });
+  registry.sendToWorkspace(workspace.id, { type: 'sessions_reordered' });
 }

@@ -6,12 +6,11 @@ import {
 } from '@zorva-agent/shared/config';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { findMessage } from './answer-messages.ts';
+import { findMessage, sendStreamedText } from './answer-messages.ts';
 import { dropAgent } from './answering.ts';
 import { loadSessionsFromDisk } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession, tellOfFailedSaves } from './persistence.ts';
-import { RunningTurn } from './running-turn.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
@@ -28,7 +27,7 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();
   } finally {
-    loadSessionsFromDisk(registry); // whatever is wrong with the configuration, people find their sessions
+    loadSessionsFromDisk(registry); // also when the configuration is damaged
   }
   await migrateLegacyCredentials();
 }
@@ -39,19 +38,18 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
  */
 export async function endSessions(registry: SessionRegistry): Promise<void> {
   for (const session of registry.all()) {
-    session.messageQueue = []; // it is marked in the conversation
+    session.messageQueue = []; // these messages are marked in the conversation, and sent after the next start
     const { turn } = session;
-    if (!(turn instanceof RunningTurn)) continue;
+    if (!turn) continue;
     turn.end('user_stop');
-    // A message that no agent has begun to answer is marked too.
+    // So is this one, if no agent has begun to answer it.
     if (findMessage(session, turn.outgoing)?.isQueued) leaveTurn(session);
   }
-  await waitWhile(() => registry.all().some(({ turn }) => turn instanceof RunningTurn), STOP_LIMIT_MS);
-  const speaking = () => registry.all().filter(({ turn }) => turn instanceof RunningTurn && turn.agent);
+  await waitWhile(() => registry.all().some(({ turn }) => turn), STOP_LIMIT_MS);
+  const speaking = () => registry.all().filter(({ turn }) => turn?.agent);
   speaking().forEach(dropAgent);
   await waitWhile(() => speaking().length > 0, LAST_WORDS_LIMIT_MS);
   registry.all().forEach(endSession);
-  registry.dispose();
   await sessionPersistenceQueue.flushAll();
 }
 
@@ -60,11 +58,12 @@ async function waitWhile(holds: () => boolean, limitMs: number): Promise<void> {
   while (holds() && Date.now() < limit) await sleep(20);
 }
 
-/** The turn changes nothing any more. */
+/** From now on the turn changes nothing in the session. */
 function leaveTurn(session: ManagedSession): void {
   if (!session.turn) return;
   session.turn.stopRequested = true;
   session.turn = null;
+  sendStreamedText(session);
   persistSession(session);
 }
 

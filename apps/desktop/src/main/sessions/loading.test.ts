@@ -11,6 +11,7 @@ import { endSessions, startSessions } from './lifecycle.ts';
 import { getSession, getSessions, loadAddedWorkspace, loadSessionsFromDisk } from './loading.ts';
 import { createMessage } from './messages.ts';
 import { persistSession } from './persistence.ts';
+import { RunningTurn } from './running-turn.ts';
 import { SessionRegistry } from './session-registry.ts';
 
 const hello: StoredMessage = { id: 'message-1', type: 'user', content: 'Hello' };
@@ -148,8 +149,8 @@ test('a message that waited when the application ended is sent after the next st
   const registry = load();
   const session = registry.require('one');
   await getSession(registry, 'one');
-  session.turn = { outgoing: { messageId: hello.id, text: 'Hello' }, stopRequested: false, authRetryAttempted: false };
-  const waiting = createMessage(registry, {
+  session.turn = new RunningTurn(session.id, { messageId: hello.id, text: 'Hello' });
+  const waiting = createMessage({
     role: 'user',
     content: 'Read this',
     attachments,

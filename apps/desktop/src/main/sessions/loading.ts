@@ -10,8 +10,9 @@ import { getWorkspaceSessionsPath, loadWorkspaceConfig } from '@zorva-agent/shar
 import type { PageHeader, Session } from '../../shared/session.ts';
 import { withStreamedText } from './answer-messages.ts';
 import { watchBackground } from './background-calls.ts';
-import { createManagedSession, type ManagedSession, type OutgoingMessage } from './managed-session.ts';
+import { createManagedSession, type ManagedSession } from './managed-session.ts';
 import { storedToMessage } from './messages.ts';
+import type { OutgoingMessage } from './running-turn.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
@@ -22,7 +23,7 @@ export function loadSessionsFromDisk(registry: SessionRegistry): void {
   log.info(`Loaded ${registry.all().length} sessions`);
 }
 
-/** For a workspace that a window shows: it may have come onto the list after the start, with sessions in its folder. */
+/** For a workspace that a window shows. It may have been added after the start, with sessions in its folder. */
 export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: string): void {
   if (registry.all().some(({ workspace }) => workspace.id === workspaceId)) return;
   const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
@@ -30,14 +31,14 @@ export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: strin
 }
 
 /**
- * Reads the conversation when it has not been read. Messages that waited to be sent when the application ended are in
- * the session's queue then: whoever runs the turns goes on with them.
+ * Reads the conversation, unless that was done before. Messages that waited to be sent when the application ended come
+ * into the session's queue.
  */
 export async function ensureMessagesLoaded(session: ManagedSession): Promise<void> {
   if (session.messagesLoaded) return;
-  // In one go: who asks at the same time finds it done.
+  // No wait from here on, or two callers at the same time would read it twice.
   const stored = loadNewestSession(session.workspace.rootPath, session.id);
-  // Taken for empty, it would be saved as empty.
+  // If it counted as empty, the next save would empty the file.
   if (!stored && !isGone(session)) throw new Error(`The conversation of session ${session.id} cannot be read`);
   const messages = stored?.messages ?? [];
   session.messages = messages.map(storedToMessage).map(closeTool);
@@ -46,7 +47,7 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   session.messagesLoaded = true;
 }
 
-/** As the pages list them, without their conversations: the last active first. */
+/** The sessions without their conversations, for the pages' lists. The last active comes first. */
 export function getSessions(registry: SessionRegistry, workspaceId?: string): Session[] {
   const statusOf = createStatusLookup();
   return registry
@@ -56,21 +57,21 @@ export function getSessions(registry: SessionRegistry, workspaceId?: string): Se
     .map((session) => toPageSession(session, statusOf));
 }
 
-/** As a page opens it, with its conversation. */
+/** The session with its conversation, for a page that opens it. */
 export async function getSession(registry: SessionRegistry, sessionId: string): Promise<Session | null> {
   const session = registry.get(sessionId);
   if (!session) return null;
   await ensureMessagesLoaded(session);
-  if (!session.turn) watchBackground(registry, session); // The application may have been started anew meanwhile.
+  if (!session.turn) watchBackground(session); // They may run since before the application was started.
   return {
     ...toPageSession(session),
     messages: withoutTakenMark(withStreamedText(session), session),
-    messageCount: undefined, // the header's, which is older
+    messageCount: undefined, // the header's count is older than the messages
     sessionFolderPath: getSessionPath(session.workspace.rootPath, sessionId),
   };
 }
 
-/** A message whose turn has come is shown as any other, whether or not its agent is ready. */
+/** Once its turn has begun, a message is not shown as waiting, even if the agent is not ready yet. */
 function withoutTakenMark(messages: Message[], { turn }: ManagedSession): Message[] {
   const index = messages.findIndex(({ id, isQueued }) => isQueued && id === turn?.outgoing.messageId);
   const message = messages[index];
@@ -82,12 +83,12 @@ function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace):
     const connections = new Set(getLlmConnections().map(({ slug }) => slug));
     const { workingDirectory } = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
     const stored = listSessions(workspace.rootPath);
-    // A copied workspace has the same ids, and must not take the sessions away from the first.
+    // A copied workspace has sessions with the same ids. They must not replace those of the first workspace.
     const sessions = stored.filter(({ id }) => !registry.get(id));
     const leftOut = stored.length - sessions.length;
     if (leftOut > 0) log.warn(`${leftOut} sessions of ${workspace.rootPath} are another workspace's too: left out`);
     for (const metadata of sessions) {
-      const session = createManagedSession(workspace, metadata);
+      const session = createManagedSession(workspace, metadata, registry.sendToWorkspace);
       session.workingDirectory ??= workingDirectory;
       dropMissingConnection(session, connections);
       registry.add(session);
@@ -104,12 +105,12 @@ function dropMissingConnection(session: ManagedSession, connections: ReadonlySet
   Object.assign(session, { llmConnection: undefined, connectionLocked: false });
 }
 
-/** False also when the whole workspace is away, with the drive that it is on. */
+/** False also when the whole workspace is missing, because its drive is not connected. */
 function isGone({ id, workspace: { rootPath } }: ManagedSession): boolean {
   return isFolder(getWorkspaceSessionsPath(rootPath)) && !existsSync(getSessionFilePath(rootPath, id));
 }
 
-/** A tool that worked when the application ended has no result, and would be shown as working for ever. */
+/** A tool that was working when the application ended has no result. It would be shown as working for ever. */
 function closeTool(message: Message): Message {
   if (message.toolStatus !== 'executing') return message;
   return { ...message, toolStatus: 'completed', isError: true, content: 'Interrupted', toolResult: 'Interrupted' };
@@ -126,7 +127,7 @@ function toOutgoing({ id, content, attachments, ultrathink }: StoredMessage): Ou
   };
 }
 
-/** The agent is told where the file is, also when its content cannot be had. */
+/** Also when the file cannot be read, the agent is told where it is. */
 function readAgain(stored: StoredAttachment): SentAttachment {
   const { type, name, mimeType, size, storedPath, markdownPath, resizedBase64 } = stored;
   const attachment = { type, name, mimeType, size, path: storedPath, storedPath, markdownPath };
@@ -139,7 +140,7 @@ function readAgain(stored: StoredAttachment): SentAttachment {
   }
 }
 
-/** The status that a session is shown with. Looks at each status once: there may be thousands of sessions. */
+/** Returns the status that a session is shown with. Each status is looked up once, for thousands of sessions. */
 function createStatusLookup() {
   const shown = new Map<string, string>();
   return ({ workspace: { rootPath }, sessionStatus }: ManagedSession) => {
@@ -150,7 +151,7 @@ function createStatusLookup() {
   };
 }
 
-/** As a list has it. */
+/** The session as a page's list has it. */
 function toPageSession(session: ManagedSession, statusOf = createStatusLookup()): Session {
   return {
     id: session.id,
@@ -185,5 +186,5 @@ function toPageSession(session: ManagedSession, statusOf = createStatusLookup())
     lastFinalMessageId: session.lastFinalMessageId,
     tokenUsage: session.tokenUsage,
     isProcessing: session.turn !== null,
-  } satisfies Session & Record<keyof PageHeader, unknown>; // so that no field is forgotten
+  } satisfies Session & Record<keyof PageHeader, unknown>; // the compiler names a forgotten field
 }

@@ -1,6 +1,10 @@
-import type { Message, SessionHeader, SessionPersistentFields, StoredAttachment, Workspace } from '@zorva-agent/core';
-import type { AgentBackend, SentAttachment } from '@zorva-agent/shared/agent';
-import type { SendMessageOptions } from '../../shared/session-commands.ts';
+import type { Message, SessionHeader, SessionPersistentFields, Workspace } from '@zorva-agent/core';
+import type { AgentBackend } from '@zorva-agent/shared/agent';
+import type { EventContent, SessionEvent } from '../../shared/session-events.ts';
+import type { OutgoingMessage, RunningTurn } from './running-turn.ts';
+
+/** Brings a session's events to the windows that show its workspace. */
+export type SendToWorkspace = (workspaceId: string, event: SessionEvent) => void;
 
 type StoredFields = Omit<SessionPersistentFields, 'workspaceRootPath' | 'lastUsedAt' | 'pendingPlanExecution'>;
 
@@ -19,10 +23,10 @@ export interface ManagedSession extends StoredFields, Summary {
   messages: Message[];
   messagesLoaded: boolean;
 
-  /** The running turn. A turn that is not this one any more changes nothing. */
-  turn: Turn | null;
-  /** What windows have been sent of a text that is not whole yet. */
-  streamed?: { text: string; turnId?: string };
+  /** A turn changes the session only as long as it stands here. */
+  turn: RunningTurn | null;
+  /** The text that streams in, as long as it is not whole. Windows have `text`, and get `unsent` in a moment. */
+  streamed?: { text: string; unsent: string; turnId?: string };
   /** What waits for the running turn to end, in order. */
   messageQueue: OutgoingMessage[];
   /** The next message tells the agent that its last answer was cut short. */
@@ -32,38 +36,21 @@ export interface ManagedSession extends StoredFields, Summary {
 
   /** "mini" for a quick edit of a configuration file. Lives as long as the application. */
   systemPromptPreset?: string;
-  /** Its folder is gone: what ends late must not bring it back. */
+  /** Its folder is gone. Late writers check this, so they do not create the folder again. */
   isDeleted?: boolean;
-}
 
-/** One message on its way to the agent, until the agent's answer has ended. */
-export interface Turn {
-  readonly outgoing: OutgoingMessage;
-  /** The user wants it to end: what is still being prepared must not start. */
-  stopRequested: boolean;
-  /** It was told to end, for whatever reason. */
-  readonly isEnding?: boolean;
-  /** The second attempt after the credentials were refreshed. There is no third. */
-  readonly authRetryAttempted: boolean;
-}
-
-/** A user message that is in the conversation already, with what the agent gets besides. */
-export interface OutgoingMessage {
-  messageId: string;
-  text: string;
-  /** With the files' content. */
-  attachments?: SentAttachment[];
-  /** Their copies in the session's folder. */
-  storedAttachments?: StoredAttachment[];
-  options?: SendMessageOptions;
-  /** The application ended before an answer began. The runtime may have the message already. */
-  isSentAgain?: boolean;
+  /** Sends an event to the windows. Does nothing once the session is deleted: they would show it again. */
+  tell(event: EventContent): void;
 }
 
 /** A stored session, made just now or long ago. Its conversation is read when it is needed. */
-export function createManagedSession(workspace: Workspace, fields: SessionPersistentFields & Summary): ManagedSession {
+export function createManagedSession(
+  workspace: Workspace,
+  fields: SessionPersistentFields & Summary,
+  sendToWorkspace: SendToWorkspace,
+): ManagedSession {
   // Field by field: spreading them takes ten times as long and three times the memory, which ten thousand sessions feel.
-  return {
+  const session: ManagedSession = {
     id: fields.id,
     sdkSessionId: fields.sdkSessionId,
     sdkCwd: fields.sdkCwd,
@@ -101,5 +88,9 @@ export function createManagedSession(workspace: Workspace, fields: SessionPersis
     messagesLoaded: false,
     turn: null,
     messageQueue: [],
+    tell: (event: EventContent) => {
+      if (!session.isDeleted) sendToWorkspace(workspace.id, { ...event, sessionId: session.id });
+    },
   } satisfies ManagedSession & Record<keyof (StoredFields & Summary), unknown>;
+  return session;
 }

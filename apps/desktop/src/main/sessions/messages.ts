@@ -1,12 +1,19 @@
 import { generateMessageId, type Message, type StoredMessage } from '@zorva-agent/core';
-import type { SessionRegistry } from './session-registry.ts';
+
+let lastTimestamp = 0;
+
+/** The time for a message. No two are the same, also when the clock steps back. */
+export function nextTimestamp(): number {
+  lastTimestamp = Math.max(Date.now(), lastTimestamp + 1);
+  return lastTimestamp;
+}
 
 /** A message that belongs at the end of a conversation. */
-export function createMessage(registry: SessionRegistry, fields: Omit<Message, 'id' | 'timestamp'>): Message {
+export function createMessage(fields: Omit<Message, 'id' | 'timestamp'>): Message {
   const id = generateMessageId();
   return {
     id: fields.role === 'plan' ? id.replace('msg', 'plan') : id,
-    timestamp: registry.monotonic(),
+    timestamp: nextTimestamp(),
     ...fields,
   };
 }

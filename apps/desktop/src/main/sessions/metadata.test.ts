@@ -59,33 +59,33 @@ test('each change reaches the file before the windows, and keeps the conversatio
 });
 
 test('a connection is chosen before the first message, and exists', async () => {
-  await expect(setSessionConnection(registry, session, 'mine')).rejects.toThrow('after session has started');
+  await expect(setSessionConnection(session, 'mine')).rejects.toThrow('after session has started');
   const fresh = await workspace.addSession('fresh', { messages: [] });
-  await expect(setSessionConnection(registry, fresh, 'gone')).rejects.toThrow('LLM connection "gone" not found');
+  await expect(setSessionConnection(fresh, 'gone')).rejects.toThrow('LLM connection "gone" not found');
   expect(workspace.events).toEqual([]);
-  await setSessionConnection(registry, fresh, 'mine');
+  await setSessionConnection(fresh, 'mine');
   expect(loadStored(fresh)?.llmConnection).toBe('mine');
 });
 
 test('the folder of the transcript moves only before the first message', async () => {
   const fresh = await workspace.addSession('fresh', { messages: [], sdkCwd: '/old' });
-  await updateWorkingDirectory(registry, fresh, '/new');
-  await updateWorkingDirectory(registry, session, '/new');
+  await updateWorkingDirectory(fresh, '/new');
+  await updateWorkingDirectory(session, '/new');
   expect(loadStored(fresh)).toMatchObject({ workingDirectory: '/new', sdkCwd: '/new' });
   expect(loadStored(session)).toMatchObject({ workingDirectory: '/new', sdkCwd: '/old' });
 });
 
 test('without a model of its own, a session goes on with the default of its connection', async () => {
   const agent = (session.agent = new TestAgent(session));
-  await updateSessionModel(registry, session, null);
+  await updateSessionModel(session, null);
   expect(agent.getModel()).toBe('model-of-other');
   expect(loadStored(session)).not.toHaveProperty('model');
   expect(workspace.events).toMatchObject([{ type: 'session_model_changed', model: null }]);
 
-  await updateSessionModel(registry, session, 'new', 'mine');
+  await updateSessionModel(session, 'new', 'mine');
   expect(loadStored(session)).toMatchObject({ model: 'new', llmConnection: 'mine' });
   session.connectionLocked = true;
-  await updateSessionModel(registry, session, 'newer', 'other');
+  await updateSessionModel(session, 'newer', 'other');
   expect(loadStored(session)).toMatchObject({ model: 'newer', llmConnection: 'mine' });
   expect(agent.getModel()).toBe('newer');
 });

@@ -30,7 +30,7 @@ beforeEach(async () => {
   const rootPath = mkdtempSync(join(homedir(), 'workspace-'));
   const fields = { id: '261221-brave-otter', workspaceRootPath: rootPath, createdAt: 1, sharedUrl: 'https://a.test/1' };
   await saveSession({ ...fields, messages, enabledSourceSlugs: ['linear'] });
-  session = createManagedSession({ id: 'w', name: 'W', rootPath, createdAt: 1 }, fields);
+  session = createManagedSession({ id: 'w', name: 'W', rootPath, createdAt: 1 }, fields, () => {});
   file = getSessionFilePath(rootPath, session.id);
 });
 
@@ -98,7 +98,7 @@ test('windows hear once of a change that the disk refuses, and it is saved when 
   rmSync(obstacle);
   mkdirSync(join(obstacle, 'full'), { recursive: true });
 
-  await changeSession(registry, refused, { type: 'session_flagged' });
+  await changeSession(refused, { type: 'session_flagged' });
   await flushSession(refused);
   expect(events.map(({ type }) => type)).toEqual(['save_failed', 'session_flagged']);
 

@@ -16,7 +16,7 @@ import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
 
-/** Has the session written within half a second. Never fails: the next save makes up for it. */
+/** Has the session written within half a second. Never fails: what one save misses, the next one writes. */
 export function persistSession(session: ManagedSession): void {
   if (session.isDeleted) return;
   try {
@@ -27,15 +27,15 @@ export function persistSession(session: ManagedSession): void {
   }
 }
 
-/** A change holds for as long as the application runs, saved or not: the user has to hear when it would not outlive it. */
+/** A change that cannot be saved holds until the application ends, and is lost then. The user has to know. */
 export function tellOfFailedSaves(registry: SessionRegistry): void {
   sessionPersistenceQueue.onFailure = (sessionId, error) => {
     const session = registry.get(sessionId);
-    if (session) registry.sendEvent(session, { type: 'save_failed', error: reasonOf(error) });
+    session?.tell({ type: 'save_failed', error: reasonOf(error) });
   };
 }
 
-/** Resolves when what was persisted is in the session's file. */
+/** Writes a waiting save at once. Resolves when it is in the session's file. */
 export function flushSession({ id, workspace }: ManagedSession): Promise<void> {
   return sessionPersistenceQueue.flush(id, workspace.rootPath);
 }
@@ -50,7 +50,7 @@ function toStoredSession(session: ManagedSession): StoredSession {
   const stored = sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath) ?? readHeader(session);
   return {
     ...toStoredFields(session, stored),
-    /** As they are when the file is written: a long conversation is not copied for each word of an answer. */
+    /** Read only when the file is written. Otherwise each save would copy a long conversation. */
     get messages() {
       const messages = withStreamedText(session).filter(({ role }) => role !== 'status');
       return messages.map(messageToStored);
@@ -66,9 +66,9 @@ function toStoredFields(
     ...pickSessionFields({
       ...session,
       workspaceRootPath: session.workspace.rootPath,
-      // Until the conversation is needed, only the file has them.
+      // Only the file has them until the conversation is read.
       enabledSourceSlugs: session.enabledSourceSlugs ?? stored?.enabledSourceSlugs,
-      // Changed in the file alone.
+      // This one is changed only in the file.
       pendingPlanExecution: stored?.pendingPlanExecution,
     }),
     tokenUsage: session.tokenUsage ?? stored?.tokenUsage,

@@ -4,7 +4,6 @@ import { loadSource } from '@zorva-agent/shared/sources';
 import { createLogger, cutText } from '@zorva-agent/shared/utils';
 import { findAutoLabels } from './auto-labels.ts';
 import { createSession } from './creation.ts';
-import { sendUnlessDeleted } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import type { SendMessage } from './sign-in-requests.ts';
 
@@ -22,7 +21,7 @@ export async function executePromptHook(
 ): Promise<{ sessionId: string }> {
   const { prompt, permissionMode, agentPermissionMode, agentSlug } = pending;
   const text = appendix ? `${prompt}\n\n${appendix}` : prompt;
-  // The session has them from its beginning: as a change, they could start the same hook again.
+  // Set from the beginning. Labels that are added later count as a change, which could start the same hook again.
   const labels = [...new Set([...(pending.labels ?? []), ...findAutoLabels(workspace.rootPath, text)])];
   const mentioned = resolveHookMentions(workspace.rootPath, pending.mentions);
   const sourceSlugs = [...mentioned.sourceSlugs, ...(pending.agentSourceSlugs ?? [])];
@@ -37,7 +36,7 @@ export async function executePromptHook(
     llmConnection: pending.agentLlmConnection,
     agentSlug,
   });
-  sendUnlessDeleted(registry, session, { type: 'session_created' });
+  session.tell({ type: 'session_created' });
   await sendMessage(session, text, { skillSlugs });
   return { sessionId: session.id };
 }

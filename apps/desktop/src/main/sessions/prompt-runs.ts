@@ -30,19 +30,19 @@ export class PromptRuns {
     this.#sendMessage = sendMessage;
   }
 
-  /** All at once, each on its own. Resolves when they have ended, and never fails.  */
+  /** Runs all prompts at the same time. Resolves when they have ended, and never fails. */
   async start(prompts: PendingPrompt[]): Promise<void> {
     const heldUp = prompts.filter((pending) => this.#isHeldUp(pending));
     for (const { origin } of heldUp) log.warn(`Skipped the ${origin}: its last run has not ended`);
     await Promise.all(prompts.filter((pending) => !heldUp.includes(pending)).map((pending) => this.#run(pending)));
   }
 
-  /** The sessions are ended by their owner. */
+  /** Nothing starts from now on. The sessions are ended with all others. */
   dispose(): void {
     this.#isDisposed = true;
   }
 
-  /** Every run that waits for the user holds a runtime, and nobody may come for days. */
+  /** Each run that waits for the user keeps a runtime alive, perhaps for days. So no second one is started. */
   #isHeldUp({ origin, waitsFor }: PendingPrompt): boolean {
     const earlier = [...this.#running].filter((run) => run.origin === origin);
     if (waitsFor === 'end') return earlier.length > 0;
@@ -77,7 +77,7 @@ export class PromptRuns {
   }
 }
 
-/** A turn that fails or is stopped ends like any other: only the conversation tells. */
+/** Only the conversation tells whether the turn has failed or was stopped. */
 function isAnswered({ messages, wasInterrupted, isDeleted }: ManagedSession): boolean {
   const answer = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
   return !wasInterrupted && !isDeleted && answer.length > 0 && answer.every(({ role }) => role !== 'error');

@@ -3,6 +3,7 @@ import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession } from './persistence.ts';
 import { isSessionBeingViewed, markSessionRead, markSessionUnread, setActiveViewingSession } from './read-state.ts';
+import { RunningTurn } from './running-turn.ts';
 import { conversation, loadStored, TestWorkspace } from './test-session.ts';
 
 let workspace: TestWorkspace;
@@ -17,7 +18,7 @@ beforeEach(async () => {
 });
 
 test('opening a session reads it up to its last answer, unless that is still coming', async () => {
-  session.turn = { outgoing: { messageId: 'message-1', text: '' }, stopRequested: false, authRetryAttempted: false };
+  session.turn = new RunningTurn(session.id, { messageId: 'message-1', text: '' });
   setActiveViewingSession(workspace.registry, 'one', 'w');
   await flushSession(session);
   expect(loadStored(session)).toMatchObject({ hasUnread: true });

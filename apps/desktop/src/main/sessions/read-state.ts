@@ -8,7 +8,7 @@ import type { SessionRegistry } from './session-registry.ts';
 /** The session that the user has open, by workspace. With several windows, the one opened last. */
 const viewedSessions = new Map<string, string>();
 
-/** Without a session, the user looks at none. One with a turn running is read when the turn has ended. */
+/** Null means that the user looks at no session. One with a running turn counts as read when the turn has ended. */
 export function setActiveViewingSession(
   registry: SessionRegistry,
   sessionId: string | null,
@@ -39,7 +39,7 @@ export async function markSessionUnread(session: ManagedSession): Promise<void> 
   await changeStored(session, { lastReadMessageId: undefined, hasUnread: true });
 }
 
-/** The last message of the agent that is no text between tool calls. */
+/** The agent's last message, not counting texts between tool calls. */
 export function getLastAnswer(messages: readonly Message[]): Message | undefined {
   return messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
 }

@@ -1,17 +1,31 @@
-import type { AbortReason } from '@zorva-agent/core';
-import type { AgentBackend } from '@zorva-agent/shared/agent';
+import type { AbortReason, StoredAttachment } from '@zorva-agent/core';
+import type { AgentBackend, SentAttachment } from '@zorva-agent/shared/agent';
 import { perf, type PerfSpan } from '@zorva-agent/shared/utils';
-import type { ManagedSession, OutgoingMessage, Turn } from './managed-session.ts';
+import type { SendMessageOptions } from '../../shared/session-commands.ts';
 
-/** How long a turn may go on once it is to end. */
+/** A user message that is in the conversation already, with what the agent gets besides. */
+export interface OutgoingMessage {
+  messageId: string;
+  text: string;
+  /** With the files' content. */
+  attachments?: SentAttachment[];
+  /** Their copies in the session's folder. */
+  storedAttachments?: StoredAttachment[];
+  options?: SendMessageOptions;
+  /** The application ended before an answer began. The runtime may have the message already. */
+  isSentAgain?: boolean;
+}
+
+/** How long a turn may go on once it was told to end. */
 const END_LIMIT_MS = 5000;
 
-/** A turn that ends when it is told to, whatever its agent does. */
-export class RunningTurn implements Turn {
-  readonly session: ManagedSession;
+/** One message on its way to the agent, until the answer has ended. Once told to end it does, whatever the agent does. */
+export class RunningTurn {
   readonly outgoing: OutgoingMessage;
   readonly span: PerfSpan;
+  /** The user wants it to end: what is still being prepared must not start. */
   stopRequested = false;
+  /** This is the second attempt, after the credentials were refreshed. There is no third. */
   authRetryAttempted = false;
   /** Works on the message now. Null while the turn is being prepared. */
   agent: AgentBackend | null = null;
@@ -22,18 +36,12 @@ export class RunningTurn implements Turn {
   #limit?: NodeJS.Timeout;
   #giveUp = () => {};
 
-  constructor(session: ManagedSession, outgoing: OutgoingMessage) {
-    this.session = session;
+  constructor(sessionId: string, outgoing: OutgoingMessage) {
     this.outgoing = outgoing;
-    this.span = perf.span('session.sendMessage', { sessionId: session.id });
+    this.span = perf.span('session.sendMessage', { sessionId });
     this.overdue = new Promise((resolve) => {
       this.#giveUp = () => resolve('timeout');
     });
-  }
-
-  /** False when the session was deleted, when the application ends, and when the turn was given up. */
-  get isCurrent(): boolean {
-    return this.session.turn === this;
   }
 
   /** Before that there is nothing to cut short, and the agent must see the message. */
@@ -41,6 +49,7 @@ export class RunningTurn implements Turn {
     return this.agent !== null && !this.isEnding;
   }
 
+  /** It was told to end, for whatever reason. */
   get isEnding(): boolean {
     return this.#limit !== undefined;
   }
@@ -50,6 +59,11 @@ export class RunningTurn implements Turn {
     if (this.isEnding) return;
     this.#limit = setTimeout(this.#giveUp, END_LIMIT_MS);
     if (reason) this.agent?.forceAbort(reason);
+  }
+
+  /** The agent can only go on when the user has done something. */
+  pause(reason: AbortReason): void {
+    if (this.isAgentWorking) this.end(reason);
   }
 
   dispose(): void {

@@ -21,7 +21,7 @@ import type { ManagedSession } from './managed-session.ts';
 import { updateSessionModel } from './metadata.ts';
 import { setActiveViewingSession } from './read-state.ts';
 import { updateMessageContent } from './session-changes.ts';
-import { SessionRegistry, type SendToWorkspace } from './session-registry.ts';
+import { SessionRegistry } from './session-registry.ts';
 import { handleCredentialInput } from './sign-in-requests.ts';
 import { getTaskOutput } from './task-output.ts';
 import { respondToPermission } from './turn-controls.ts';
@@ -30,11 +30,10 @@ import { SessionTurns, type PowerManager } from './turns.ts';
 const log = createLogger('session');
 
 /**
- * The sessions of all workspaces, for the windows and for what runs by itself. Windows name a session by its id; one that
- * is gone meanwhile is no failure, unless the answer would be taken for a success.
+ * The sessions of all workspaces, for the windows and for what runs by itself. Windows name a session by its id. That it was
+ * deleted meanwhile is no failure, unless the answer would look like a success.
  */
 export class SessionManager {
-  readonly #sendToWorkspace: SendToWorkspace;
   readonly #registry: SessionRegistry;
   readonly #turns: SessionTurns;
   readonly #reactions: ConfigReactions;
@@ -44,11 +43,12 @@ export class SessionManager {
   #isReady?: Promise<void>;
 
   constructor(sendToWindows: SendToWindows, power?: PowerManager) {
-    this.#sendToWorkspace = (workspaceId, event) => sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event);
-    this.#registry = new SessionRegistry(this.#sendToWorkspace);
+    this.#registry = new SessionRegistry((workspaceId, event) =>
+      sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event),
+    );
     const automationOf = (workspaceId: string) => this.#automations.get(workspaceId);
-    const agents = new SessionAgents(this.#registry, (...end) => this.#turns.endTurn(...end), automationOf);
-    this.#turns = new SessionTurns(this.#registry, agents, power);
+    const agents = new SessionAgents(automationOf);
+    this.#turns = new SessionTurns(agents, power);
     this.#reactions = new ConfigReactions(this.#registry, sendToWindows, automationOf);
     this.#context = {
       registry: this.#registry,
@@ -79,7 +79,7 @@ export class SessionManager {
    */
   async startOver(change: () => Promise<void>): Promise<void> {
     // What no agent has begun to answer must not be sent later, perhaps from another account.
-    for (const { id } of this.#registry.all()) this.cancelProcessing(id);
+    for (const session of this.#registry.all()) this.#turns.cancelProcessing(session);
     await this.cleanup();
     for (const { id } of this.#registry.all()) this.#registry.remove(id);
     try {
@@ -110,8 +110,8 @@ export class SessionManager {
   }
 
   /**
-   * With its conversation. What has waited to be sent since the application ended is sent now, and what the agent waits
-   * for is asked again.
+   * With its conversation. Messages that have waited since the application ended are sent now, and the agent repeats its
+   * open questions.
    */
   async getSession(sessionId: string): Promise<Session | null> {
     const page = await getSession(this.#registry, sessionId);
@@ -152,30 +152,31 @@ export class SessionManager {
     options?: SendMessageOptions,
   ): Promise<void> {
     await this.initialize();
-    await this.#turns.sendMessage(sessionId, text, attachments, storedAttachments, options);
+    await this.#turns.sendMessage(this.#registry.require(sessionId), text, attachments, storedAttachments, options);
   }
 
   cancelProcessing(sessionId: string, isSilent?: boolean): void {
-    this.#turns.cancelProcessing(sessionId, isSilent);
+    const session = this.#registry.get(sessionId);
+    if (session) this.#turns.cancelProcessing(session, isSilent);
   }
 
-  /** Answers whether there is an agent that could have asked. */
+  /** Returns whether there is an agent that could have asked. */
   respondToPermission(sessionId: string, requestId: string, isAllowed: boolean, isAlways: boolean): boolean {
     const session = this.#registry.get(sessionId);
     return session !== undefined && respondToPermission(session, requestId, isAllowed, isAlways);
   }
 
-  /** Answers whether the session waits for that. */
+  /** Returns whether the session waits for that. */
   async respondToCredential(sessionId: string, requestId: string, response: CredentialResponse): Promise<boolean> {
     const session = this.#registry.get(sessionId);
     if (!session) return false;
-    return handleCredentialInput(this.#registry, session, requestId, response, this.#context.sendMessage);
+    return handleCredentialInput(session, requestId, response, this.#context.sendMessage);
   }
 
   killShell(sessionId: string, shellId: string): Outcome {
     const session = this.#registry.get(sessionId);
     if (!session) return { success: false, error: 'Session not found' };
-    killShell(this.#registry, session, shellId);
+    killShell(session, shellId);
     return { success: true };
   }
 
@@ -186,7 +187,7 @@ export class SessionManager {
   /** Null stands for the default model. */
   async updateSessionModel(sessionId: string, model: string | null, connectionSlug?: string): Promise<void> {
     const session = this.#registry.get(sessionId);
-    if (session) await updateSessionModel(this.#registry, session, model, connectionSlug);
+    if (session) await updateSessionModel(session, model, connectionSlug);
   }
 
   updateMessageContent(sessionId: string, messageId: string, content: string): void {
@@ -207,7 +208,7 @@ export class SessionManager {
 
   /** Gives the sub-sessions of one parent the order in which they are listed. */
   async updateSiblingOrder(orderedSessionIds: string[]): Promise<void> {
-    await updateSiblingOrder(this.#registry, orderedSessionIds, this.#sendToWorkspace);
+    await updateSiblingOrder(this.#registry, orderedSessionIds);
   }
 
   /** What the user does with one session, or asks about it. */
@@ -229,7 +230,7 @@ export class SessionManager {
     return page;
   }
 
-  /** Reading a conversation may have brought up messages that were never sent. */
+  /** Sends messages that were found waiting when the conversation was read. */
   async #continue(sessionId: string): Promise<void> {
     if (!this.#registry.get(sessionId)?.messageQueue.length) return;
     await eventLoop(); // the window gets the conversation first, and then what happens to it

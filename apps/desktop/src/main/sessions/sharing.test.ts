@@ -55,11 +55,11 @@ beforeEach(async () => {
 });
 
 test('a conversation is shared, brought up to date and taken back', async () => {
-  const { registry, events } = workspace;
-  expect(await shareToViewer(registry, session)).toEqual({ success: true, url: copy.url });
+  const { events } = workspace;
+  expect(await shareToViewer(session)).toEqual({ success: true, url: copy.url });
   expect(loadStored(session)).toMatchObject({ sharedId: copy.id, sharedUrl: copy.url, messages: { length: 3 } });
-  expect(await updateShare(registry, session)).toEqual({ success: true, url: copy.url });
-  expect(await revokeShare(registry, session)).toEqual({ success: true });
+  expect(await updateShare(session)).toEqual({ success: true, url: copy.url });
+  expect(await revokeShare(session)).toEqual({ success: true });
   expect(loadStored(session)).not.toHaveProperty('sharedId');
   expect(session.sharedUrl).toBeUndefined();
 
@@ -89,13 +89,13 @@ test.each([
 ])('%o, answered with %i %s, changes nothing', async (share, status, body, error) => {
   Object.assign(session, { sharedId: 'old', sharedUrl: 'https://viewer.test/old' });
   answer = { status, body };
-  expect(await share(workspace.registry, session)).toEqual({ success: false, error });
+  expect(await share(session)).toEqual({ success: false, error });
   expect(session).toMatchObject({ sharedId: 'old', sharedUrl: 'https://viewer.test/old' });
   expect(workspace.events).toEqual(working);
 });
 
 test('a session that is deleted while it is uploaded does not stay on the viewer', async () => {
-  const sharing = shareToViewer(workspace.registry, session);
+  const sharing = shareToViewer(session);
   workspace.registry.remove(session.id);
   expect(await sharing).toEqual({ success: false, error: 'Session not found' });
   expect(requests.map(({ call }) => call)).toEqual(['POST /s/api', 'DELETE /s/api/a%2Fb']);
@@ -103,10 +103,10 @@ test('a session that is deleted while it is uploaded does not stay on the viewer
 
 test('nothing leaves the machine for a session that is not shared, or without a viewer', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch');
-  expect(await updateShare(workspace.registry, session)).toEqual({ success: false, error: 'Session not shared' });
-  expect(await revokeShare(workspace.registry, session)).toEqual({ success: false, error: 'Session not shared' });
+  expect(await updateShare(session)).toEqual({ success: false, error: 'Session not shared' });
+  expect(await revokeShare(session)).toEqual({ success: false, error: 'Session not shared' });
   const withoutViewer = await loadSharing('');
-  expect(await withoutViewer.shareToViewer(workspace.registry, session)).toMatchObject({
+  expect(await withoutViewer.shareToViewer(session)).toMatchObject({
     success: false,
     error: expect.stringContaining('Sharing is off'),
   });

@@ -7,15 +7,14 @@ import type { ShareResult } from '../../shared/session-commands.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession } from './persistence.ts';
 import { changeSession, showAsyncOperation } from './session-changes.ts';
-import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
 
 // The session viewer shows a copy of a conversation to everybody who has its address.
 
-/** Once more, it makes a new copy. The old one stays. */
-export function shareToViewer(registry: SessionRegistry, session: ManagedSession): Promise<ShareResult> {
-  return reportOutcome(registry, session, async () => {
+/** Uploads a copy. Sharing again makes a new one, and the old one stays. */
+export function shareToViewer(session: ManagedSession): Promise<ShareResult> {
+  return reportOutcome(session, async () => {
     const failure = 'Failed to upload session';
     const answer = await request('POST', '', failure, await readConversation(session));
     const copy = copySchema.safeParse(await answer.json());
@@ -26,42 +25,38 @@ export function shareToViewer(registry: SessionRegistry, session: ManagedSession
       await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
       throw new Error('Session not found');
     }
-    await changeSession(registry, session, { type: 'session_shared', sharedUrl }, { sharedId });
+    await changeSession(session, { type: 'session_shared', sharedUrl }, { sharedId });
     return sharedUrl;
   });
 }
 
-/** Replaces the copy by what the conversation is now. */
-export async function updateShare(registry: SessionRegistry, session: ManagedSession): Promise<ShareResult> {
+/** Replaces the copy by the conversation as it is now. */
+export async function updateShare(session: ManagedSession): Promise<ShareResult> {
   const { sharedId, sharedUrl } = session;
   if (!sharedId) return notShared;
-  return reportOutcome(registry, session, async () => {
+  return reportOutcome(session, async () => {
     await request('PUT', pathOf(sharedId), 'Failed to update shared session', await readConversation(session));
     return sharedUrl;
   });
 }
 
-export async function revokeShare(registry: SessionRegistry, session: ManagedSession): Promise<ShareResult> {
+export async function revokeShare(session: ManagedSession): Promise<ShareResult> {
   const { sharedId } = session;
   if (!sharedId) return notShared;
-  return reportOutcome(registry, session, async () => {
+  return reportOutcome(session, async () => {
     await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
-    await changeSession(registry, session, { type: 'session_unshared' });
+    await changeSession(session, { type: 'session_unshared' });
     return undefined;
   });
 }
 
 const notShared: ShareResult = { success: false, error: 'Session not shared' };
 
-/** People open the address that the service gives. */
+/** People open this address, so it must be a web address. */
 const copySchema = z.object({ id: z.string().min(1), url: z.url({ protocol: /^https?$/ }) });
 
-function reportOutcome(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  work: () => Promise<string | undefined>,
-): Promise<ShareResult> {
-  return showAsyncOperation(registry, session, async () => {
+function reportOutcome(session: ManagedSession, work: () => Promise<string | undefined>): Promise<ShareResult> {
+  return showAsyncOperation(session, async () => {
     try {
       return { success: true, url: await work() };
     } catch (error) {
@@ -84,7 +79,7 @@ async function request(method: string, path: string, failure: string, body?: str
   throw new Error(reason, { cause: `HTTP status ${answer.status}` });
 }
 
-/** The session as its file has it. Strangers need not learn from its paths who the user is. */
+/** The session's file, with the home folder left out of all paths: it contains the user's name. */
 async function readConversation(session: ManagedSession): Promise<string> {
   await flushSession(session);
   const stored = loadSession(session.workspace.rootPath, session.id);

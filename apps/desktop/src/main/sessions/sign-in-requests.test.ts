@@ -30,7 +30,7 @@ function addSource(api: Partial<ApiSourceConfig>): void {
 
 function answer(fields: Partial<CredentialResponse>): Promise<boolean> {
   const response = { type: 'credential', cancelled: false, ...fields } as const;
-  return handleCredentialInput(workspace.registry, session, 'r', response, sendMessage);
+  return handleCredentialInput(session, 'r', response, sendMessage);
 }
 
 test.each<[CredentialInputMode, Partial<ApiSourceConfig>, Partial<CredentialResponse>, unknown]>([
@@ -41,7 +41,7 @@ test.each<[CredentialInputMode, Partial<ApiSourceConfig>, Partial<CredentialResp
   ['multi-header', { headerNames: ['A', 'B'] }, { headers: { A: '1', B: '2' } }, { A: '1', B: '2' }],
 ])('what the user enters for "%s" is what the source gets', async (mode, api, response, credential) => {
   addSource(api);
-  addSignInRequest(workspace.registry, session, { ...request, type: 'credential', mode });
+  addSignInRequest(session, { ...request, type: 'credential', mode });
   expect(await answer(response)).toBe(true);
 
   const source = loadSource(session.workspace.rootPath, 'shop');
@@ -57,7 +57,7 @@ test.each<[CredentialInputMode, Partial<ApiSourceConfig>, Partial<CredentialResp
 });
 
 test('a request is answered once, also after a restart', async () => {
-  addSignInRequest(workspace.registry, session, { ...request, type: 'credential', mode: 'bearer' });
+  addSignInRequest(session, { ...request, type: 'credential', mode: 'bearer' });
   await flushSession(session);
   session.messagesLoaded = false;
   session.messages = [];
@@ -71,15 +71,15 @@ test('a request is answered once, also after a restart', async () => {
 
 test('a sign-in that fails says why', async () => {
   const oauth: AuthRequest = { ...request, type: 'oauth' };
-  addSignInRequest(workspace.registry, session, oauth);
+  addSignInRequest(session, oauth);
   expect(await answer({ value: 'key' })).toBe(false);
-  await startSessionOAuth(workspace.registry, session, 'r', sendMessage);
+  await startSessionOAuth(session, 'r', sendMessage);
   expect(toldToAgent).toEqual(['Authentication failed for shop: Source shop not found']);
   expect(session.messages).toMatchObject([{ authStatus: 'failed', authError: 'Source shop not found' }]);
 });
 
 test('a sign-in in the browser can be cancelled', async () => {
-  addSignInRequest(workspace.registry, session, { ...request, type: 'oauth-google' });
+  addSignInRequest(session, { ...request, type: 'oauth-google' });
   expect(await answer({ cancelled: true })).toBe(true);
   expect(session.messages).toMatchObject([{ authStatus: 'cancelled' }]);
   expect(toldToAgent).toEqual(['Authentication cancelled for shop.']);

@@ -10,11 +10,10 @@ import { addToAnswer } from './answer-messages.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
-import type { SessionRegistry } from './session-registry.ts';
 import { enableSource } from './source-servers.ts';
 
 // An agent may ask that the user signs in to a source. The request is a message of the conversation, in which the user
-// signs in when they like, also after a restart. What comes of it, the agent hears as the next message.
+// signs in when they like, also after a restart. The agent gets the outcome as the next message.
 
 export type SendMessage = (session: ManagedSession, text: string, options?: SendMessageOptions) => Promise<void>;
 
@@ -30,8 +29,8 @@ const DESCRIPTIONS: Record<AuthRequest['type'], string> = {
   'oauth-microsoft': 'Sign in with Microsoft for',
 };
 
-export function addSignInRequest(registry: SessionRegistry, session: ManagedSession, request: AuthRequest): void {
-  const message = addToAnswer(registry, session, {
+export function addSignInRequest(session: ManagedSession, request: AuthRequest): void {
+  const message = addToAnswer(session, {
     role: 'auth-request',
     content: `${DESCRIPTIONS[request.type]} ${request.sourceName}`,
     authRequestId: request.requestId,
@@ -50,13 +49,12 @@ export function addSignInRequest(registry: SessionRegistry, session: ManagedSess
       authPasswordRequired: request.passwordRequired,
     }),
   });
-  registry.sendEvent(session, { type: 'auth_request', message, request });
+  session.tell({ type: 'auth_request', message, request });
   persistSession(session);
 }
 
 /** The user wants to sign in, in the browser. */
 export async function startSessionOAuth(
-  registry: SessionRegistry,
   session: ManagedSession,
   requestId: string,
   sendMessage: SendMessage,
@@ -67,12 +65,11 @@ export async function startSessionOAuth(
   const outcome = await signIn(session, request, (source) =>
     getSourceCredentialManager().authenticate(source, undefined, context),
   );
-  await completeAuthRequest(registry, session, request, outcome, sendMessage);
+  await completeAuthRequest(session, request, outcome, sendMessage);
 }
 
-/** The user has filled in the form, or closed it. Answers whether anybody waits for that. */
+/** The user has filled in the form, or closed it. Returns whether the session was waiting for it. */
 export async function handleCredentialInput(
-  registry: SessionRegistry,
   session: ManagedSession,
   requestId: string,
   response: CredentialResponse,
@@ -84,7 +81,7 @@ export async function handleCredentialInput(
   const outcome = response.cancelled
     ? { success: false, cancelled: true }
     : await signIn(session, request, (source) => storeCredential(source, request, response));
-  await completeAuthRequest(registry, session, request, outcome, sendMessage);
+  await completeAuthRequest(session, request, outcome, sendMessage);
   return true;
 }
 
@@ -125,7 +122,6 @@ async function storeCredential(
 }
 
 async function completeAuthRequest(
-  registry: SessionRegistry,
   session: ManagedSession,
   request: Message,
   outcome: AuthResult,
@@ -139,10 +135,10 @@ async function completeAuthRequest(
   request.authError = error;
   request.authEmail = email;
   persistSession(session);
-  registry.sendEvent(session, { type: 'auth_completed', requestId, success, cancelled, error });
+  session.tell({ type: 'auth_completed', requestId, success, cancelled, error });
   if (success) {
     session.agent?.markSourceUnseen(slug);
-    await enableSource(registry, session, slug);
+    await enableSource(session, slug);
   }
   // The window that signed in does not wait for the agent's answer.
   sendMessage(session, formatAuthResultMessage(slug, outcome)).catch((error: unknown) =>

@@ -19,8 +19,8 @@ test('a skill brings the sources that it needs, as far as they can be used', asy
   const needed = 'requiredSources: [notes, missing, "off", plans]';
   writeFileSync(join(skill, 'SKILL.md'), `---\nname: Review\ndescription: Reviews\n${needed}\n---\nReview`);
 
-  await enableSkillSources(workspace.registry, session, ['unknown', 'review']);
-  await enableSkillSources(workspace.registry, session, ['review']);
+  await enableSkillSources(session, ['unknown', 'review']);
+  await enableSkillSources(session, ['review']);
   const enabledSourceSlugs = ['notes', 'plans'];
   expect(workspace.events).toEqual([{ type: 'sources_changed', sessionId: session.id, enabledSourceSlugs }]);
   expect(session.enabledSourceSlugs).toEqual(enabledSourceSlugs);

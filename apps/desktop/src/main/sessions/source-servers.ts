@@ -5,7 +5,6 @@ import { getSourcesBySlugs, isSourceUsable, loadAllSources } from '@zorva-agent/
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from './managed-session.ts';
 import { changeSession } from './session-changes.ts';
-import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
 
@@ -19,7 +18,7 @@ export async function connectSources(
   enabledSlugs: string[] = [],
 ): Promise<void> {
   await refreshOAuthTokensIfNeeded(getSourcesBySlugs(workspaceRoot, enabledSlugs));
-  const sources = loadAllSources(workspaceRoot); // not before: a sign-in that has ended is noted in the source's file
+  const sources = loadAllSources(workspaceRoot); // after the refresh, which notes an expired sign-in in the source's file
   const usable = sources.filter((source) => enabledSlugs.includes(source.config.slug) && isSourceUsable(source));
   const { mcpServers, apiServers } = await buildServersFromSources(usable);
   const usableSlugs = usable.map(({ config }) => config.slug);
@@ -28,31 +27,22 @@ export async function connectSources(
 }
 
 /** For the session's next turn. One that is running keeps the tools that it began with. */
-export async function setSessionSources(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  enabledSourceSlugs: string[],
-): Promise<void> {
-  await changeSession(registry, session, { type: 'sources_changed', enabledSourceSlugs });
+export async function setSessionSources(session: ManagedSession, enabledSourceSlugs: string[]): Promise<void> {
+  await changeSession(session, { type: 'sources_changed', enabledSourceSlugs });
 }
 
-export async function enableSource(registry: SessionRegistry, session: ManagedSession, slug: string): Promise<void> {
+export async function enableSource(session: ManagedSession, slug: string): Promise<void> {
   const { enabledSourceSlugs = [] } = session;
-  if (!enabledSourceSlugs.includes(slug)) await setSessionSources(registry, session, [...enabledSourceSlugs, slug]);
+  if (!enabledSourceSlugs.includes(slug)) await setSessionSources(session, [...enabledSourceSlugs, slug]);
 }
 
-/** The model has called a tool of a source that is not connected. Answers whether the next turn has the source's tools. */
-export async function activateSource(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  agent: AgentBackend,
-  slug: string,
-): Promise<boolean> {
+/** The model has called a tool of a source that is not connected. Returns whether the next turn has its tools. */
+export async function activateSource(session: ManagedSession, agent: AgentBackend, slug: string): Promise<boolean> {
   await connectSources(agent, session.workspace.rootPath, [...(session.enabledSourceSlugs ?? []), slug]);
   const isConnected = agent.isSourceServerActive(slug);
   log.info(
     `The agent of session ${session.id} asked for the source ${slug}: ${isConnected ? 'enabled' : 'not usable'}`,
   );
-  if (isConnected) await enableSource(registry, session, slug);
+  if (isConnected) await enableSource(session, slug);
   return isConnected;
 }

@@ -24,13 +24,13 @@ function idOf({ shellId, taskId }: Message): string | undefined {
   return shellId ?? taskId;
 }
 
-/** A sub-agent's output is its transcript, a message a line. Of these: what it has said, called and got. */
+/** One line of a sub-agent's transcript holds one message. Returns what the sub-agent said, called and got in it. */
 function readStep(line: string): string[] {
   const { content } = readMessage(line);
   return Array.isArray(content) ? content.flatMap(wordsOf) : [];
 }
 
-/** Nothing when the transcript does not end with one. */
+/** Returns nothing when the line is no answer. */
 function readAnswer(line: string): string {
   const { role, content } = readMessage(line);
   if (role !== 'assistant' || !Array.isArray(content)) return '';
@@ -41,7 +41,7 @@ function readMessage(line: string): { role?: unknown; content?: unknown } {
   try {
     return JSON.parse(line).message ?? {};
   } catch {
-    return {}; // It is cut off.
+    return {}; // The line is cut off.
   }
 }
 
@@ -52,7 +52,7 @@ function wordsOf({ type, text, name, input, content }: Record<string, unknown>):
   return typeof words === 'string' ? [words] : [];
 }
 
-/** A server may have been writing for days. Nothing when the file is gone. */
+/** Reads only the end, because a server may have been writing for days. Returns nothing when the file is gone. */
 function readEnd(path: string): string {
   let file: number | undefined;
   try {

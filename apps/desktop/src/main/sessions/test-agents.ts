@@ -6,6 +6,7 @@ import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { SessionAgents } from './agents.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { RunningTurn } from './running-turn.ts';
 import { TestWorkspace } from './test-session.ts';
 
 // For tests with the real agent runtime, whose model is the fake provider.
@@ -31,14 +32,17 @@ export async function startModel(slug: string): Promise<FakeProvider> {
 }
 
 export class AgentWorkspace extends TestWorkspace {
-  readonly agents = new SessionAgents(this.registry, (session, _, reason) => session.agent?.forceAbort(reason));
+  readonly agents = new SessionAgents();
 
   /** Has the agent answer a message, of which the session keeps nothing. */
   async send(session: ManagedSession, text: string): Promise<void> {
-    session.turn = { outgoing: { messageId: '', text }, stopRequested: false, authRetryAttempted: false };
+    const turn = new RunningTurn(session.id, { messageId: '', text });
+    session.turn = turn;
     const agent = await this.agents.getOrCreateAgent(session);
+    turn.agent = agent;
     for await (const event of agent.chat(text)) if (event.type === 'complete') break;
     session.turn = null;
+    turn.dispose();
   }
 
   dispose(): void {

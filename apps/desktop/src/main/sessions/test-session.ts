@@ -28,7 +28,7 @@ export class TestWorkspace {
     const stored = { id, workspaceRootPath: this.#workspace.rootPath, createdAt: 1, messages: conversation, ...fields };
     await saveSession(stored);
     const { messages, ...header } = stored;
-    const session = createManagedSession(this.#workspace, header);
+    const session = createManagedSession(this.#workspace, header, this.registry.sendToWorkspace);
     this.registry.add(session);
     return session;
   }

@@ -57,13 +57,13 @@ describe('the title from the agent', () => {
     await ensureMessagesLoaded(session);
     const [message] = session.messages;
     if (!message) throw new Error('No message');
-    await titleNewSession(workspace.registry, session, message, noAgent);
+    await titleNewSession(session, message, noAgent);
     expect(workspace.events).toEqual([]);
 
     session.name = undefined;
     const agent = answering(async (prompt) => (prompt.includes('Fix the build') ? 'Repair' : null));
     setTimeout(() => (session.agent = agent), 150);
-    await titleNewSession(workspace.registry, session, message, noAgent);
+    await titleNewSession(session, message, noAgent);
     expect(loadStored(session)?.name).toBe('Fix the build');
     await expect.poll(() => workspace.events).toHaveLength(2);
     expect(workspace.events).toMatchObject([{ title: 'Fix the build' }, { type: 'title_generated', title: 'Repair' }]);
@@ -73,7 +73,7 @@ describe('the title from the agent', () => {
 
   test('is made anew by an agent for that purpose, from the latest messages', async () => {
     const agent = answering(async (prompt) => (/Fix the build[^]*Fixed/.test(prompt) ? 'Build again' : null));
-    expect(await refreshTitle(workspace.registry, session, async () => agent)).toEqual({
+    expect(await refreshTitle(session, async () => agent)).toEqual({
       success: true,
       title: 'Build again',
     });
@@ -91,7 +91,7 @@ describe('the title from the agent', () => {
     ['Failed to generate title', async () => answering(async () => null)],
     ['Quota exceeded', async () => answering(() => Promise.reject(new Error('Quota exceeded')))],
   ])('stays as it is: %s', async (error, createAgent) => {
-    expect(await refreshTitle(workspace.registry, session, createAgent)).toEqual({ success: false, error });
+    expect(await refreshTitle(session, createAgent)).toEqual({ success: false, error });
     expect(session.name).toBe('Old');
     expect(workspace.events.slice(-2)).toMatchObject([
       { type: 'title_regenerating', isRegenerating: false },
@@ -102,10 +102,10 @@ describe('the title from the agent', () => {
   test('needs a message and an agent', async () => {
     const empty = await workspace.addSession('empty', { messages: [] });
     const unconnected = await workspace.addSession('unconnected');
-    expect(await refreshTitle(workspace.registry, empty, noAgent)).toMatchObject({
+    expect(await refreshTitle(empty, noAgent)).toMatchObject({
       error: 'No user messages to generate title from',
     });
-    expect(await refreshTitle(workspace.registry, unconnected, noAgent)).toMatchObject({ error: 'No agent available' });
+    expect(await refreshTitle(unconnected, noAgent)).toMatchObject({ error: 'No agent available' });
     expect(workspace.events).toEqual([]);
   });
 
@@ -114,7 +114,7 @@ describe('the title from the agent', () => {
       workspace.registry.remove(session.id);
       return 'Too late';
     });
-    await generateTitle(workspace.registry, session, 'Fix the build', noAgent);
+    await generateTitle(session, 'Fix the build', noAgent);
     expect(workspace.events).toEqual([]);
   });
 });

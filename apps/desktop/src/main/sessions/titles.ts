@@ -9,28 +9,26 @@ import type { RefreshTitleResult } from '../../shared/session-commands.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { getLastAnswer } from './read-state.ts';
-import { changeSession, sendUnlessDeleted, showAsyncOperation } from './session-changes.ts';
-import type { SessionRegistry } from './session-registry.ts';
+import { changeSession, showAsyncOperation } from './session-changes.ts';
 
 const log = createLogger('session');
 
-// A session is named after its first message at once, and a moment later by the agent.
+// A new session is named after its first message at once. A moment later, the agent gives it a better name.
 
-/** Makes an agent for one short task, on the session's connection. Who asked for it ends it. */
+/** Makes an agent for one short task, on the session's connection. The caller disposes it. */
 export type CreateHeadlessAgent = (session: ManagedSession) => Promise<AgentBackend>;
 
 const TITLE_LENGTH = 50;
 
 /** Names a session when its first message has been added. Does nothing when it has a name, or more messages. */
 export async function titleNewSession(
-  registry: SessionRegistry,
   session: ManagedSession,
   { content, badges }: Message,
   createHeadlessAgent: CreateHeadlessAgent,
 ): Promise<void> {
   if (session.name || session.messages.filter(({ role }) => role === 'user').length !== 1) return;
-  await changeTitle(registry, session, titleFromMessage(content, badges));
-  void generateTitle(registry, session, content, createHeadlessAgent);
+  await changeTitle(session, titleFromMessage(content, badges));
+  void generateTitle(session, content, createHeadlessAgent);
 }
 
 /** The title until the agent has found a better one. */
@@ -52,26 +50,24 @@ export function sanitizeForTitle(text: string): string {
 
 /** Names the session by what its first message asks for. Goes on beside the first turn, and never fails. */
 export async function generateTitle(
-  registry: SessionRegistry,
   session: ManagedSession,
   message: string,
   createHeadlessAgent: CreateHeadlessAgent,
 ): Promise<void> {
-  // The turn is making the session's agent now.
+  // The turn is making the session's agent at the same time. Wait for it, rather than make another.
   for (let tries = 0; tries < 10 && !session.agent; tries++) await sleep(100);
   if (session.isDeleted) return;
   try {
     const title = await askAgent(session, createHeadlessAgent, (agent) => agent.generateTitle(message));
-    if (title) await changeTitle(registry, session, title);
+    if (title) await changeTitle(session, title);
   } catch (error) {
-    // The windows hear nothing of it: what keeps the whole conversation from working, the turn reports.
+    // Windows are not told. If the agent does not work at all, the turn reports it.
     log.error(`Failed to name session ${session.id}:`, error);
   }
 }
 
 /** Names the session by what its conversation has come to. */
 export async function refreshTitle(
-  registry: SessionRegistry,
   session: ManagedSession,
   createHeadlessAgent: CreateHeadlessAgent,
 ): Promise<RefreshTitleResult> {
@@ -81,18 +77,18 @@ export async function refreshTitle(
   if (userMessages.length === 0) return { success: false, error: 'No user messages to generate title from' };
   if (!session.agent && !session.llmConnection) return { success: false, error: 'No agent available' };
 
-  return showAsyncOperation(registry, session, async () => {
-    registry.sendEvent(session, { type: 'title_regenerating', isRegenerating: true });
+  return showAsyncOperation(session, async () => {
+    session.tell({ type: 'title_regenerating', isRegenerating: true });
     try {
       const title = await askAgent(session, createHeadlessAgent, (agent) =>
         agent.regenerateTitle(userMessages.slice(-3), lastAnswer),
       );
       if (!title) throw new Error('Failed to generate title');
-      await changeTitle(registry, session, title);
+      await changeTitle(session, title);
       return { success: true, title };
     } catch (error) {
       log.error(`Failed to name session ${session.id} anew:`, error);
-      sendUnlessDeleted(registry, session, { type: 'title_regenerating', isRegenerating: false });
+      session.tell({ type: 'title_regenerating', isRegenerating: false });
       return { success: false, error: reasonOf(error) };
     }
   });
@@ -115,6 +111,6 @@ async function askAgent(
   }
 }
 
-async function changeTitle(registry: SessionRegistry, session: ManagedSession, title: string): Promise<void> {
-  await changeSession(registry, session, { type: 'title_generated', title });
+async function changeTitle(session: ManagedSession, title: string): Promise<void> {
+  await changeSession(session, { type: 'title_generated', title });
 }

@@ -24,7 +24,7 @@ const NATIVE_TOOL_NAMES = new Map([
   ['mcp__zorva-agents-docs__SearchZorvaAgents', 'Search Docs'],
 ]);
 
-/** How a tool call is shown, by what lies on the disk at that moment. Without an answer, the tool's own name is shown. */
+/** How a tool call is shown, by the skills and sources on the disk. Without a result, the tool's own name is shown. */
 export function resolveToolDisplayMeta(
   toolName: string,
   toolInput: Record<string, unknown> | undefined,

@@ -3,21 +3,20 @@ import { formatPathsToRelative, formatToolInputPaths } from '@zorva-agent/shared
 import { MODEL_REGISTRY } from '@zorva-agent/shared/config';
 import { addToAnswer } from './answer-messages.ts';
 import type { ManagedSession } from './managed-session.ts';
-import type { SessionRegistry } from './session-registry.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
 type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
 type Progress = Extract<AgentEvent, { type: 'task_progress' }>;
 
-/** What is longer is neither stored nor shown whole. */
+/** Longer results are cut before they are stored and shown. */
 const MAX_PERSISTED_RESULT_CHARS = 200_000;
 
-/** Results of a sub-agent's own calls may never come: when it has finished, they have. */
+/** Results of a sub-agent's own calls may never come. They count as finished when the sub-agent has. */
 const PARENT_TOOLS_FOR_CLEANUP = ['Task', 'TaskOutput'];
 
 /** A call can be reported twice, at first without its input. */
-export function startTool(registry: SessionRegistry, session: ManagedSession, event: ToolStart): void {
+export function startTool(session: ManagedSession, event: ToolStart): void {
   const { toolName, toolUseId, intent, displayName, turnId, parentToolUseId } = event;
   const toolInput = shownInput(event, session.workingDirectory);
   const call = {
@@ -35,11 +34,11 @@ export function startTool(registry: SessionRegistry, session: ManagedSession, ev
   const known = findCall(session, toolUseId);
   if (known && !fillIn(known, call)) return;
   const content = `Running ${toolName}...`;
-  const message = known ?? addToAnswer(registry, session, { role: 'tool', content, toolStatus: 'executing', ...call });
-  registry.sendEvent(session, { type: 'tool_start', ...call, timestamp: message.timestamp });
+  const message = known ?? addToAnswer(session, { role: 'tool', content, toolStatus: 'executing', ...call });
+  session.tell({ type: 'tool_start', ...call, timestamp: message.timestamp });
 }
 
-/** Adds what the call's message lacks. Answers whether that was the input. */
+/** Adds what the call's message lacks. Returns whether that was the input. */
 function fillIn(message: Message, call: Partial<Message>): boolean {
   const hadInput = !isEmpty(message.toolInput);
   const hasInput = !isEmpty(call.toolInput);
@@ -52,7 +51,7 @@ function fillIn(message: Message, call: Partial<Message>): boolean {
 }
 
 /** The result of a sub-agent's call in the background can come without its start. */
-export function finishTool(registry: SessionRegistry, session: ManagedSession, event: ToolResult): void {
+export function finishTool(session: ManagedSession, event: ToolResult): void {
   const { type, toolUseId, turnId, isError } = event;
   const known = findCall(session, toolUseId);
   const toolName = event.toolName ?? known?.toolName ?? 'unknown';
@@ -63,7 +62,7 @@ export function finishTool(registry: SessionRegistry, session: ManagedSession, e
   const outcome = { content: result, toolResult: result, toolStatus: 'completed', isError, parentToolUseId } as const;
   const message = known
     ? Object.assign(known, outcome)
-    : addToAnswer(registry, session, {
+    : addToAnswer(session, {
         role: 'tool',
         toolName,
         toolUseId,
@@ -71,32 +70,32 @@ export function finishTool(registry: SessionRegistry, session: ManagedSession, e
         ...outcome,
       });
   const { timestamp } = message;
-  registry.sendEvent(session, { type, toolUseId, toolName, result, turnId, parentToolUseId, isError, timestamp });
-  if (PARENT_TOOLS_FOR_CLEANUP.includes(toolName)) finishChildren(registry, session, toolUseId);
+  session.tell({ type, toolUseId, toolName, result, turnId, parentToolUseId, isError, timestamp });
+  if (PARENT_TOOLS_FOR_CLEANUP.includes(toolName)) finishChildren(session, toolUseId);
 }
 
-export function noteProgress(registry: SessionRegistry, session: ManagedSession, event: Progress): void {
+export function noteProgress(session: ManagedSession, event: Progress): void {
   const call = findCall(session, event.toolUseId);
   if (call) call.elapsedSeconds = event.elapsedSeconds;
-  registry.sendEvent(session, event);
+  session.tell(event);
 }
 
-/** For a turn that has ended: what has no result by now was broken off. */
-export function finishOpenTools(registry: SessionRegistry, session: ManagedSession): void {
-  // A sub-agent's own calls first: they would end with it.
+/** For a turn that has ended. Calls without a result were broken off. */
+export function finishOpenTools(session: ManagedSession): void {
+  // Backwards, so that a sub-agent's own calls come first. Otherwise they would count as finished with it.
   for (const { toolUseId, toolName, toolStatus } of session.messages.toReversed()) {
     if (!toolUseId || toolStatus !== 'executing') continue;
-    finishTool(registry, session, { type: 'tool_result', toolUseId, toolName, result: 'Interrupted', isError: true });
+    finishTool(session, { type: 'tool_result', toolUseId, toolName, result: 'Interrupted', isError: true });
   }
 }
 
-function finishChildren(registry: SessionRegistry, session: ManagedSession, parentToolUseId: string): void {
+function finishChildren(session: ManagedSession, parentToolUseId: string): void {
   for (const message of session.messages) {
     const { role, toolUseId, toolName = 'unknown', toolStatus, toolResult: result = '', turnId } = message;
     const isChild = role === 'tool' && message.parentToolUseId === parentToolUseId;
     if (!isChild || !toolUseId || toolStatus === 'completed' || toolStatus === 'error') continue;
     Object.assign(message, { toolStatus: 'completed', toolResult: result });
-    registry.sendEvent(session, { type: 'tool_result', toolUseId, toolName, result, turnId, parentToolUseId });
+    session.tell({ type: 'tool_result', toolUseId, toolName, result, turnId, parentToolUseId });
   }
 }
 
@@ -104,7 +103,7 @@ function findCall({ messages }: ManagedSession, toolUseId: string): Message | un
   return messages.find((message) => message.toolUseId === toolUseId);
 }
 
-/** A page opens a relative path from the session's working folder, so no other folder may shorten one. */
+/** Paths are shortened only by the working folder, from which the page opens a relative path. */
 function shownInput({ toolName, input }: ToolStart, workingDirectory?: string): Record<string, unknown> {
   const shown = formatToolInputPaths(input, workingDirectory);
   return toolName === 'mcp__session__call_llm' && shown.model ? { ...shown, model: fullModelId(shown.model) } : shown;
@@ -118,7 +117,7 @@ function fullModelId(model: unknown): unknown {
   return (findBy('id') ?? findBy('shortName') ?? findBy('name'))?.id ?? model;
 }
 
-/** What a file says stays as it is: it is shown as the file. */
+/** Paths are shortened, except in the text of a file, which must be shown as it is. */
 function shownResult(text: string, toolName: string, workingDirectory?: string): string {
   const result = toolName === 'Read' ? text : formatPathsToRelative(text, workingDirectory);
   if (result.length <= MAX_PERSISTED_RESULT_CHARS) return result;

@@ -10,7 +10,7 @@ test('what the user sets holds for the agent that is there, and for the next one
   const agent = (session.agent = new TestAgent(session));
   expect(respondToPermission(session, 'question', true, false)).toBe(true);
 
-  await setSessionPermissionMode(workspace.registry, session, 'allow-all');
+  await setSessionPermissionMode(session, 'allow-all');
   setSessionThinkingLevel(session, 'max');
   expect([agent.getPermissionMode(), agent.getThinkingLevel()]).toEqual(['allow-all', 'max']);
   expect(workspace.events).toEqual([

@@ -2,11 +2,10 @@ import type { PermissionMode, ThinkingLevel } from '@zorva-agent/core';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
 import { changeSession } from './session-changes.ts';
-import type { SessionRegistry } from './session-registry.ts';
 
 // What the user answers and sets while the agent works.
 
-/** Answers whether there is an agent that could have asked. */
+/** Returns whether there is an agent that could have asked. */
 export function respondToPermission(
   { agent }: ManagedSession,
   requestId: string,
@@ -18,13 +17,9 @@ export function respondToPermission(
 }
 
 /** Holds for the next tool call of a running turn. */
-export async function setSessionPermissionMode(
-  registry: SessionRegistry,
-  session: ManagedSession,
-  permissionMode: PermissionMode,
-): Promise<void> {
+export async function setSessionPermissionMode(session: ManagedSession, permissionMode: PermissionMode): Promise<void> {
   session.agent?.setPermissionMode(permissionMode);
-  await changeSession(registry, session, { type: 'permission_mode_changed', permissionMode });
+  await changeSession(session, { type: 'permission_mode_changed', permissionMode });
 }
 
 /** From the next turn on. */

@@ -88,7 +88,6 @@ beforeEach(() => {
   };
   const createHeadlessAgent = async (session: ManagedSession) => new TestAgent(session);
   turns = new SessionTurns(
-    workspace.registry,
     { getOrCreateAgent, refreshCredentials: () => refreshCredentials(), createHeadlessAgent },
     { onSessionStarted: () => void awake++, onSessionStopped: () => void awake-- },
   );
@@ -146,9 +145,9 @@ async function answerAll(session: ManagedSession): Promise<void> {
 
 test('in whatever order things happen, each message reaches the agent once or was stopped, and the next one works', async () => {
   const actions = {
-    message: ({ id }: ManagedSession, text: string) => void turns.sendMessage(id, text),
-    stop: ({ id }: ManagedSession) => turns.cancelProcessing(id),
-    plan: (session: ManagedSession) => session.turn && turns.endTurn(session, session.turn, 'plan_submitted'),
+    message: (session: ManagedSession, text: string) => void turns.sendMessage(session, text),
+    stop: (session: ManagedSession) => turns.cancelProcessing(session),
+    plan: (session: ManagedSession) => session.turn?.pause('plan_submitted'),
     answer: (session: ManagedSession) => agentOf(session)?.answer(),
     fail: (session: ManagedSession) => agentOf(session)?.fail(),
     wait: settled,
@@ -187,9 +186,9 @@ test('in whatever order things happen, each message reaches the agent once or wa
 
 test('a message during a turn cuts the answer short, and the agent is told so once', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
-  void turns.sendMessage(session.id, 'Build', undefined, undefined, { optimisticMessageId: 'page-1' });
+  void turns.sendMessage(session, 'Build', undefined, undefined, { optimisticMessageId: 'page-1' });
   (await settled(session))?.say({ type: 'text_delta', text: 'I wi' });
-  await turns.sendMessage(session.id, 'Test', undefined, undefined, { optimisticMessageId: 'page-2' });
+  await turns.sendMessage(session, 'Test', undefined, undefined, { optimisticMessageId: 'page-2' });
   const agent = await settled(session);
   await expect.poll(() => session.name).toBe('Build');
   agent?.answer();
@@ -204,14 +203,14 @@ test('a message during a turn cuts the answer short, and the agent is told so on
     { type: 'text_complete' },
     { type: 'complete', hasUnread: true },
   ]);
-  void turns.sendMessage(session.id, 'Commit');
+  void turns.sendMessage(session, 'Commit');
   await answerAll(session);
   expect(agent?.received).toEqual(['Build', expect.stringMatching(/^Test\n\n<system-reminder>/), 'Commit']);
 });
 
 test('who opens a session in mid-text gets what was sent of it, and a text that breaks off is kept', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
-  void turns.sendMessage(session.id, 'Build');
+  void turns.sendMessage(session, 'Build');
   const agent = await settled(session);
   agent?.say({ type: 'text_delta', text: 'I wi' });
   await expect.poll(() => workspace.events).toContainEqual(expect.objectContaining({ delta: 'I wi' }));
@@ -225,7 +224,7 @@ test('who opens a session in mid-text gets what was sent of it, and a text that 
 
 test('a message for which a source was switched on is sent again once, without a window', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
-  void turns.sendMessage(session.id, 'Find it');
+  void turns.sendMessage(session, 'Find it');
   const agent = await settled(session);
   agent?.say({ type: 'source_activated', sourceSlug: 'wiki', originalMessage: 'Find it' }, { type: 'complete' });
   await answerAll(session);
@@ -235,13 +234,13 @@ test('a message for which a source was switched on is sent again once, without a
 describe('a stop', () => {
   test('drops what waits, and is noted once', async () => {
     const session = await workspace.addSession('261221-brave-otter', { messages: [] });
-    void turns.sendMessage(session.id, 'Build');
+    void turns.sendMessage(session, 'Build');
     const agent = await settled(session);
     if (agent) agent.isStuck = true;
-    await turns.sendMessage(session.id, 'Test');
+    await turns.sendMessage(session, 'Test');
     workspace.events.length = 0;
-    turns.cancelProcessing(session.id);
-    turns.cancelProcessing(session.id);
+    turns.cancelProcessing(session);
+    turns.cancelProcessing(session);
     expect(workspace.events).toMatchObject([
       { type: 'user_message', status: 'accepted', message: { content: 'Test' } },
       { type: 'interrupted', message: { content: 'Response interrupted' } },
@@ -254,8 +253,8 @@ describe('a stop', () => {
 
   test('during the preparation keeps the message from the agent', async () => {
     const session = await workspace.addSession('261221-brave-otter');
-    const turn = turns.sendMessage(session.id, 'Delete everything');
-    prepareAgent = async () => turns.cancelProcessing(session.id, true);
+    const turn = turns.sendMessage(session, 'Delete everything');
+    prepareAgent = async () => turns.cancelProcessing(session, true);
     await turn;
     expect(agentOf(session)?.received).toEqual([]);
     expect(workspace.events.slice(-2)).toMatchObject([
@@ -266,23 +265,23 @@ describe('a stop', () => {
 
   test('does not keep the next message from being a command', async () => {
     const session = await workspace.addSession('261221-brave-otter');
-    void turns.sendMessage(session.id, 'Build');
+    void turns.sendMessage(session, 'Build');
     await settled(session);
-    turns.cancelProcessing(session.id);
+    turns.cancelProcessing(session);
     await settled(session);
-    void turns.sendMessage(session.id, '/compact');
+    void turns.sendMessage(session, '/compact');
     await answerAll(session);
     expect(agentOf(session)?.received).toEqual(['Build', '/compact']);
   });
 
   test('ends an agent that goes on for 5 seconds, and the next message gets a new one', async () => {
     const session = await workspace.addSession('261221-brave-otter');
-    void turns.sendMessage(session.id, 'Build');
+    void turns.sendMessage(session, 'Build');
     const agent = await settled(session);
     if (agent) agent.isStuck = true;
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    turns.cancelProcessing(session.id);
-    await turns.sendMessage(session.id, 'Test');
+    turns.cancelProcessing(session);
+    await turns.sendMessage(session, 'Test');
     await vi.advanceTimersByTimeAsync(4999);
     expect(agent?.isDisposed).toBe(false);
     await vi.advanceTimersByTimeAsync(1);
@@ -305,7 +304,7 @@ describe('when the provider refuses the credentials', () => {
       new Promise((resolve, reject) => {
         renewed = (error) => (error ? reject(error) : resolve());
       });
-    void turns.sendMessage(session.id, 'Build');
+    void turns.sendMessage(session, 'Build');
     (await settled(session))?.refuse();
     await expect.poll(() => agents[0]?.isDisposed).toBe(true);
   });
@@ -319,8 +318,8 @@ describe('when the provider refuses the credentials', () => {
   });
 
   test('a stop holds, and what was sent meanwhile stays', async () => {
-    turns.cancelProcessing(session.id);
-    await turns.sendMessage(session.id, 'Test');
+    turns.cancelProcessing(session);
+    await turns.sendMessage(session, 'Test');
     renewed();
     await answerAll(session);
     expect(agents[1]?.received).toEqual([expect.stringMatching(/^Test/)]);
@@ -328,7 +327,7 @@ describe('when the provider refuses the credentials', () => {
   });
 
   test('and there are no others, the user is told, and what waits is sent', async () => {
-    await turns.sendMessage(session.id, 'Test');
+    await turns.sendMessage(session, 'Test');
     renewed(new Error('Signed out'));
     await answerAll(session);
     expect(contentOf(session)).toEqual([
@@ -345,18 +344,18 @@ test('an agent that cannot be made is told of, and tried again with the next mes
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   const error = 'The operation was aborted due to timeout';
   prepareAgent = () => Promise.reject(new Error(error));
-  await turns.sendMessage(session.id, 'Build');
+  await turns.sendMessage(session, 'Build');
   expect(contentOf(session)).toEqual(['Build', error]);
   expect(workspace.events.slice(-2)).toMatchObject([{ type: 'error', error }, { type: 'complete' }]);
   prepareAgent = async () => {};
-  void turns.sendMessage(session.id, 'Test');
+  void turns.sendMessage(session, 'Test');
   await answerAll(session);
   expect(contentOf(session).at(-1)).toBe('Done');
 });
 
 test('a tool call ends with its turn, whatever became of it', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
-  void turns.sendMessage(session.id, 'Build');
+  void turns.sendMessage(session, 'Build');
   const agent = await settled(session);
   agent?.say({ type: 'tool_start', toolName: 'Bash', toolUseId: 'call', input: { command: 'make' } });
   agent?.fail();
@@ -368,7 +367,7 @@ test('a tool call ends with its turn, whatever became of it', async () => {
 
 test('a session that is deleted during its turn stays gone', async () => {
   const session = await workspace.addSession('261221-brave-otter');
-  const turn = turns.sendMessage(session.id, 'Build');
+  const turn = turns.sendMessage(session, 'Build');
   (await settled(session))?.say({ type: 'text_complete', text: 'Working' });
   await deleteSession(workspace.registry, session);
   await turn;
@@ -380,24 +379,24 @@ test('a session that is deleted during its turn stays gone', async () => {
 test('a message that was stopped or failed before its agent was ready is told to the model with the next one, once', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   const preparation = holdPreparation();
-  void turns.sendMessage(session.id, 'Delete the old logs');
-  await turns.sendMessage(session.id, 'And the new ones');
+  void turns.sendMessage(session, 'Delete the old logs');
+  await turns.sendMessage(session, 'And the new ones');
   await preparation.begun();
-  turns.cancelProcessing(session.id);
+  turns.cancelProcessing(session);
   await preparation.end();
   await settled(session);
-  void turns.sendMessage(session.id, 'Never mind');
+  void turns.sendMessage(session, 'Never mind');
   await preparation.fail(new Error('It does not start'));
   await settled(session);
   await flushSession(session);
   expect(loadStored(session)?.messages.filter(({ isQueued }) => isQueued)).toEqual([]);
 
   prepareAgent = async () => {};
-  void turns.sendMessage(session.id, '/compact');
+  void turns.sendMessage(session, '/compact');
   await answerAll(session);
-  void turns.sendMessage(session.id, 'What did I ask for?');
+  void turns.sendMessage(session, 'What did I ask for?');
   await answerAll(session);
-  void turns.sendMessage(session.id, 'Thanks');
+  void turns.sendMessage(session, 'Thanks');
   await answerAll(session);
   const told = /^What did I ask for\?\n[^]*Delete the old logs\n\nAnd the new ones\n\nNever mind/;
   expect(agentOf(session)?.received).toEqual(['/compact', expect.stringMatching(told), 'Thanks']);
@@ -406,8 +405,8 @@ test('a message that was stopped or failed before its agent was ready is told to
 test('what no agent has begun to answer when the application ends is sent after the next start', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   const preparation = holdPreparation();
-  const turn = turns.sendMessage(session.id, 'Build');
-  await turns.sendMessage(session.id, 'Test');
+  const turn = turns.sendMessage(session, 'Build');
+  await turns.sendMessage(session, 'Test');
   await preparation.begun();
   expect((await getSession(workspace.registry, session.id))?.messages).toMatchObject([
     { content: 'Build', isQueued: false },
@@ -430,7 +429,7 @@ test('what no agent has begun to answer when the application ends is sent after 
 test('what waited when the application ended is sent first', async () => {
   const waiting = { id: 'message-3', type: 'user' as const, content: 'Test', isQueued: true };
   const session = await workspace.addSession('261221-brave-otter', { messages: [...conversation, waiting] });
-  await turns.sendMessage(session.id, 'Commit');
+  await turns.sendMessage(session, 'Commit');
   await answerAll(session);
   expect(agentOf(session)?.received).toEqual(['Test', 'Commit']);
 });
@@ -439,7 +438,7 @@ test('an agent that may have a message from before the end is told that it comes
   const waiting = { id: 'message-3', type: 'user' as const, content: 'Test', isQueued: true };
   const fields = { sdkSessionId: 'conversation', messages: [...conversation, waiting] };
   const session = await workspace.addSession('261221-brave-otter', fields);
-  await turns.sendMessage(session.id, 'Commit');
+  await turns.sendMessage(session, 'Commit');
   await answerAll(session);
   expect(agentOf(session)?.received).toEqual([expect.stringMatching(/^Test\n[^]*sent it again/), 'Commit']);
 });
@@ -451,7 +450,7 @@ describe('a plan that waits for the compaction', () => {
   async function beginCompaction() {
     const session = await workspace.addSession('261221-brave-otter');
     await acceptPlan(session, '/plans/move.md');
-    void turns.sendMessage(session.id, '/compact');
+    void turns.sendMessage(session, '/compact');
     const agent = await settled(session);
     if (!agent) throw new Error('The compaction has not begun');
     return { session, agent };
@@ -472,7 +471,7 @@ describe('a plan that waits for the compaction', () => {
   test('does not run when it was left by a crash', async () => {
     const session = await workspace.addSession('261221-brave-otter');
     await setPendingPlanExecution(session.workspace.rootPath, session.id, '/plans/move.md');
-    void turns.sendMessage(session.id, '/compact');
+    void turns.sendMessage(session, '/compact');
     (await settled(session))?.say(compacted);
     await answerAll(session);
     expect(agentOf(session)?.received).toEqual(['/compact']);
@@ -480,16 +479,16 @@ describe('a plan that waits for the compaction', () => {
   });
 
   test.each<[string, (session: ManagedSession, agent: SteeredAgent) => void]>([
-    ['a stop', ({ id }) => turns.cancelProcessing(id)],
+    ['a stop', (session) => turns.cancelProcessing(session)],
     ['a failure', (_, agent) => agent.fail()],
     ['a turn that compacted nothing', (_, agent) => agent.answer()],
-    ['another message', ({ id }) => void turns.sendMessage(id, 'Forget it')],
+    ['another message', (session) => void turns.sendMessage(session, 'Forget it')],
   ])('is dropped after %s, and no later compaction starts it', async (_, happen) => {
     const { session, agent } = await beginCompaction();
     happen(session, agent);
     await answerAll(session);
     expect(getPendingPlanExecution(session.workspace.rootPath, session.id)).toBeNull();
-    void turns.sendMessage(session.id, '/compact');
+    void turns.sendMessage(session, '/compact');
     (await settled(session))?.say(compacted);
     await answerAll(session);
     expect(contentOf(session)).not.toContain(execution);
@@ -504,7 +503,7 @@ test('an answer is unread unless the user looks at its session, and finishes a q
   other.systemPromptPreset = 'mini';
   setActiveViewingSession(workspace.registry, viewed.id, viewed.workspace.id);
   for (const session of [viewed, other]) {
-    void turns.sendMessage(session.id, 'Build');
+    void turns.sendMessage(session, 'Build');
     await answerAll(session);
   }
   expect(viewed).toMatchObject({ hasUnread: false, lastReadMessageId: viewed.messages.at(-1)?.id });

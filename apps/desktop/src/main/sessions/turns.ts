@@ -1,20 +1,19 @@
-import type { AbortReason, Message, StoredAttachment } from '@zorva-agent/core';
+import type { Message, StoredAttachment } from '@zorva-agent/core';
 import { isRuntimeCommand, type SentAttachment } from '@zorva-agent/shared/agent';
 import { forgetSentDraft } from '@zorva-agent/shared/config';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { keepStreamedText } from './agent-events.ts';
 import { answerMessage, dropAgent, type Outcome, type TurnAgents } from './answering.ts';
-import { findMessage } from './answer-messages.ts';
+import { findMessage, sendStreamedText } from './answer-messages.ts';
 import { watchBackground } from './background-calls.ts';
 import { ensureMessagesLoaded } from './loading.ts';
-import type { ManagedSession, OutgoingMessage, Turn } from './managed-session.ts';
+import type { ManagedSession } from './managed-session.ts';
 import { createMessage } from './messages.ts';
 import { flushSession, persistSession } from './persistence.ts';
 import { getLastAnswer, isSessionBeingViewed, markSessionRead } from './read-state.ts';
-import { RunningTurn } from './running-turn.ts';
+import { RunningTurn, type OutgoingMessage } from './running-turn.ts';
 import { changeSession, changeStored } from './session-changes.ts';
-import type { SessionRegistry } from './session-registry.ts';
 import { finishOpenTools } from './tool-events.ts';
 import { takeWaitingPlan } from './waiting-plan.ts';
 
@@ -38,34 +37,31 @@ export interface PowerManager {
 const log = createLogger('session');
 
 export class SessionTurns {
-  readonly #registry: SessionRegistry;
   readonly #agents: TurnAgents;
   readonly #power?: PowerManager;
 
-  constructor(registry: SessionRegistry, agents: TurnAgents, power?: PowerManager) {
-    this.#registry = registry;
+  constructor(agents: TurnAgents, power?: PowerManager) {
     this.#agents = agents;
     this.#power = power;
   }
 
   /** Resolves when the agent has answered, or at once when the message has to wait. Fails when it was not taken. */
   async sendMessage(
-    sessionId: string,
+    session: ManagedSession,
     text: string,
     attachments?: SentAttachment[],
     storedAttachments?: StoredAttachment[],
     options: SendMessageOptions = {},
   ): Promise<void> {
-    const session = this.#registry.require(sessionId);
     await ensureMessagesLoaded(session);
     return this.#take(session, { text, attachments, storedAttachments, options });
   }
 
-  /** Without a wait until the turn has begun: another message would begin one too. */
+  /** Does not wait before the turn has begun. Otherwise another message could begin a second turn. */
   async #take(session: ManagedSession, sent: Omit<OutgoingMessage, 'messageId'>): Promise<void> {
     const { text, storedAttachments, options = {} } = sent;
     const mustWait = session.turn !== null || session.messageQueue.length > 0;
-    const message = createMessage(this.#registry, {
+    const message = createMessage({
       role: 'user',
       content: text,
       attachments: storedAttachments,
@@ -76,46 +72,36 @@ export class SessionTurns {
     session.messages.push(message);
     session.lastMessageRole = 'user';
     persistSession(session);
-    // At once: when the application is killed, the text has to be somewhere.
+    // Saved at once, before the draft is dropped: the text must survive if the application is killed.
     void flushSession(session).then(() => forgetDraft(session, text));
     const { optimisticMessageId } = options;
     const status = mustWait ? 'queued' : 'accepted';
-    this.#registry.sendEvent(session, { type: 'user_message', message, status, optimisticMessageId });
+    session.tell({ type: 'user_message', message, status, optimisticMessageId });
     const outgoing = { messageId: message.id, ...sent };
     if (!mustWait) return this.#run(session, outgoing);
     session.messageQueue.push(outgoing);
-    const turn = getRunningTurn(session);
-    if (turn?.isAgentWorking) {
+    if (session.turn?.isAgentWorking) {
       session.wasInterrupted = true;
-      turn.end('redirect');
+      session.turn.end('redirect');
     }
     this.processNextQueuedMessage(session);
   }
 
   /** The user wants no answer, and what waits is not sent any more. A silent stop leaves no trace in the conversation. */
-  cancelProcessing(sessionId: string, isSilent = false): void {
-    const session = this.#registry.get(sessionId);
-    const turn = session && getRunningTurn(session);
+  cancelProcessing(session: ManagedSession, isSilent = false): void {
+    const { turn } = session;
     if (!turn) return;
     this.#dropQueue(session);
     if (turn.stopRequested) return;
     holdBack(session, turn.outgoing);
     turn.stopRequested = true;
     session.wasInterrupted = true;
-    this.#registry.flushDelta(session);
-    const message = isSilent
-      ? undefined
-      : createMessage(this.#registry, { role: 'info', content: 'Response interrupted' });
+    sendStreamedText(session);
+    const message = isSilent ? undefined : createMessage({ role: 'info', content: 'Response interrupted' });
     if (message) session.messages.push(message);
-    this.#registry.sendEvent(session, { type: 'interrupted', message });
+    session.tell({ type: 'interrupted', message });
     persistSession(session);
     turn.end('user_stop');
-  }
-
-  /** For an agent that can only go on when the user has done something. */
-  endTurn(session: ManagedSession, turn: Turn, reason: AbortReason): void {
-    const running = getRunningTurn(session);
-    if (running === turn && running.isAgentWorking) running.end(reason);
   }
 
   /** Goes on with what waits, unless a turn is running. Also for what has waited since the application ended. */
@@ -125,7 +111,7 @@ export class SessionTurns {
     const message = findMessage(session, outgoing);
     if (message) {
       const { optimisticMessageId } = outgoing.options ?? {};
-      this.#registry.sendEvent(session, { type: 'user_message', message, status: 'processing', optimisticMessageId });
+      session.tell({ type: 'user_message', message, status: 'processing', optimisticMessageId });
     }
     void this.#run(session, outgoing);
   }
@@ -133,32 +119,32 @@ export class SessionTurns {
   #dropQueue(session: ManagedSession): void {
     for (const outgoing of session.messageQueue.splice(0)) {
       const message = holdBack(session, outgoing);
-      // Or windows would show it as waiting.
-      if (message) this.#registry.sendEvent(session, { type: 'user_message', message, status: 'accepted' });
+      // Otherwise windows would go on showing it as waiting.
+      if (message) session.tell({ type: 'user_message', message, status: 'accepted' });
     }
   }
 
   async #run(session: ManagedSession, outgoing: OutgoingMessage): Promise<void> {
-    const turn = new RunningTurn(session, outgoing);
+    const turn = new RunningTurn(session.id, outgoing);
     session.turn = turn;
     session.lastMessageAt = Date.now();
     this.#power?.onSessionStarted();
-    const outcome = await Promise.race([answerMessage(this.#registry, this.#agents, turn), turn.overdue]);
+    const outcome = await Promise.race([answerMessage(this.#agents, session, turn), turn.overdue]);
     turn.dispose();
     this.#power?.onSessionStopped();
-    if (!turn.isCurrent) return; // the session was deleted, or the application ends
-    this.#onProcessingStopped(turn, outcome);
+    if (session.turn !== turn) return; // the session was deleted, or the application ends
+    this.#onProcessingStopped(session, turn, outcome);
   }
 
-  #onProcessingStopped(turn: RunningTurn, reason: Outcome | 'timeout'): void {
-    const { session, outgoing } = turn;
+  #onProcessingStopped(session: ManagedSession, turn: RunningTurn, reason: Outcome | 'timeout'): void {
+    const { outgoing } = turn;
     log.info(`Turn of session ${session.id} ended: ${reason}`);
     if (reason === 'timeout') dropAgent(session);
     holdBack(session, outgoing);
-    keepStreamedText(this.#registry, session);
-    finishOpenTools(this.#registry, session);
+    keepStreamedText(session);
+    finishOpenTools(session);
     session.turn = null;
-    watchBackground(this.#registry, session);
+    watchBackground(session);
     persistSession(session);
     if (reason === 'complete') this.#noteAnswer(session);
     const plan = takeWaitingPlan(session, outgoing);
@@ -170,7 +156,7 @@ export class SessionTurns {
       void this.#take(session, plan);
     } else {
       const { tokenUsage, hasUnread } = session;
-      this.#registry.sendEvent(session, { type: 'complete', tokenUsage, hasUnread });
+      session.tell({ type: 'complete', tokenUsage, hasUnread });
     }
   }
 
@@ -181,23 +167,19 @@ export class SessionTurns {
     }
     // A quick edit is done with its first answer, and leaves the list of open sessions.
     if (session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
-      void changeSession(this.#registry, session, { type: 'session_status_changed', sessionStatus: 'done' });
+      void changeSession(session, { type: 'session_status_changed', sessionStatus: 'done' });
     }
   }
 }
 
-function getRunningTurn({ turn }: ManagedSession): RunningTurn | null {
-  return turn instanceof RunningTurn ? turn : null;
-}
-
-/** The message is not sent any more. Unless the agent has it, it goes along with the next one. */
+/** The message is not sent any more. If the agent has not got it, it is told to it with the next one. */
 function holdBack(session: ManagedSession, outgoing: OutgoingMessage): Message | undefined {
   const message = findMessage(session, outgoing);
   if (!message?.isQueued) return undefined;
   return Object.assign(message, { isQueued: undefined, isUnseen: !isRuntimeCommand(message.content) || undefined });
 }
 
-/** What was sent must not come back as unsent, also when its window closes at once. */
+/** The page does this too, but its window may close at once. Then the sent text would come back as a draft. */
 function forgetDraft({ id }: ManagedSession, text: string): void {
   try {
     forgetSentDraft(id, text);

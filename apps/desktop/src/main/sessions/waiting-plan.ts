@@ -6,7 +6,8 @@ import {
   getPendingPlanExecution,
   setPendingPlanExecution,
 } from '@zorva-agent/shared/sessions';
-import type { ManagedSession, OutgoingMessage } from './managed-session.ts';
+import type { ManagedSession } from './managed-session.ts';
+import type { OutgoingMessage } from './running-turn.ts';
 
 const log = createLogger('session');
 
@@ -17,8 +18,8 @@ export function acceptPlan(session: ManagedSession, planPath: string): Promise<v
 }
 
 /**
- * For the end of a turn. An accepted plan waits for one compaction, and no longer: answers the message that runs it
- * when that compaction has succeeded.
+ * For the end of a turn. An accepted plan waits for one compaction only. Returns the message that runs the plan, if that
+ * compaction has succeeded.
  */
 export function takeWaitingPlan(
   session: ManagedSession,
@@ -32,7 +33,7 @@ export function takeWaitingPlan(
   clearPendingPlanExecution(workspace.rootPath, id).catch((error: unknown) =>
     log.error(`Cannot drop the waiting plan of session ${id}:`, error),
   );
-  // A record from before a crash has waited for another compaction than this one.
+  // A plan that was accepted before a crash has waited for an earlier compaction.
   if (plan.awaitingCompaction || !hasAcceptedPlan) return null;
   const { text, badges } = planExecutionMessage(plan.planPath);
   return { text, options: { badges } };
