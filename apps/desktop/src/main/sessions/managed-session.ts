@@ -6,7 +6,7 @@ import type { OutgoingMessage, RunningTurn } from './running-turn.ts';
 /** Brings a session's events to the windows that show its workspace. */
 export type SendToWorkspace = (workspaceId: string, event: SessionEvent) => void;
 
-type StoredFields = Omit<SessionPersistentFields, 'workspaceRootPath' | 'lastUsedAt' | 'pendingPlanExecution'>;
+type StoredFields = Omit<SessionPersistentFields, 'lastUsedAt' | 'pendingPlanExecution'>;
 
 /** From the file's header, for the list. The last message's role and the last answer's id are kept up to date. */
 type Summary = Partial<
@@ -43,46 +43,19 @@ export interface ManagedSession extends StoredFields, Summary {
   tell(event: EventContent): void;
 }
 
-/** A stored session, made just now or long ago. Its conversation is read when it is needed. */
+/**
+ * A stored session, made just now or long ago. Its conversation is read when it is needed. The stored record itself becomes
+ * the session. So a new field needs no line here, and a start with ten thousand sessions copies nothing.
+ */
 export function createManagedSession(
   workspace: Workspace,
-  fields: SessionPersistentFields & Summary,
+  stored: SessionPersistentFields & Summary,
   sendToWorkspace: SendToWorkspace,
 ): ManagedSession {
-  // Field by field: spreading them takes ten times as long and three times the memory, which ten thousand sessions feel.
-  const session: ManagedSession = {
-    id: fields.id,
-    sdkSessionId: fields.sdkSessionId,
-    sdkCwd: fields.sdkCwd,
-    createdAt: fields.createdAt,
-    lastMessageAt: fields.lastMessageAt ?? fields.lastUsedAt ?? fields.createdAt,
-    name: fields.name,
-    isFlagged: fields.isFlagged,
-    sessionStatus: fields.sessionStatus,
-    labels: fields.labels,
-    hidden: fields.hidden,
-    lastReadMessageId: fields.lastReadMessageId,
-    hasUnread: fields.hasUnread,
-    enabledSourceSlugs: fields.enabledSourceSlugs,
-    permissionMode: fields.permissionMode ?? 'safe', // so that the page shows the mode in which the agent runs
-    workingDirectory: fields.workingDirectory,
-    model: fields.model,
-    llmConnection: fields.llmConnection,
-    connectionLocked: fields.connectionLocked,
-    thinkingLevel: fields.thinkingLevel,
-    sharedUrl: fields.sharedUrl,
-    sharedId: fields.sharedId,
-    isArchived: fields.isArchived,
-    archivedAt: fields.archivedAt,
-    parentSessionId: fields.parentSessionId,
-    siblingOrder: fields.siblingOrder,
-    agentSlug: fields.agentSlug,
-    preview: fields.preview,
-    messageCount: fields.messageCount,
-    lastMessageRole: fields.lastMessageRole,
-    lastFinalMessageId: fields.lastFinalMessageId,
-    tokenUsage: fields.tokenUsage,
+  const session: ManagedSession = Object.assign(stored, {
     workspace,
+    lastMessageAt: stored.lastMessageAt ?? stored.lastUsedAt ?? stored.createdAt,
+    permissionMode: stored.permissionMode ?? 'safe', // so that the page shows the mode in which the agent runs
     agent: null,
     messages: [],
     messagesLoaded: false,
@@ -91,6 +64,6 @@ export function createManagedSession(
     tell: (event: EventContent) => {
       if (!session.isDeleted) sendToWorkspace(workspace.id, { ...event, sessionId: session.id });
     },
-  } satisfies ManagedSession & Record<keyof (StoredFields & Summary), unknown>;
+  });
   return session;
 }

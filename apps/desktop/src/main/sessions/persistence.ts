@@ -63,14 +63,11 @@ function toStoredFields(
   stored: Partial<SessionPersistentFields & Pick<StoredSession, 'tokenUsage'>> | null,
 ): Omit<StoredSession, 'messages'> {
   return {
-    ...pickSessionFields({
-      ...session,
-      workspaceRootPath: session.workspace.rootPath,
-      // Only the file has them until the conversation is read.
-      enabledSourceSlugs: session.enabledSourceSlugs ?? stored?.enabledSourceSlugs,
-      // This one is changed only in the file.
-      pendingPlanExecution: stored?.pendingPlanExecution,
-    }),
+    ...pickSessionFields(session),
+    // Only the file has them until the conversation is read.
+    enabledSourceSlugs: session.enabledSourceSlugs ?? stored?.enabledSourceSlugs,
+    // This one is changed only in the file.
+    pendingPlanExecution: stored?.pendingPlanExecution,
     tokenUsage: session.tokenUsage ?? stored?.tokenUsage,
   };
 }
