@@ -5,7 +5,7 @@ import { addStreamedText, addToAnswer, sendStreamedText } from './answer-message
 import { endInBackground, leaveInBackground, noteOutput } from './background-calls.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { nextTimestamp } from './messages.ts';
-import { persistSession } from './persistence.ts';
+import { isSaveWaiting, persistSession } from './persistence.ts';
 import type { RunningTurn } from './running-turn.ts';
 import { addTurnUsage, updateContextUsage } from './token-usage.ts';
 import { finishTool, noteProgress, startTool } from './tool-events.ts';
@@ -24,8 +24,9 @@ export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, even
   switch (event.type) {
     case 'text_delta':
       addStreamedText(session, event.text, event.turnId);
-      persistSession(session); // A long answer may take minutes.
-      break;
+      // A long answer may take minutes, so it is saved on the way. A waiting save reads the text only when it writes.
+      if (!isSaveWaiting(session)) persistSession(session);
+      return undefined;
     case 'text_complete':
       addText(session, event);
       break;

@@ -27,6 +27,11 @@ export function persistSession(session: ManagedSession): void {
   }
 }
 
+/** False also while the session is being written. */
+export function isSaveWaiting({ id, workspace }: ManagedSession): boolean {
+  return sessionPersistenceQueue.hasPending(id, workspace.rootPath);
+}
+
 /** A change that cannot be saved holds until the application ends, and is lost then. The user has to know. */
 export function tellOfFailedSaves(registry: SessionRegistry): void {
   sessionPersistenceQueue.onFailure = (sessionId, error) => {
