@@ -13,7 +13,6 @@ interface ResizeHandleProps {
   onChange: (value: number) => void;
   /** At the end of a drag, and after each key. */
   onCommit?: (value: number) => void;
-  onDraggingChange?: (isDragging: boolean) => void;
   /** For a panel that lies after the handle, and so grows as the handle moves left or up. */
   isReversed?: boolean;
   label: string;
@@ -30,7 +29,6 @@ export function ResizeHandle({
   max,
   onChange,
   onCommit,
-  onDraggingChange,
   isReversed,
   label,
   hasLine,
@@ -49,7 +47,6 @@ export function ResizeHandle({
     event.preventDefault();
     event.currentTarget.setPointerCapture(event.pointerId);
     drag.current = { from: positionOf(event), start: value, latest: value };
-    onDraggingChange?.(true);
   }
 
   function followPointer(event: PointerEvent) {
@@ -64,7 +61,6 @@ export function ResizeHandle({
     if (drag.current) onCommit?.(drag.current.latest);
     drag.current = null;
     setGlowAt(null);
-    onDraggingChange?.(false);
   }
 
   function moveByKey(event: KeyboardEvent) {

@@ -34,8 +34,6 @@ interface SortableListProps<Item> {
   /** Draws a control that can take the focus: Space on it picks the item up, and the arrows move it. */
   renderItem: (item: Item, isDragging: boolean) => ReactNode;
   renderOverlay?: (item: Item) => ReactNode;
-  /** While an item is held, the arrow keys are the list's. */
-  onDraggingChange?: (isDragging: boolean) => void;
   className?: string;
 }
 
@@ -79,20 +77,14 @@ export function SortableList<Item extends SortableItemData>({
   onReorder,
   renderItem,
   renderOverlay,
-  onDraggingChange,
   className,
 }: SortableListProps<Item>) {
   const [activeId, setActiveId] = useState<string | null>(null);
   const sensors = useSensors(useSensor(SmartPointerSensor, pointerOptions), useSensor(KeyboardSensor, keyboardOptions));
   const activeItem = items.find(({ id }) => id === activeId);
 
-  function hold(id: string | null) {
-    setActiveId(id);
-    onDraggingChange?.(id !== null);
-  }
-
   function drop({ active, over }: DragEndEvent) {
-    hold(null);
+    setActiveId(null);
     const from = items.findIndex(({ id }) => id === active.id);
     const to = items.findIndex(({ id }) => id === over?.id);
     if (from !== -1 && to !== -1 && from !== to) onReorder(arrayMove(items, from, to));
@@ -104,9 +96,9 @@ export function SortableList<Item extends SortableItemData>({
       collisionDetection={closestCenter}
       measuring={{ droppable: { strategy: MeasuringStrategy.Always } }}
       accessibility={{ container: document.body }}
-      onDragStart={({ active }) => hold(String(active.id))}
+      onDragStart={({ active }) => setActiveId(String(active.id))}
       onDragEnd={drop}
-      onDragCancel={() => hold(null)}
+      onDragCancel={() => setActiveId(null)}
     >
       <SortableContext items={items} strategy={verticalListSortingStrategy}>
         <div data-slot="sortable-list" data-dragging={activeId === null ? undefined : true} className={className}>
