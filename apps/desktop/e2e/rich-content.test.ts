@@ -71,6 +71,8 @@ beforeAll(async () => {
       const port = typeof address === 'object' && address?.port;
       writeFileSync(join(project, 'mail.html'), `<img src="http://127.0.0.1:${port}/logo" alt="Logo">`);
       writeFileSync(join(project, 'paper.pdf'), paper(12));
+      writeFileSync(join(project, 'letters.html'), '<span style="font: 20px Arial">請求書</span>');
+      await answer('letters', fence('html-preview', '{"src":"./letters.html"}'));
       await answer('mail', fence('html-preview', '{"src":"./mail.html"}'));
       await answer('paper', fence('pdf-preview', '{"src":"./paper.pdf"}'));
 
@@ -193,6 +195,13 @@ test('a mail shows its pictures after a click, also from an address without encr
   expect(await width()).toBe(0);
   await button('Load images').click();
   await expect.poll(width).toBe(40);
+});
+
+test('a document has Japanese letters also where the machine has none', async () => {
+  await openSession(page, 'letters');
+  const text = page.frameLocator('iframe').getByText('請求書');
+  // The boxes for missing letters are narrower.
+  await expect.poll(async () => (await text.boundingBox())?.width).toBe(60);
 });
 
 test('a PDF is no wider than its place, and its links reach pages that are not drawn yet', async () => {

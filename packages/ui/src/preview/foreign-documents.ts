@@ -9,7 +9,7 @@ const REMOTE_IMAGES = /(?:\b(?:src|srcset|background|poster)\s?=\s?|url\()\s?["'
 
 /** The text for a sandboxed frame. */
 export function confineHtml(html: string, loadsImages: boolean): string {
-  const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src data:${loadsImages ? ' http: https:' : ''}`;
+  const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src 'self' data:; img-src data:${loadsImages ? ' http: https:' : ''}`;
   const head = `<meta http-equiv="Content-Security-Policy" content="${policy}"><meta http-equiv="x-dns-prefetch-control" content="off"><meta name="referrer" content="no-referrer">`;
   // A tag's name has no second spelling, so this holds however the rest is parsed. The new one is empty and invisible.
   return head + html.replace(REFUSED_TAGS, '<basefont');

@@ -6,6 +6,7 @@ import { decodeTarget } from '../lib/decode-target.ts';
 import { Note } from '../ui/block-frame.tsx';
 import { TextButton } from '../ui/buttons.tsx';
 import { confineHtml, interceptLink, isTooLarge, remoteImageHosts } from './foreign-documents.ts';
+import { lendFont } from './lent-fonts.ts';
 
 interface Props {
   html: string;
@@ -38,6 +39,10 @@ export function HtmlFrame({ html, title, style, onLoad }: Props) {
       if (key === 'Escape') frame.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     });
     onLoad?.(inner);
+    void lendFont(inner).then((isLent) => {
+      // Texts have another size now.
+      if (isLent && frame.contentDocument === inner) onLoad?.(inner);
+    });
   };
 
   return (
