@@ -9,7 +9,12 @@ export function ScrollArea({
   ...props
 }: ComponentProps<typeof Primitive.Root> & { viewportRef?: Ref<HTMLDivElement> }) {
   return (
-    <Primitive.Root data-slot="scroll-area" className={cn('relative overflow-hidden', className)} {...props}>
+    <Primitive.Root
+      type="auto"
+      data-slot="scroll-area"
+      className={cn('relative overflow-hidden', className)}
+      {...props}
+    >
       <Primitive.Viewport ref={viewportRef} data-slot="scroll-area-viewport" className="size-full rounded-[inherit]">
         {children}
       </Primitive.Viewport>
