@@ -42,14 +42,13 @@ export function PanelHeader({
     </div>
   );
   return (
-    <header
-      className={cn(
-        'flex h-[50px] shrink-0 items-center gap-[4px] pr-[8px] transition-[padding] duration-300 ease-out',
-        className,
-      )}
-      style={{ paddingLeft: (compensateForStoplight ?? isInCorner) ? STOPLIGHT_PADDING : paddingLeft }}
-    >
-      <div className="flex min-w-0 flex-1 justify-center select-none">
+    <header className={cn('flex h-[50px] shrink-0 items-center', className)}>
+      {/* With the controls at the other end, it shares what the title leaves: so the title stands in the middle. */}
+      <div
+        className="flex-1 pr-[12px] transition-[min-width] duration-300 ease-out"
+        style={{ minWidth: (compensateForStoplight ?? isInCorner) ? STOPLIGHT_PADDING : paddingLeft }}
+      />
+      <div className="flex min-w-0 justify-center select-none">
         {titleMenu ? (
           <DropdownMenu>
             <DropdownMenuTrigger
@@ -67,8 +66,10 @@ export function PanelHeader({
           heading
         )}
       </div>
-      {actions && <div className="flex shrink-0 items-center gap-[4px]">{actions}</div>}
-      {rightSidebarButton}
+      <div className="flex flex-1 items-center justify-end gap-[4px] pr-[8px] pl-[4px] *:shrink-0">
+        {actions}
+        {rightSidebarButton}
+      </div>
     </header>
   );
 }

@@ -69,7 +69,8 @@ export function SidebarButton({ link, isExpanded, className, ...props }: Sidebar
         )}
       </span>
       <span className="min-w-0 flex-1 truncate">{link.title}</span>
-      <span className="flex shrink-0 items-center gap-1.5 text-[11px] text-muted-foreground tabular-nums opacity-0 transition-opacity duration-150 group-hover/section:opacity-100 group-focus-visible/row:opacity-100 group-data-edit-active/row:opacity-100 group-data-[state=open]/row:opacity-100">
+      {/* Takes no room from the name while it is hidden. */}
+      <span className="-ml-2 flex w-0 shrink-0 items-center gap-1.5 overflow-hidden text-[11px] text-muted-foreground tabular-nums opacity-0 transition-opacity duration-150 group-hover/section:ml-0 group-hover/section:w-auto group-hover/section:opacity-100 group-focus-visible/row:ml-0 group-focus-visible/row:w-auto group-focus-visible/row:opacity-100 group-data-edit-active/row:ml-0 group-data-edit-active/row:w-auto group-data-edit-active/row:opacity-100 group-data-[state=open]/row:ml-0 group-data-[state=open]/row:w-auto group-data-[state=open]/row:opacity-100">
         {link.afterTitle}
         {link.count && <Count link={link} />}
       </span>
