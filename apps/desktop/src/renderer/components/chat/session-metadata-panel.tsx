@@ -52,7 +52,7 @@ function SessionInfo({ session }: { session: SessionMeta }) {
 
   return (
     <div ref={boxRef} className="flex min-h-0 flex-1 flex-col">
-      <div className="shrink-0 space-y-4 overflow-y-auto px-4 pt-1 pb-4" style={{ height }}>
+      <div className="flex shrink-0 flex-col gap-4 overflow-y-auto px-4 pt-1 pb-4" style={{ height }}>
         <NameField session={session} />
         <NotesField sessionId={session.id} />
       </div>
@@ -116,13 +116,13 @@ function NotesField({ sessionId }: { sessionId: string }) {
       .then(setNotes, (error) => reportFailure('メモを読み込めませんでした', error));
   }, [sessionId]);
   return (
-    <div className="space-y-1.5">
+    <div className="flex flex-1 flex-col gap-1.5">
       <Label htmlFor={id} className="text-xs text-muted-foreground">
         {texts().notes}
       </Label>
       <Textarea
         id={id}
-        className="min-h-[110px] resize-y"
+        className="field-sizing-fixed flex-1 resize-none"
         spellCheck={false}
         disabled={notes === null}
         value={notes ?? ''}
