@@ -6,6 +6,7 @@ import {
   type DropAnimation,
   KeyboardSensor,
   MeasuringStrategy,
+  type Over,
   PointerSensor,
   useSensor,
   useSensors,
@@ -83,6 +84,9 @@ export function SortableList<Item extends SortableItemData>({
   const sensors = useSensors(useSensor(SmartPointerSensor, pointerOptions), useSensor(KeyboardSensor, keyboardOptions));
   const activeItem = items.find(({ id }) => id === activeId);
 
+  const placeOf = (over: Over | null) =>
+    over ? `${items.length}件中${items.findIndex(({ id }) => id === over.id) + 1}番目です。` : '';
+
   function drop({ active, over }: DragEndEvent) {
     setActiveId(null);
     const from = items.findIndex(({ id }) => id === active.id);
@@ -95,7 +99,19 @@ export function SortableList<Item extends SortableItemData>({
       sensors={sensors}
       collisionDetection={closestCenter}
       measuring={{ droppable: { strategy: MeasuringStrategy.Always } }}
-      accessibility={{ container: document.body }}
+      accessibility={{
+        container: document.body,
+        screenReaderInstructions: {
+          draggable:
+            'スペースキーで項目を持ち上げ、矢印キーで動かし、もう一度スペースキーで置きます。Escキーで取り消します。',
+        },
+        announcements: {
+          onDragStart: () => '項目を持ち上げました。',
+          onDragOver: ({ over }) => placeOf(over),
+          onDragEnd: ({ over }) => `項目を置きました。${placeOf(over)}`,
+          onDragCancel: () => '並べ替えを取り消しました。',
+        },
+      }}
       onDragStart={({ active }) => setActiveId(String(active.id))}
       onDragEnd={drop}
       onDragCancel={() => setActiveId(null)}
