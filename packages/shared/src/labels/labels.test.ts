@@ -6,6 +6,7 @@ import {
   getDefaultLabelConfig,
   getDescendantIds,
   getLabelDisplayName,
+  nameLabels,
   isValidLabelIdFormat,
   parseLabelEntry,
   type ParsedLabelEntry,
@@ -17,6 +18,9 @@ test('the tree', () => {
   expect(getDescendantIds(labels, 'development')).toEqual(['code', 'bug', 'automation']);
   expect([getDescendantIds(labels, 'code'), getDescendantIds(labels, 'missing')]).toEqual([[], []]);
   expect([getLabelDisplayName(labels, 'bug'), getLabelDisplayName(labels, 'q3-goals')]).toEqual(['Bug', 'Q3 Goals']);
+  expect(nameLabels([{ id: 'a', name: 'A', children: [{ id: 'q3-goals', name: '' }] }])).toMatchObject([
+    { name: 'A', children: [{ name: 'Q3 Goals' }] },
+  ]);
   expect(buildLabelTree(labels)[0]?.children[1]).toMatchObject({ fullId: 'bug', segment: 'bug', children: [] });
 });
 

@@ -53,7 +53,16 @@ export function buildLabelTree(labels: LabelConfig[]): LabelTreeNode[] {
   }));
 }
 
-/** For an id that the tree no longer has, a name made of it. */
+/** For a label that has no name or is no longer there, one made of its id. */
 export function getLabelDisplayName(labels: LabelConfig[], id: string): string {
-  return findLabelById(labels, id)?.name ?? id.split('-').map(capitalize).join(' ');
+  return findLabelById(labels, id)?.name || id.split('-').map(capitalize).join(' ');
+}
+
+/** The tree as people see it: every label has a name. */
+export function nameLabels(labels: LabelConfig[]): LabelConfig[] {
+  return labels.map((label) => ({
+    ...label,
+    name: getLabelDisplayName([label], label.id),
+    ...(label.children && { children: nameLabels(label.children) }),
+  }));
 }

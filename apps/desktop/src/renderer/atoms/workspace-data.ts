@@ -1,4 +1,5 @@
 import type { AgentSummary, LabelConfig, LoadedSkill, LoadedSource, StatusConfig, ViewConfig } from '@zorva-agent/core';
+import { nameLabels } from '@zorva-agent/shared/labels';
 import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } from '@zorva-agent/shared/views';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
@@ -47,7 +48,7 @@ export const workspaceData = {
   labels: createResource<LabelConfig[]>({
     name: 'labels',
     initial: [],
-    load: (id) => window.appBridge.listLabels(id),
+    load: async (id) => nameLabels(await window.appBridge.listLabels(id)),
     subscribe: whenOwn('onLabelsChanged'),
   }),
   views: createResource<ViewConfig[]>({

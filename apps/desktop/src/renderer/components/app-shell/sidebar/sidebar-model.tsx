@@ -1,5 +1,4 @@
 import type { LabelConfig, StatusConfig, ViewConfig } from '@zorva-agent/core';
-import { getLabelDisplayName } from '@zorva-agent/shared/labels';
 import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
 import {
   Archive,
@@ -157,7 +156,7 @@ function labelItem(label: LabelConfig): LinkItem {
   const { id, name, valueType, children = [] } = label;
   return {
     id: labelRowId(id),
-    title: name || getLabelDisplayName([], id),
+    title: name,
     icon: (
       <span className="flex">
         <LabelIcon label={label} size="md" hasChildren={children.length > 0} />
