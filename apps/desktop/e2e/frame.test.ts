@@ -180,6 +180,20 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await expect.poll(widths).toEqual([220, 300, 0]);
 });
 
+test('a closed menu leaves the focus on its button, with the ring only after the keyboard was used', async () => {
+  await show('allSessions');
+  const button = page.getByRole('button', { name: 'チャットをフィルター' });
+  const focus = () =>
+    button.evaluate((element) => [element === document.activeElement, element.matches(':focus-visible')]);
+  await button.click();
+  await page.getByText('ステータス', { exact: true }).last().waitFor();
+  await page.mouse.click(600, 600);
+  await expect.poll(focus).toEqual([true, false]);
+  await button.press('Enter');
+  await escapeFrom(page, 'dialog');
+  await expect.poll(focus).toEqual([true, true]);
+});
+
 test('without a site for the documentation, nothing leads there', async () => {
   await show('allSessions/session/cart');
   await button('共有').click();

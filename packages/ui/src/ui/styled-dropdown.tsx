@@ -3,6 +3,7 @@ import type { ComponentProps } from 'react';
 import { cn } from '../lib/cn.ts';
 import { menuClasses, type MenuWidth, styledMenuClasses } from './menu-classes.ts';
 import { createStyledMenuParts } from './menu-parts.tsx';
+import { useQuietReturn } from './use-quiet-return.ts';
 
 export const DropdownMenu = Menu.Root;
 export const DropdownMenuTrigger = Menu.Trigger;
@@ -30,6 +31,7 @@ export function DropdownMenuContent({ className, ...props }: ComponentProps<type
         collisionPadding={8}
         className={cn(menuClasses.content, className)}
         {...props}
+        {...useQuietReturn(props)}
       />
     </Menu.Portal>
   );

@@ -1,4 +1,5 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { useQuietReturn } from '@zorva-agent/ui/ui/use-quiet-return.ts';
 import { Popover as Primitive } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { styled } from './styled.tsx';
@@ -16,6 +17,7 @@ export function PopoverContent({ className, ...props }: ComponentProps<typeof Pr
         collisionPadding={20}
         className={cn('popover-styled z-dropdown w-72 p-4 outline-hidden', className)}
         {...props}
+        {...useQuietReturn(props)}
       />
     </Primitive.Portal>
   );

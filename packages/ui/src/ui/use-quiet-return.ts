@@ -1,0 +1,38 @@
+import { type KeyboardEvent, useRef } from 'react';
+
+interface Handlers {
+  onKeyDown?: (event: KeyboardEvent<HTMLDivElement>) => void;
+  onEscapeKeyDown?: (event: globalThis.KeyboardEvent) => void;
+  onCloseAutoFocus?: (event: Event) => void;
+}
+
+/**
+ * For the content of a menu or a popover. When it closes, its button gets the focus back, and the browser takes that
+ * for the keyboard's work and draws a ring. Here the ring stays away unless a key was pressed inside.
+ */
+export function useQuietReturn({ onKeyDown, onEscapeKeyDown, onCloseAutoFocus }: Handlers): Handlers {
+  const usedKeys = useRef(false);
+  return {
+    onKeyDown(event) {
+      usedKeys.current = true;
+      onKeyDown?.(event);
+    },
+    // The layer is gone before this key gets to it.
+    onEscapeKeyDown(event) {
+      usedKeys.current = true;
+      onEscapeKeyDown?.(event);
+    },
+    onCloseAutoFocus(event) {
+      onCloseAutoFocus?.(event);
+      if (!event.defaultPrevented && !usedKeys.current) queueMicrotask(hideRing);
+    },
+  };
+}
+
+function hideRing(): void {
+  const button = document.activeElement;
+  if (!(button instanceof HTMLElement) || !button.matches('[aria-haspopup]')) return;
+  // An element that has the focus already keeps its ring.
+  button.blur();
+  button.focus({ focusVisible: false, preventScroll: true });
+}
