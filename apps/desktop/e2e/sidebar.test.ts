@@ -151,7 +151,8 @@ test('statuses are reordered by pointer and by keyboard, and a refused order is 
     await row(`state:${from}`).hover();
     await page.mouse.down();
     await page.mouse.move(target.x + target.width / 2, target.y + target.height / 2, { steps: 10 });
-    await page.getByText(`over droppable area nav:state:${to}`).waitFor({ state: 'attached' });
+    const place = (await rowIds('state:')).indexOf(to) + 1;
+    await page.getByText(`件中${place}番目です`).waitFor({ state: 'attached' });
     await page.mouse.up();
   }
 
@@ -165,7 +166,7 @@ test('statuses are reordered by pointer and by keyboard, and a refused order is 
   await expect
     .poll(async () => {
       await page.keyboard.press('ArrowDown');
-      return page.getByText('over droppable area nav:state:cancelled').count();
+      return page.getByText('5件中5番目です').count();
     })
     .toBe(1);
   await page.keyboard.press('Space');
