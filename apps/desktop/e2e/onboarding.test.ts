@@ -74,8 +74,8 @@ test('a local server needs no key, each failure has its sentence, and the next s
 
   await button('はじめる').click();
   await chooseMethod('Claude', 'Claude Pro/Max');
-  await button('Claudeでサインイン').click();
-  expect(await alertText()).toMatch(/CLAUDE_OAUTH_CLIENT_ID.*APIキーやエンドポイント/s);
+  await button('APIキーで接続').click();
+  await heading('API設定');
   expect(browser.opened()).toEqual([]);
   await button('戻る').click();
   await button('戻る').click();

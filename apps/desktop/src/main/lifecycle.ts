@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { removeAbandonedRuntimeFolders, setInterceptorPath } from '@zorva-agent/shared/agent';
-import { setUrlOpener } from '@zorva-agent/shared/auth';
+import { removeAbandonedRuntimeFolders, runtimeSignIns, setInterceptorPath } from '@zorva-agent/shared/agent';
+import { setRuntimeSignIns, setUrlOpener } from '@zorva-agent/shared/auth';
 import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
 import { getDefaultLlmConnection, getLlmConnection, getWorkspaces } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
@@ -51,6 +51,7 @@ export class Lifecycle {
     this.#shell = shell;
     this.#instance = instance;
     setUrlOpener(openUrl);
+    setRuntimeSignIns(runtimeSignIns);
     setInterceptorPath(join(application.programFolder, 'interceptor.js'));
     setToolProgramFolder(application.programFolder);
     this.#notice = prepareFiles(application.programFolder);

@@ -119,6 +119,7 @@ export const IPC_CHANNELS = {
   CREDENTIAL_HEALTH_CHECK: 'credentials:healthCheck',
 
   ONBOARDING_GET_AUTH_STATE: 'onboarding:getAuthState',
+  ONBOARDING_GET_SIGN_IN_WAYS: 'onboarding:getSignInWays',
   ONBOARDING_VALIDATE_MCP: 'onboarding:validateMcp',
   ONBOARDING_START_MCP_OAUTH: 'onboarding:startMcpOAuth',
   ONBOARDING_START_CLAUDE_OAUTH: 'onboarding:startClaudeOAuth',

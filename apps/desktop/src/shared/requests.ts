@@ -1,5 +1,6 @@
 import type {
   AgentDefinition,
+  AgentProvider,
   AgentSummary,
   AuthState,
   CheckIn,
@@ -20,6 +21,7 @@ import type {
   PermissionsConfigFile,
   PresetTheme,
   SetupNeeds,
+  SignInWay,
   StatusConfig,
   StoredAttachment,
   ThemeOverrides,
@@ -186,6 +188,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.CREDENTIAL_HEALTH_CHECK](): CredentialHealthStatus;
 
   [IPC_CHANNELS.ONBOARDING_GET_AUTH_STATE](): { authState: AuthState; setupNeeds: SetupNeeds };
+  [IPC_CHANNELS.ONBOARDING_GET_SIGN_IN_WAYS](): Record<AgentProvider, SignInWay>;
   [IPC_CHANNELS.ONBOARDING_VALIDATE_MCP](mcpUrl: string, accessToken?: string): McpValidationResult;
   [IPC_CHANNELS.ONBOARDING_START_MCP_OAUTH](mcpUrl: string): OAuthResult;
   [IPC_CHANNELS.ONBOARDING_START_CLAUDE_OAUTH](): Outcome<{ authUrl: string }>;

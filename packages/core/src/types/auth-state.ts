@@ -14,6 +14,12 @@ export interface AuthState {
 
 export type AuthType = 'api_key' | 'oauth_token';
 
+/**
+ * How people sign in to a model subscription: through a client of the application's own, or through the agent runtime's.
+ * "none": whoever publishes the application has to set it up.
+ */
+export type SignInWay = 'own-client' | 'runtime' | 'none';
+
 /** What the user still has to set up. */
 export interface SetupNeeds {
   needsBillingConfig: boolean;

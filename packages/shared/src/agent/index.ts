@@ -16,6 +16,7 @@ export * from './standalone/index.ts';
 export { CredentialsMissingError, findConnectionAccess, NO_KEY } from './core/connection-access.ts';
 export { listCodexModels } from './codex/index.ts';
 export { listCopilotModels } from './copilot/index.ts';
+export { runtimeSignIns } from './runtime-sign-ins.ts';
 export { removeAbandonedRuntimeFolders } from './kept-runtime/private-folders.ts';
 export type { ListedModel } from './kept-runtime/types.ts';
 export { setInterceptorPath } from './core/claude-options.ts';

@@ -1,6 +1,6 @@
 import type { AgentProvider, CredentialId, LlmConnection, StoredCredential } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { refreshChatGptTokens, refreshClaudeToken } from '../auth/index.ts';
+import { refreshChatGptTokens, refreshClaudeToken, renewThroughRuntime, signInWayOf } from '../auth/index.ts';
 import { providerTypeToAgentProvider } from '../config/index.ts';
 import { getCredentialManager, type LlmOAuthCredentials } from '../credentials/index.ts';
 import { createLogger } from '../utils/index.ts';
@@ -18,7 +18,8 @@ export interface ClaudeTokenResult {
 /** Whose tokens they are. A refresh token goes to that provider only. */
 interface Subscription {
   name: string;
-  /** Null when the provider refuses for good. */
+  provider: AgentProvider;
+  /** For a client of our own. Null when the provider refuses for good. */
   refresh(refreshToken: string): Promise<LlmOAuthCredentials | null>;
   /** Where versions that knew a single connection kept them. */
   sharedId?: CredentialId;
@@ -26,10 +27,15 @@ interface Subscription {
 
 const CLAUDE: Subscription = {
   name: 'Claude',
+  provider: 'anthropic',
   refresh: (token) => refreshClaudeToken(token),
   sharedId: { type: 'claude_oauth' },
 };
-const CHATGPT: Subscription = { name: 'ChatGPT', refresh: (token) => refreshChatGptTokens(token) };
+const CHATGPT: Subscription = {
+  name: 'ChatGPT',
+  provider: 'openai',
+  refresh: (token) => refreshChatGptTokens(token),
+};
 
 /** GitHub's tokens have no renewal. */
 const SUBSCRIPTIONS: Record<AgentProvider, Subscription | null> = { anthropic: CLAUDE, openai: CHATGPT, copilot: null };
@@ -143,7 +149,10 @@ async function renew(
 ): Promise<StoredCredential> {
   const kept = unstored.get(refreshToken);
   if (kept && !isTokenExpired(kept)) return kept;
-  const tokens = await subscription.refresh(kept?.refreshToken ?? refreshToken);
+  const tokens = await refresh(subscription, {
+    ...(kept ?? credential),
+    refreshToken: kept?.refreshToken ?? refreshToken,
+  });
   if (!tokens) {
     log.debug('Token refresh failed - credentials will be cleared');
     // Another instance of the application may have used up the refresh token a moment ago. It finds the place of its
@@ -154,6 +163,16 @@ async function renew(
   const end = expiresAt ? new Date(expiresAt).toJSON() : 'never';
   log.debug(`Successfully refreshed ${subscription.name} OAuth token (expires: ${end})`);
   return { ...credential, value, refreshToken: next, expiresAt, ...(idToken && { idToken }), source: 'native' };
+}
+
+/** As the client that the person has signed in with: no other one may. */
+function refresh(
+  subscription: Subscription,
+  { value: accessToken, refreshToken, idToken, expiresAt }: StoredCredential & { refreshToken: string },
+): Promise<LlmOAuthCredentials | null> {
+  const { provider } = subscription;
+  if (signInWayOf(provider) !== 'runtime') return subscription.refresh(refreshToken);
+  return renewThroughRuntime(provider, { accessToken, refreshToken, idToken, expiresAt });
 }
 
 /** What is stored by now, as long as it lasts. */

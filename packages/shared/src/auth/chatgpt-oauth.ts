@@ -1,6 +1,7 @@
 import { createCallbackServer } from './callback-server.ts';
 import { openUrl } from './open-url.ts';
 import { requestJson, requestTokens, toTokens, type TokenAnswer } from './provider-request.ts';
+import { signInThroughRuntime } from './runtime-sign-in.ts';
 import { PendingSignIn, requireSettings, type PendingOAuthState } from './subscription-sign-in.ts';
 
 // Signs in to a ChatGPT account. The provider sends the browser back to a port of this machine that it knows.
@@ -31,13 +32,19 @@ export const hasValidChatGptOAuthState = (): boolean => pending.isValid();
 
 export const getCurrentChatGptOAuthState = (): Readonly<PendingOAuthState> | null => pending.current;
 
+/** The whole sign-in. Ends one that still runs. */
+export async function signInToChatGpt(onStatus: (status: string) => void = () => {}): Promise<TokenAnswer> {
+  if (CHATGPT_OAUTH_CONFIG.CLIENT_ID) return exchangeChatGptCode(await startChatGptOAuth(onStatus), onStatus);
+  return beginSignIn(async (earlier, signal) => {
+    await earlier;
+    signal.throwIfAborted();
+    return signInThroughRuntime('openai', onStatus, signal);
+  });
+}
+
 /** Answers the authorization code once the person has agreed in the browser. Ends a sign-in that still runs. */
 export function startChatGptOAuth(onStatus: (status: string) => void = () => {}): Promise<string> {
-  cancelChatGptOAuth();
-  signIn = new AbortController();
-  const start = requestCode(lastStart, signIn.signal, onStatus);
-  lastStart = start.catch(() => pending.end());
-  return start;
+  return beginSignIn((earlier, signal) => requestCode(earlier, signal, onStatus));
 }
 
 export async function exchangeChatGptCode(
@@ -97,10 +104,19 @@ export function cancelChatGptOAuth(): void {
   pending.end();
 }
 
+/** `earlier` resolves when the sign-in before this one has given back its port. */
+function beginSignIn<Value>(begin: (earlier: Promise<unknown>, signal: AbortSignal) => Promise<Value>): Promise<Value> {
+  cancelChatGptOAuth();
+  signIn = new AbortController();
+  const start = begin(lastStart, signIn.signal);
+  lastStart = start.catch(() => pending.end());
+  return start;
+}
+
 async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onStatus: (status: string) => void) {
   requireSettings('CHATGPT', CHATGPT_OAUTH_CONFIG);
   onStatus('Generating authentication URL...');
-  await earlier; // It may still have the port.
+  await earlier;
   signal.throwIfAborted();
   const { AUTH_URL, CLIENT_ID, CALLBACK_PORT } = CHATGPT_OAUTH_CONFIG;
   const proof = pending.begin();

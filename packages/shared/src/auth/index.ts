@@ -13,6 +13,9 @@ export {
   refreshClaudeToken,
   startClaudeOAuth,
 } from './claude-oauth.ts';
+export { renewThroughRuntime, setRuntimeSignIns, type RuntimeSignIn } from './runtime-sign-in.ts';
+export { SignInError, type SignInFailure } from './subscription-sign-in.ts';
+export { signInWayOf } from './sign-in-ways.ts';
 export { cancelGithubOAuth, startGithubOAuth, type DeviceCodeInfo } from './github-oauth.ts';
 export { isMultiHeaderCredential, type ApiCredential, type BasicCredential } from './api-credential.ts';
 export { networkReasonOf } from './http.ts';

@@ -2,6 +2,19 @@ import { generatePKCE, generateState } from './pkce.ts';
 
 // What the sign-ins to model subscriptions have in common.
 
+/** "unsupported": this version of the agent runtime signs nobody in. */
+export type SignInFailure = 'not-set-up' | 'unsupported' | 'ports-taken' | 'no-browser' | 'not-completed';
+
+/** A failure that the person reads in a sentence of ours. */
+export class SignInError extends Error {
+  readonly failure: SignInFailure;
+
+  constructor(failure: SignInFailure, reason: string) {
+    super(reason);
+    this.failure = failure;
+  }
+}
+
 const LIFETIME_MS = 10 * 60_000;
 
 export interface PendingOAuthState {
@@ -51,5 +64,6 @@ export function requireSettings(provider: string, settings: Record<string, strin
   const missing = Object.keys(settings).filter((name) => !settings[name]);
   if (missing.length === 0) return;
   const variables = missing.map((name) => `${provider}_OAUTH_${name}`).join(', ');
-  throw new Error(`This sign-in is not configured. Set these environment variables: ${variables}`);
+  const reason = `This sign-in is not configured. Set these environment variables: ${variables}`;
+  throw new SignInError('not-set-up', reason);
 }

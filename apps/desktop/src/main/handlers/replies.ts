@@ -7,12 +7,17 @@ export const ipcLog = createLogger('ipc');
 
 type Work<Value> = () => Value | Promise<Value>;
 
-/** As a record that says whether it worked, and why not. */
-export async function asOutcome<Value extends object | void>(label: string, work: Work<Value>) {
+/** As a record that says whether it worked, and why not: in the words of `explain`, where it has any for the failure. */
+export async function asOutcome<Value extends object | void>(
+  label: string,
+  work: Work<Value>,
+  explain: (error: unknown) => string | undefined = () => undefined,
+) {
   try {
     return Object.assign({ success: true as const }, await work());
   } catch (error) {
-    return { success: false as const, error: report(label, error) };
+    const reason = report(label, error);
+    return { success: false as const, error: explain(error) ?? reason };
   }
 }
 

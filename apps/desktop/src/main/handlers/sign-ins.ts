@@ -24,10 +24,14 @@ export function signInHandlers({ sessions, windows }: Services) {
 
   // The connection need not exist yet: the wizard sets it up afterwards.
   const signIn = (name: string, slug: string, getTokens: (onStatus: OnStatus) => Promise<LlmOAuthCredentials>) =>
-    asOutcome(`${name} OAuth failed`, async () => {
-      await storeOAuthTokens(slug, await getTokens(logStatus(name)));
-      windows.broadcastToAll(IPC_CHANNELS.LLM_CONNECTIONS_CHANGED);
-    });
+    asOutcome(
+      `${name} OAuth failed`,
+      async () => {
+        await storeOAuthTokens(slug, await getTokens(logStatus(name)));
+        windows.broadcastToAll(IPC_CHANNELS.LLM_CONNECTIONS_CHANGED);
+      },
+      explainFailure,
+    );
   const signOut = taking([text.min(1)], (_, slug) =>
     asOutcome('Failed to clear credentials', async () => {
       await credentials.deleteLlmCredentials(slug);
@@ -42,11 +46,20 @@ export function signInHandlers({ sessions, windows }: Services) {
       const authState = await getAuthState();
       return { authState, setupNeeds: getSetupNeeds(authState) };
     },
+    [IPC_CHANNELS.ONBOARDING_GET_SIGN_IN_WAYS]: () => ({
+      anthropic: auth.signInWayOf('anthropic'),
+      openai: auth.signInWayOf('openai'),
+      copilot: auth.signInWayOf('copilot'),
+    }),
     [IPC_CHANNELS.CREDENTIAL_HEALTH_CHECK]: () =>
       credentials.checkHealth(() => getLlmConnection(getDefaultLlmConnection() ?? '')),
 
     [IPC_CHANNELS.ONBOARDING_START_CLAUDE_OAUTH]: () =>
-      asOutcome('Claude OAuth failed', async () => ({ authUrl: await auth.startClaudeOAuth(logStatus('Claude')) })),
+      asOutcome(
+        'Claude OAuth failed',
+        async () => ({ authUrl: await auth.startClaudeOAuth(logStatus('Claude')) }),
+        explainFailure,
+      ),
     [IPC_CHANNELS.ONBOARDING_EXCHANGE_CLAUDE_CODE]: taking([text.trim(), text.min(1)], (_, code, slug) =>
       signIn('Claude', slug, async (onStatus) => {
         if (!auth.hasValidOAuthState()) throw new Error('OAuth session expired. Please start again.');
@@ -64,9 +77,7 @@ export function signInHandlers({ sessions, windows }: Services) {
     }),
 
     [IPC_CHANNELS.CHATGPT_START_OAUTH]: taking([text.min(1)], (_, slug) =>
-      signIn('ChatGPT', slug, async (onStatus) =>
-        auth.exchangeChatGptCode(await auth.startChatGptOAuth(onStatus), onStatus),
-      ),
+      signIn('ChatGPT', slug, auth.signInToChatGpt),
     ),
     [IPC_CHANNELS.CHATGPT_CANCEL_OAUTH]: cancelling(auth.cancelChatGptOAuth),
     [IPC_CHANNELS.CHATGPT_GET_AUTH_STATUS]: taking([text], async (_, slug) => {
@@ -106,6 +117,20 @@ export function signInHandlers({ sessions, windows }: Services) {
       }
     },
   } satisfies Partial<Handlers>;
+}
+
+const FAILURES: Record<auth.SignInFailure, string> = {
+  'not-set-up':
+    'このサインインは、アプリの提供元による設定がまだ済んでいません。APIキーでの接続は、そのまま利用できます。',
+  unsupported: 'このバージョンでは、このサインインを利用できません。APIキーでの接続は、そのまま利用できます。',
+  'ports-taken':
+    'サインインに必要なポート（1455と1457）を、ほかのアプリが使っています。そのアプリを終了してから、もう一度お試しください。',
+  'no-browser': 'ブラウザを開けませんでした。既定のブラウザの設定を確認して、もう一度お試しください。',
+  'not-completed': 'サインインを完了できませんでした。もう一度お試しください。',
+};
+
+function explainFailure(error: unknown): string | undefined {
+  return error instanceof auth.SignInError ? FAILURES[error.failure] : undefined;
 }
 
 type OnStatus = (status: string) => void;

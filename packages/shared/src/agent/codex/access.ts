@@ -56,16 +56,21 @@ export async function findChatGptLogin(connectionSlug: string, refusedToken?: st
   return { accessToken: tokens.accessToken, chatgptAccountId };
 }
 
-function readAccountId(idToken: string): string | undefined {
+export function readAccountId(idToken: string): string | undefined {
+  // Without it, only a new sign-in brings a better token.
+  return claimsSchema.safeParse(readClaims(idToken)).data?.[ACCOUNT_CLAIM].chatgpt_account_id;
+}
+
+/** What a token says of itself; undefined when it is not of the kind that does. */
+export function readClaims(token: string): unknown {
   try {
-    const claims: unknown = JSON.parse(Buffer.from(idToken.split('.')[1] ?? '', 'base64url').toString());
-    return claimsSchema.parse(claims)[ACCOUNT_CLAIM].chatgpt_account_id;
+    return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString());
   } catch {
-    return undefined; // Only a new sign-in brings a better one.
+    return undefined;
   }
 }
 
-function getCodexPath(): string {
+export function getCodexPath(): string {
   const { platform, arch, env } = process;
   if (env.CODEX_PATH) {
     if (existsSync(env.CODEX_PATH)) return env.CODEX_PATH;

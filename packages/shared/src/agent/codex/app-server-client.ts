@@ -60,6 +60,13 @@ export class AppServerClient {
     return !this.#endReason;
   }
 
+  /** Comes before every other request. */
+  async initialize(): Promise<void> {
+    const clientInfo = { name: 'Zorva Agent', title: null, version: '0.3.1' };
+    await this.request('initialize', { clientInfo, capabilities: { experimentalApi: true } });
+    this.#write({ method: 'initialized', params: {} });
+  }
+
   /** A server that does not answer in time is ended: nobody knows what state it is in. */
   async request(method: string, params: object, limitMs = REQUEST_LIMIT_MS): Promise<unknown> {
     if (this.#endReason) throw this.#endReason;
@@ -77,10 +84,6 @@ export class AppServerClient {
       clearTimeout(timer);
       this.#pending.delete(id);
     }
-  }
-
-  notify(method: string): void {
-    this.#write({ method, params: {} });
   }
 
   kill(reason: Error = connectionLost('Codex')): void {

@@ -75,9 +75,7 @@ export class CodexRuntime implements Runtime {
       removePrivate(privateFolder);
       this.#turn?.end.reject(reason);
     });
-    const clientInfo = { name: 'Zorva Agent', title: null, version: '0.3.1' };
-    await client.request('initialize', { clientInfo, capabilities: { experimentalApi: true } });
-    client.notify('initialized');
+    await client.initialize();
     if (login) await client.request('account/login/start', login);
     if (conversation) await trustHook(client, home);
   }

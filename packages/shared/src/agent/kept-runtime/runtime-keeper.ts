@@ -31,8 +31,8 @@ export interface RuntimeOwner extends Pick<Conversation, 'shorten' | 'onSilentSe
   callLlm(body: unknown, signal: AbortSignal): Promise<unknown>;
 }
 
-interface Kept<Access> {
-  process: RuntimeProcess<Access>;
+interface Kept {
+  process: RuntimeProcess;
   loopback: Loopback;
   settings: string;
   conversationId?: string;
@@ -45,7 +45,7 @@ const IDLE_LIMIT_MS = 10 * 60_000;
 export class RuntimeKeeper<Access> {
   readonly #kind: RuntimeKind<Access>;
   readonly #owner: RuntimeOwner;
-  #kept: Kept<Access> | undefined;
+  #kept: Kept | undefined;
   #lastEnd = Promise.resolve();
   #idleTimer: NodeJS.Timeout | undefined;
 
@@ -104,9 +104,9 @@ export class RuntimeKeeper<Access> {
     const home = ensureFolder(join(sessionDir, this.#kind.homeName));
     const cwd = realpathSync(folder);
     const env = { ...this.#owner.env, ZORVA_SESSION_DIR: sessionDir };
-    const process = new RuntimeProcess(this.#kind, access, { home, cwd, env });
+    const process = new RuntimeProcess((place) => this.#kind.create(access, place), { home, cwd, env });
     const loopback = new Loopback();
-    const kept: Kept<Access> = { process, loopback, settings: JSON.stringify(settings) };
+    const kept: Kept = { process, loopback, settings: JSON.stringify(settings) };
     this.#kept = kept;
 
     const { runtime, serverMark: mark } = process;

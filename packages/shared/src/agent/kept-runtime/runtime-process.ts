@@ -9,18 +9,18 @@ import type { Runtime, RuntimeKind, RuntimePlace } from './types.ts';
 const OTHER_SETTINGS = /^(?:CODEX_(?!CA_)|OPENAI_BASE_URL$|COPILOT_(?!API_URL$|DEBUG_GITHUB_API_URL$))/;
 
 /** A runtime with all that it starts. */
-export class RuntimeProcess<Access> {
-  readonly runtime: Runtime;
+export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
+  readonly runtime: Started;
   /** In the environment of everything that belongs to it. */
   readonly mark = { ZORVA_RUN_ID: randomUUID() };
   /** In that of its tool servers, which inherit nothing from Codex. */
   readonly serverMark = { ...this.mark, ZORVA_SERVER_OF: this.mark.ZORVA_RUN_ID };
   #ending: Promise<void> | undefined;
 
-  constructor(kind: RuntimeKind<Access>, access: Access, place: RuntimePlace) {
+  constructor(create: (place: RuntimePlace) => Started, place: RuntimePlace) {
     const inherited = Object.entries(childEnvironment()).filter(([name]) => !OTHER_SETTINGS.test(name));
     const env = { ...Object.fromEntries(inherited), ...safeGitEnvironment(), ...place.env, ...this.mark };
-    this.runtime = kind.create(access, { ...place, env });
+    this.runtime = create({ ...place, env });
   }
 
   /** Something runs besides the runtime and its tool servers: a development server that the user asked for, say. */
@@ -40,7 +40,7 @@ export class RuntimeProcess<Access> {
   }
 }
 
-/** For work that is no part of a conversation: the runtime sees no project, and nothing of it stays. */
+/** For work that is no part of a conversation. */
 export async function withPassingRuntime<Access, Value>(
   kind: RuntimeKind<Access>,
   connectionSlug: string,
@@ -48,9 +48,18 @@ export async function withPassingRuntime<Access, Value>(
   signal?: AbortSignal,
 ): Promise<Value> {
   const access = await kind.findAccess(connectionSlug);
+  return withPassingProcess((place) => kind.create(access, place), work, signal);
+}
+
+/** The runtime sees no project, and nothing of it stays. */
+export async function withPassingProcess<Started extends Pick<Runtime, 'kill'>, Value>(
+  create: (place: RuntimePlace) => Started,
+  work: (runtime: Started) => Promise<Value>,
+  signal?: AbortSignal,
+): Promise<Value> {
   signal?.throwIfAborted();
   const home = makePrivateFolder();
-  const running = new RuntimeProcess(kind, access, { home, cwd: home, env: {} });
+  const running = new RuntimeProcess(create, { home, cwd: home, env: {} });
   const end = () => {
     void running.end();
     removePrivate(home);

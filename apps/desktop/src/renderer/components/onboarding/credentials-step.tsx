@@ -1,4 +1,4 @@
-import type { LlmConnection } from '@zorva-agent/core';
+import type { LlmConnection, SignInWay } from '@zorva-agent/core';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { useCopy } from '@zorva-agent/ui/lib/use-copy.ts';
 import { Check, ExternalLink } from 'lucide-react';
@@ -15,7 +15,13 @@ import {
   StepNote,
   useFocusWhenEnabled,
 } from './primitives.tsx';
-import { type ApiSetupMethod, type KeyScreen, SETUP_METHODS, type SignInScreen } from './setup-methods.ts';
+import {
+  type ApiSetupMethod,
+  findKeyMethod,
+  type KeyScreen,
+  SETUP_METHODS,
+  type SignInScreen,
+} from './setup-methods.ts';
 
 export interface CredentialsStepProps {
   apiSetupMethod: ApiSetupMethod;
@@ -23,8 +29,10 @@ export interface CredentialsStepProps {
   errorMessage?: string;
   /** The stored connection that gets the credential. */
   connection?: LlmConnection;
+  signInWay?: SignInWay;
   isWaitingForCode?: boolean;
   copilotDeviceCode?: DeviceCode;
+  onSelectMethod?: (method: ApiSetupMethod) => void;
   onSubmit: (data: ApiKeySubmitData) => void;
   onStartOAuth?: () => void;
   onSubmitAuthCode?: (code: string) => void;
@@ -36,6 +44,7 @@ export interface CredentialsStepProps {
 export function CredentialsStep(props: CredentialsStepProps) {
   const { screen } = SETUP_METHODS[props.apiSetupMethod];
   if (screen.kind === 'key') return <KeyEntry screen={screen} {...props} />;
+  if (props.signInWay === 'none') return <SignInNotSetUp screen={screen} {...props} />;
   return props.isWaitingForCode ? <CodeEntry {...props} /> : <SignIn screen={screen} {...props} />;
 }
 
@@ -88,8 +97,33 @@ function CodeEntry({ status, errorMessage, onSubmitAuthCode, onCancelOAuth }: Cr
   );
 }
 
+function SignInNotSetUp({
+  screen,
+  apiSetupMethod,
+  onSelectMethod,
+  onBack,
+}: CredentialsStepProps & { screen: SignInScreen }) {
+  const keyMethod = findKeyMethod(apiSetupMethod);
+  return (
+    <StepFormLayout
+      title={screen.title}
+      description={screen.description}
+      actions={
+        <>
+          <BackButton onClick={onBack} />
+          {keyMethod && <ContinueButton onClick={() => onSelectMethod?.(keyMethod)}>APIキーで接続</ContinueButton>}
+        </>
+      }
+    >
+      <StepNote>
+        このサインインは、アプリの提供元が設定すると使えるようになります。それまでは、APIキーで接続できます。
+      </StepNote>
+    </StepFormLayout>
+  );
+}
+
 function SignIn(props: CredentialsStepProps & { screen: SignInScreen }) {
-  const { screen, status, errorMessage, copilotDeviceCode, onStartOAuth, onBack } = props;
+  const { screen, status, errorMessage, signInWay, copilotDeviceCode, onStartOAuth, onBack } = props;
   const isWaiting = status === 'validating';
   const button = useFocusWhenEnabled<HTMLButtonElement>(isWaiting);
   return (
@@ -111,7 +145,15 @@ function SignIn(props: CredentialsStepProps & { screen: SignInScreen }) {
         </>
       }
       // It speaks of the button above it.
-      footer={screen.note && !copilotDeviceCode && <StepNote className="text-xs">{screen.note}</StepNote>}
+      footer={
+        screen.note &&
+        !copilotDeviceCode && (
+          <StepNote className="text-xs">
+            {screen.note}
+            {signInWay === 'runtime' && screen.runtimeNote && <p className="mt-1">{screen.runtimeNote}</p>}
+          </StepNote>
+        )
+      }
     >
       {copilotDeviceCode && <DeviceCodeBox {...copilotDeviceCode} />}
       <OAuthConnect status={status} errorMessage={errorMessage} />

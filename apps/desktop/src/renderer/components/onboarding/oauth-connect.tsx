@@ -6,9 +6,6 @@ import { StepError, useFocusWhenEnabled } from './primitives.tsx';
 
 export const AUTH_CODE_FORM = 'auth-code-form';
 
-/** The main process names the variables that a sign-in lacks. */
-const MISSING_SETTING = /[A-Z]+_OAUTH_[A-Z]+/;
-
 export interface OAuthConnectProps {
   status: CredentialStatus;
   errorMessage?: string;
@@ -21,15 +18,7 @@ export interface OAuthConnectProps {
 export function OAuthConnect({ status, errorMessage, isWaitingForCode, ...form }: OAuthConnectProps) {
   const error = status === 'error' ? errorMessage : undefined;
   if (isWaitingForCode) return <CodeForm error={error} disabled={status === 'validating'} {...form} />;
-  if (!error) return null;
-  return (
-    <StepError>
-      {error}
-      {MISSING_SETTING.test(error) && (
-        <p className="mt-2 text-foreground">APIキーやエンドポイントでの接続は、これらの設定がなくても利用できます。</p>
-      )}
-    </StepError>
-  );
+  return error ? <StepError>{error}</StepError> : null;
 }
 
 type CodeFormProps = Pick<OAuthConnectProps, 'onSubmitAuthCode' | 'formId'> & { error?: string; disabled: boolean };

@@ -1,3 +1,4 @@
+import type { AgentProvider, SignInWay } from '@zorva-agent/core';
 import type { GitBashStatus } from '../../../shared/records.ts';
 import type { ApiSetupMethod } from './setup-methods.ts';
 
@@ -17,6 +18,8 @@ export interface OnboardingState {
   /** The Claude sign-in has begun, and its page shows a code to paste. */
   isWaitingForCode: boolean;
   copilotDeviceCode?: DeviceCode;
+  /** Not known yet, in the first moment. */
+  signInWays?: Record<AgentProvider, SignInWay>;
   isExistingUser: boolean;
   gitBashStatus?: GitBashStatus;
   isCheckingGitBash: boolean;
@@ -27,6 +30,7 @@ export type OnboardingEvent =
   | { type: 'continue' | 'back' | 'clear-error' }
   | { type: 'select-method'; method: ApiSetupMethod }
   | { type: 'attempt-began' | 'attempt-cancelled' | 'code-awaited' | 'saved' }
+  | { type: 'sign-in-ways'; ways: Record<AgentProvider, SignInWay> }
   | { type: 'device-code'; code: DeviceCode }
   | { type: 'attempt-failed' | 'git-bash-refused'; message: string }
   | { type: 'git-bash-rechecking' }
@@ -56,13 +60,15 @@ export function reduceOnboarding(state: OnboardingState, event: OnboardingEvent)
     case 'back':
       return state.step === 'complete' ? state : { ...state, ...NO_ATTEMPT, step: stepBefore(state) };
     case 'select-method':
-      return { ...state, apiSetupMethod: event.method };
+      return { ...state, ...NO_ATTEMPT, apiSetupMethod: event.method };
     case 'attempt-began':
       return { ...state, credentialStatus: 'validating', errorMessage: undefined };
     case 'attempt-cancelled':
       return { ...state, ...NO_ATTEMPT };
     case 'code-awaited':
       return { ...state, ...NO_ATTEMPT, isWaitingForCode: true };
+    case 'sign-in-ways':
+      return { ...state, signInWays: event.ways };
     case 'device-code':
       return { ...state, copilotDeviceCode: event.code };
     case 'attempt-failed':

@@ -36,6 +36,7 @@ function show(
     checkGitBash: vi.fn(async () => gitBash),
     browseForGitBash: async () => ' C:\\bash.exe ',
     setGitBashPath: outcome(),
+    getSignInWays: async () => ({ anthropic: 'none', openai: 'runtime', copilot: 'runtime' }),
     getDocsUrl: async () => '',
     listLlmConnections: vi.fn(async (): Promise<LlmConnection[]> => []),
     testApiConnection: outcome(),

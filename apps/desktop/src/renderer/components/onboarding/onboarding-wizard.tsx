@@ -3,6 +3,7 @@ import { CompletionStep } from './completion-step.tsx';
 import { CredentialsStep } from './credentials-step.tsx';
 import { GitBashWarning } from './git-bash-warning.tsx';
 import type { UseOnboardingReturn } from './use-onboarding.ts';
+import { SETUP_METHODS } from './setup-methods.ts';
 import { WelcomeStep } from './welcome-step.tsx';
 
 /** The step that the machine is at. It stands in a `StepFrame` or a `StepOverlay`. */
@@ -46,8 +47,10 @@ export function OnboardingWizard({ onboarding }: { onboarding: UseOnboardingRetu
             status={state.credentialStatus}
             errorMessage={state.errorMessage}
             connection={onboarding.editing}
+            signInWay={state.signInWays?.[SETUP_METHODS[state.apiSetupMethod].segment]}
             isWaitingForCode={state.isWaitingForCode}
             copilotDeviceCode={state.copilotDeviceCode}
+            onSelectMethod={onboarding.handleSelectApiSetupMethod}
             onSubmit={onboarding.handleSubmitCredential}
             onStartOAuth={onboarding.handleStartOAuth}
             onSubmitAuthCode={onboarding.handleSubmitAuthCode}

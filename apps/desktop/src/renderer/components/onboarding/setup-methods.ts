@@ -83,6 +83,8 @@ export interface SignInScreen extends Screen {
   button: string;
   waiting: string;
   note?: string;
+  /** What the provider will ask when the agent runtime signs in, as it is another client than ours. */
+  runtimeNote?: string;
   success?: string;
 }
 
@@ -170,10 +172,17 @@ export const SETUP_METHODS: Record<ApiSetupMethod, SetupMethod> = {
       button: 'GitHubでサインイン',
       waiting: '認証待ち...',
       note: '上のボタンをクリックしてGitHubアカウントでサインインしてください。',
+      runtimeNote: 'GitHubの画面では、リポジトリ、Gist、Codespaces、組織情報へのアクセスも求められます。',
       success: '接続完了！GitHub Copilotサブスクリプションが利用可能です。',
     },
   },
 };
+
+/** How to connect with a key where a sign-in to the same provider cannot be offered. */
+export function findKeyMethod(signIn: ApiSetupMethod): ApiSetupMethod | undefined {
+  const { segment } = SETUP_METHODS[signIn];
+  return Object.values(SETUP_METHODS).find((method) => method.segment === segment && method.screen.kind === 'key')?.id;
+}
 
 /** How a stored connection signs in. None for a cloud's: its secret must not be tried at another provider. */
 export function methodOfConnection({ providerType, authType }: LlmConnection): ApiSetupMethod | null {

@@ -26,6 +26,8 @@ export function useOnboarding(options: UseOnboardingOptions) {
   const [{ editing, initialState }] = useState(() => startOf(options));
   const [state, dispatch] = useReducer(reduceOnboarding, initialState);
   const method = state.apiSetupMethod;
+  // A key in place of its sign-in makes a connection of its own.
+  const edited = method === initialState.apiSetupMethod ? editing : undefined;
 
   // Of all attempts since the user last went back: a Claude sign-in outlasts the attempt that began it.
   const attempts = useRef<AbortController>(null);
@@ -44,7 +46,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
     report({ type: 'attempt-began' });
     try {
       if (!method) throw new Error('Select an authentication method first.');
-      const slug = editing?.slug ?? signInSlugs.current[method] ?? (await resolveSlugForMethod(method));
+      const slug = edited?.slug ?? signInSlugs.current[method] ?? (await resolveSlugForMethod(method));
       signal.throwIfAborted();
       const setup = await attemptBy(method)(slug, signal);
       signal.throwIfAborted();
@@ -64,6 +66,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
 
   const begin = useEffectEvent(() => {
     void checkGitBash(dispatch);
+    void findSignInWays(dispatch);
     if (editing && method && SETUP_METHODS[method].screen.kind === 'sign-in') void handleStartOAuth();
   });
   useEffect(() => {
@@ -80,7 +83,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
   return {
     state,
     /** The stored connection that gets the credential. */
-    editing,
+    editing: edited,
     handleContinue: () => (state.step === 'complete' ? onComplete() : dispatch({ type: 'continue' })),
     handleBack(): void {
       cancelAttempts();
@@ -89,7 +92,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
       onDismiss?.();
     },
     handleSelectApiSetupMethod: (method: ApiSetupMethod) => dispatch({ type: 'select-method', method }),
-    handleSubmitCredential: (form: ApiKeySubmitData) => run((method) => tryKey(method, form, editing)),
+    handleSubmitCredential: (form: ApiKeySubmitData) => run((method) => tryKey(method, form, edited)),
     handleStartOAuth,
     handleSubmitAuthCode: (code: string) => run(() => tryCode(code)),
     handleCancelOAuth(): void {
@@ -121,6 +124,14 @@ function startOf({ connection, initialStep = 'welcome', initialSetupNeeds }: Use
     editing: apiSetupMethod ? connection : undefined,
     initialState: { ...INITIAL_STATE, step, apiSetupMethod, isExistingUser },
   };
+}
+
+async function findSignInWays(dispatch: (event: OnboardingEvent) => void): Promise<void> {
+  try {
+    dispatch({ type: 'sign-in-ways', ways: await window.appBridge.getSignInWays() });
+  } catch (error) {
+    console.error('[Onboarding] Failed to find out how people sign in:', error);
+  }
 }
 
 async function checkGitBash(dispatch: (event: OnboardingEvent) => void): Promise<void> {

@@ -1,0 +1,22 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { networkInterfaces } from 'node:os';
+
+/** No program can reach the outside, whatever it does. */
+export const hasOnlyLoopback = Object.values(networkInterfaces()).every((addresses) =>
+  addresses?.every(({ internal }) => internal),
+);
+
+/** Linux can lend a program such a network, though not every distribution lets everybody ask for it. */
+export const canLendLoopback =
+  !hasOnlyLoopback && spawnSync('unshare', ['-rn', 'ip', 'link', 'set', 'lo', 'up']).status === 0;
+
+/** Runs the test file once more, where it has only loopback. Answers the exit code. */
+export async function testWithLoopbackOnly(file: string): Promise<number | null> {
+  const command = [process.execPath, 'node_modules/vitest/vitest.mjs', 'run', file];
+  const tests = spawn('unshare', ['-rn', 'sh', '-c', 'ip link set lo up && exec "$0" "$@"', ...command], {
+    stdio: 'inherit',
+  });
+  const [exitCode] = await once(tests, 'exit');
+  return exitCode;
+}

@@ -1,0 +1,98 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+
+const SITES = ['auth.openai.com', 'chatgpt.com', 'github.com', '*.github.com', '*.githubcopilot.com', '*.claude.com'];
+
+/** Sent to the model in place of the runtime's own question, which may be packed in a way that Node cannot read. */
+const QUESTION = {
+  stream: true,
+  input: [{ type: 'message', role: 'user', content: [{ type: 'input_text', text: '!say hi' }] }],
+};
+
+/**
+ * Plays the providers of subscriptions for the real agent runtimes: all that a program with this `env` asks by https ends
+ * here. What it asks of a model, the fake provider at `modelUrl` answers with "hi".
+ */
+export async function startProviderStandIn(modelUrl: string) {
+  const folder = mkdtempSync(join(tmpdir(), 'stand-in-'));
+  const site = createSecureServer(makeCertificate(folder), (request, response) => void answer(request, response));
+  const proxy = createServer().on('connect', (_, socket) => {
+    socket.on('error', () => {});
+    socket.write('HTTP/1.1 200 OK\r\n\r\n', () => site.emit('connection', socket));
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const authority = join(folder, 'ca.pem');
+  let tokenCount = 0;
+
+  const standIn = {
+    env: {
+      HTTPS_PROXY: address,
+      https_proxy: address,
+      NO_PROXY: 'localhost,127.0.0.1',
+      NODE_EXTRA_CA_CERTS: authority,
+      SSL_CERT_FILE: authority,
+    },
+    /** Host and path of each request. */
+    requests: [] as string[],
+    /** Answers no request for tokens. */
+    refusesTokens: false,
+    /** The only access token that the model is asked with. */
+    token: '',
+    close() {
+      proxy.close().closeAllConnections();
+      site.close().closeAllConnections();
+      rmSync(folder, { recursive: true });
+    },
+  };
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = `${request.headers.host}${request.url?.replace(/\?.*/, '')}`;
+    await buffer(request);
+    standIn.requests.push(path);
+    const send = (status: number, body: object) =>
+      response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
+
+    if (/\/(oauth\/token|access_token)$/.test(path)) {
+      return void (standIn.refusesTokens
+        ? send(401, { error: { code: 'refresh_token_expired' } })
+        : send(200, makeTokens()));
+    }
+    if (request.headers.authorization !== `Bearer ${standIn.token}`) return void send(401, {});
+    if (!path.endsWith('/responses')) return void send(200, {});
+    const said = await fetch(`${modelUrl}/v1/responses`, { method: 'POST', body: JSON.stringify(QUESTION) });
+    response.writeHead(said.status, { 'content-type': 'text/event-stream' }).end(await said.text());
+  }
+
+  function makeTokens() {
+    const auth = { chatgpt_account_id: 'account', chatgpt_plan_type: 'plus' };
+    const claims = { exp: Math.floor(Date.now() / 1000) + 3600, 'https://api.openai.com/auth': auth };
+    const parts = [{ alg: 'none' }, claims, ++tokenCount].map((part) =>
+      Buffer.from(JSON.stringify(part)).toString('base64url'),
+    );
+    standIn.token = parts.join('.');
+    return {
+      access_token: standIn.token,
+      id_token: standIn.token,
+      refresh_token: `refresh-${tokenCount}`,
+      expires_in: 3600,
+    };
+  }
+  return standIn;
+}
+
+function makeCertificate(folder: string) {
+  const openssl = (line: string) => execFileSync('openssl', line.split(' '), { cwd: folder, stdio: 'ignore' });
+  writeFileSync(join(folder, 'names'), `subjectAltName=${SITES.map((site) => `DNS:${site}`)}`);
+  openssl('req -x509 -newkey rsa:2048 -nodes -keyout ca.key -subj /CN=stand-in -out ca.pem -days 2');
+  openssl('req -newkey rsa:2048 -nodes -keyout site.key -subj /CN=site -out site.csr');
+  openssl('x509 -req -in site.csr -CA ca.pem -CAkey ca.key -CAcreateserial -days 2 -extfile names -out site.pem');
+  return { key: readFileSync(join(folder, 'site.key')), cert: readFileSync(join(folder, 'site.pem')) };
+}

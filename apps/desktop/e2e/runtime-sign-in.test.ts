@@ -1,0 +1,139 @@
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { startFakeProvider } from '@zorva-agent/fake-provider';
+import { findProcessesWith } from '@zorva-agent/shared/utils';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { canLendLoopback, hasOnlyLoopback, testWithLoopbackOnly } from './loopback-only.ts';
+import { startProviderStandIn } from './provider-stand-in.ts';
+import { configDir, emptyHome, RunningApplication } from './running-application.ts';
+import { fakeBrowser } from './sign-in-provider.ts';
+import { go, send, started } from './window-driver.ts';
+
+// The real runtimes sign in at a provider that is played here. One that ignored the proxy would ask the real provider.
+
+test.runIf(canLendLoopback)('the sign-ins through the runtimes work where there is only loopback', async () => {
+  expect(await testWithLoopbackOnly(import.meta.filename)).toBe(0);
+});
+
+describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', () => {
+  /** Of another account of the person's. No runtime that signs in may see it. */
+  const OTHER_ACCOUNT = 'another-account';
+  const OTHER_ACCOUNTS = ['OPENAI_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'GH_TOKEN', 'GITHUB_TOKEN', 'COPILOT_GITHUB_TOKEN'];
+
+  let standIn: Awaited<ReturnType<typeof startProviderStandIn>>;
+  let model: Awaited<ReturnType<typeof startFakeProvider>>;
+  let browser: ReturnType<typeof fakeBrowser>;
+  let application: RunningApplication;
+  let home: string;
+  let page: Page;
+
+  beforeEach(async () => {
+    model = await startFakeProvider();
+    standIn = await startProviderStandIn(model.url);
+    home = emptyHome();
+    mkdirSync(join(home, 'tmp'));
+    browser = fakeBrowser(home);
+  });
+  afterEach(async () => {
+    await application.stop();
+    standIn.close();
+    await model.close();
+  });
+
+  async function start(env: NodeJS.ProcessEnv = {}): Promise<void> {
+    const others = Object.fromEntries(OTHER_ACCOUNTS.map((name) => [name, OTHER_ACCOUNT]));
+    const own = { TMPDIR: join(home, 'tmp'), ...standIn.env, ...browser.env };
+    application = await RunningApplication.start(home, { env: { ...others, ...own, ...env } });
+    page = await application.onlyPage();
+    await button('はじめる').click();
+  }
+
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const alertText = () => page.getByRole('alert').innerText();
+  const runtimes = () =>
+    findProcessesWith(`HOME=${home}`).filter(({ commandLine }) => /app-server|--stdio/.test(commandLine));
+  const privateFolders = () => readdirSync(join(home, 'tmp')).filter((name) => name.startsWith('tolvan-runtime-'));
+  const leftovers = () => [...runtimes(), ...privateFolders()];
+
+  async function chooseMethod(tab: string, card: string): Promise<void> {
+    await page.getByRole('tab', { name: tab }).click();
+    await page.getByRole('button', { name: card }).click();
+    await button('次へ').click();
+  }
+
+  /** Answers the address that the browser is sent to. */
+  async function beginSignIn(name: string): Promise<URL> {
+    const before = browser.opened().length;
+    await button(`${name}でサインイン`).dblclick();
+    await expect.poll(browser.opened).toHaveLength(before + 1);
+    for (const { pid } of runtimes()) expect(readFileSync(`/proc/${pid}/environ`, 'utf8')).not.toContain(OTHER_ACCOUNT);
+    return new URL(browser.opened()[before] ?? '');
+  }
+
+  /** The browser comes back from the provider. */
+  async function comeBack({ searchParams }: URL, answer = 'code=good'): Promise<void> {
+    await fetch(`${searchParams.get('redirect_uri')}?${answer}&state=${searchParams.get('state')}`);
+  }
+
+  async function finishAndChat(): Promise<void> {
+    await page.getByRole('heading', { name: '準備完了！' }).waitFor();
+    expect(browser.opened()).toHaveLength(1);
+    await expect.poll(leftovers).toEqual([]);
+    await button('はじめる').click();
+    await go(await started(page), 'action/new-session');
+    await ask(1);
+  }
+
+  /** The model has then answered so many times. */
+  async function ask(answerCount: number): Promise<void> {
+    await send(page, 'Hello');
+    await expect.poll(() => page.locator('main p', { hasText: /^hi$/ }).count()).toBe(answerCount);
+  }
+
+  test('ChatGPT signs in with a click, and renews its tokens until that is refused', async () => {
+    await start();
+    await chooseMethod('Codex', 'ChatGPT Plus/Pro');
+    await comeBack(await beginSignIn('ChatGPT'));
+    await finishAndChat();
+
+    const signedInWith = standIn.token;
+    standIn.token = 'ended';
+    await ask(2);
+    expect(standIn.token).not.toBe(signedInWith);
+
+    standIn.token = 'ended';
+    standIn.refusesTokens = true;
+    standIn.requests.length = 0;
+    for (let i = 0; i < 2; i++) {
+      await send(page, 'Hello');
+      await expect.poll(() => page.getByText('No ChatGPT tokens available').count()).toBe(i + 1);
+    }
+    expect(standIn.requests.filter((path) => path.endsWith('/oauth/token'))).toHaveLength(1);
+    await application.quit();
+    expect(leftovers()).toEqual([]);
+    expect(readFileSync(join(configDir(home), 'logs', 'main.log'), 'utf8')).not.toMatch(/refresh-\d|eyJ/);
+  });
+
+  test('a ChatGPT sign-in can be cancelled, refused, abandoned, and finds another port', async () => {
+    const otherProgram = createServer((socket) => socket.end()).listen(1455, '127.0.0.1');
+    await once(otherProgram, 'listening');
+    await start();
+    await chooseMethod('Codex', 'ChatGPT Plus/Pro');
+    expect((await beginSignIn('ChatGPT')).searchParams.get('redirect_uri')).toContain(':1457/');
+    await button('戻る').click();
+    await expect.poll(leftovers).toEqual([]);
+
+    otherProgram.close();
+    await button('次へ').click();
+    await comeBack(await beginSignIn('ChatGPT'), 'error=access_denied');
+    expect(await alertText()).toBe('サインインを完了できませんでした。もう一度お試しください。');
+    await expect.poll(leftovers).toEqual([]);
+
+    await beginSignIn('ChatGPT');
+    await page.close({ runBeforeUnload: true });
+    await expect.poll(leftovers).toEqual([]);
+  });
+});

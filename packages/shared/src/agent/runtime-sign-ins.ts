@@ -1,0 +1,7 @@
+import type { AgentProvider } from '@zorva-agent/core';
+import type { RuntimeSignIn } from '../auth/index.ts';
+import { codexSignIn } from './codex/sign-in.ts';
+
+export const runtimeSignIns: Partial<Record<AgentProvider, RuntimeSignIn>> = {
+  openai: codexSignIn,
+};

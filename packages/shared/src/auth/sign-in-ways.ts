@@ -1,0 +1,17 @@
+import type { AgentProvider, SignInWay } from '@zorva-agent/core';
+import { PROVIDERS, type Provider } from '../config/index.ts';
+import { CHATGPT_OAUTH_CONFIG } from './chatgpt-oauth.ts';
+import { CLAUDE_OAUTH_CONFIG } from './claude-oauth.ts';
+import { GITHUB_OAUTH_CONFIG } from './github-oauth.ts';
+
+const CLIENTS: Record<AgentProvider, { CLIENT_ID: string }> = {
+  anthropic: CLAUDE_OAUTH_CONFIG,
+  openai: CHATGPT_OAUTH_CONFIG,
+  copilot: GITHUB_OAUTH_CONFIG,
+};
+
+export function signInWayOf(provider: AgentProvider): SignInWay {
+  if (CLIENTS[provider].CLIENT_ID) return 'own-client';
+  const { signInApproval }: Provider = PROVIDERS[provider];
+  return !signInApproval || process.env[signInApproval] === 'runtime' ? 'runtime' : 'none';
+}
