@@ -10,6 +10,8 @@ import { buffer } from 'node:stream/consumers';
 
 const SITES = ['auth.openai.com', 'chatgpt.com', 'github.com', '*.github.com', '*.githubcopilot.com', '*.claude.com'];
 
+const COPILOT_USER = { login: 'someone', endpoints: { api: 'https://api.githubcopilot.com' } };
+
 /** Sent to the model in place of the runtime's own question, which may be packed in a way that Node cannot read. */
 const QUESTION = {
   stream: true,
@@ -55,29 +57,37 @@ export async function startProviderStandIn(modelUrl: string) {
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = `${request.headers.host}${request.url?.replace(/\?.*/, '')}`;
-    await buffer(request);
+    const body = (await buffer(request)).toString();
     standIn.requests.push(path);
     const send = (status: number, body: object) =>
       response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
 
+    // Codex also wants an API key, which we do not use.
+    if (body.includes('token-exchange')) return void send(400, {});
     if (/\/(oauth\/token|access_token)$/.test(path)) {
       return void (standIn.refusesTokens
         ? send(401, { error: { code: 'refresh_token_expired' } })
-        : send(200, makeTokens()));
+        : send(200, makeTokens(path)));
     }
     if (request.headers.authorization !== `Bearer ${standIn.token}`) return void send(401, {});
-    if (!path.endsWith('/responses')) return void send(200, {});
-    const said = await fetch(`${modelUrl}/v1/responses`, { method: 'POST', body: JSON.stringify(QUESTION) });
-    response.writeHead(said.status, { 'content-type': 'text/event-stream' }).end(await said.text());
+    if (path === 'api.github.com/copilot_internal/user') return void send(200, COPILOT_USER);
+    const question = request.headers['content-encoding'] ? JSON.stringify(QUESTION) : body;
+    const said = await fetch(modelUrl + request.url, {
+      method: request.method,
+      body: request.method === 'POST' ? question : undefined,
+    });
+    const type = said.headers.get('content-type') ?? '';
+    response.writeHead(said.status, { 'content-type': type }).end(await said.text());
   }
 
-  function makeTokens() {
+  function makeTokens(path: string) {
     const auth = { chatgpt_account_id: 'account', chatgpt_plan_type: 'plus' };
     const claims = { exp: Math.floor(Date.now() / 1000) + 3600, 'https://api.openai.com/auth': auth };
     const parts = [{ alg: 'none' }, claims, ++tokenCount].map((part) =>
       Buffer.from(JSON.stringify(part)).toString('base64url'),
     );
-    standIn.token = parts.join('.');
+    // Copilot takes only what looks like GitHub's.
+    standIn.token = path.startsWith('github.com') ? `gho_${tokenCount}` : parts.join('.');
     return {
       access_token: standIn.token,
       id_token: standIn.token,

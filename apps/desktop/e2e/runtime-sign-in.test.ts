@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { startFakeProvider } from '@zorva-agent/fake-provider';
@@ -80,7 +80,6 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
 
   async function finishAndChat(): Promise<void> {
     await page.getByRole('heading', { name: '準備完了！' }).waitFor();
-    expect(browser.opened()).toHaveLength(1);
     await expect.poll(leftovers).toEqual([]);
     await button('はじめる').click();
     await go(await started(page), 'action/new-session');
@@ -89,7 +88,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
 
   /** The model has then answered so many times. */
   async function ask(answerCount: number): Promise<void> {
-    await send(page, 'Hello');
+    await send(page, '!say hi');
     await expect.poll(() => page.locator('main p', { hasText: /^hi$/ }).count()).toBe(answerCount);
   }
 
@@ -135,5 +134,45 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await beginSignIn('ChatGPT');
     await page.close({ runBeforeUnload: true });
     await expect.poll(leftovers).toEqual([]);
+  });
+
+  test('a start removes what is left of a sign-in when the application is killed', async () => {
+    await start();
+    await chooseMethod('Codex', 'ChatGPT Plus/Pro');
+    await beginSignIn('ChatGPT');
+    await application.quit('SIGKILL');
+    await expect.poll(runtimes).toEqual([]);
+    expect(privateFolders()).toHaveLength(1);
+    await start();
+    await expect.poll(privateFolders).toEqual([]);
+  });
+
+  test('where Codex signs nobody in, the step says so, and a key still works', async () => {
+    const program = join(home, 'codex');
+    const answer = `{"id":"'$id'","error":{"code":-32600,"message":"Invalid request: unknown variant"}}`;
+    const script = `#!/bin/sh\nid=0\nwhile read -r _; do id=$((id + 1)); echo '${answer}'; done\n`;
+    writeFileSync(program, script, { mode: 0o755 });
+    await start({ CODEX_PATH: program });
+    await chooseMethod('Codex', 'ChatGPT Plus/Pro');
+    await button('ChatGPTでサインイン').click();
+    expect(await alertText()).toContain('APIキーでの接続は、そのまま利用できます。');
+    await button('戻る').click();
+    await chooseMethod('Codex', 'OpenAI API Key');
+    await page.getByLabel('API Key', { exact: true }).waitFor();
+  });
+
+  test('Copilot signs in with a click, and without a device code', async () => {
+    await start();
+    await chooseMethod('GitHub Copilot', 'Copilot · GitHub');
+    await page.getByText('リポジトリ、Gist、Codespaces、組織情報').waitFor();
+    await beginSignIn('GitHub');
+    await button('戻る').click();
+    await expect.poll(leftovers).toEqual([]);
+
+    await button('次へ').click();
+    await comeBack(await beginSignIn('GitHub'), 'error=access_denied');
+    expect(await alertText()).toBe('サインインを完了できませんでした。もう一度お試しください。');
+    await comeBack(await beginSignIn('GitHub'));
+    await finishAndChat();
   });
 });

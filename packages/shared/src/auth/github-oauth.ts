@@ -3,6 +3,7 @@ import * as z from 'zod';
 import { optional } from '../validation/index.ts';
 import { openUrl } from './open-url.ts';
 import { requestJson, toTokens, type TokenAnswer } from './provider-request.ts';
+import { signInThroughRuntime } from './runtime-sign-in.ts';
 import { requireSettings } from './subscription-sign-in.ts';
 
 // Signs in to GitHub (RFC 8628). The person types a short code at the provider's page, while this asks for the outcome.
@@ -40,7 +41,10 @@ const refusalSchema = z
 
 let signIn = new AbortController();
 
-/** Answers an access token, without an expiry, once the person has agreed. Ends a sign-in that still runs. */
+/**
+ * Answers an access token, without an expiry, once the person has agreed. Ends a sign-in that still runs. There is no device
+ * code when the agent runtime signs in: the browser comes back to it.
+ */
 export async function startGithubOAuth(
   onStatus: (status: string) => void = () => {},
   onDeviceCode: (info: DeviceCodeInfo) => void = () => {},
@@ -48,6 +52,7 @@ export async function startGithubOAuth(
   cancelGithubOAuth();
   signIn = new AbortController();
   const { signal } = signIn;
+  if (!GITHUB_OAUTH_CONFIG.CLIENT_ID) return signInThroughRuntime('copilot', onStatus, signal);
   requireSettings('GITHUB', GITHUB_OAUTH_CONFIG);
 
   onStatus('Requesting device code...');

@@ -41,7 +41,7 @@ export async function signInThroughRuntime(
     return tokens;
   } catch (error) {
     signal.throwIfAborted();
-    throw error;
+    throw error instanceof SignInError ? error : new SignInError('not-completed', reasonOf(error));
   }
 }
 

@@ -31,7 +31,7 @@ export const codexSignIn: RuntimeSignIn = {
       // A cancelled sign-in does not wait for the browser to open.
       await Promise.race([open(authUrl), server.completed]);
       const { success, error } = await server.completed;
-      if (!success) throw new SignInError('not-completed', error ?? 'Codex does not say why');
+      if (!success) throw new Error(error ?? 'Codex does not say why');
       return server.readTokens();
     };
     return withSignInRuntime((place) => new SignInServer(place), work, signal);

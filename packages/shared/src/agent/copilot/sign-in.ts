@@ -1,0 +1,70 @@
+import { join } from 'node:path';
+import type { CopilotClient } from '@github/copilot-sdk';
+import { reasonOf } from '@zorva-agent/core/utils';
+import { SignInError, type RuntimeSignIn } from '../../auth/index.ts';
+import { atomicWriteFileSync } from '../../utils/index.ts';
+import { connectionLost } from '../kept-runtime/failure.ts';
+import { withSignInRuntime } from '../kept-runtime/sign-in.ts';
+import type { RuntimePlace } from '../kept-runtime/types.ts';
+import { deferred } from '../kept-runtime/waiting.ts';
+import { LOCKED } from './copilot-gate.ts';
+
+/** Signs in to GitHub. The token has no end. */
+export const copilotSignIn: RuntimeSignIn = {
+  signIn: (open, signal) => withSignInRuntime(startRuntime, (runtime) => runtime.signIn(open), signal),
+};
+
+function startRuntime(place: RuntimePlace) {
+  const started = startClient(place);
+  const end = deferred<never>();
+  return {
+    signIn: (open: (url: string) => Promise<void>) => Promise.race([end.promise, signIn(started, open)]),
+    async kill() {
+      end.reject(connectionLost('Copilot'));
+      // The SDK starts the process a while later: a stop before that finds nothing.
+      const client = await started.catch(() => undefined);
+      await client?.forceStop();
+    },
+  };
+}
+
+async function startClient({ home, env }: RuntimePlace): Promise<CopilotClient> {
+  // Else the runtime puts the token into the system's keychain, or drops it where there is none.
+  atomicWriteFileSync(join(home, 'settings.json'), JSON.stringify({ storeTokenPlaintext: true }));
+  const { CopilotClient } = await import('@github/copilot-sdk');
+  const client = new CopilotClient({
+    workingDirectory: home,
+    baseDirectory: home,
+    logLevel: 'none',
+    env: { ...env, COPILOT_DISABLE_KEYTAR: '1', COPILOT_CACHE_HOME: home },
+  });
+  await client.start();
+  return client;
+}
+
+async function signIn(started: Promise<CopilotClient>, open: (url: string) => Promise<void>) {
+  const { client, login, flowId, url } = await begin(started);
+  await open(url);
+  let step = await login.advance({ flowId });
+  while (step.kind !== 'completed' && step.kind !== 'error') step = await login.advance({ flowId });
+  if (step.kind === 'error') throw new Error(step.message);
+  // It may also list the account of GitHub's own command-line tool.
+  const users = await client.rpc.account.getAllUsers();
+  const accessToken = users.find(({ authInfo }) => authInfo.type === 'user')?.token;
+  if (!accessToken) throw new Error(`Copilot has kept no token: ${step.result.status}`);
+  return { accessToken };
+}
+
+/** These calls are marked as experimental, so another version may lack them. */
+async function begin(started: Promise<CopilotClient>) {
+  try {
+    const client = await started;
+    // The sign-in belongs to a session, which needs no account itself.
+    const { login } = (await client.createSession(LOCKED)).rpc.accounts;
+    const { flowId, step } = await login.begin({ kind: 'githubDotCom' });
+    if (step.kind !== 'open-url') throw new Error(`Unexpected step: ${step.kind}`);
+    return { client, login, flowId, url: step.url };
+  } catch (error) {
+    throw new SignInError('unsupported', reasonOf(error));
+  }
+}
