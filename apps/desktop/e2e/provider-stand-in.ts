@@ -8,8 +8,17 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 
-const SITES = ['auth.openai.com', 'chatgpt.com', 'github.com', '*.github.com', '*.githubcopilot.com', '*.claude.com'];
+const SITES = [
+  'auth.openai.com',
+  'chatgpt.com',
+  'github.com',
+  '*.github.com',
+  '*.githubcopilot.com',
+  '*.claude.com',
+  '*.anthropic.com',
+];
 
+const CLAUDE_USER = { account: { uuid: 'a', email: 'a@example.com' }, organization: {} };
 const COPILOT_USER = { login: 'someone', endpoints: { api: 'https://api.githubcopilot.com' } };
 
 /** Sent to the model in place of the runtime's own question, which may be packed in a way that Node cannot read. */
@@ -71,6 +80,7 @@ export async function startProviderStandIn(modelUrl: string) {
     }
     if (request.headers.authorization !== `Bearer ${standIn.token}`) return void send(401, {});
     if (path === 'api.github.com/copilot_internal/user') return void send(200, COPILOT_USER);
+    if (path.endsWith('/oauth/profile')) return void send(200, CLAUDE_USER);
     const question = request.headers['content-encoding'] ? JSON.stringify(QUESTION) : body;
     const said = await fetch(modelUrl + request.url, {
       method: request.method,
@@ -93,6 +103,7 @@ export async function startProviderStandIn(modelUrl: string) {
       id_token: standIn.token,
       refresh_token: `refresh-${tokenCount}`,
       expires_in: 3600,
+      scope: 'user:profile user:inference',
     };
   }
   return standIn;

@@ -54,7 +54,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const alertText = () => page.getByRole('alert').innerText();
   const runtimes = () =>
-    findProcessesWith(`HOME=${home}`).filter(({ commandLine }) => /app-server|--stdio/.test(commandLine));
+    findProcessesWith(`HOME=${home}`).filter(({ commandLine }) => /app-server|--stdio|cli\.js/.test(commandLine));
   const privateFolders = () => readdirSync(join(home, 'tmp')).filter((name) => name.startsWith('tolvan-runtime-'));
   const leftovers = () => [...runtimes(), ...privateFolders()];
 
@@ -174,5 +174,25 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     expect(await alertText()).toBe('サインインを完了できませんでした。もう一度お試しください。');
     await comeBack(await beginSignIn('GitHub'));
     await finishAndChat();
+  });
+
+  test('Claude signs in through its runtime once the publisher says so, and with the whole code only', async () => {
+    await start({ TOLVAN_CLAUDE_SIGN_IN: 'runtime' });
+    await chooseMethod('Claude', 'Claude Pro/Max');
+    const enter = async (code: string) => {
+      await page.getByLabel('Authorization Code').fill(code);
+      await button('次へ').click();
+    };
+    await beginSignIn('Claude');
+    await button('キャンセル').click();
+    await expect.poll(leftovers).toEqual([]);
+
+    const state = (await beginSignIn('Claude')).searchParams.get('state');
+    await enter('good');
+    expect(await alertText()).toContain('ページに表示されたコードをすべてコピーして');
+    await enter(`good#${state}`);
+    await finishAndChat();
+    standIn.token = 'ended';
+    await ask(2);
   });
 });

@@ -13,8 +13,10 @@ export {
   refreshClaudeToken,
   startClaudeOAuth,
 } from './claude-oauth.ts';
-export { renewThroughRuntime, setRuntimeSignIns, type RuntimeSignIn } from './runtime-sign-in.ts';
+export { renewThroughRuntime, setRuntimeSignIns, type Person, type RuntimeSignIn } from './runtime-sign-in.ts';
 export { SignInError, type SignInFailure } from './subscription-sign-in.ts';
+export { beginClaudeSignIn, cancelClaudeSignIn, finishClaudeSignIn, hasClaudeSignIn } from './claude-sign-in.ts';
+export type { TokenAnswer } from './provider-request.ts';
 export { signInWayOf } from './sign-in-ways.ts';
 export { cancelGithubOAuth, startGithubOAuth, type DeviceCodeInfo } from './github-oauth.ts';
 export { isMultiHeaderCredential, type ApiCredential, type BasicCredential } from './api-credential.ts';

@@ -6,9 +6,16 @@ import { SignInError } from './subscription-sign-in.ts';
 
 // Where the application is no client of a provider itself, the agent runtime signs the person in, as the client that it is.
 
+/** Who signs in. */
+export interface Person {
+  /** Shows the provider's page. Mostly the browser then comes back to the runtime by itself. */
+  open(url: string): Promise<void>;
+  /** Where it does not, the page shows a code. */
+  readCode(url: string): Promise<string>;
+}
+
 export interface RuntimeSignIn {
-  /** `open` shows the provider's page to the person. The browser comes back to the runtime by itself. */
-  signIn(open: (url: string) => Promise<void>, signal: AbortSignal): Promise<TokenAnswer>;
+  signIn(person: Person, signal: AbortSignal): Promise<TokenAnswer>;
   /** Null when only a new sign-in helps. Absent where tokens have no end. */
   renew?(tokens: TokenAnswer): Promise<TokenAnswer | null>;
 }
@@ -25,6 +32,7 @@ export async function signInThroughRuntime(
   provider: AgentProvider,
   onStatus: (status: string) => void,
   signal: AbortSignal,
+  readCode: Person['readCode'] = async () => '',
 ): Promise<TokenAnswer> {
   const open = async (url: string) => {
     onStatus('Opening browser for authentication...');
@@ -35,7 +43,7 @@ export async function signInThroughRuntime(
   };
   onStatus('Starting the agent runtime...');
   try {
-    const tokens = await runtimeOf(provider).signIn(open, signal);
+    const tokens = await runtimeOf(provider).signIn({ open, readCode }, signal);
     signal.throwIfAborted();
     onStatus('Authentication successful!');
     return tokens;

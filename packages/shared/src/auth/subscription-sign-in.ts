@@ -3,7 +3,13 @@ import { generatePKCE, generateState } from './pkce.ts';
 // What the sign-ins to model subscriptions have in common.
 
 /** "unsupported": this version of the agent runtime signs nobody in. */
-export type SignInFailure = 'not-set-up' | 'unsupported' | 'ports-taken' | 'no-browser' | 'not-completed';
+export type SignInFailure =
+  | 'not-set-up'
+  | 'unsupported'
+  | 'ports-taken'
+  | 'no-browser'
+  | 'wrong-code'
+  | 'not-completed';
 
 /** A failure that the person reads in a sentence of ours. */
 export class SignInError extends Error {

@@ -57,21 +57,21 @@ export function signInHandlers({ sessions, windows }: Services) {
     [IPC_CHANNELS.ONBOARDING_START_CLAUDE_OAUTH]: () =>
       asOutcome(
         'Claude OAuth failed',
-        async () => ({ authUrl: await auth.startClaudeOAuth(logStatus('Claude')) }),
+        async () => ({ authUrl: await auth.beginClaudeSignIn(logStatus('Claude')) }),
         explainFailure,
       ),
     [IPC_CHANNELS.ONBOARDING_EXCHANGE_CLAUDE_CODE]: taking([text.trim(), text.min(1)], (_, code, slug) =>
       signIn('Claude', slug, async (onStatus) => {
-        if (!auth.hasValidOAuthState()) throw new Error('OAuth session expired. Please start again.');
+        if (!auth.hasClaudeSignIn()) throw new Error('OAuth session expired. Please start again.');
         const { signal } = claudeSignIn;
-        const tokens = await auth.exchangeClaudeCode(code, onStatus);
+        const tokens = await auth.finishClaudeSignIn(code, onStatus);
         signal.throwIfAborted();
         return tokens;
       }),
     ),
-    [IPC_CHANNELS.ONBOARDING_HAS_CLAUDE_OAUTH_STATE]: auth.hasValidOAuthState,
+    [IPC_CHANNELS.ONBOARDING_HAS_CLAUDE_OAUTH_STATE]: auth.hasClaudeSignIn,
     [IPC_CHANNELS.ONBOARDING_CLEAR_CLAUDE_OAUTH_STATE]: cancelling(() => {
-      auth.clearOAuthState();
+      auth.cancelClaudeSignIn();
       claudeSignIn.abort(new Error('OAuth flow cancelled'));
       claudeSignIn = new AbortController();
     }),
@@ -126,6 +126,8 @@ const FAILURES: Record<auth.SignInFailure, string> = {
   'ports-taken':
     'サインインに必要なポート（1455と1457）を、ほかのアプリが使っています。そのアプリを終了してから、もう一度お試しください。',
   'no-browser': 'ブラウザを開けませんでした。既定のブラウザの設定を確認して、もう一度お試しください。',
+  'wrong-code':
+    'コードが途中で切れているか、別のサインインのものです。ページに表示されたコードをすべてコピーして、貼り付けてください。',
   'not-completed': 'サインインを完了できませんでした。もう一度お試しください。',
 };
 
@@ -145,7 +147,7 @@ function cancelling(cancel: () => void) {
 
 /** Workspace folders, agents and goals stay. Afterwards it is as at the first start: a connection can be set up. */
 async function forgetCredentialsAndSettings(): Promise<void> {
-  auth.clearOAuthState();
+  auth.cancelClaudeSignIn();
   auth.cancelChatGptOAuth();
   auth.cancelGithubOAuth();
   await getCredentialManager().clearAll();

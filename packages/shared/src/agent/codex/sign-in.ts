@@ -25,7 +25,7 @@ const authSchema = z.object({ tokens: z.object({ id_token: text, access_token: t
 
 /** Signs in to a ChatGPT account. */
 export const codexSignIn: RuntimeSignIn = {
-  signIn(open, signal) {
+  signIn({ open }, signal) {
     const work = async (server: SignInServer) => {
       const authUrl = await server.beginSignIn();
       // A cancelled sign-in does not wait for the browser to open.

@@ -11,7 +11,7 @@ import { LOCKED } from './copilot-gate.ts';
 
 /** Signs in to GitHub. The token has no end. */
 export const copilotSignIn: RuntimeSignIn = {
-  signIn: (open, signal) => withSignInRuntime(startRuntime, (runtime) => runtime.signIn(open), signal),
+  signIn: ({ open }, signal) => withSignInRuntime(startRuntime, (runtime) => runtime.signIn(open), signal),
 };
 
 function startRuntime(place: RuntimePlace) {
