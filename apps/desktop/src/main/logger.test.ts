@@ -5,14 +5,22 @@ import { expect, test } from 'vitest';
 import { formatRecord, LogFile } from './logger.ts';
 
 test('a record keeps its values and loses its secrets', () => {
-  const values = ['Refused sk-ant-abc', { count: 1, key: 'sk-ant-def' }, new Error('No sk-ant-ghi')];
+  const values = [
+    'Refused sk-ant-abc, gho_0123456789abcdefABCDEF',
+    { count: 1, key: 'sk-ant-def' },
+    new Error('No sk-ant-ghi'),
+  ];
   const { line, json } = formatRecord({ level: 'warn', scope: 'main', values }, new Date(0));
-  expect(line).toMatch(/^1970-01-01T00:00:00.000Z WARN {2}\[main\] Refused \[REDACTED\] \{"count":1,/);
+  expect(line).toMatch(/^1970-01-01T00:00:00.000Z WARN {2}\[main\] Refused \[REDACTED\], \[REDACTED\] \{"count":1,/);
   expect(JSON.parse(json)).toEqual({
     timestamp: '1970-01-01T00:00:00.000Z',
     level: 'warn',
     scope: 'main',
-    message: ['Refused [REDACTED]', { count: 1, key: '[REDACTED]' }, expect.stringContaining('No [REDACTED]')],
+    message: [
+      'Refused [REDACTED], [REDACTED]',
+      { count: 1, key: '[REDACTED]' },
+      expect.stringContaining('No [REDACTED]'),
+    ],
   });
 });
 

@@ -1,6 +1,7 @@
 import { escapeRegex } from './escape-regex.ts';
 
-const SECRETS = /\bsk-[\w.*-]+|(?<=\bBearer )[\w.~+/=-]{16,}|\beyJ[\w-]+\.[\w.-]+|(?<=:\/\/)[^\s/@]+(?=@)/gi;
+const SECRETS =
+  /\bsk-[\w.*-]+|\b(?:gh[opsur]|github_pat)_\w{16,}|(?<=\bBearer )[\w.~+/=-]{16,}|\beyJ[\w-]+\.[\w.-]+|(?<=:\/\/)[^\s/@]+(?=@)/gi;
 
 /** For a text that comes from a program or a provider: some quote the key that they refuse. */
 export function withoutSecrets(text: string): string {
