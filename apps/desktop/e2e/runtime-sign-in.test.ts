@@ -164,7 +164,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
   test('Copilot signs in with a click, and without a device code', async () => {
     await start();
     await chooseMethod('GitHub Copilot', 'Copilot · GitHub');
-    await page.getByText('リポジトリ、Gist、Codespaces、組織情報').waitFor();
+    await page.getByText('リポジトリ、Gist、Codespaces、組織').waitFor();
     await beginSignIn('GitHub');
     await button('戻る').click();
     await expect.poll(leftovers).toEqual([]);

@@ -12,6 +12,6 @@ const CLIENTS: Record<AgentProvider, { CLIENT_ID: string }> = {
 
 export function signInWayOf(provider: AgentProvider): SignInWay {
   if (CLIENTS[provider].CLIENT_ID) return 'own-client';
-  const { signInApproval }: Provider = PROVIDERS[provider];
-  return !signInApproval || process.env[signInApproval] === 'runtime' ? 'runtime' : 'none';
+  const { approvesSignIns }: Provider = PROVIDERS[provider];
+  return approvesSignIns && process.env.TOLVAN_CLAUDE_SIGN_IN !== 'runtime' ? 'none' : 'runtime';
 }

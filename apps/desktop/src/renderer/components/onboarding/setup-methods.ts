@@ -172,7 +172,7 @@ export const SETUP_METHODS: Record<ApiSetupMethod, SetupMethod> = {
       button: 'GitHubでサインイン',
       waiting: '認証待ち...',
       note: '上のボタンをクリックしてGitHubアカウントでサインインしてください。',
-      runtimeNote: 'GitHubの画面では、リポジトリ、Gist、Codespaces、組織情報へのアクセスも求められます。',
+      runtimeNote: 'リポジトリ、Gist、Codespaces、組織へのアクセスも求められます。',
       success: '接続完了！GitHub Copilotサブスクリプションが利用可能です。',
     },
   },
