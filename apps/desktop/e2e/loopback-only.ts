@@ -3,18 +3,21 @@ import { once } from 'node:events';
 import { networkInterfaces } from 'node:os';
 
 /** No program can reach the outside, whatever it does. */
-export const hasOnlyLoopback = Object.values(networkInterfaces()).every((addresses) =>
-  addresses?.every(({ internal }) => internal),
-);
+export const hasOnlyLoopback = Object.values(networkInterfaces())
+  .flat()
+  .every((address) => address?.internal);
+
+if (process.env.TOLVAN_ONLY_LOOPBACK && !hasOnlyLoopback) throw new Error('There is more than loopback');
 
 /** Linux can lend a program such a network, though not every distribution lets everybody ask for it. */
 export const canLendLoopback =
   !hasOnlyLoopback && spawnSync('unshare', ['-rn', 'ip', 'link', 'set', 'lo', 'up']).status === 0;
 
-/** Runs the test file once more, where it has only loopback. Answers the exit code. */
-export async function testWithLoopbackOnly(file: string): Promise<number | null> {
-  const command = [process.execPath, 'node_modules/vitest/vitest.mjs', 'run', file];
+/** Runs the file's tests of that name once more, with only loopback. Answers the exit code. */
+export async function testWithLoopbackOnly(file: string, name: string): Promise<number | null> {
+  const command = [process.execPath, 'node_modules/vitest/vitest.mjs', 'run', file, '-t', `${name}:`];
   const tests = spawn('unshare', ['-rn', 'sh', '-c', 'ip link set lo up && exec "$0" "$@"', ...command], {
+    env: { ...process.env, TOLVAN_ONLY_LOOPBACK: '1' },
     stdio: 'inherit',
   });
   const [exitCode] = await once(tests, 'exit');

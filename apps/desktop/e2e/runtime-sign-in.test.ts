@@ -14,14 +14,17 @@ import { go, send, started } from './window-driver.ts';
 
 // The real runtimes sign in at a provider that is played here. One that ignored the proxy would ask the real provider.
 
-test.runIf(canLendLoopback)('the sign-ins through the runtimes work where there is only loopback', async () => {
-  expect(await testWithLoopbackOnly(import.meta.filename)).toBe(0);
+test.runIf(canLendLoopback).each(['ChatGPT', 'Copilot', 'Claude'])('%s, with only loopback', async (name) => {
+  expect(await testWithLoopbackOnly(import.meta.filename, name)).toBe(0);
 });
 
 describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', () => {
   /** Of another account of the person's. No runtime that signs in may see it. */
   const OTHER_ACCOUNT = 'another-account';
-  const OTHER_ACCOUNTS = ['OPENAI_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'GH_TOKEN', 'GITHUB_TOKEN', 'COPILOT_GITHUB_TOKEN'];
+  const OTHER_ACCOUNTS = [
+    ...['ANTHROPIC_API_KEY', 'ANTHROPIC_CUSTOM_HEADERS', 'OPENAI_API_KEY', 'OPENAI_ORGANIZATION'],
+    ...['GH_TOKEN', 'GH_ENTERPRISE_TOKEN', 'GITHUB_TOKEN', 'COPILOT_GITHUB_TOKEN'],
+  ];
 
   let standIn: Awaited<ReturnType<typeof startProviderStandIn>>;
   let model: Awaited<ReturnType<typeof startFakeProvider>>;
@@ -92,7 +95,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await expect.poll(() => page.locator('main p', { hasText: /^hi$/ }).count()).toBe(answerCount);
   }
 
-  test('ChatGPT signs in with a click, and renews its tokens until that is refused', async () => {
+  test('ChatGPT: a click signs in, and the tokens are renewed until that is refused', async () => {
     await start();
     await chooseMethod('Codex', 'ChatGPT Plus/Pro');
     await comeBack(await beginSignIn('ChatGPT'));
@@ -116,7 +119,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     expect(readFileSync(join(configDir(home), 'logs', 'main.log'), 'utf8')).not.toMatch(/refresh-\d|eyJ/);
   });
 
-  test('a ChatGPT sign-in can be cancelled, refused, abandoned, and finds another port', async () => {
+  test('ChatGPT: a sign-in can be cancelled, refused, abandoned, and finds another port', async () => {
     const otherProgram = createServer((socket) => socket.end()).listen(1455, '127.0.0.1');
     await once(otherProgram, 'listening');
     await start();
@@ -136,7 +139,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await expect.poll(leftovers).toEqual([]);
   });
 
-  test('a start removes what is left of a sign-in when the application is killed', async () => {
+  test('ChatGPT: a start removes what a killed application has left', async () => {
     await start();
     await chooseMethod('Codex', 'ChatGPT Plus/Pro');
     await beginSignIn('ChatGPT');
@@ -147,7 +150,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await expect.poll(privateFolders).toEqual([]);
   });
 
-  test('where Codex signs nobody in, the step says so, and a key still works', async () => {
+  test('ChatGPT: where Codex signs nobody in, the step says so, and a key still works', async () => {
     const program = join(home, 'codex');
     const answer = `{"id":"'$id'","error":{"code":-32600,"message":"Invalid request: unknown variant"}}`;
     const script = `#!/bin/sh\nid=0\nwhile read -r _; do id=$((id + 1)); echo '${answer}'; done\n`;
@@ -161,7 +164,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await page.getByLabel('API Key', { exact: true }).waitFor();
   });
 
-  test('Copilot signs in with a click, and without a device code', async () => {
+  test('Copilot: a click signs in, without a device code', async () => {
     await start();
     await chooseMethod('GitHub Copilot', 'Copilot · GitHub');
     await page.getByText('リポジトリ、Gist、Codespaces、組織').waitFor();
@@ -176,7 +179,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await finishAndChat();
   });
 
-  test('Claude signs in through its runtime once the publisher says so, and with the whole code only', async () => {
+  test('Claude: its runtime signs in once the publisher says so, and with the whole code only', async () => {
     await start({ TOLVAN_CLAUDE_SIGN_IN: 'runtime' });
     await chooseMethod('Claude', 'Claude Pro/Max');
     const enter = async (code: string) => {

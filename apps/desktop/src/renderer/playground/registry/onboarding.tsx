@@ -112,6 +112,7 @@ export const onboardingComponents = [
     },
     variants: [
       { name: 'Idle', props: {} },
+      { name: 'Not Set Up', props: { signInWay: 'none' } },
       { name: 'Waiting for Code', props: { isWaitingForCode: true } },
       { name: 'Waiting for Code - Validating', props: { isWaitingForCode: true, status: 'validating' } },
       {
@@ -130,6 +131,7 @@ export const onboardingComponents = [
     props: { status: select('idle', 'OAuth status', STATUSES), errorMessage },
     variants: [
       { name: 'Initial', props: {} },
+      { name: 'Through the Runtime', props: { signInWay: 'runtime' } },
       {
         name: 'Device Code Shown',
         props: {
