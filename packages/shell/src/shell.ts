@@ -9,7 +9,7 @@ import { Emitter } from './emitter.ts';
 import { joinPageScripts } from './page-script-options.ts';
 import { listFolder } from './pages/list-folder.ts';
 import { PageServer } from './pages/page-server.ts';
-import type { FileChoice, MessageBox, ShellOptions, WindowOptions } from './types.ts';
+import type { Bounds, FileChoice, MessageBox, ShellOptions, Size, WindowOptions } from './types.ts';
 import { Focus } from './windows/focus.ts';
 import type { Received } from './windows/link-end.ts';
 import type { ShellPage } from './windows/shell-page.ts';
@@ -65,12 +65,15 @@ export class Shell extends Emitter<ShellEvents> {
     );
   }
 
-  /** Fails with a `BrowserMissingError` when there is no browser. */
-  async start(): Promise<void> {
+  /**
+   * Fails with a `BrowserMissingError` when there is no browser. The first `open` gets the window that `firstBounds` asks
+   * for: it comes with the browser, much earlier than one that is opened later.
+   */
+  async start(firstBounds?: Partial<Bounds> & Size): Promise<void> {
     this.#pageScripts = await Promise.all(this.#options.pageScripts.map((file) => readFile(file, 'utf8')));
     this.#port = await this.#server.start();
     try {
-      await this.#running();
+      await this.#running(firstBounds && { x: 10, y: 10, ...firstBounds });
     } catch (error) {
       this.#server.dispose();
       throw error;
@@ -198,15 +201,15 @@ export class Shell extends Emitter<ShellEvents> {
   }
 
   /** The browser, started if there is none. */
-  #running(): Promise<Browser> {
+  #running(firstBounds?: Bounds): Promise<Browser> {
     if (this.#isDisposed) return Promise.reject(new Error('The shell has ended'));
-    return (this.#browser ??= this.#startBrowser().catch((error: unknown) => {
+    return (this.#browser ??= this.#startBrowser(firstBounds).catch((error: unknown) => {
       this.#browser = null;
       throw error;
     }));
   }
 
-  async #startBrowser(): Promise<Browser> {
+  async #startBrowser(firstBounds?: Bounds): Promise<Browser> {
     const { id, name, icon, dataDir, headless = false, debuggingPort = false } = this.#options;
     const program = findBrowser(this.#options.browser);
     if (!program) throw new BrowserMissingError(this.#options.browser);
@@ -218,6 +221,7 @@ export class Shell extends Emitter<ShellEvents> {
       icon,
       isHeadless: headless,
       hasDebuggingPort: debuggingPort,
+      firstWindow: firstBounds && { page: this.#blankPageOf(this.#lastPageId + 1), bounds: firstBounds },
       pageOrigin: this.#pageOrigin,
       server: { origin: this.#origin, port: this.#port, cookie: this.#server.cookie },
     });
@@ -238,7 +242,7 @@ export class Shell extends Emitter<ShellEvents> {
     let browser: Browser | undefined;
     try {
       browser = await this.#running();
-      const blankPage = `${this.#server.blankPage}?${window.page.id}`;
+      const blankPage = this.#blankPageOf(window.page.id);
       await window.appear(browser, {
         blankPage,
         pageOrigin: this.#pageOrigin,
@@ -256,6 +260,11 @@ export class Shell extends Emitter<ShellEvents> {
       // A browser that has died comes back, and this window with it.
       if (!browser?.isGone && !this.#isDisposed) this.#giveUp(`The browser opens no window. ${String(error)}`);
     }
+  }
+
+  /** Another one for each window, which is known by it until its page loads. */
+  #blankPageOf(pageId: number): string {
+    return `${this.#server.blankPage}?${pageId}`;
   }
 
   #giveUp(reason: string): void {

@@ -8,7 +8,7 @@ import { chromium, type Browser, type Page } from 'playwright-core';
 import { debuggingAddress } from './browser/browser.ts';
 import { pageScriptOptions } from './page-script-options.ts';
 import { Shell } from './shell.ts';
-import type { ShellOptions } from './types.ts';
+import type { Bounds, ShellOptions } from './types.ts';
 import type { ShellWindow } from './windows/shell-window.ts';
 
 /** Tells the main process of each new page, and keeps what it hears on `early` from the very beginning. */
@@ -35,7 +35,7 @@ export class TestApplication {
   /** The ids of the pages that have begun, in order. */
   readonly newPages: number[] = [];
 
-  static async start(options: Partial<ShellOptions> = {}): Promise<TestApplication> {
+  static async start(options: Partial<ShellOptions> = {}, firstBounds?: Bounds): Promise<TestApplication> {
     const folder = mkdtempSync(join(tmpdir(), 'shell-test-'));
     const file = (name: string) => join(folder, name);
     await build({
@@ -56,7 +56,7 @@ export class TestApplication {
       ...options,
     });
     application.shell.answer('new-page', ({ id }) => application.newPages.push(id));
-    await application.shell.start().catch(async (error: unknown) => {
+    await application.shell.start(firstBounds).catch(async (error: unknown) => {
       await application.end();
       throw error;
     });

@@ -1,6 +1,12 @@
 import { join } from 'node:path';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
-import { alertThroughDesktop, BrowserMissingError, claimInstance, Shell } from '@zorva-agent/shell';
+import {
+  alertThroughDesktop,
+  BrowserMissingError,
+  claimInstance,
+  Shell,
+  startHiddenArgument,
+} from '@zorva-agent/shell';
 import { application } from './application.ts';
 import { handleUncaughtFailures } from './crash-reports.ts';
 import type { Lifecycle } from './lifecycle.ts';
@@ -8,6 +14,7 @@ import { mainLog, startLogging } from './logger.ts';
 import type { ShellEnvNote } from './shell-env.ts';
 import { UNTRIED_EXIT } from './updates/launch-note.ts';
 import { watchTrial } from './updates/trial-watch.ts';
+import { loadWindowState, USUAL_SIZE } from './window-state.ts';
 
 const shellFolder = join(CONFIG_DIR, 'shell');
 
@@ -30,7 +37,10 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   const shell = createShell();
   try {
     const preparing = import('./lifecycle.ts').then(({ Lifecycle }) => new Lifecycle(shell, instance));
-    const [running] = await Promise.all([preparing, shell.start()]);
+    const firstBounds = argv.includes(startHiddenArgument)
+      ? undefined
+      : (loadWindowState()?.windows[0]?.bounds ?? USUAL_SIZE);
+    const [running] = await Promise.all([preparing, shell.start(firstBounds)]);
     await running.start(argv);
     void endWatch?.();
     lifecycle = running;

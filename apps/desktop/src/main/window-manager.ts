@@ -4,10 +4,9 @@ import { openUrl, type Bounds, type Shell, type ShellWindow } from '@zorva-agent
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import type { EventChannel, Events } from '../shared/events.ts';
 import type { Bridge } from './bridge.ts';
-import { loadWindowState, type SavedWindow, type WindowState } from './window-state.ts';
+import { loadWindowState, USUAL_SIZE, type SavedWindow, type WindowState } from './window-state.ts';
 
 const PAGE = 'index.html';
-const SIZE = { width: 1400, height: 900 };
 const FOCUSED_SIZE = { width: 900, height: 700 };
 const MINIMUM_SIZE = { width: 800, height: 600 };
 
@@ -62,7 +61,7 @@ export class WindowManager {
   }
 
   createWindow(options: CreateWindowOptions): ShellWindow {
-    const { workspaceId, focused = false, bounds = focused ? FOCUSED_SIZE : SIZE } = options;
+    const { workspaceId, focused = false, bounds = focused ? FOCUSED_SIZE : USUAL_SIZE } = options;
     const window = this.#shell.open({ page: PAGE, query: queryOf(options), bounds, minimumSize: MINIMUM_SIZE });
     const managed: ManagedWindow = { window, workspaceId, isFocusedMode: focused };
     this.#windows.set(window.page.id, managed);

@@ -2,30 +2,26 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { WINDOW_STATE_FILE } from '@zorva-agent/shared/directories';
 import { atomicWriteFileSync, readJsonFileSync } from '@zorva-agent/shared/utils';
-import * as z from 'zod';
+import type { Bounds } from '@zorva-agent/shell';
 import { mainLog } from './logger.ts';
 
-const savedWindowSchema = z.object({
-  type: z.literal('main').catch('main'),
-  workspaceId: z.string(),
-  bounds: z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() }),
+export interface SavedWindow {
+  type: 'main';
+  workspaceId: string;
+  bounds: Bounds;
   /** The window was opened in focused mode. */
-  focused: z.boolean().optional(),
+  focused?: boolean;
   /** The page's address: its query says which view it showed. */
-  url: z.string().optional(),
-});
-
-const fileSchema = z.object({
-  windows: z.array(z.unknown()),
-  lastFocusedWorkspaceId: z.string().optional().catch(undefined),
-});
-
-export type SavedWindow = z.infer<typeof savedWindowSchema>;
+  url?: string;
+}
 
 export interface WindowState {
   windows: SavedWindow[];
   lastFocusedWorkspaceId?: string;
 }
+
+/** Of a window that was never resized. */
+export const USUAL_SIZE = { width: 1400, height: 900 };
 
 /** Never fails: the application has to end all the same. */
 export function saveWindowState(state: WindowState): void {
@@ -42,16 +38,32 @@ export function saveWindowState(state: WindowState): void {
 export function loadWindowState(): WindowState | null {
   if (!existsSync(WINDOW_STATE_FILE)) return null;
   try {
-    const { data } = fileSchema.safeParse(readJsonFileSync(WINDOW_STATE_FILE));
-    if (!data) {
+    const { windows: records, lastFocusedWorkspaceId: last } = fieldsOf(readJsonFileSync(WINDOW_STATE_FILE));
+    if (!Array.isArray(records)) {
       mainLog.warn('Invalid window state file, ignoring');
       return null;
     }
-    const windows = data.windows.flatMap((record) => savedWindowSchema.safeParse(record).data ?? []);
+    const windows = records.filter(isSavedWindow);
     mainLog.info('Loaded window state:', windows.length, 'windows');
-    return { ...data, windows };
+    return { windows, ...(typeof last === 'string' && { lastFocusedWorkspaceId: last }) };
   } catch (error) {
     mainLog.error('Failed to load window state:', error);
     return null;
   }
+}
+
+// Checked by hand: this is read before the browser starts, and a library for schemas takes longer to load.
+
+function isSavedWindow(record: unknown): record is SavedWindow {
+  const { workspaceId, bounds, focused = false, url = '' } = fieldsOf(record);
+  const { x, y, width, height } = fieldsOf(bounds);
+  return (
+    [workspaceId, url].every((text) => typeof text === 'string') &&
+    [x, y, width, height].every(Number.isFinite) &&
+    typeof focused === 'boolean'
+  );
+}
+
+function fieldsOf(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null ? { ...value } : {};
 }

@@ -1,9 +1,10 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Bounds } from '../types.ts';
 import { DevToolsPipe } from './devtools-pipe.ts';
 
 export interface BrowserProcessOptions {
@@ -16,15 +17,24 @@ export interface BrowserProcessOptions {
   route: string;
   isHeadless: boolean;
   hasDebuggingPort: boolean;
+  /** Opened by the browser itself, long before the helper extension could. Without it there is no window at first. */
+  firstWindow?: FirstWindow;
 }
 
-/** Starts the browser without a window. It stays when its last window closes. `version` is such as `Chrome/120.0.0.0`. */
+export interface FirstWindow {
+  /** The address of its page. */
+  page: string;
+  bounds: Bounds;
+}
+
+/** Starts the browser. It stays when its last window closes. `version` is such as `Chrome/120.0.0.0`. */
 export async function startBrowserProcess(
   options: BrowserProcessOptions,
 ): Promise<{ process: BrowserProcess; version: string }> {
   createProfile(options.profile);
   const deadline = Date.now() + 10_000;
   for (;;) {
+    if (options.firstWindow) placeFirstWindow(options.profile, options.firstWindow);
     const process = new BrowserProcess(options);
     const answer = await process.pipe.browser.send('Browser.getVersion').catch(() => null);
     if (answer) return { process, version: answer.product };
@@ -89,7 +99,7 @@ export class BrowserProcess {
 }
 
 function createProfile(folder: string): void {
-  const settings = join(folder, 'Default', 'Preferences');
+  const settings = settingsOf(folder);
   if (existsSync(settings)) return;
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   const contents = {
@@ -102,13 +112,34 @@ function createProfile(folder: string): void {
   writeFileSync(settings, JSON.stringify(contents));
 }
 
+/**
+ * Among the browser's settings is where an application's window was last. The flags for size and place would also hold for
+ * every later window.
+ */
+function placeFirstWindow(profile: string, { page, bounds: { x, y, width, height } }: FirstWindow): void {
+  const { host, pathname } = new URL(page);
+  const place = { left: x, top: y, right: x + width, bottom: y + height, maximized: false };
+  try {
+    const settings = JSON.parse(readFileSync(settingsOf(profile), 'utf8'));
+    settings.browser = { ...settings.browser, app_window_placement: { [`${host}_${pathname}`]: place } };
+    const file = `${settingsOf(profile)}.new`;
+    writeFileSync(file, JSON.stringify(settings));
+    renameSync(file, settingsOf(profile));
+  } catch {
+    // The browser mends its settings by itself, and the window is moved to its place a little later.
+  }
+}
+
+function settingsOf(profile: string): string {
+  return join(profile, 'Default', 'Preferences');
+}
+
 function flags(options: BrowserProcessOptions): string[] {
   return [
     `--user-data-dir=${options.profile}`,
     `--host-resolver-rules=MAP ${options.route}`,
     '--remote-debugging-pipe',
     '--enable-unsafe-extension-debugging',
-    '--no-startup-window',
     '--test-type', // no warning bar about the other flags
     '--no-first-run',
     '--no-default-browser-check',
@@ -120,6 +151,8 @@ function flags(options: BrowserProcessOptions): string[] {
     '--disable-search-engine-choice-screen',
     '--disable-sync',
     '--hide-crash-restore-bubble',
+    // Either way the browser outlives its last window.
+    ...(options.firstWindow ? [`--app=${options.firstWindow.page}`, '--keep-alive-for-test'] : ['--no-startup-window']),
     '--password-store=basic',
     '--use-mock-keychain',
     ...(process.platform === 'linux' ? [`--class=${options.windowClass}`] : []),

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Emitter } from '../emitter.ts';
 import type { Bounds, Size } from '../types.ts';
-import { startBrowserProcess, type BrowserProcess } from './browser-process.ts';
+import { startBrowserProcess, type BrowserProcess, type FirstWindow } from './browser-process.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import type { TargetInfo } from './devtools-protocol.ts';
 import { HelperExtension, writeHelperExtension, type WindowReport } from './helper-extension.ts';
@@ -19,16 +19,21 @@ export interface BrowserOptions {
   icon?: string;
   isHeadless: boolean;
   hasDebuggingPort: boolean;
+  firstWindow?: FirstWindow;
   /** Where the pages come from. */
   pageOrigin: string;
   /** The page server as the browser sees it, its port on this machine, and the cookie by which it knows this browser. */
   server: { origin: string; port: number; cookie: { name: string; value: string } };
 }
 
-export interface OpenedWindow {
-  report: WindowReport;
+export interface OpenedWindow extends AttachedPage {
+  /** That of the first window comes only when the helper extension is there. */
+  report: Promise<WindowReport>;
+}
+
+interface AttachedPage {
   targetId: string;
-  /** Of the window's page, which has not begun to load: that is for who opened it. */
+  /** Its page may wait for its beginning: that is for who opened the window. */
   session: DevToolsSession;
 }
 
@@ -37,16 +42,25 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   readonly helper: HelperExtension;
   /** Such as `Chrome/120.0.0.0`. */
   readonly version: string;
+  /** Resolves when the page server knows this browser: no page of the application can load before. */
+  readonly isKnown: Promise<unknown>;
   readonly #process: BrowserProcess;
   /** Windows that are being opened, by the address of their first page. */
-  readonly #expected = new Map<string, (page: Omit<OpenedWindow, 'report'>) => void>();
+  readonly #expected = new Map<string, (page: AttachedPage) => void>();
+  /** The window that the browser has opened by itself. */
+  readonly #first?: { page: string; attached: Promise<AttachedPage> };
 
-  constructor(process: BrowserProcess, helper: HelperExtension, version: string) {
+  constructor(process: BrowserProcess, version: string, options: BrowserOptions) {
     super();
     this.#process = process;
-    this.helper = helper;
     this.version = version;
+    this.session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+    this.helper = new HelperExtension(loadHelper(process, options), failToStart(process));
+    this.isKnown = this.#introduce(options);
+    this.isKnown.catch(() => {}); // each window hears of it
     process.pipe.on('attached', (session, target) => this.#onAttached(session, target));
+    const page = options.firstWindow?.page;
+    if (page !== undefined) this.#first = { page, attached: this.#expect(page) };
   }
 
   /** Speaks to the browser as a whole. */
@@ -68,17 +82,51 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   }
 
   /** Opens a window without tabs and address bar. `firstPage` is an address that no other call uses. */
-  async openWindow(firstPage: string, { x, y, width, height }: Partial<Bounds> & Size): Promise<OpenedWindow> {
-    const attached = new Promise<Omit<OpenedWindow, 'report'>>((resolve) => this.#expected.set(firstPage, resolve));
+  async openWindow(firstPage: string, bounds: Partial<Bounds> & Size): Promise<OpenedWindow> {
+    if (this.#first?.page === firstPage) {
+      const report = this.#placeOnlyWindow(bounds);
+      report.catch(() => {}); // whoever needs it hears of it
+      return { report, ...(await this.#first.attached) };
+    }
+    const { x, y, width, height } = bounds;
+    const attached = this.#expect(firstPage);
     const size = { width: Math.round(width), height: Math.round(height) };
     const create = (place: { left?: number; top?: number }) =>
       this.helper.call('windows.create', { type: 'popup', url: firstPage, focused: true, ...size, ...place });
     const report =
       x === undefined || y === undefined
-        ? await create({})
+        ? create({})
         : // Refused where most of the window would be off the screen: then the browser chooses the place.
-          await create({ left: Math.round(x), top: Math.round(y) }).catch(() => create({}));
+          create({ left: Math.round(x), top: Math.round(y) }).catch(() => create({}));
+    await report;
     return { report, ...(await attached) };
+  }
+
+  #introduce({ server, pageOrigin }: BrowserOptions): Promise<unknown> {
+    // With a date: cookies without one are forgotten when the last window closes.
+    const cookie = { ...server.cookie, url: server.origin, httpOnly: true, expires: Date.now() / 1000 + 400 * 86_400 };
+    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
+    return Promise.all([
+      this.session.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
+      this.session.send('Browser.grantPermissions', { origin: pageOrigin, permissions }),
+    ]);
+  }
+
+  #expect(firstPage: string): Promise<AttachedPage> {
+    return new Promise((resolve) => this.#expected.set(firstPage, resolve));
+  }
+
+  /** It usually is in its place already. */
+  async #placeOnlyWindow({ x, y, width, height }: Partial<Bounds> & Size): Promise<WindowReport> {
+    const [window] = await this.helper.call('windows.getAll', { populate: true });
+    if (!window) throw new Error('The first window has closed');
+    if (window.state !== 'normal' || x === undefined || y === undefined) return window;
+    const place = { left: Math.round(x), top: Math.round(y), width: Math.round(width), height: Math.round(height) };
+    await this.helper
+      .call('windows.update', window.id, place)
+      // Refused where most of the window would be off the screen, on a display that is gone.
+      .catch(() => this.helper.call('windows.update', window.id, { ...place, left: 0, top: 0 }));
+    return window;
   }
 
   #onAttached(session: DevToolsSession, target: TargetInfo): void {
@@ -104,23 +152,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     route: `${new URL(server.origin).host}:80 127.0.0.1:${server.port}`,
     isHeadless: options.isHeadless,
     hasDebuggingPort: options.hasDebuggingPort,
+    firstWindow: options.firstWindow,
   });
-  try {
-    const session = process.pipe.browser;
-    await session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
-    // With a date: cookies without one are forgotten when the last window closes.
-    const cookie = { ...server.cookie, url: server.origin, httpOnly: true, expires: Date.now() / 1000 + 400 * 86_400 };
-    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
-    const [helper] = await Promise.all([
-      Promise.race([loadHelper(process, options), failToStart(process)]),
-      session.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
-      session.send('Browser.grantPermissions', { origin: options.pageOrigin, permissions }),
-    ]);
-    return new Browser(process, helper, version);
-  } catch (error) {
-    await process.end();
-    throw error;
-  }
+  return new Browser(process, version, options);
 }
 
 /** Where an end-to-end test can join in, when the shell's data are in `dataDir` and its `debuggingPort` is on. */
@@ -138,14 +172,14 @@ function profileOf(dataDir: string): string {
   return join(dataDir, 'browser');
 }
 
-/** A start that never ends would leave an application that shows nothing and cannot be quit. */
+/** A call that waits for ever would leave an application that shows nothing and cannot be quit. */
 async function failToStart({ ended }: BrowserProcess): Promise<never> {
   const silence = { reason: 'Its helper extension does not answer.' };
   const { reason } = await Promise.race([ended, sleep(helperStartLimit, silence, { ref: false })]);
   throw new Error(`The browser did not start. ${reason}`);
 }
 
-async function loadHelper({ pipe }: BrowserProcess, options: BrowserOptions): Promise<HelperExtension> {
+async function loadHelper({ pipe }: BrowserProcess, options: BrowserOptions): Promise<DevToolsSession> {
   const path = join(options.dataDir, 'helper-extension');
   writeHelperExtension(path, options);
   const worker = new Promise<DevToolsSession>((resolve) => {
@@ -156,7 +190,5 @@ async function loadHelper({ pipe }: BrowserProcess, options: BrowserOptions): Pr
     });
   });
   await pipe.browser.send('Extensions.loadUnpacked', { path });
-  const helper = new HelperExtension(await worker);
-  await helper.start();
-  return helper;
+  return worker;
 }

@@ -31,7 +31,6 @@ test.each(['before the shell listens', 'some time after it was let go'])('a work
   if (when.startsWith('before')) begin();
   else setTimeout(begin);
 
-  const helper = new HelperExtension(worker);
-  await helper.start();
+  const helper = new HelperExtension(Promise.resolve(worker), new Promise(() => {}));
   expect(await helper.call('tabs.getZoom', 1)).toBe(2);
 });

@@ -18,6 +18,7 @@ interface ExtensionCalls {
   'tabs.setZoomSettings'(tab: number, settings: { scope: 'per-tab' }): void;
   'windows.create'(options: { type: 'popup'; url: string; focused: boolean } & Partial<Place>): WindowReport;
   'windows.get'(window: number): WindowReport;
+  'windows.getAll'(options: { populate: true }): WindowReport[];
   'windows.update'(window: number, change: WindowChange): WindowReport;
 }
 
@@ -34,7 +35,7 @@ export interface WindowReport extends Place {
   id: number;
   state: WindowState;
   focused: boolean;
-  /** Only in the answer to `windows.create`. */
+  /** Only in the answers to `windows.create` and `windows.getAll`. */
   tabs?: { id: number }[];
 }
 
@@ -87,34 +88,38 @@ export function writeHelperExtension(
 
 /** Lends the shell what the DevTools protocol lacks. Its worker does not fall asleep while the shell is attached to it. */
 export class HelperExtension extends Emitter<Reports> {
-  readonly #worker: DevToolsSession;
+  readonly #worker: Promise<DevToolsSession>;
 
-  constructor(worker: DevToolsSession) {
+  /** Calls wait until the worker is there and has begun. `failure` fails when that takes too long. */
+  constructor(worker: Promise<DevToolsSession>, failure: Promise<never>) {
     super();
-    this.#worker = worker;
+    this.#worker = Promise.race([worker.then((session) => this.#begin(session)), failure]);
+    this.#worker.catch(() => {}); // each call tells it
+  }
+
+  /** The worker usually still waits for its beginning, but any other DevTools client can let it go before we listen. */
+  async #begin(worker: DevToolsSession): Promise<DevToolsSession> {
     worker.on('Runtime.bindingCalled', ({ payload }) => {
       const [name, value] = JSON.parse(payload);
       this.emit(name, value);
     });
-  }
-
-  /** The worker usually still waits for its beginning, but any other DevTools client can let it go before we listen. */
-  async start(): Promise<void> {
     const isReady = new Promise<void>((resolve) => this.on('ready', resolve));
     await Promise.all([
-      this.#worker.send('Runtime.enable'),
-      this.#worker.send('Runtime.addBinding', { name: 'reportToShell' }),
-      this.#worker.send('Runtime.runIfWaitingForDebugger'),
+      worker.send('Runtime.enable'),
+      worker.send('Runtime.addBinding', { name: 'reportToShell' }),
+      worker.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    await this.#worker.send('Runtime.evaluate', { expression: `self.hasBegun && report('ready')` });
+    await worker.send('Runtime.evaluate', { expression: `self.hasBegun && report('ready')` });
     await isReady;
+    return worker;
   }
 
   async call<Name extends keyof ExtensionCalls>(
     name: Name,
     ...args: Parameters<ExtensionCalls[Name]>
   ): Promise<Awaited<ReturnType<ExtensionCalls[Name]>>> {
-    const { result, exceptionDetails } = await this.#worker.send('Runtime.evaluate', {
+    const worker = await this.#worker;
+    const { result, exceptionDetails } = await worker.send('Runtime.evaluate', {
       expression: `chrome.${name}(...${JSON.stringify(args)})`,
       awaitPromise: true,
       returnByValue: true,

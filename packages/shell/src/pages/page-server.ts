@@ -125,11 +125,13 @@ export class PageServer {
   async #reply(request: IncomingMessage): Promise<Reply> {
     const { icon, name, background, origin } = this.#options;
     const pagesDir = resolve(this.#options.pagesDir);
-    if (!this.#isFromOurBrowser(request)) return { status: 403 };
+    const { pathname } = new URL(request.url ?? '/', origin);
+    // The browser can open its first window before it has the cookie.
+    const isBlank = pathname === blankPath && this.#isForUs(request);
+    if (!isBlank && !this.#isFromOurBrowser(request)) return { status: 403 };
     if (request.method !== 'GET') return { status: 405 };
 
-    const { pathname } = new URL(request.url ?? '/', origin);
-    if (pathname === blankPath) {
+    if (isBlank) {
       const style = `:root { color-scheme: light dark; background: ${background ?? 'Canvas'} }`;
       return { status: 200, type: contentTypes['.html'], body: `<title>${name}</title><style>${style}</style>` };
     }

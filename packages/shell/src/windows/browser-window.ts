@@ -69,6 +69,11 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     return this.#session.closed;
   }
 
+  /** Resolves when it can be moved, resized and the like. */
+  get isKnown(): Promise<unknown> {
+    return this.#opened.report;
+  }
+
   load(url: string): void {
     const answer = this.#session.send('Page.navigate', { url });
     answer.then(
@@ -81,17 +86,19 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#session.tell('Page.reload');
   }
 
-  change(change: WindowChange): Promise<WindowReport> {
-    return this.#browser.helper.call('windows.update', this.#opened.report.id, change);
+  async change(change: WindowChange): Promise<WindowReport> {
+    const { id } = await this.#opened.report;
+    return this.#browser.helper.call('windows.update', id, change);
   }
 
-  look(): Promise<WindowReport> {
-    return this.#browser.helper.call('windows.get', this.#opened.report.id);
+  async look(): Promise<WindowReport> {
+    const { id } = await this.#opened.report;
+    return this.#browser.helper.call('windows.get', id);
   }
 
   async setZoom(factor: number): Promise<void> {
     this.#zoom = factor;
-    const tab = this.#opened.report.tabs?.[0]?.id;
+    const tab = await this.#findTab();
     if (!this.#hasPage || tab === undefined) return;
     await this.#browser.helper.call('tabs.setZoomSettings', tab, { scope: 'per-tab' });
     await this.#browser.helper.call('tabs.setZoom', tab, factor);
@@ -99,8 +106,12 @@ export class BrowserWindow extends Emitter<WindowEvents> {
 
   /** As the browser has it: a person can also zoom with the mouse wheel. */
   async getZoom(): Promise<number> {
-    const tab = this.#opened.report.tabs?.[0]?.id;
+    const tab = await this.#findTab();
     return this.#hasPage && tab !== undefined ? this.#browser.helper.call('tabs.getZoom', tab) : this.#zoom;
+  }
+
+  async #findTab(): Promise<number | undefined> {
+    return (await this.#opened.report).tabs?.[0]?.id;
   }
 
   /** Acts on the element that has the focus. */
@@ -191,8 +202,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     });
     session.on('Inspector.targetCrashed', () => this.emit('crashed'));
     session.on('Fetch.requestPaused', (event) => this.#onRequest(event));
-    const unsubscribe = this.#browser.helper.on('window', (report) => {
-      if (report.id === this.#opened.report.id) this.emit('report', report);
+    const unsubscribe = this.#browser.helper.on('window', async (report) => {
+      if (report.id === (await this.#opened.report).id) this.emit('report', report);
     });
     void session.closed.then(unsubscribe);
 
@@ -204,6 +215,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.script }),
       session.send('Fetch.enable', { patterns: [...schemes, { urlPattern: '*', resourceType: 'Document' }] }),
       session.send('Runtime.runIfWaitingForDebugger'),
+      this.#browser.isKnown,
     ]);
     await Promise.race([isReady, session.closed]); // a person can be fast
   }

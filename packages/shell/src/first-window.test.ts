@@ -1,0 +1,37 @@
+import { eventually } from '@zorva-agent/shared/utils/test-waiting';
+import { afterEach, expect, test } from 'vitest';
+import { pageOf, TestApplication } from './test-application.ts';
+
+let application: TestApplication;
+afterEach(() => application.end());
+
+test('the window that comes with the browser is the first one, and the browser outlives it', async () => {
+  const bounds = { x: 300, y: 150, width: 800, height: 600 };
+  application = await TestApplication.start({}, bounds);
+  const { shell, newPages } = application;
+  const first = shell.open({ page: 'index.html', bounds });
+  const place = { x: 40, y: 50, width: 700, height: 500 };
+  const second = shell.open({ page: 'index.html', query: { second: 'yes' }, bounds: place });
+  const browser = await application.browser();
+  const firstPage = await pageOf(browser, first);
+  await pageOf(browser, second);
+  expect(await firstPage.evaluate(() => [screenX, screenY, outerWidth, outerHeight])).toEqual([300, 150, 800, 600]);
+  first.page.setZoom(1.5);
+  await eventually(async () => expect(await firstPage.evaluate(() => devicePixelRatio)).toBe(1.5));
+  expect([first.bounds, second.bounds]).toEqual([bounds, place]);
+  expect(browser.contexts().flatMap((context) => context.pages())).toHaveLength(2);
+
+  first.destroy();
+  second.destroy();
+  await eventually(() => expect(shell.windows).toEqual([]));
+  const third = shell.open({ page: 'index.html' });
+  await eventually(() => expect(newPages).toContain(third.page.id));
+  expect(browser.isConnected()).toBe(true);
+});
+
+test('the window that comes with the browser is brought back from a display that is gone', async () => {
+  const bounds = { x: 9000, y: 150, width: 800, height: 600 };
+  application = await TestApplication.start({}, bounds);
+  const window = application.shell.open({ page: 'index.html', bounds });
+  await eventually(() => expect(window.bounds).toEqual({ ...bounds, x: 0, y: 0 }));
+});
