@@ -92,11 +92,11 @@ function Workplace() {
   );
 }
 
-/** Fades when the first list has come or has failed to, and does not return. */
+/** Fades when the first list has come or has failed to, and does not return. A quick start needs none. */
 function Splash() {
   const isLoaded = useAtomValue(sessionsLoadedAtom);
   const hasFailed = useAtomValue(sessionsErrorAtom) !== null;
-  const [phase, setPhase] = useState<'shown' | 'exiting' | 'gone'>('shown');
+  const [phase, setPhase] = useState<'shown' | 'exiting' | 'gone'>(isLoaded ? 'gone' : 'shown');
   if (phase === 'shown' && (isLoaded || hasFailed)) setPhase('exiting');
   if (phase === 'gone') return null;
   return <SplashScreen isExiting={phase === 'exiting'} onExitComplete={() => setPhase('gone')} />;

@@ -18,10 +18,15 @@ function Root() {
   );
 }
 
+/** After this time the window is drawn without its sessions. */
+const LONG_START_MS = 500;
+
 startCrashReports();
-void startWindow();
-mount(
-  <CrashBoundary>
-    <Root />
-  </CrashBoundary>,
+// Drawn once, with all that it shows, and not first without.
+void Promise.race([startWindow(), new Promise((resolve) => setTimeout(resolve, LONG_START_MS))]).finally(() =>
+  mount(
+    <CrashBoundary>
+      <Root />
+    </CrashBoundary>,
+  ),
 );
