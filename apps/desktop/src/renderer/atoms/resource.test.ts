@@ -10,12 +10,14 @@ afterEach(() => stopReading());
 function startResource() {
   const requests: { resolve: (value: string[]) => void; reject: (error: Error) => void }[] = [];
   const listening = new Map<string, () => void>();
+  let take = (_: string[]) => {};
   store.set(windowWorkspaceIdAtom, 'a');
   const resource = createResource<string[]>({
     name: 'things',
     initial: [],
     load: () => new Promise((resolve, reject) => requests.push({ resolve, reject })),
-    subscribe: (reload, workspaceId) => {
+    subscribe: (reload, workspaceId, takeValue) => {
+      take = takeValue;
       listening.set(workspaceId, reload);
       return () => listening.delete(workspaceId);
     },
@@ -27,7 +29,7 @@ function startResource() {
     await Promise.resolve();
     return store.get(resource.valueAtom);
   };
-  return { ...resource, listening, answer };
+  return { ...resource, listening, answer, take: (value: string[]) => take(value) };
 }
 
 test('a window that turns to another workspace shows nothing of the old one, however late it answers', async () => {
@@ -56,4 +58,13 @@ test('a failure and an answer that says the same both keep the very same value',
   void reload();
   expect(await answer(2, ['good'])).toBe(good);
   expect(store.get(errorAtom)).toBeNull();
+});
+
+test('a value that an event brings stands against the answer to an earlier request', async () => {
+  const { valueAtom, reload, answer, take } = startResource();
+  const reloaded = reload();
+  take(['told']);
+  expect([await answer(1, ['late']), await answer(0, ['later'])]).toEqual([['told'], ['told']]);
+  await reloaded;
+  expect(store.get(valueAtom)).toEqual(['told']);
 });

@@ -11,8 +11,8 @@ interface ResourceOptions<Value> {
   /** The value until the first answer for the key has come. */
   initial: Value;
   load: (key: string) => Promise<Value>;
-  /** Calls `reload` whenever the value may have changed. Returns a function that ends this. */
-  subscribe?: (reload: () => void, key: string) => () => void;
+  /** Calls `reload` whenever the value may have changed, or `take` with the new one. Returns what ends this. */
+  subscribe?: (reload: () => void, key: string, take: (value: Value) => void) => () => void;
 }
 
 export interface Resource<Value> {
@@ -72,12 +72,26 @@ export function createResource<Value>(options: ResourceOptions<Value>): Resource
     }
   }
 
+  /** Requests that are on their way are older than this value, and are dropped. */
+  function take(key: string, value: Value): void {
+    newestRequest++;
+    newestLoading = Promise.resolve();
+    store.set(answerAtom, { key, value, error: null });
+  }
+
   answerAtom.onMount = () => {
     let unsubscribe: (() => void) | undefined;
     const follow = () => {
       unsubscribe?.();
       const key = store.get(keyAtom);
-      unsubscribe = key === null ? undefined : subscribe?.(() => void reload(), key);
+      unsubscribe =
+        key === null
+          ? undefined
+          : subscribe?.(
+              () => void reload(),
+              key,
+              (value) => take(key, value),
+            );
       void reload();
     };
     const stopFollowing = store.sub(keyAtom, follow);

@@ -66,7 +66,7 @@ export const themeOverrides = createResource<ThemeFile | null>({
   keyAtom: applicationAtom,
   initial: null,
   load: () => window.appBridge.getAppTheme(),
-  subscribe: (reload) => window.appBridge.onAppThemeChange(reload),
+  subscribe: (_reload, _key, take) => window.appBridge.onAppThemeChange(take),
 });
 
 export function createWorkspaceTheme(workspaceId: string | null) {
@@ -75,7 +75,10 @@ export function createWorkspaceTheme(workspaceId: string | null) {
     keyAtom: atom(workspaceId),
     initial: null,
     load: (id) => window.appBridge.getWorkspaceColorTheme(id),
-    subscribe: (reload) => window.appBridge.onWorkspaceThemeChange(reload),
+    subscribe: (_, id, take) =>
+      window.appBridge.onWorkspaceThemeChange((change) => {
+        if (change.workspaceId === id) take(change.themeId);
+      }),
   });
 }
 
