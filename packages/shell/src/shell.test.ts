@@ -71,15 +71,19 @@ describe('the link', () => {
     shell.answer('describe', (from, ...args) => [from.id, ...args.map(describeValue)]);
     shell.answer('bytes', () => new Uint8Array([3, 4]));
     shell.answer('nothing', () => {});
+    shell.answer('echo', (_, ...args) => args[1]);
     const answers = await page.evaluate(async () => {
       const bytes = await bridge.call('bytes');
+      const texts = ['\uFEFF日本\n', '\uD800'].map((text) => text.repeat(50_000));
+      const echoes = await Promise.all(texts.map((text) => bridge.call('echo', new Uint8Array(1), text)));
       return [
+        echoes.every((echo, index) => echo === texts[index]),
         await bridge.call('describe', new Uint8Array([1, 2]), undefined, { text: '日本' }, undefined),
         bytes instanceof Uint8Array && [...bytes],
         (await bridge.call('nothing')) === undefined,
       ];
     });
-    expect(answers).toEqual([[window.page.id, 'bytes 1,2', 'absent', { text: '日本' }, 'absent'], [3, 4], true]);
+    expect(answers).toEqual([true, [window.page.id, 'bytes 1,2', 'absent', { text: '日本' }, 'absent'], [3, 4], true]);
   });
 
   test('fails a call alone, with its reason', async () => {

@@ -1,6 +1,7 @@
 import type { MessageBox } from './types.ts';
 
-// One message over a page's WebSocket is a text frame, followed by one binary frame for each byte array among its values.
+// One message over a page's WebSocket is a text frame, followed by one binary frame for each byte array and each long text
+// among its values.
 
 export type FromPage =
   | { kind: 'call'; id: number; channel: string }
@@ -36,7 +37,15 @@ interface Head<Message> {
   /** Positions that JSON cannot hold: `undefined`, and byte arrays, which follow as frames of their own. */
   absent?: number[];
   bytes?: number[];
+  /** Which of the byte arrays are texts. */
+  texts?: number[];
 }
+
+/** In characters. A browser needs several times as long to read a text as JSON. */
+const longText = 100_000;
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
 export function writeMessage<Message>(message: Message, values: unknown[]): Frame[] {
   const head: Head<Message> = { message, values };
@@ -46,9 +55,13 @@ export function writeMessage<Message>(message: Message, values: unknown[]): Fram
     else if (value instanceof Uint8Array) {
       (head.bytes ??= []).push(at);
       bytes.push(new Uint8Array(value)); // a copy, like the rest: the sender may go on with its own
+    } else if (typeof value === 'string' && value.length > longText && value.isWellFormed()) {
+      (head.bytes ??= []).push(at);
+      (head.texts ??= []).push(at);
+      bytes.push(encoder.encode(value));
     }
   });
-  if (head.bytes) head.values = values.map((value) => (value instanceof Uint8Array ? null : value));
+  if (head.bytes) head.values = values.map((value, at) => (head.bytes?.includes(at) ? null : value));
   return [JSON.stringify(head), ...bytes];
 }
 
@@ -68,7 +81,9 @@ export class MessageReader<Message> {
       this.#open = { head, missing: [...(head.bytes ?? [])] };
     } else {
       const at = this.#open?.missing.shift();
-      if (this.#open && at !== undefined) this.#open.head.values[at] = frame;
+      if (this.#open && at !== undefined) {
+        this.#open.head.values[at] = this.#open.head.texts?.includes(at) ? decoder.decode(frame) : frame;
+      }
     }
     if (!this.#open || this.#open.missing.length > 0) return;
     const { message, values } = this.#open.head;
