@@ -11,6 +11,7 @@ import { caughtUp, escapeFrom } from './window-driver.ts';
 // Working with the tables, previews and diffs of a stored conversation.
 
 const LONG_ID = '1234567890123456789';
+const LOG = Array.from({ length: 30_000 }, (_, line) => `line ${line + 1};\n`).join('');
 const fence = (language: string, body: string) => `\`\`\`${language}\n${body}\n\`\`\``;
 
 /** Each page is one large link to the last page. */
@@ -88,6 +89,9 @@ beforeAll(async () => {
         fence('datatable', JSON.stringify({ columns: Array.from({ length: 40_000 }, () => ({})), rows: [{}] })),
         fence('ts', 'const isColoured = true;'),
       );
+
+      writeFileSync(join(project, 'long.log'), LOG);
+      await answer('log', '[long.log](./long.log)');
 
       const lines = Array.from({ length: 200 }, (_, line) => `${line + 1}\t${'wide '.repeat(200)}`).join('\n');
       const reading = { toolName: 'Read', toolInput: { file_path: './wide.txt' }, toolResult: lines };
@@ -185,6 +189,42 @@ test('wide code has its scroll bar in sight in the whole window, and the wheel w
   await page.mouse.move(5, 400);
   await page.mouse.wheel(0, 300);
   await expect.poll(() => code.evaluate((view) => view.scrollTop)).toBe(300);
+  await escapeFrom(page, 'dialog');
+});
+
+test('a long file is drawn where it is in sight, and copied as it was selected', async () => {
+  await openSession(page, 'log');
+  await page.getByText('long.log', { exact: true }).click();
+  const copied = () =>
+    page.evaluate(() => {
+      let text: string | undefined;
+      const keep = ({ clipboardData }: ClipboardEvent) => (text = clipboardData?.getData('text/plain'));
+      window.addEventListener('copy', keep, { once: true });
+      document.execCommand('copy');
+      return text;
+    });
+  /** Has the selection begin or end after the word, wherever the other end is. */
+  const selectFrom = (word: string, method: 'collapse' | 'extend') =>
+    overlay()
+      .locator('code', { hasText: word })
+      .evaluate(
+        (code, [end, move]) => {
+          const { firstChild: text } = code;
+          if (text) getSelection()?.[move](text, (text.textContent ?? '').indexOf(end) + end.length);
+        },
+        [word, method] as const,
+      );
+
+  await selectFrom('line 2;', 'collapse');
+  await overlay()
+    .locator('[data-scrolls-itself]')
+    .evaluate((view) => view.scrollTo(0, view.scrollHeight));
+  await selectFrom('line 30000;', 'extend');
+  expect(await overlay().locator('code').count()).toBeLessThan(10);
+  await overlay().getByText('30001').waitFor();
+  expect(await copied()).toBe(LOG.slice(LOG.indexOf('line 2;') + 7, -1));
+  await page.keyboard.press('Control+a');
+  expect(await copied()).toBe(LOG);
   await escapeFrom(page, 'dialog');
 });
 

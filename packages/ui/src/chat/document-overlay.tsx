@@ -1,9 +1,11 @@
+import { CodeText } from '../code/code-viewer.tsx';
 import { cn } from '../lib/cn.ts';
 import { Markdown } from '../markdown/markdown.tsx';
 import { PlanStrip } from '../ui/plan-strip.tsx';
 import { failure } from '../overlay/fullscreen-overlay-base.tsx';
 import type { OverlayTypeBadge } from '../overlay/overlay-header.tsx';
 import { OVERLAY_CARD, type OverlayProps, PreviewOverlay } from '../overlay/preview-overlay.tsx';
+import { MAX_FORMATTED_LENGTH } from './overlay-state.ts';
 
 interface Props extends OverlayProps {
   content: string;
@@ -31,14 +33,18 @@ export function DocumentFormattedMarkdownOverlay({
       <div className="px-6 py-4">
         <div className={cn(OVERLAY_CARD, 'mx-auto max-w-[960px]')}>
           {variant === 'plan' && <PlanStrip />}
-          <Markdown
-            className="px-[40px] py-[32px] text-sm select-text"
-            hideFirstMermaidExpand={false}
-            onUrlClick={onOpenUrl}
-            onFileClick={onOpenFile}
-          >
-            {content}
-          </Markdown>
+          {content.length > MAX_FORMATTED_LENGTH ? (
+            <CodeText code={content} />
+          ) : (
+            <Markdown
+              className="px-[40px] py-[32px] text-sm select-text"
+              hideFirstMermaidExpand={false}
+              onUrlClick={onOpenUrl}
+              onFileClick={onOpenFile}
+            >
+              {content}
+            </Markdown>
+          )}
         </div>
       </div>
     </PreviewOverlay>

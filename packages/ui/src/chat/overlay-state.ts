@@ -33,6 +33,9 @@ export function turnDetailsOverlay(turn: AssistantTurn): OverlayState {
   return { type: 'document', content: formatTurnAsMarkdown(turn) };
 }
 
+/** A longer text is shown as it is written: to format it would stop the window. */
+export const MAX_FORMATTED_LENGTH = 1_000_000;
+
 /** Images and PDFs are read by their overlays, all other files by the caller. */
 export function fileOverlay(
   filePath: string,
@@ -40,6 +43,7 @@ export function fileOverlay(
 ): OverlayState {
   const { type } = classifyFile(filePath);
   if (type === 'image' || type === 'pdf') return { type, filePath };
+  if (content.length > MAX_FORMATTED_LENGTH) return { type: 'code', filePath, content, error };
   if (type === 'markdown') return { type: 'document', filePath, content, error };
   const data = type === 'json' ? parseJson(content) : undefined;
   return data === undefined ? { type: 'code', filePath, content, error } : { type: 'json', filePath, data };

@@ -2,7 +2,8 @@ import grammar from 'shiki/langs/typescript.mjs';
 import colors from 'shiki/themes/github-light.mjs';
 import { expect, test, vi } from 'vitest';
 import { parseAnsiSegments, stripAnsi } from './ansi.ts';
-import { diffTexts, parseWholePatch, toUnifiedPatch } from './patches.ts';
+import { diffTexts, parseWholePatch, toPatchText, toUnifiedPatch } from './patches.ts';
+import { cutText } from './text-pieces.ts';
 import { tokenize } from './tokenizer.ts';
 
 test.each([
@@ -20,6 +21,11 @@ test.each([
 ])('a patch is shown whole or not at all: %s', (_, body, files) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   expect(parseWholePatch(toUnifiedPatch(body))).toHaveLength(files);
+});
+
+test('a diff is written as the patch that it came from', () => {
+  const patch = '@@ -1,3 +1,3 @@\n keep\n-old\n+new\n same\n@@ -9,2 +9,1 @@\n-gone\n last';
+  expect(parseWholePatch(patch).map(toPatchText)).toEqual([patch]);
 });
 
 test('texts too different to compare replace each other', () => {
@@ -50,4 +56,15 @@ test('code keeps its text, and has colours for as many words as a page can draw'
   expect(lines.map((tokens) => tokens.map(({ content }) => content).join('')).join('\n')).toBe(code);
   expect(lines[0]?.[0]).toMatchObject({ content: 'const', color: expect.stringMatching(/^#/) });
   expect(lines.at(-1)).toEqual([{ content: 'const b = 2;' }]);
+});
+
+test.each([
+  ['one piece while it can have colours', 'a\n'.repeat(1000), Infinity, { lines: 1001, rows: 1001, pieces: 1 }],
+  ['many pieces', 'text\n'.repeat(100_000), Infinity, { lines: 100_001, rows: 100_001, pieces: 501 }],
+  ['a line that is too long for a row', `a\n${'b'.repeat(95_000)}\nc`, Infinity, { lines: 3, rows: 12, pieces: 12 }],
+  ['more rows than a page can hold', 'text\n'.repeat(100_000), 1000, { lines: 1000, rows: 1000, pieces: 5 }],
+])('a text is cut into %s', (_, text, maxRows, { lines, rows, pieces: count }) => {
+  const { pieces, lineCount, end } = cutText(text, maxRows);
+  expect(pieces.map((piece) => text.slice(piece.start, piece.end)).join('')).toBe(text.slice(0, end));
+  expect([lineCount, pieces.reduce((sum, piece) => sum + piece.rows, 0), pieces.length]).toEqual([lines, rows, count]);
 });

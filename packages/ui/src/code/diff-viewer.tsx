@@ -6,14 +6,17 @@ import type { DiffViewerSettings } from '@zorva-agent/core';
 import { useMemo } from 'react';
 import { cn } from '../lib/cn.ts';
 import { useIsDark } from '../lib/use-is-dark.ts';
-import { CODE_FONT } from './code-block.tsx';
-import { diffTexts, type FileDiff, parseUnifiedDiffFile } from './patches.ts';
+import { CodeText } from './code-viewer.tsx';
+import { diffTexts, type FileDiff, parseUnifiedDiffFile, toPatchText } from './patches.ts';
 
 interface Look extends Partial<DiffViewerSettings> {
   className?: string;
 }
 
 const THEMES = { light: 'pierre-light', dark: 'pierre-dark' };
+
+/** The renderer draws all lines at once. A longer diff is shown as a patch. */
+const MAX_DRAWN_LINES = 10_000;
 
 /** The renderer draws into a shadow root. Its tints are mixed with the page's background in place of its theme's. */
 const OWN_RULES = ':host { --diffs-bg: var(--background); background: none; } [data-no-newline] { opacity: 0.5; }';
@@ -34,12 +37,12 @@ export function prepareDiffViews(): Promise<void> {
   return preloadHighlighter({ themes: Object.values(THEMES), langs: [] });
 }
 
-export function DiffView({
-  diff,
-  diffStyle = 'unified',
-  disableBackground = false,
-  className,
-}: Look & { diff: FileDiff }) {
+export function DiffView({ diff, ...look }: Look & { diff: FileDiff }) {
+  const patch = useMemo(() => (diff.unifiedLineCount > MAX_DRAWN_LINES ? toPatchText(diff) : undefined), [diff]);
+  return patch === undefined ? <DrawnDiff diff={diff} {...look} /> : <RawDiff text={patch} />;
+}
+
+function DrawnDiff({ diff, diffStyle = 'unified', disableBackground = false, className }: Look & { diff: FileDiff }) {
   const themeType = useIsDark() ? 'dark' : 'light';
   const options = useMemo(
     () =>
@@ -88,8 +91,8 @@ export function UnifiedDiffViewer({
 
 function RawDiff({ text }: { text: string }) {
   return (
-    <pre className={cn(CODE_FONT, 'p-4 wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text')}>
-      {text || '(empty diff)'}
-    </pre>
+    <div className="p-4 text-muted-foreground select-text">
+      <CodeText code={text || '(empty diff)'} />
+    </div>
   );
 }

@@ -19,7 +19,7 @@ const CODE_LANGUAGE_ALIASES = new Map(
 );
 
 /** A longer text stays plain. */
-const MAX_HIGHLIGHTED_LENGTH = 80_000;
+export const MAX_HIGHLIGHTED_LENGTH = 80_000;
 const CACHE_SIZE = 200;
 const ITALIC = 1;
 const BOLD = 2;

@@ -5,7 +5,7 @@ import { Check, Copy } from 'lucide-react';
 import { useMemo } from 'react';
 import { deepParseJsonStrings, stringifyJson } from '../lib/json.ts';
 import { useIsDark } from '../lib/use-is-dark.ts';
-import { CodeBlock } from './code-block.tsx';
+import { CodeText } from './code-viewer.tsx';
 
 /** A tree opens only as deep as it stays within this many rows. */
 const MAX_OPEN_ROWS = 300;
@@ -25,7 +25,7 @@ export function JsonTree({ data, depth = Infinity }: { data: unknown; depth?: nu
   const openLevels = useMemo(() => levelsThatFit(value, depth), [value, depth]);
   const text = useMemo(() => (hasParts(value) && !hasLongList(value) ? undefined : stringifyJson(value, 2)), [value]);
   const colors = useIsDark() ? vscodeTheme : githubLightTheme;
-  if (text !== undefined || !hasParts(value)) return <CodeBlock code={text ?? ''} language="json" mode="minimal" />;
+  if (text !== undefined || !hasParts(value)) return <CodeText code={text ?? ''} language="json" />;
 
   return (
     <JsonView

@@ -63,6 +63,24 @@ export function parseUnifiedDiffFile(text: string, filePath = 'file'): FileDiff 
   return text.trim() ? parseWholePatch(text, filePath)[0] : undefined;
 }
 
+/** The hunks as a patch writes them. */
+export function toPatchText({ hunks, deletionLines, additionLines }: FileDiff): string {
+  const marked = (mark: string, lines: string[], from: number, count: number) =>
+    lines.slice(from, from + count).map((line) => mark + line.replace(/\r?\n$/, ''));
+  const written = hunks.flatMap(({ hunkSpecs = '@@', hunkContent }) => [
+    hunkSpecs.trimEnd(),
+    ...hunkContent.flatMap((part) =>
+      part.type === 'context'
+        ? marked(' ', additionLines, part.additionLineIndex, part.lines)
+        : [
+            ...marked('-', deletionLines, part.deletionLineIndex, part.deletions),
+            ...marked('+', additionLines, part.additionLineIndex, part.additions),
+          ],
+    ),
+  ]);
+  return written.join('\n');
+}
+
 function withLanguage(diff: FileDiff, language = languageFromFilePath(diff.name)): FileDiff {
   const length = diff.additionCharacterCount + diff.deletionCharacterCount;
   return { ...diff, lang: length > MAX_HIGHLIGHTED_LENGTH ? 'text' : language };

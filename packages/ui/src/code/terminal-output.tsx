@@ -5,6 +5,8 @@ import type { TerminalOverlayData } from './terminal-overlay-data.ts';
 import { CopyButton } from '../ui/buttons.tsx';
 import { parseAnsiSegments, stripAnsi, textColorOf } from './ansi.ts';
 import { CODE_FONT } from './code-block.tsx';
+import { CodeText } from './code-viewer.tsx';
+import { MAX_HIGHLIGHTED_LENGTH } from './highlighted-code.tsx';
 
 /** A line's number, ":" for a match or "-" for its context, and the line. */
 const GREP_LINE = /^(\d+)([:-])(.*)/s;
@@ -16,7 +18,8 @@ export function TerminalOutput({
   toolType,
   className,
 }: TerminalOverlayData & { className?: string }) {
-  const lines = toolType === 'grep' ? stripAnsi(output).split('\n') : [];
+  const isLong = output.length > MAX_HIGHLIGHTED_LENGTH;
+  const lines = toolType === 'grep' && !isLong ? stripAnsi(output).split('\n') : [];
   const isNumbered = lines.slice(0, 5).some((line) => GREP_LINE.test(line));
   return (
     <div className={cn(CODE_FONT, 'px-5 pt-2 pb-5 select-text', className)}>
@@ -34,9 +37,13 @@ export function TerminalOutput({
           </span>
         )}
       </Caption>
-      <div className="wrap-anywhere whitespace-pre-wrap">
-        {isNumbered ? lines.map((line, index) => <GrepRow key={index} line={line} />) : <AnsiText text={output} />}
-      </div>
+      {isLong ? (
+        <CodeText code={stripAnsi(output)} />
+      ) : (
+        <div className="wrap-anywhere whitespace-pre-wrap">
+          {isNumbered ? lines.map((line, index) => <GrepRow key={index} line={line} />) : <AnsiText text={output} />}
+        </div>
+      )}
     </div>
   );
 }

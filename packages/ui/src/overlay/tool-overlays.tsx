@@ -1,7 +1,7 @@
 import { BookOpen, Braces, FileCode, FolderSearch, PenLine, Search, Terminal } from 'lucide-react';
 import { lazy, Suspense } from 'react';
-import { CODE_FONT, CodeBlock } from '../code/code-block.tsx';
-import { ShikiCodeViewer } from '../code/code-viewer.tsx';
+import { CODE_FONT } from '../code/code-block.tsx';
+import { CodeText, ShikiCodeViewer } from '../code/code-viewer.tsx';
 import { TerminalOutput } from '../code/terminal-output.tsx';
 import { cn } from '../lib/cn.ts';
 import { languageFromFilePath } from '../lib/file-kinds.ts';
@@ -149,7 +149,7 @@ export function GenericOverlay({
           {Object.entries(columns).map(([caption, code]) => (
             <div key={caption} className="min-w-0 flex-1">
               {caption && <div className="mb-2 text-[12px] font-medium text-muted-foreground">{caption}</div>}
-              <CodeBlock code={code} language={used} mode="minimal" />
+              <CodeText code={code} language={used} />
             </div>
           ))}
         </div>
