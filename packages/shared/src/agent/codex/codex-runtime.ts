@@ -1,19 +1,28 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpServerConfig } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
 import { validateMcpConnection } from '../../mcp/index.ts';
 import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
 import type { ToolHints } from '../gate/tool-call.ts';
 import { connectionLost } from '../kept-runtime/failure.ts';
 import { makePrivateFolder, removePrivate } from '../kept-runtime/private-folders.ts';
 import { mapServers } from '../kept-runtime/tool-servers.ts';
-import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, Tell } from '../kept-runtime/types.ts';
+import type {
+  Conversation,
+  ListedModel,
+  Runtime,
+  RuntimeMessage,
+  RuntimePlace,
+  Tell,
+  Verdict,
+} from '../kept-runtime/types.ts';
 import { deferred, type Deferred } from '../kept-runtime/waiting.ts';
 import { findChatGptLogin, type CodexAccess } from './access.ts';
 import { AppServerClient } from './app-server-client.ts';
 import { CodexEventAdapter } from './codex-event-adapter.ts';
 import { CodexGate } from './codex-gate.ts';
 import { toFailure } from './errors.ts';
-import { trustHook, writeConfig, writeHook } from './home.ts';
+import { toHookOutput, trustHook, writeConfig, writeHook } from './home.ts';
 import { modelPageSchema, readNotice, threadSchema, type Notice } from './protocol.ts';
 
 interface CodexTurn {
@@ -177,7 +186,12 @@ export class CodexRuntime implements Runtime {
       },
     });
     this.#gate = gate;
-    const address = serve('/judge', (body) => gate.answerHook(body));
+    const address = serve('/judge', async (body) => {
+      const verdict = await gate
+        .answerHook(body)
+        .catch((error: unknown): Verdict => ({ kind: 'refuse', reason: reasonOf(error) }));
+      return toHookOutput(verdict);
+    });
     return writeHook(this.#place.home, address);
   }
 

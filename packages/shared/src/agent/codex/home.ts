@@ -1,15 +1,24 @@
+import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { atomicWriteFileSync } from '../../utils/index.ts';
-import type { RuntimePlace } from '../kept-runtime/types.ts';
+import type { RuntimePlace, Verdict } from '../kept-runtime/types.ts';
 import type { CodexAccess } from './access.ts';
 import type { AppServerClient } from './app-server-client.ts';
 import { hookListSchema } from './protocol.ts';
 
-/**
- * Codex runs it before each call, and takes only exit code 2 for a failure that blocks. It does not use `fetch`, which
- * gives up after five minutes: the user may take longer.
- */
-const HOOK_SCRIPT = `const block = (reason) => {
+// Codex runs a hook before each call, and takes only exit code 2 for a failure that blocks. The hook hands the question to
+// the gate, and the gate's answer to Codex. It must wait for as long as the user takes.
+
+/** It starts in a fraction of Node's time. Most systems but Windows have it. */
+const CURL = '/usr/bin/curl';
+
+/** The token is not among curl's arguments: every user of the machine can read those. */
+const CURL_HOOK = `${CURL} -q -sS --fail --noproxy '*' --config /dev/fd/3 --data-binary @- "$ZORVA_GATE_URL" 3<<END || exit 2
+header = "authorization: Bearer $ZORVA_GATE_TOKEN"
+END
+`;
+
+const NODE_HOOK = `const block = (reason) => {
   console.error(String(reason));
   process.exit(2);
 };
@@ -17,14 +26,8 @@ process.on('uncaughtException', block);
 const { ZORVA_GATE_URL: url, ZORVA_GATE_TOKEN: token } = process.env;
 const options = { method: 'POST', headers: { authorization: 'Bearer ' + token } };
 const request = require('node:http').request(url, options, (answer) => {
-  let text = '';
-  answer.setEncoding('utf8').on('data', (piece) => (text += piece));
-  answer.on('error', block).on('end', () => {
-    const { kind, reason, error } = JSON.parse(text);
-    if (kind === 'allow') return;
-    const decision = { permissionDecision: 'deny', permissionDecisionReason: reason || error || 'Refused' };
-    console.log(JSON.stringify({ hookSpecificOutput: { hookEventName: 'PreToolUse', ...decision } }));
-  });
+  if (answer.statusCode !== 200) block('The permission check fails with status ' + answer.statusCode);
+  answer.on('error', block).pipe(process.stdout);
 });
 process.stdin.pipe(request);
 `;
@@ -77,20 +80,27 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
 
 /** Returns what the hook needs in the runtime's environment. */
 export function writeHook(home: string, gate: { url: string; token: string }): Record<string, string> {
-  const script = join(home, 'hook.cjs');
+  const hasCurl = process.platform !== 'win32' && existsSync(CURL);
+  const script = join(home, hasCurl ? 'hook.sh' : 'hook.cjs');
   // Not bun, which would run what the project's bunfig.toml names.
-  const command = [process.execPath, script].map(quoteForShell).join(' ');
-  // It speaks no TLS, and to read a company's certificates doubles the time that Node takes to start.
-  const withoutCertificates = `/usr/bin/env NODE_EXTRA_CA_CERTS= ${command}`;
+  const command = [hasCurl ? '/bin/sh' : process.execPath, script].map(quoteForShell).join(' ');
   const hook = {
     type: 'command',
-    command: withoutCertificates,
+    // It speaks no TLS, and to read a company's certificates doubles the time that Node takes to start.
+    command: `/usr/bin/env NODE_EXTRA_CA_CERTS= ${command}`,
     commandWindows: `& ${command}`,
     timeout: LONGEST_QUESTION,
   };
-  atomicWriteFileSync(script, HOOK_SCRIPT);
+  atomicWriteFileSync(script, hasCurl ? CURL_HOOK : NODE_HOOK);
   atomicWriteFileSync(join(home, 'hooks.json'), JSON.stringify({ hooks: { PreToolUse: [{ hooks: [hook] }] } }));
   return { ZORVA_GATE_URL: gate.url, ZORVA_GATE_TOKEN: gate.token };
+}
+
+/** What Codex reads as the hook's answer. */
+export function toHookOutput(verdict: Verdict): object {
+  if (verdict.kind === 'allow') return {};
+  const decision = { permissionDecision: 'deny', permissionDecisionReason: verdict.reason || 'Refused' };
+  return { hookSpecificOutput: { hookEventName: 'PreToolUse', ...decision } };
 }
 
 /** A hook that is not trusted is skipped without a word. */

@@ -26,7 +26,7 @@ test('with a broken hook nothing is changed, even in Execute', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   await chat.addMcpSource({ TOKEN: 'secret-of-the-source' });
   await chat.send('Hello');
-  writeFileSync(join(chat.folder, '.codex-home', 'hook.cjs'), 'process.exit(1)');
+  for (const name of ['hook.sh', 'hook.cjs']) writeFileSync(join(chat.folder, '.codex-home', name), 'exit 1');
   const calls = [command('touch made'), write('written', 'x'), mcp('my-src', 'get-sum', { a: 1, b: 2 })];
   const notJudged = { isError: true, toolResult: 'The call was not judged, and does not run.' };
   expect(await chat.call(...calls)).toMatchObject(calls.map(() => notJudged));
