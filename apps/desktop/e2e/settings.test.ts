@@ -173,7 +173,7 @@ test('with a file that is damaged or cannot be written, the control goes back an
   await openSettings(page, 'workspace');
   await toggle(page, 'ローカルMCPサーバー').waitFor();
   const allowWrites = refuseWrites(workspaceFile());
-  await flashes(page, 'ENAMETOOLONG', () => toggle(page, 'ローカルMCPサーバー').click());
+  await flashes(page, '名前が長すぎます', () => toggle(page, 'ローカルMCPサーバー').click());
   await expect.poll(() => toggle(page, 'ローカルMCPサーバー').isChecked()).toBe(false);
   allowWrites();
 

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ApiSourceConfig, FolderSourceConfig, LoadedSource, McpSourceConfig } from '@zorva-agent/core';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { loadWorkspaceSources } from '@zorva-agent/shared/sources';
 import { withoutSecrets } from '@zorva-agent/shared/utils';
 
@@ -31,7 +32,8 @@ export function toPageConfig(config: FolderSourceConfig): FolderSourceConfig {
     cards,
     isAuthenticated,
     connectionStatus,
-    connectionError: connectionError && withoutSecrets(connectionError.replace(/https?:\/\/\S+/g, toPageAddress)),
+    connectionError:
+      connectionError && explainFailure(withoutSecrets(connectionError.replace(/https?:\/\/\S+/g, toPageAddress))),
     lastTestedAt,
   };
   switch (config.type) {

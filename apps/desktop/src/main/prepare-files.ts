@@ -1,5 +1,5 @@
 import { createLogger } from '@zorva-agent/shared/utils';
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { ensureConfigDir, ensurePresetThemes, ensureUsableConfig } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
@@ -30,7 +30,7 @@ export function prepareFiles(programFolder: string): MessageBox | null {
     log.error('Failed to prepare the configuration:', error);
     return notice(
       '設定ファイルを読み書きできません。',
-      `原因を取り除いてから、もう一度起動してください。\n${reasonOf(error)}`,
+      `原因を取り除いてから、もう一度起動してください。\n${explainFailure(error)}`,
     );
   }
 }

@@ -1,6 +1,47 @@
-/** What a caught error says of itself. */
-export function reasonOf(error: unknown): string {
-  return (error instanceof Error && error.message) || 'Unknown error';
+/** What a caught error says of itself, for the log and for models. People read `explainFailure`. */
+export function reasonOf(error: unknown, fallback = 'Unknown error'): string {
+  return (error instanceof Error && error.message) || fallback;
+}
+
+/** What has happened and what can be done, by how the system, Node and the browser name it. */
+const CAUSES: Record<string, string> = {
+  ENAMETOOLONG: '名前が長すぎます。短い名前にしてください。',
+  'EACCES|EPERM': 'アクセスする権限がありません。ファイルとフォルダの権限を確認してください。',
+  EROFS: '読み取り専用の場所です。別の場所を選んでください。',
+  'ENOSPC|EDQUOT': 'ディスクの空き容量が足りません。空きを増やしてから、もう一度お試しください。',
+  'EBUSY|ETXTBSY': '使用中です。使っているアプリを閉じてから、もう一度お試しください。',
+  'EMFILE|ENFILE': '開いているファイルが多すぎます。ほかのアプリを閉じてから、もう一度お試しください。',
+  'ENOENT(?=.*, mkdir)': 'この場所にはフォルダを作れません。別の場所を選んでください。',
+  ENOENT: '見つかりません。移動または削除されていないか確認してください。',
+  'EEXIST|ENOTEMPTY': '同じ名前のファイルがあります。別の名前にしてください。',
+  ENOTDIR: 'フォルダではありません。場所を確認してください。',
+  EISDIR: 'ファイルではなくフォルダです。場所を確認してください。',
+  EIO: 'ディスクを読み書きできません。ディスクの接続を確認してください。',
+  'ETIMEDOUT|UND_ERR_\\w+_TIMEOUT|Request timeout|The operation was aborted due to timeout':
+    '時間内に応答がありませんでした。しばらくしてから、もう一度お試しください。',
+  ECONNREFUSED: '接続先が応答しません。アドレスと、サーバーが動いているかを確認してください。',
+  'ECONNRESET|EPIPE|UND_ERR_SOCKET|socket hang up': '接続が途中で切れました。もう一度お試しください。',
+  'ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH|fetch failed|Failed to fetch':
+    '接続できません。ネットワークとアドレスを確認してください。',
+};
+
+/** In front of a cause stand at most what was tried, as in "Failed to open: ", and a call, as in "spawn git ". */
+const LEAD = '^(?:[A-Z][^:]*: )*(?:\\S+ ){0,2}';
+const LONGEST_SUBJECT = 120;
+
+/**
+ * A caught error, or the text of one, in words for a person. The system's own text is for the log: it gives way to a
+ * sentence, with the path or address that it names. Other texts stay as they are.
+ */
+export function explainFailure(failure: unknown, fallback?: string): string {
+  const text = typeof failure === 'string' ? failure : reasonOf(failure, fallback);
+  const cause = Object.keys(CAUSES).find((names) => new RegExp(`${LEAD}(?:${names})(?!\\w)`).test(text));
+  if (!cause) return text;
+  // Of a file that is written anew, the system names the temporary one beside it.
+  const [, path, address] = /'(.+?)(?:\.[\da-f]{12}\.tmp)?'|\bE[A-Z_]+ (\S+)$/.exec(text) ?? [];
+  const subject = path ?? address;
+  const isShown = subject !== undefined && subject.length <= LONGEST_SUBJECT;
+  return isShown ? `${CAUSES[cause]}（${subject}）` : String(CAUSES[cause]);
 }
 
 /** Whether a call to the system has failed with one of these codes, such as "ENOENT". */

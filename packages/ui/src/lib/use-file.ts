@@ -1,3 +1,4 @@
+import { explainFailure } from '@zorva-agent/core/utils';
 import { useEffect, useState } from 'react';
 
 export type Reader<Content> = (path: string) => Promise<Content>;
@@ -21,8 +22,7 @@ export function useFile<Content>(
     let isWanted = true;
     read(path).then(
       (content) => isWanted && setOutcome({ path, content, isLoading: false }),
-      (error: unknown) =>
-        isWanted && setOutcome({ path, error: (error instanceof Error && error.message) || failure, isLoading: false }),
+      (error: unknown) => isWanted && setOutcome({ path, error: explainFailure(error, failure), isLoading: false }),
     );
     return () => {
       isWanted = false;

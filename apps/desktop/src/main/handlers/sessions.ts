@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { perf } from '@zorva-agent/shared/utils';
 import { getWorkspaceSessionsPath } from '@zorva-agent/shared/workspaces';
@@ -50,7 +50,7 @@ export function sessionHandlers({ sessions, windows }: Services) {
         sessions.sendMessage(sessionId, message, attachments, stored, options).catch((error: unknown) => {
           ipcLog.error('Error in sendMessage:', error);
           // Only the page that has sent it shows the message, and waits.
-          const refusal = { sessionId, error: reasonOf(error), refusedMessageId: options?.optimisticMessageId };
+          const refusal = { sessionId, error: explainFailure(error), refusedMessageId: options?.optimisticMessageId };
           windows.sendToPage(page.id, IPC_CHANNELS.SESSION_EVENT, { type: 'error', ...refusal });
           windows.sendToPage(page.id, IPC_CHANNELS.SESSION_EVENT, { type: 'complete', sessionId });
         });

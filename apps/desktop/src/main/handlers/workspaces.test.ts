@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { getConfigPath, getPreferencesPath } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import sharp from 'sharp';
@@ -30,10 +31,9 @@ test("a folder becomes a workspace, unless its config.json is a project's", asyn
 test.skipIf(!existsSync('/proc'))('a place where no folder can be made is refused at once, in a sentence', async () => {
   const { bridge } = await startHandlers();
   const file = writeFile(join(homedir(), 'notes'));
-  await expect(bridge.createWorkspace('/proc/nowhere/work', 'Work')).rejects.toThrow(
-    'この場所にはフォルダを作れません',
-  );
-  await expect(bridge.createWorkspace(join(file, 'work'), 'Work')).rejects.toThrow('同じ名前のファイルがあります');
+  const refusalOf = (folder: string) => bridge.createWorkspace(folder, 'Work').catch(explainFailure);
+  expect(await refusalOf('/proc/nowhere/work')).toContain('この場所にはフォルダを作れません');
+  expect(await refusalOf(join(file, 'work'))).toContain('同じ名前のファイルがあります');
   expect(await bridge.getWorkspaces()).toHaveLength(1);
 });
 

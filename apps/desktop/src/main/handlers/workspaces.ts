@@ -29,7 +29,7 @@ export function workspaceHandlers({ windows }: Services) {
         throw new Error(`${file} is not a workspace's configuration and would be overwritten. Choose another folder.`);
       }
       const isNew = !isValidWorkspace(rootPath);
-      const workspace = explaining(rootPath, () => addWorkspace({ name: name || basename(rootPath), rootPath }));
+      const workspace = addWorkspace({ name: name || basename(rootPath), rootPath });
       if (name && !isNew) renameWorkspaceFolder(rootPath, name);
       setActiveWorkspace(workspace.id);
       ipcLog.info(`${isNew ? 'Created' : 'Added'} the workspace at ${rootPath}`);
@@ -42,27 +42,6 @@ export function workspaceHandlers({ windows }: Services) {
       return { exists: existsSync(path), path };
     }),
   } satisfies Partial<Handlers>;
-}
-
-const CAUSES: Record<string, string> = {
-  ENOENT: 'この場所にはフォルダを作れません。',
-  EACCES: '書き込む権限がありません。',
-  EPERM: '書き込む権限がありません。',
-  EROFS: '読み取り専用の場所です。',
-  ENOSPC: 'ディスクの空き容量が足りません。',
-  EDQUOT: 'ディスクの空き容量が足りません。',
-  EEXIST: '同じ名前のファイルがあります。',
-  ENAMETOOLONG: 'パスが長すぎます。',
-};
-
-/** Runs what writes into a chosen folder. When that fails for a usual cause, the person reads it in a sentence. */
-function explaining<Result>(folder: string, write: () => Result): Result {
-  try {
-    return write();
-  } catch (error) {
-    const cause = error instanceof Error && 'code' in error && CAUSES[String(error.code)];
-    throw cause ? new Error(`${folder} にワークスペースを作成できません。${cause}`, { cause: error }) : error;
-  }
 }
 
 function hasForeignConfig(rootPath: string): boolean {

@@ -1,6 +1,6 @@
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { Message, TypedError } from '@zorva-agent/core';
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
 import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
 import { reportError } from '../crash-reports.ts';
@@ -44,7 +44,7 @@ export async function answerMessage(agents: TurnAgents, session: ManagedSession,
     if (!isWanted(session, turn)) return 'interrupted'; // an agent may fail when it is stopped
     log.error(`The turn of session ${session.id} failed:`, error);
     void reportError(error, { tags: { errorSource: 'chat', sessionId: session.id } });
-    addError(session, reasonOf(error));
+    addError(session, explainFailure(error));
     return 'error';
   }
 }

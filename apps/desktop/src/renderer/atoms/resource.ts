@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { atom, type Atom, useAtomValue } from 'jotai';
 import { windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
@@ -68,7 +68,7 @@ export function createResource<Value>(options: ResourceOptions<Value>): Resource
     } catch (failure) {
       if (id !== newestRequest) return newestLoading;
       console.error(`Failed to load ${name}:`, failure);
-      store.set(answerAtom, { key, value: store.get(valueAtom), error: reasonOf(failure) });
+      store.set(answerAtom, { key, value: store.get(valueAtom), error: explainFailure(failure) });
     }
   }
 

@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { planExecutionMessage } from '@zorva-agent/shared/mentions';
 import { createMessage } from '@/event-processor/messages.ts';
 import { extractBadges } from '@/lib/mentions.ts';
@@ -60,7 +60,7 @@ export async function sendMessage(
       messages: messages.filter(({ id }) => id !== message.id),
       isProcessing: isProcessing && wasProcessing,
     }));
-    addNotice(sessionId, 'error', `Failed to send message: ${reasonOf(error)}`);
+    addNotice(sessionId, 'error', `Failed to send message: ${explainFailure(error)}`);
     return false;
   }
   dropUltrathink(sessionId);

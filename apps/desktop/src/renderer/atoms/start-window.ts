@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { atom } from 'jotai';
 import { reportFailure } from '@/lib/failure.ts';
 import { initRendererPerf } from '@/lib/perf.ts';
@@ -64,7 +64,7 @@ async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer
       return answer;
     } catch (error) {
       if (store.get(startErrorAtom) === null) console.error('Failed to start the window:', error);
-      store.set(startErrorAtom, reasonOf(error));
+      store.set(startErrorAtom, explainFailure(error));
       await new Promise((resolve) => setTimeout(resolve, START_RETRY_MS));
     }
   }
@@ -115,7 +115,7 @@ export async function loadSessions(): Promise<void> {
     void updateBadgeCount();
   } catch (error) {
     console.error('Failed to load the sessions:', error);
-    if (request === newestListRequest) store.set(sessionsErrorAtom, reasonOf(error));
+    if (request === newestListRequest) store.set(sessionsErrorAtom, explainFailure(error));
   }
 }
 

@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { atom } from 'jotai';
 import { toast } from 'sonner';
 import type { UpdateInfo } from '../../shared/types.ts';
@@ -40,7 +40,7 @@ export async function checkForUpdates(): Promise<void> {
     });
   } catch (error) {
     console.error('[useUpdateChecker] Check failed:', error);
-    toast.error('Failed to check for updates', { description: reasonOf(error) });
+    toast.error('Failed to check for updates', { description: explainFailure(error) });
   }
 }
 
@@ -52,7 +52,7 @@ export async function installUpdate(): Promise<void> {
     await window.appBridge.installUpdate();
   } catch (error) {
     console.error('[useUpdateChecker] Install failed:', error);
-    toast.error('Failed to install update', { description: reasonOf(error) });
+    toast.error('Failed to install update', { description: explainFailure(error) });
   }
 }
 

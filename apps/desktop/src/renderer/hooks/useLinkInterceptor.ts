@@ -1,3 +1,4 @@
+import { explainFailure } from '@zorva-agent/core/utils';
 import type { PlatformActions } from '@zorva-agent/ui/context/platform.tsx';
 import { classifyFile } from '@zorva-agent/ui/lib/file-kinds.ts';
 import { atom, useAtomValue } from 'jotai';
@@ -29,7 +30,7 @@ export function handleOpenFile(filePath: string): void {
   if (type === 'image' || type === 'pdf') return show();
   window.appBridge.readFile(filePath).then(
     (content) => show({ content }),
-    (error: unknown) => show({ error: (error instanceof Error && error.message) || 'Failed to read file' }),
+    (error: unknown) => show({ error: explainFailure(error, 'Failed to read file') }),
   );
 }
 

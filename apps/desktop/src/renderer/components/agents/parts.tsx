@@ -1,4 +1,5 @@
 import type { PermissionMode } from '@zorva-agent/core';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Power, PowerOff } from 'lucide-react';
@@ -111,5 +112,6 @@ export function PowerMark({ isActive, ...props }: { isActive: boolean } & Compon
 }
 
 export function notifyOfFailure(error: unknown, fallback: string): void {
-  void notify(error instanceof Error ? error.message : fallback);
+  console.error(fallback, error);
+  void notify(explainFailure(error, fallback));
 }

@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
 import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
@@ -70,7 +70,7 @@ export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDi
 function Loading({ sessionId }: { sessionId: string }) {
   const [failure, setFailure] = useState<string | null>(null);
   useEffect(() => {
-    if (failure === null) ensureSessionMessagesLoaded(sessionId).catch((error) => setFailure(reasonOf(error)));
+    if (failure === null) ensureSessionMessagesLoaded(sessionId).catch((error) => setFailure(explainFailure(error)));
   }, [sessionId, failure]);
 
   return (

@@ -1,3 +1,4 @@
+import { explainFailure } from '@zorva-agent/core/utils';
 import { CircleAlert, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '@/components/ui/button.tsx';
@@ -20,7 +21,7 @@ export function ReauthScreen({ onLogin, onReset }: ReauthScreenProps) {
     try {
       await onLogin();
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : 'ログインに失敗しました');
+      setError(explainFailure(failure, 'ログインに失敗しました'));
       setLoading(false);
     }
   }

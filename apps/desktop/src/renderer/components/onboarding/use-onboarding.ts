@@ -1,5 +1,5 @@
 import type { LlmConnection, SetupNeeds } from '@zorva-agent/core';
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 import type { ApiKeySubmitData } from './api-key-form.ts';
 import { type Attempt, resolveSlugForMethod, succeeded, tryCode, tryKey, trySignIn } from './attempts.ts';
@@ -58,7 +58,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
       if (!signal.aborted) attempts.current = null; // nothing is left to cancel
       report({ type: 'saved' });
     } catch (error) {
-      report({ type: 'attempt-failed', message: reasonOf(error) });
+      report({ type: 'attempt-failed', message: explainFailure(error) });
     }
   }
 
@@ -105,7 +105,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
         await succeeded(window.appBridge.setGitBashPath(path), 'Invalid path');
         dispatch({ type: 'git-bash-checked', status: { platform: 'win32', found: true, path } });
       } catch (error) {
-        dispatch({ type: 'git-bash-refused', message: reasonOf(error) });
+        dispatch({ type: 'git-bash-refused', message: explainFailure(error) });
       }
     },
     handleRecheckGitBash(): Promise<void> {

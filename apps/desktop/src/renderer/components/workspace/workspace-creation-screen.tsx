@@ -1,5 +1,5 @@
 import type { Workspace } from '@zorva-agent/core';
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { FolderOpen, FolderPlus } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { OptionButton } from '@/components/onboarding/option-button.tsx';
@@ -28,7 +28,8 @@ export function WorkspaceCreationScreen({ onWorkspaceCreated, onClose }: Workspa
     try {
       onWorkspaceCreated(await window.appBridge.createWorkspace(await folder, name));
     } catch (failure) {
-      setError(reasonOf(failure));
+      console.error('Failed to create a workspace:', failure);
+      setError(explainFailure(failure));
     } finally {
       setCreating(false);
     }

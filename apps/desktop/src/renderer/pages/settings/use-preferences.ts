@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { z } from 'zod';
 import { useDelayedSave } from '@/components/chat/delayed-save.ts';
@@ -56,6 +56,6 @@ async function readFile(): Promise<{ path: string; profile?: Profile; damage?: s
     const { location, ...fields } = parsed.data;
     return { path, profile: { ...fields, ...location } };
   } catch (error) {
-    return { path, damage: `${path} が破損しています: ${reasonOf(error)}` };
+    return { path, damage: `${path} が破損しています: ${explainFailure(error)}` };
   }
 }

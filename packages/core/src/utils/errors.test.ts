@@ -1,0 +1,51 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { explainFailure } from './errors.ts';
+
+const missing = join(tmpdir(), 'no-such-folder', '議事録: 案.md');
+
+test.each<[string, () => unknown, string]>([
+  [
+    'a missing file',
+    () => readFileSync(missing),
+    `見つかりません。移動または削除されていないか確認してください。（${missing}）`,
+  ],
+  ['a folder without its parent', () => mkdirSync(missing), 'この場所にはフォルダを作れません'],
+  [
+    'a name that is too long',
+    () => mkdirSync(join(tmpdir(), 'あ'.repeat(100))),
+    '名前が長すぎます。短い名前にしてください。',
+  ],
+  ['a refused connection', () => refusedConnection(), '接続先が応答しません'],
+  ['an address without a server', () => fetch('http://nowhere.invalid'), '接続できません'],
+  ['a time limit', () => passedTimeLimit(), '時間内に応答が'],
+])('%s is told in a sentence', async (_, fail, sentence) => {
+  const error = await Promise.resolve()
+    .then(fail)
+    .catch((reason: unknown) => reason);
+  expect(explainFailure(error)).toContain(sentence);
+  expect(explainFailure(`Failed to do it: ${(error as Error).message}`)).toContain(sentence);
+});
+
+test('a file that could not be replaced goes by its own name', () => {
+  const text = "EACCES: permission denied, open '/etc/config.json.0123456789ab.tmp'";
+  expect(explainFailure(text)).toMatch(/権限がありません.*（\/etc\/config\.json）$/);
+});
+
+test.each([
+  'ソースが見つかりません',
+  'Server unreachable - check the URL. (getaddrinfo ENOTFOUND example.com)',
+  'ERROR 5',
+])('what is more than the text of the system stays: %s', (text) => expect(explainFailure(text)).toBe(text));
+
+function passedTimeLimit(): Promise<never> {
+  const signal = AbortSignal.timeout(0);
+  return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+}
+
+function refusedConnection(): Promise<never> {
+  return new Promise((_, reject) => connect(1, '127.0.0.1').on('error', reject));
+}
