@@ -73,6 +73,8 @@ test('a sign-in card leaves the keys to a user who is typing, and saves what is 
   await field.press('Enter');
   await page.getByText('Shop Connected').waitFor();
   await sample.provider.waitFor(({ turn }) => turn?.userText.includes('Authentication completed for shop'));
+  await page.getByText('Shop の認証結果をエージェントに伝えました。').waitFor();
+  expect(await page.getByText('Authentication completed').count()).toBe(0);
   expect(await page.locator('body').textContent()).not.toContain('secret-token');
 
   // With nothing typed, the next card takes the focus, and Escape cancels it.

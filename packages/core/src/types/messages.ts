@@ -60,6 +60,8 @@ interface MessageContent {
 
   attachments?: StoredAttachment[];
   badges?: ContentBadge[];
+  /** The application has told the agent the content by itself: the user reads this notice in its place. */
+  notice?: string;
 
   /** Text between the tool calls of a turn, not its answer. */
   isIntermediate?: boolean;

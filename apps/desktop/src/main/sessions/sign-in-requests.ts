@@ -141,7 +141,8 @@ async function completeAuthRequest(
     await enableSource(session, slug);
   }
   // The window that signed in does not wait for the agent's answer.
-  sendMessage(session, formatAuthResultMessage(slug, outcome)).catch((error: unknown) =>
+  const notice = `${request.authSourceName} の認証結果をエージェントに伝えました。`;
+  sendMessage(session, formatAuthResultMessage(slug, outcome), { notice }).catch((error: unknown) =>
     log.error(`Session ${session.id} does not hear of its sign-in:`, error),
   );
 }

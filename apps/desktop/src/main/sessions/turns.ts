@@ -66,6 +66,7 @@ export class SessionTurns {
       content: text,
       attachments: storedAttachments,
       badges: options.badges,
+      notice: options.notice,
       ultrathink: options.ultrathinkEnabled || undefined,
       isQueued: true,
     });

@@ -65,7 +65,9 @@ const TurnContent = memo(function TurnContent({ turn, ...props }: TurnViewProps)
   const { host, isLatest } = props;
   switch (turn.type) {
     case 'user':
-      return (
+      return turn.message.notice ? (
+        <MessageBubble message={{ ...turn.message, content: turn.message.notice }} />
+      ) : (
         <UserMessageBubble
           {...turn.message}
           onFileClick={onOpenFile}
