@@ -149,5 +149,5 @@ test('without a browser it says in one sentence what is missing', () => {
   onTestFinished(() => rmSync(home, { recursive: true }));
   const env = { ...process.env, HOME: home, TOLVAN_CONFIG_DIR: home, TOLVAN_BROWSER: '/nowhere/browser' };
   const result = spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env, encoding: 'utf8' });
-  expect(result).toMatchObject({ status: 1, stderr: 'There is no browser at /nowhere/browser.\n' });
+  expect(result).toMatchObject({ status: 1, stderr: '/nowhere/browser にブラウザがありません。\n' });
 });

@@ -186,7 +186,7 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
       await expect.poll(() => desktopCalls.has('RegisterStatusNotifierItem')).toBe(true);
       const other = { TOLVAN_CONFIG_DIR: join(feed.scratch, 'other'), TOLVAN_BROWSER: '/nowhere' };
       await expect(launch([], other)).rejects.toMatchObject({ code: 1 });
-      expect(desktopCalls.get('Notify')).toContain('There is no browser at /nowhere.');
+      expect(desktopCalls.get('Notify')).toContain('/nowhere にブラウザがありません。');
     },
   );
 

@@ -233,7 +233,7 @@ test('a mail shows its pictures after a click, also from an address without encr
   const picture = page.frameLocator('iframe').getByAltText('Logo');
   const width = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth);
   expect(await width()).toBe(0);
-  await button('Load images').click();
+  await button('画像を読み込む').click();
   await expect.poll(width).toBe(40);
 });
 
@@ -308,8 +308,8 @@ test('a diff gets its colours, and the way to see it outlasts a reload', async (
 
 test('what would hold up the page is refused in its place, and code is coloured', async () => {
   await openSession(page, 'floods');
-  await page.getByText('This document is too large to preview').waitFor();
-  await page.getByText('40000 columns are too many to show').waitFor();
+  await page.getByText('文書が大きすぎるため、プレビューできません').waitFor();
+  await page.getByText('40000 列は多すぎるため、表示できません').waitFor();
   await page.locator('iframe').first().contentFrame().getByText('Drawn').waitFor();
   await expect.poll(async () => new Set(await colorsOf(page.locator('pre code span'))).size).toBeGreaterThan(1);
 });

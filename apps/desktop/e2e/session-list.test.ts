@@ -348,7 +348,7 @@ test('edited files show at once, and a damaged one is not written over', async (
     ['statuses/config.json', `reorderStatuses('sample', ['done'])`],
   ] as const) {
     sample.write(file, '{ "half');
-    await expect(page.evaluate(`appBridge.${request}`)).rejects.toThrow(`${file} is damaged`);
+    await expect(page.evaluate(`appBridge.${request}`)).rejects.toThrow(`${file} が壊れています`);
     expect(readFileSync(join(sample.workspace.rootPath, file), 'utf8')).toBe('{ "half');
   }
 });

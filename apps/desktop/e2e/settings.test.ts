@@ -182,8 +182,8 @@ test('with a file that is damaged or cannot be written, the control goes back an
   const file = inConfigDir('config.json');
   const whole = readFileSync(file, 'utf8');
   writeFileSync(file, '{ half');
-  await expect(page.evaluate(() => window.appBridge.getSpellCheck())).rejects.toThrow('Cannot read the configuration');
-  await flashes(page, `Cannot read the configuration ${file}`, () => toggle(page, 'スペルチェック').click());
+  await expect(page.evaluate(() => window.appBridge.getSpellCheck())).rejects.toThrow('を読み取れません');
+  await flashes(page, `設定ファイル ${file} を読み取れません`, () => toggle(page, 'スペルチェック').click());
   await expect.poll(() => toggle(page, 'スペルチェック').isChecked()).toBe(true);
   expect(readFileSync(file, 'utf8')).toBe('{ half');
   writeFileSync(file, whole);

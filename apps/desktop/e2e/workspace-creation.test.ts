@@ -90,7 +90,7 @@ test('an existing folder is opened, unless it has a config.json of its own', asy
   await add('フォルダを開く');
   await browseTo(join(sample.home, 'site'));
   await button('開く').click();
-  await expect.poll(alertText).toContain("is not a workspace's configuration");
+  await expect.poll(alertText).toContain('ワークスペースの設定ではなく');
   expect(readFileSync(config, 'utf8')).toBe('{"name":"site"}');
 
   await browseTo(sample.project);

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ApiSourceConfig, FolderSourceConfig, LoadedSource, McpSourceConfig } from '@zorva-agent/core';
-import { explainFailure } from '@zorva-agent/core/utils';
+import { explainReason } from '@zorva-agent/core/utils';
 import { loadWorkspaceSources } from '@zorva-agent/shared/sources';
 import { withoutSecrets } from '@zorva-agent/shared/utils';
 
@@ -33,7 +33,7 @@ export function toPageConfig(config: FolderSourceConfig): FolderSourceConfig {
     isAuthenticated,
     connectionStatus,
     connectionError:
-      connectionError && explainFailure(withoutSecrets(connectionError.replace(/https?:\/\/\S+/g, toPageAddress))),
+      connectionError && explainReason(withoutSecrets(connectionError.replace(/https?:\/\/\S+/g, toPageAddress))),
     lastTestedAt,
   };
   switch (config.type) {

@@ -3,7 +3,7 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { explainFailure } from './errors.ts';
+import { explainFailure, explainReason } from './errors.ts';
 
 const missing = join(tmpdir(), 'no-such-folder', '議事録: 案.md');
 
@@ -27,19 +27,24 @@ test.each<[string, () => unknown, string]>([
     .then(fail)
     .catch((reason: unknown) => reason);
   expect(explainFailure(error)).toContain(sentence);
-  expect(explainFailure(`Failed to do it: ${(error as Error).message}`)).toContain(sentence);
+  expect(explainReason(`Failed to do it: ${(error as Error).message}`)).toContain(sentence);
 });
 
 test('a file that could not be replaced goes by its own name', () => {
   const text = "EACCES: permission denied, open '/etc/config.json.0123456789ab.tmp'";
-  expect(explainFailure(text)).toMatch(/権限がありません.*（\/etc\/config\.json）$/);
+  expect(explainReason(text)).toMatch(/権限がありません.*（\/etc\/config\.json）$/);
+});
+
+test('a sentence of ours loses what was tried, which the heading says', () => {
+  expect(explainReason('Failed to read file: ファイルではありません。')).toBe('ファイルではありません。');
+  expect(explainReason('Failed to load workspace config: 仕事')).toBe('Failed to load workspace config: 仕事');
 });
 
 test.each([
   'ソースが見つかりません',
   'Server unreachable - check the URL. (getaddrinfo ENOTFOUND example.com)',
   'ERROR 5',
-])('what is more than the text of the system stays: %s', (text) => expect(explainFailure(text)).toBe(text));
+])('what is more than the text of the system stays: %s', (text) => expect(explainReason(text)).toBe(text));
 
 function passedTimeLimit(): Promise<never> {
   const signal = AbortSignal.timeout(0);

@@ -29,14 +29,19 @@ const CAUSES: Record<string, string> = {
 const LEAD = '^(?:[A-Z][^:]*: )*(?:\\S+ ){0,2}';
 const LONGEST_SUBJECT = 120;
 
+/** A caught error in words for a person. */
+export function explainFailure(error: unknown, fallback?: string): string {
+  return explainReason(reasonOf(error, fallback));
+}
+
 /**
- * A caught error, or the text of one, in words for a person. The system's own text is for the log: it gives way to a
- * sentence, with the path or address that it names. Other texts stay as they are.
+ * The text of an error in words for a person. The system's own text is for the log: it gives way to a sentence, with
+ * the path or address that it names. Other texts stay as they are.
  */
-export function explainFailure(failure: unknown, fallback?: string): string {
-  const text = typeof failure === 'string' ? failure : reasonOf(failure, fallback);
+export function explainReason(text: string): string {
   const cause = Object.keys(CAUSES).find((names) => new RegExp(`${LEAD}(?:${names})(?!\\w)`).test(text));
-  if (!cause) return text;
+  // What was tried stands in the heading already, in the user's language.
+  if (!cause) return text.replace(/^Failed to [\w ]+: (?=[^]*。$)/, '');
   // Of a file that is written anew, the system names the temporary one beside it.
   const [, path, address] = /'(.+?)(?:\.[\da-f]{12}\.tmp)?'|\bE[A-Z_]+ (\S+)$/.exec(text) ?? [];
   const subject = path ?? address;

@@ -27,7 +27,7 @@ test('a setting has its default until the user chooses', () => {
 test('without a configuration, a setter fails and writes none', () => {
   rmSync(getConfigPath());
   const warn = recordLog('warn');
-  expect(() => settings.setSpellCheck(true)).toThrow('Cannot read the configuration');
+  expect(() => settings.setSpellCheck(true)).toThrow('を読み取れません');
   settings.clearDismissedUpdateVersion();
   expect(settings.setGitBashPath('/bash')).toBe(false);
   expect(warn).toEqual([['Failed to persist Git Bash path: config could not be loaded']]);
@@ -37,6 +37,6 @@ test('without a configuration, a setter fails and writes none', () => {
 test('a damaged file is not read as the defaults', () => {
   writeFileSync(getConfigPath(), '{ half');
   for (const get of [settings.getColorTheme, settings.getKeepAwakeWhileRunning, settings.getRichToolDescriptions]) {
-    expect(get).toThrow('Cannot read the configuration');
+    expect(get).toThrow('を読み取れません');
   }
 });

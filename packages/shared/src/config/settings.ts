@@ -59,7 +59,7 @@ function clear(key: 'gitBashPath' | 'dismissedUpdateVersion'): void {
 }
 
 function updateOrThrow(changes: Partial<StoredConfig>): void {
-  if (!update(changes)) throw new Error(`Cannot read the configuration ${getConfigPath()}`);
+  if (!update(changes)) throw new Error(`設定ファイル ${getConfigPath()} を読み取れません。`);
 }
 
 /** False when there is no configuration. */

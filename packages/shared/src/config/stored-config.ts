@@ -78,7 +78,7 @@ export function loadStoredConfig(): StoredConfig | null {
 /** Null only when there is no file. Fails when the file cannot be read, so that nobody takes it for an empty one. */
 export function loadUndamagedConfig(): StoredConfig | null {
   const config = loadStoredConfig();
-  if (!config && existsSync(getConfigPath())) throw new Error(`Cannot read the configuration ${getConfigPath()}`);
+  if (!config && existsSync(getConfigPath())) throw new Error(`設定ファイル ${getConfigPath()} を読み取れません。`);
   return config;
 }
 

@@ -43,7 +43,7 @@ test.each([
   write(text);
   const config = loadLabelConfig(root);
   expect(config).toEqual(getDefaultLabelConfig());
-  expect(() => saveLabelConfig(root, config)).toThrow('labels/config.json is damaged');
+  expect(() => saveLabelConfig(root, config)).toThrow('labels/config.json が壊れています');
   expect(readFileSync(file, 'utf8')).toBe(text);
   expect(readdirSync(dirname(file))).toEqual(['config.json']);
 });

@@ -78,7 +78,7 @@ test.each([
   expect(readFileSync(file, 'utf8')).toBe(text);
   expect(validateSessionStatus(root, 'blocked')).toBe('blocked');
 
-  expect(() => saveStatusConfig(root, loadStatusConfig(root))).toThrow('statuses/config.json is damaged');
+  expect(() => saveStatusConfig(root, loadStatusConfig(root))).toThrow('statuses/config.json が壊れています');
   expect(readFileSync(file, 'utf8')).toBe(text);
 });
 

@@ -8,6 +8,6 @@ export function refuseDamagedFile(folder: string, name: string, read: (file: str
   try {
     if (existsSync(file)) read(file);
   } catch (error) {
-    throw new Error(`${name} is damaged and must be repaired first: ${reasonOf(error)}`, { cause: error });
+    throw new Error(`${name} が壊れています。先に修正してください: ${reasonOf(error)}`, { cause: error });
   }
 }

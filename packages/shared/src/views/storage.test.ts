@@ -59,6 +59,6 @@ test('a view with a wrong colour or description is listed without it', () => {
 test.each(['{ "views": [', '[]', '{ "views": {} }'])('%s gives the built-in views and is not written over', (text) => {
   writeFileSync(file, text);
   expect(listViews(root)).toEqual(getDefaultViews());
-  expect(() => saveViews(root, [urgent])).toThrow('views.json is damaged');
+  expect(() => saveViews(root, [urgent])).toThrow('views.json が壊れています');
   expect(readFileSync(file, 'utf8')).toBe(text);
 });

@@ -8,15 +8,19 @@ export function findBrowser(named = process.env['TOLVAN_BROWSER']): string | nul
 
 export class BrowserMissingError extends Error {
   constructor(named = process.env['TOLVAN_BROWSER']) {
-    super(named ? `There is no browser at ${named}.` : `No browser was found: install ${adviceFor(process.platform)}.`);
+    super(
+      named
+        ? `${named} にブラウザがありません。`
+        : `ブラウザが見つかりません。${adviceFor(process.platform)}インストールしてください。`,
+    );
     this.name = 'BrowserMissingError';
   }
 }
 
 function adviceFor(platform: NodeJS.Platform): string {
-  if (platform === 'linux' && existsSync('/etc/debian_version')) return 'Chromium with `apt install chromium`';
-  if (platform === 'linux') return 'Chromium with the package manager of your system';
-  return 'Google Chrome, Microsoft Edge or Chromium';
+  if (platform === 'linux' && existsSync('/etc/debian_version')) return 'Chromium を `apt install chromium` で';
+  if (platform === 'linux') return 'Chromium をシステムのパッケージ管理で';
+  return 'Google Chrome、Microsoft Edge、Chromium のいずれかを';
 }
 
 function usualPlaces(): string[] {

@@ -53,7 +53,7 @@ function Table({ kind, table }: { kind: TableKind; table: TableBlockData }) {
   if (columns.length > MAX_COLUMNS) {
     return (
       <BlockFrame title={caption} actions={<TableExportMenu columns={columns} rows={rows} filename={caption} />}>
-        <Note>{countOf(columns.length, 'column')} are too many to show</Note>
+        <Note>{columns.length} 列は多すぎるため、表示できません</Note>
       </BlockFrame>
     );
   }

@@ -112,7 +112,7 @@ function ActivityGroupRow({
         </button>
         {onOpenDetails && isFinished(parent) && (
           <IconButton
-            title="View details"
+            title="詳細を表示"
             className="size-[24px] opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 [&_svg]:size-[12px]"
             onClick={() => onOpenDetails(parent)}
           >

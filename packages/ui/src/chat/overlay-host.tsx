@@ -31,7 +31,7 @@ const MultiDiffPreviewOverlay = lazy(async () => ({
   default: (await import('../overlay/multi-diff-overlay.tsx')).MultiDiffPreviewOverlay,
 }));
 
-const FAILURE = { label: 'Preview Failed', message: 'This content could not be displayed.' };
+const FAILURE = { label: 'プレビューの失敗', message: 'この内容を表示できませんでした。' };
 
 export function OverlayHost(props: Props) {
   const { overlay, onClose } = props;

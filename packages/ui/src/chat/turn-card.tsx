@@ -212,7 +212,7 @@ function TurnCardActionsMenu({
   return (
     <DropdownMenu modal={false}>
       <DropdownMenuTrigger asChild>
-        <IconButton title="Turn actions" className={SHOWN_ON_HOVER}>
+        <IconButton title="ターンの操作" className={SHOWN_ON_HOVER}>
           <Ellipsis />
         </IconButton>
       </DropdownMenuTrigger>

@@ -54,7 +54,7 @@ export function CollapsibleSection({ node, ...props }: ComponentProps<'div'> & E
       <div className="group/heading relative cursor-pointer" onClick={() => sections.toggleSection(id)}>
         <button
           type="button"
-          aria-label="Toggle section"
+          aria-label="セクションを開閉"
           aria-expanded={isOpen}
           className={cn(
             'focus-ring absolute top-1/2 -left-4 -translate-y-1/2 text-muted-foreground',

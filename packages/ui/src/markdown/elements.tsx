@@ -58,7 +58,7 @@ function Code({ children }: ComponentProps<'code'>) {
 
 /** The sanitizer makes every input a box that cannot be changed. */
 function TaskMark({ checked = false }: ComponentProps<'input'>) {
-  return <input type="checkbox" disabled checked={checked} aria-label={checked ? 'Done' : 'Not done'} />;
+  return <input type="checkbox" disabled checked={checked} aria-label={checked ? '完了' : '未完了'} />;
 }
 
 function Table({ children }: ComponentProps<'table'>) {

@@ -32,7 +32,7 @@ export function MarkdownImage({ src = '', alt = '', title, width, height }: Comp
         onClick={allow}
       >
         <Image />
-        <span className="break-all">Load image from {remote.host}</span>
+        <span className="break-all">{remote.host} の画像を読み込む</span>
         {alt && <span className="truncate opacity-70">· {alt}</span>}
       </button>
     );

@@ -47,15 +47,15 @@ export function HtmlFrame({ html, title, style, onLoad }: Props) {
 
   return (
     <>
-      {isRefused && <Note isError>This document is too large to preview</Note>}
+      {isRefused && <Note isError>文書が大きすぎるため、プレビューできません</Note>}
       {hosts.length > 0 && !loadsImages && !isRefused && (
         <div className="flex items-center gap-2 border-b bg-foreground-3 py-1 pr-1 pl-3 text-[12px] text-muted-foreground">
           <ImageOff className="size-[13px] shrink-0" />
           <span title={hosts.join('\n')} className="flex-1 truncate">
-            Images from {hosts.join(', ')} are not loaded
+            {hosts.join(', ')} の画像は読み込まれていません
           </span>
           <TextButton className="text-foreground" onClick={() => setAllowedHtml(html)}>
-            Load images
+            画像を読み込む
           </TextButton>
         </div>
       )}

@@ -40,7 +40,7 @@ export class ErrorBoundary extends Component<Props, State> {
     if (this.props.fallback !== undefined) return this.props.fallback;
     return (
       <p role="alert" className="px-3 py-2 text-[13px] text-destructive">
-        This content could not be displayed.
+        この内容を表示できませんでした。
       </p>
     );
   }

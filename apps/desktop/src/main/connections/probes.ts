@@ -98,13 +98,13 @@ async function ask(endpoint: Endpoint, path: string, unreachable: string, reques
     const response = await fetch(url, { ...request, redirect: 'manual' }); // a redirect could take the key elsewhere
     answer = { response, body: (await readBody(response, SIZE_LIMIT)).toString() };
   } catch (error) {
-    if (request.signal?.aborted) throw new Error(`The server did not answer within ${TIME_LIMIT_MS / 1000} seconds.`);
+    if (request.signal?.aborted) throw new Error(`サーバーが ${TIME_LIMIT_MS / 1000} 秒以内に応答しませんでした。`);
     const reason = reasonOf(error);
     throw new Error(reason === 'fetch failed' || !URL.canParse(url) ? unreachable : withoutKey(reason, endpoint));
   }
   const { status } = answer.response;
   if (status >= 300 && status < 400)
-    throw new Error(`The server redirects to another address (${status}). Check the URL.`);
+    throw new Error(`サーバーが別のアドレスに転送しています（${status}）。URL を確認してください。`);
   return answer;
 }
 

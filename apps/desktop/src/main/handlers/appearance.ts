@@ -27,7 +27,7 @@ export function appearanceHandlers({ windows }: Services) {
       if (!loadWorkspaceConfig(rootPath)) throw new Error(`Failed to load workspace config: ${workspaceId}`);
       setWorkspaceColorTheme(rootPath, themeId ?? undefined);
       if (themeId && getWorkspaceColorTheme(rootPath) !== themeId) {
-        throw new Error(`A workspace's theme needs a file name of Latin letters, digits, "_" and "-": ${themeId}.json`);
+        throw new Error(`ワークスペースのテーマのファイル名には、英数字と「_」「-」だけを使えます: ${themeId}.json`);
       }
       windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
     }),

@@ -169,13 +169,13 @@ describe('testing', () => {
     const redirecting = await serve((_, response) => response.writeHead(307, { location }).end());
     for (const ask of [bridge.testApiConnection, bridge.testOpenAiConnection]) {
       expect(await ask(KEY, 'http://127.0.0.1:4', ['a'])).toEqual(failure('Cannot connect to API server.'));
-      expect(await ask(KEY, redirecting, ['a'])).toEqual(failure('redirects'));
+      expect(await ask(KEY, redirecting, ['a'])).toEqual(failure('別のアドレスに転送'));
     }
     expect(elsewhere).not.toHaveBeenCalled();
 
     const clock = new AbortController();
     vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(clock.signal);
     const silent = await serve(() => clock.abort());
-    expect(await bridge.testApiConnection(KEY, silent, ['a'])).toEqual(failure('did not answer within 60 seconds'));
+    expect(await bridge.testApiConnection(KEY, silent, ['a'])).toEqual(failure('60 秒以内に応答しませんでした'));
   });
 });

@@ -79,8 +79,8 @@ function toAbsolute(path: string): string {
 async function readWhole(path: string): Promise<Buffer> {
   const found = await stat(path);
   // Reading a pipe never ends, and takes one of the few threads that all work on files shares.
-  if (found.isFIFO()) throw new Error('Not a file');
-  if (found.size > MAX_READ_BYTES) throw new Error('File is too large to preview');
+  if (found.isFIFO()) throw new Error('ファイルではありません。');
+  if (found.size > MAX_READ_BYTES) throw new Error('ファイルが大きすぎるため、プレビューできません。');
   return readFile(path);
 }
 

@@ -26,8 +26,8 @@ export function skillHandlers() {
     }),
     [IPC_CHANNELS.SKILLS_DELETE]: taking([text, text], (_, workspaceId, slug) => {
       const rootPath = getRootPath(workspaceId);
-      if (!findFolder(rootPath, slug)) throw new Error(`Skill not found in this workspace: ${slug}`);
-      if (!deleteSkill(rootPath, slug)) throw new Error(`Not all files of skill ${slug} could be deleted`);
+      if (!findFolder(rootPath, slug)) throw new Error(`このワークスペースにスキル「${slug}」は見つかりません。`);
+      if (!deleteSkill(rootPath, slug)) throw new Error(`スキル「${slug}」のファイルの一部を削除できませんでした。`);
       ipcLog.info(`Deleted skill: ${slug}`);
     }),
     [IPC_CHANNELS.SKILLS_OPEN_EDITOR]: opening((folder) => openFile(join(folder, 'SKILL.md'))),

@@ -6,7 +6,7 @@ import { atomicWriteFile } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { measurePicture, shrinkPicture } from '../pictures.ts';
 import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
-import { failingAs } from './replies.ts';
+import { ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
 const READABLE = ['.svg', '.png', '.jpg', '.jpeg', '.webp', '.ico', '.gif'];
@@ -49,12 +49,15 @@ function findImage(workspaceId: string, relativePath: string, extensions: string
 
 const isSvg = (file: string) => extname(file).toLowerCase() === '.svg';
 
-function toIconSize(bytes: Buffer): Promise<Buffer> {
-  return failingAs('The image cannot be read', async () => {
+async function toIconSize(bytes: Buffer): Promise<Buffer> {
+  try {
     const shrunk = await shrinkPicture(bytes, MAX_EDGE); // also of a small one: that shows whether it is whole
     const { width, height } = await measurePicture(bytes);
     return Math.max(width, height) > MAX_EDGE ? shrunk : bytes;
-  });
+  } catch (cause) {
+    ipcLog.error('The image cannot be read:', cause);
+    throw new Error('画像を読み取れません。別の画像を選んでください。', { cause });
+  }
 }
 
 /** The first icon that is found is shown. Only pictures go: a project's "icon.tsx" is none. */

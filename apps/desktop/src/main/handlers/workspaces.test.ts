@@ -14,7 +14,7 @@ const readJson = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
 test("a folder becomes a workspace, unless its config.json is a project's", async () => {
   const { bridge } = await startHandlers();
   const own = writeFile(join(homedir(), 'project/config.json'), { id: 'shop', name: 'Shop' });
-  await expect(bridge.createWorkspace(dirname(own), '仕事')).rejects.toThrow("not a workspace's configuration");
+  await expect(bridge.createWorkspace(dirname(own), '仕事')).rejects.toThrow('ワークスペースの設定ではなく');
   await expect(bridge.createWorkspace('', '仕事')).rejects.toThrow('absolute');
   const { id, rootPath } = await bridge.createWorkspace('~/work', '仕事');
   expect(await bridge.createWorkspace(rootPath, '副業')).toMatchObject({ id, name: '副業' });
@@ -74,7 +74,7 @@ test('a new session thinks as its workspace says, else as the application does; 
   expect(await levelOfNew()).toBe('off');
 
   writeFile(getConfigPath(), '{ half');
-  await expect(bridge.setSpellCheck(true)).rejects.toThrow('Cannot read the configuration');
+  await expect(bridge.setSpellCheck(true)).rejects.toThrow('を読み取れません');
 });
 
 test("a theme that a workspace's file cannot name is refused, not dropped in silence", async () => {
@@ -120,7 +120,7 @@ test('a new icon replaces the old ones of its folder, once it is written', async
     bridge.writeWorkspaceImage(workspace.id, path, bytes.toString('base64'), 'image/jpeg');
   for (const path of ['icon.svg', 'icon.tsx', 'skills/one/icon.png']) writeFile(inWorkspace(path), '<svg/>');
 
-  await expect(write('./icon.jpg', photo.subarray(0, 400))).rejects.toThrow('cannot be read');
+  await expect(write('./icon.jpg', photo.subarray(0, 400))).rejects.toThrow('画像を読み取れません');
   await expect(write('../icon.jpg', photo)).rejects.toThrow('directory traversal');
   await expect(write('icon.ico', photo)).rejects.toThrow('Invalid file type: .ico');
   mkdirSync(inWorkspace('icon.jpg'));
@@ -198,7 +198,7 @@ test("only the workspace's own skills are listed by file and deleted", async () 
   ]);
   expect(await bridge.getSkillFiles(workspace.id, '..')).toEqual([]);
   for (const slug of ['global', '..'])
-    await expect(bridge.deleteSkill(workspace.id, slug)).rejects.toThrow('not found');
+    await expect(bridge.deleteSkill(workspace.id, slug)).rejects.toThrow('見つかりません');
   await bridge.deleteSkill(workspace.id, 'own');
   expect(await bridge.getSkills(workspace.id)).toMatchObject([{ slug: 'global' }]);
   expect(existsSync(global)).toBe(true);

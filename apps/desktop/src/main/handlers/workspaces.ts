@@ -26,7 +26,9 @@ export function workspaceHandlers({ windows }: Services) {
       const rootPath = expandPath(folder);
       if (hasForeignConfig(rootPath)) {
         const file = join(rootPath, 'config.json');
-        throw new Error(`${file} is not a workspace's configuration and would be overwritten. Choose another folder.`);
+        throw new Error(
+          `${file} はワークスペースの設定ではなく、上書きされてしまいます。別のフォルダを選んでください。`,
+        );
       }
       const isNew = !isValidWorkspace(rootPath);
       const workspace = addWorkspace({ name: name || basename(rootPath), rootPath });

@@ -46,7 +46,8 @@ export class SessionAgents {
   async refreshCredentials(session: ManagedSession): Promise<void> {
     const connection = findConnection(session);
     if (connection?.authType !== 'oauth') return; // the user may have corrected a key meanwhile
-    if (!(await replaceRefusedOAuthToken(connection))) throw new Error(`Nobody is signed in to "${connection.name}"`);
+    if (!(await replaceRefusedOAuthToken(connection)))
+      throw new Error(`「${connection.name}」にサインインしていません。設定で接続を再認証してください。`);
   }
 
   /** For one short task that is no part of the conversation, on the session's connection. */

@@ -18,7 +18,7 @@ export async function deleteSession(registry: SessionRegistry, session: ManagedS
   await endSession(registry, session);
   const isDeleted = deleteFolder(session);
   registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted', sessionId: session.id });
-  if (!isDeleted) throw new Error(`Not all files of session ${session.id} could be deleted`);
+  if (!isDeleted) throw new Error('セッションのファイルの一部を削除できませんでした。');
 }
 
 /** Deletes a session with its sub-sessions. Returns how many are gone from the disk. */

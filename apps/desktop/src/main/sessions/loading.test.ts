@@ -126,7 +126,7 @@ test('while the drive of a workspace is away, its conversations do not count as 
   await store('one');
   const registry = load();
   renameSync(workspace.rootPath, `${workspace.rootPath}-away`);
-  await expect(getSession(registry, 'one')).rejects.toThrow('cannot be read');
+  await expect(getSession(registry, 'one')).rejects.toThrow('会話を読み取れません');
   renameSync(`${workspace.rootPath}-away`, workspace.rootPath);
   expect((await getSession(registry, 'one'))?.messages).toHaveLength(1);
 });

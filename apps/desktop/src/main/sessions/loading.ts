@@ -39,7 +39,7 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   // No wait from here on, or two callers at the same time would read it twice.
   const stored = loadNewestSession(session.workspace.rootPath, session.id);
   // If it counted as empty, the next save would empty the file.
-  if (!stored && !isGone(session)) throw new Error(`The conversation of session ${session.id} cannot be read`);
+  if (!stored && !isGone(session)) throw new Error('セッションのファイルから会話を読み取れません。');
   const messages = stored?.messages ?? [];
   session.messages = messages.map(storedToMessage).map(closeTool);
   session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;

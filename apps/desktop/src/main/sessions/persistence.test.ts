@@ -67,7 +67,7 @@ test.each(['opened', 'never opened'])(
 test('a conversation that cannot be read is not replaced by an empty one', async () => {
   const content = readFileSync(file, 'utf8');
   writeFileSync(file, `damaged${content}`);
-  await expect(ensureMessagesLoaded(session)).rejects.toThrow('cannot be read');
+  await expect(ensureMessagesLoaded(session)).rejects.toThrow('会話を読み取れません');
   persistSession(session);
   await flushSession(session);
   expect(readFileSync(file, 'utf8')).toBe(`damaged${content}`);

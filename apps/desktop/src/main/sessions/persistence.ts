@@ -49,7 +49,7 @@ function toStoredSession(session: ManagedSession): StoredSession {
   const { id, workspace, messagesLoaded } = session;
   if (!messagesLoaded) {
     const stored = loadNewestSession(workspace.rootPath, id);
-    if (!stored) throw new Error('Its conversation cannot be read');
+    if (!stored) throw new Error('セッションのファイルから会話を読み取れません。');
     return { ...toStoredFields(session, stored), messages: stored.messages };
   }
   const stored = sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath) ?? readHeader(session);

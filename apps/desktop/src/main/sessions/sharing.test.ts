@@ -108,7 +108,7 @@ test('nothing leaves the machine for a session that is not shared, or without a 
   const withoutViewer = await loadSharing('');
   expect(await withoutViewer.shareToViewer(session)).toMatchObject({
     success: false,
-    error: expect.stringContaining('Sharing is off'),
+    error: expect.stringContaining('共有先が設定されていない'),
   });
   expect(fetched).not.toHaveBeenCalled();
 });

@@ -71,7 +71,7 @@ function pathOf(sharedId: string): string {
 }
 
 async function request(method: string, path: string, failure: string, body?: string): Promise<Response> {
-  if (!VIEWER_URL) throw new Error('Sharing is off: no session viewer is set up (TOLVAN_VIEWER_URL)');
+  if (!VIEWER_URL) throw new Error('共有先が設定されていないため、共有できません（TOLVAN_VIEWER_URL）。');
   const headers = body === undefined ? undefined : { 'Content-Type': 'application/json' };
   const answer = await fetch(`${VIEWER_URL}/s/api${path}`, { method, headers, body });
   if (answer.ok) return answer;

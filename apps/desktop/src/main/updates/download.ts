@@ -4,6 +4,7 @@ import { mkdir, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
+import { explainReason } from '@zorva-agent/core/utils';
 import { networkReasonOf } from '@zorva-agent/shared/auth';
 import { readBody } from '@zorva-agent/shared/utils';
 import { fileAddress, type Manifest, manifestName, parseManifest } from './manifest.ts';
@@ -18,7 +19,7 @@ const ORIGIN_FILE = 'archive.sha256';
 export async function fetchManifest({ url, publicKey }: Feed): Promise<Manifest> {
   const response = await get(fileAddress(url, manifestName(process)), AbortSignal.timeout(MANIFEST_WAIT_MS));
   const manifest = parseManifest((await readBody(response, MANIFEST_LIMIT)).toString(), publicKey);
-  if (!isForThisMachine(manifest)) throw new Error(`The update is for ${manifest.platform}-${manifest.arch}`);
+  if (!isForThisMachine(manifest)) throw new Error(`このアップデートは ${manifest.platform}-${manifest.arch} 用です。`);
   return manifest;
 }
 
@@ -44,7 +45,7 @@ export async function download(
     await pipeline(checkedChunks(response, manifest, onProgress), createWriteStream(archive));
     await unpack(archive, unpacked);
     if (readRelease(unpacked)?.version !== manifest.version) {
-      throw new Error(`The update does not hold version ${manifest.version}`);
+      throw new Error(`アップデートにバージョン ${manifest.version} が含まれていません。`);
     }
     await writeFile(join(unpacked, ORIGIN_FILE), manifest.sha256);
     await flushFiles(unpacked);
@@ -57,11 +58,11 @@ export async function download(
 
 async function get(url: URL, signal?: AbortSignal): Promise<Response> {
   const response = await fetch(url, { signal, headers: { 'cache-control': 'no-cache' } }).catch((cause: unknown) => {
-    throw new Error(`The update feed cannot be reached: ${networkReasonOf(cause)}`, { cause });
+    throw new Error(`アップデートの配信元: ${explainReason(networkReasonOf(cause))}`, { cause });
   });
   if (response.ok) return response;
   await response.body?.cancel();
-  throw new Error(`The update feed answers ${response.status} for ${url.pathname}`);
+  throw new Error(`アップデートの配信元がエラーを返しました（${response.status} ${url.pathname}）。`);
 }
 
 async function* checkedChunks({ body }: Response, { size, sha256 }: Manifest, onProgress: (percent: number) => void) {
@@ -76,9 +77,10 @@ async function* checkedChunks({ body }: Response, { size, sha256 }: Manifest, on
       yield chunk;
     }
   } catch (cause) {
-    throw new Error(`The download of the update broke off: ${networkReasonOf(cause)}`, { cause });
+    throw new Error(`ダウンロードの中断: ${explainReason(networkReasonOf(cause))}`, { cause });
   }
-  if (received !== size || hash.digest('hex') !== sha256) throw new Error('The checksum of the update is wrong');
+  if (received !== size || hash.digest('hex') !== sha256)
+    throw new Error('ダウンロードしたアップデートが壊れています。もう一度お試しください。');
 }
 
 async function unpack(archive: string, folder: string): Promise<void> {

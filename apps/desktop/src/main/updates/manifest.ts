@@ -31,9 +31,9 @@ export function formatManifest(manifest: Manifest, privateKey?: KeyObject): stri
 /** Fails unless the holder of the key has written exactly this. */
 export function parseManifest(text: string, publicKey: string): Manifest {
   const { signature, ...manifest } = parseShape(text);
-  if (!signature) throw new Error('The update manifest is not signed');
+  if (!signature) throw new Error('アップデートに署名がないため、使用できません。');
   if (!verify(null, signedBytes(manifest), parsePublicKey(publicKey), Buffer.from(signature, 'base64'))) {
-    throw new Error('The signature of the update manifest is wrong');
+    throw new Error('アップデートの署名が正しくないため、使用できません。');
   }
   return manifest;
 }
@@ -46,14 +46,14 @@ export function parsePublicKey(text: string): KeyObject {
 export function fileAddress(folder: string, name: string): URL {
   const url = new URL(name, folder.endsWith('/') ? folder : `${folder}/`);
   if (url.protocol === 'https:' || (url.protocol === 'http:' && isLoopback(url))) return url;
-  throw new Error(`${url.protocol}//${url.host} is neither an https address nor one of this machine`);
+  throw new Error(`アップデートの配信元が https のアドレスではありません（${url.protocol}//${url.host}）。`);
 }
 
 function parseShape(text: string) {
   try {
     return signedSchema.parse(JSON.parse(text));
   } catch (cause) {
-    throw new Error('The update manifest cannot be read', { cause });
+    throw new Error('アップデートの情報を読み取れません。', { cause });
   }
 }
 

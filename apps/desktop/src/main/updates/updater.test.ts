@@ -73,25 +73,25 @@ test.each<[string, (manifest: Manifest) => unknown, RegExp]>([
   [
     'a changed archive',
     (m) => writeFileSync(archiveOf(m), readFileSync(archiveOf(m)).fill(0, 4, 5).fill(7, 5, 6)),
-    /checksum/,
+    /壊れています/,
   ],
-  ['a longer archive', (m) => writeFileSync(archiveOf(m), 'more', { flag: 'a' }), /checksum/],
+  ['a longer archive', (m) => writeFileSync(archiveOf(m), 'more', { flag: 'a' }), /壊れています/],
   ['a missing archive', (m) => rmSync(archiveOf(m)), /404/],
   [
     'a changed manifest',
     () => announce(readFileSync(feed.manifestFile, 'utf8').replace('2.0.0', '3.0.0')),
-    /signature/,
+    /署名が正しくない/,
   ],
-  ['an unsigned manifest', (m) => announce(formatManifest(m)), /not signed/],
-  ['another key', (m) => announce(formatManifest(m, makeKeys().privateKey)), /signature/],
-  ["a hotel's login page", () => announce('<html>'), /cannot be read/],
-  ["another platform's manifest", (m) => announceSigned({ ...m, platform: 'aix' }), /is for aix/],
-  ['a version that is a path', (m) => announceSigned({ ...m, version: '9.0.0/../..' }), /cannot be read/],
-  ['an archive of another version', (m) => announceSigned({ ...m, version: '2.0.1' }), /does not hold/],
+  ['an unsigned manifest', (m) => announce(formatManifest(m)), /署名がない/],
+  ['another key', (m) => announce(formatManifest(m, makeKeys().privateKey)), /署名が正しくない/],
+  ["a hotel's login page", () => announce('<html>'), /情報を読み取れません/],
+  ["another platform's manifest", (m) => announceSigned({ ...m, platform: 'aix' }), /aix-.* 用/],
+  ['a version that is a path', (m) => announceSigned({ ...m, version: '9.0.0/../..' }), /情報を読み取れません/],
+  ['an archive of another version', (m) => announceSigned({ ...m, version: '2.0.1' }), /含まれていません/],
   [
     'a cut download',
     (m) => feed.answers.set(m.file, (request, response) => response.write('x', () => request.socket.destroy())),
-    /broke off/,
+    /ダウンロードの中断/,
   ],
 ])('%s leaves everything as it was', async (_, spoil, error) => {
   await spoil(await feed.publish('2.0.0'));
@@ -184,9 +184,9 @@ test('an update that has vanished is not installed, and the application goes on'
 });
 
 test.each([
-  [null, /checkout/],
-  [releaseOf('1.9.0'), /without an update feed/],
-  [releaseOf('1.9.0', { url: 'http://example.invalid', publicKey: '' }), /neither an https address/],
+  [null, /ソースから起動/],
+  [releaseOf('1.9.0'), /配信元がありません/],
+  [releaseOf('1.9.0', { url: 'http://example.invalid', publicKey: '' }), /https のアドレスではありません/],
 ])('without a feed to trust, a check says so (%#)', async (release, error) => {
   const { updater, states } = start(release);
   expect(await updater.checkForUpdatesOnLaunch()).toEqual({ action: 'none' });

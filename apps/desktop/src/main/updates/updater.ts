@@ -105,8 +105,8 @@ export class Updater {
 
   async #check(): Promise<void> {
     const { release, versions } = this.#options;
-    if (!release) throw new Error('Updates are only for an installed release, and this is a checkout');
-    if (!release.feed) throw new Error('This release was built without an update feed');
+    if (!release) throw new Error('ソースから起動しているため、アップデートできません。');
+    if (!release.feed) throw new Error('このリリースにはアップデートの配信元がありません。');
     if (this.#info.downloadState === 'downloading' || this.isUpdating()) return;
 
     log.info('Checking for updates...');

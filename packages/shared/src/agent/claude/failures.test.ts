@@ -41,7 +41,7 @@ describe('a failure is told once', () => {
 
   test('a folder that is gone', async () => {
     const { agent } = createTestAgent({ sdkCwd: '/nowhere/project' });
-    expect(await readTurn(agent.chat('Hello'))).toEqual(failed({ title: 'Folder Not Found' }));
+    expect(await readTurn(agent.chat('Hello'))).toEqual(failed({ title: 'フォルダがありません' }));
   });
 
   test('an empty message', async () => {
@@ -115,7 +115,7 @@ test('a damaged configuration file of the runtime is repaired', async () => {
 test('a missing program', async () => {
   program.executable = '/nowhere/bun';
   const { agent } = createTestAgent();
-  expect(await readTurn(agent.chat('Hello'))).toEqual(failed({ title: 'Agent Program Missing' }));
+  expect(await readTurn(agent.chat('Hello'))).toEqual(failed({ title: 'エージェントを起動できません' }));
 });
 
 test('a call whose path is no text costs the conversation nothing, and one that was stored costs no more than a loss', async () => {

@@ -48,10 +48,10 @@ function diagnose(connectionSlug: string): Promise<TypedError> {
 }
 
 test.each([
-  ['fine', { code: 'unknown_error', title: 'Agent Stopped' }],
+  ['fine', { code: 'unknown_error', title: 'エージェントの停止' }],
   ['refusing', { code: 'invalid_credentials', canRetry: false }],
   ['broken', { code: 'service_unavailable' }],
-  ['moved', { title: 'Agent Stopped' }],
+  ['moved', { title: 'エージェントの停止' }],
   ['silent', { code: 'network_error' }],
 ])('the provider of the connection is %s', async (slug, expected) => {
   await addConnection(slug, `http://${address}/${slug}/`);
@@ -65,7 +65,7 @@ test.each([
   [402, 'Billing Error'],
   [429, 'Rate Limit Exceeded'],
   [503, 'Service Error'],
-  [400, 'Agent Stopped'],
+  [400, 'エージェントの停止'],
 ])('the provider had answered %i', async (status, title) => {
   await addConnection('fine', `http://${address}/fine/`);
   const apiError = { status, statusText: '', message: 'Said by the provider', timestamp: Date.now() };
@@ -76,7 +76,7 @@ test.each([
 test('a full disk is no fault of the provider', async () => {
   const error = new Error('ENOSPC: no space left on device, write');
   const run = { error, stderr: '', cwd: homedir(), apiError: null, connectionSlug: 'broken' };
-  expect(await runErrorDiagnostics(run)).toMatchObject({ title: 'Disk Full' });
+  expect(await runErrorDiagnostics(run)).toMatchObject({ title: 'ディスクの容量不足' });
 });
 
 test('a password in the address is not shown', async () => {

@@ -49,8 +49,8 @@ export async function runErrorDiagnostics(run: FailedRun): Promise<TypedError> {
 
 const AGENT_STOPPED: Finding = {
   code: 'unknown_error',
-  title: 'Agent Stopped',
-  message: 'The program that runs the agent ended unexpectedly. Try again in a moment.',
+  title: 'エージェントの停止',
+  message: 'エージェントのプログラムが予期せず終了しました。しばらくしてから、もう一度お試しください。',
 };
 
 /** The provider's answer that the runtime met last, when one of its kind can have ended it. */
@@ -63,21 +63,25 @@ function findLocalCause(run: FailedRun, text: string): Finding | undefined {
   const code = 'unknown_error';
   // The SDK says then that the program is missing.
   if (!existsSync(run.cwd))
-    return { code, title: 'Folder Not Found', message: `The folder of this session no longer exists: ${run.cwd}` };
+    return { code, title: 'フォルダがありません', message: `このセッションのフォルダは存在しません: ${run.cwd}` };
   if (/executable not found|Failed to spawn|^error: (Module|preload) not found/m.test(`${text}\n${run.stderr}`))
     return {
       code,
-      title: 'Agent Program Missing',
-      message: 'The program that runs the agent is missing or cannot be started. Install the application again.',
+      title: 'エージェントを起動できません',
+      message: 'エージェントのプログラムがないか、起動できません。アプリをインストールし直してください。',
     };
   if (/\bENOSPC\b/.test(`${text}\n${run.stderr}`))
-    return { code, title: 'Disk Full', message: 'There is no space left on the disk. Free some, then try again.' };
+    return {
+      code,
+      title: 'ディスクの容量不足',
+      message: 'ディスクの空き容量が足りません。空きを増やしてから、もう一度お試しください。',
+    };
   if (isRuntimeConfigDamaged(run))
     return {
       code,
-      title: 'Configuration File Damaged',
+      title: '設定ファイルの破損',
       message:
-        'The agent cannot read its configuration file, .claude.json in your home folder. Correct or delete it, then try again.',
+        'エージェントがホームフォルダの設定ファイル .claude.json を読み取れません。修正または削除してから、もう一度お試しください。',
     };
   return undefined;
 }

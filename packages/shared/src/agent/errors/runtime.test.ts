@@ -107,9 +107,9 @@ describe.concurrent('the runtime tells of a failed request', () => {
 
 describe.concurrent('the runtime ends without a word', () => {
   test.each([
-    ['its program is missing', { program: '/nowhere/bun' }, 'Agent Program Missing'],
-    ['its program cannot be run', { program: fileURLToPath(import.meta.url) }, 'Agent Program Missing'],
-    ['the folder is gone', { cwd: '/nowhere/folder' }, 'Folder Not Found'],
+    ['its program is missing', { program: '/nowhere/bun' }, 'エージェントを起動できません'],
+    ['its program cannot be run', { program: fileURLToPath(import.meta.url) }, 'エージェントを起動できません'],
+    ['the folder is gone', { cwd: '/nowhere/folder' }, 'フォルダがありません'],
   ])('%s', async (_, run, title) => {
     const { told, end } = await fail('hi', run);
     expect(told).toEqual([]);
@@ -121,7 +121,7 @@ describe.concurrent('the runtime ends without a word', () => {
     writeFileSync(join(home, '.claude.json'), '{ "numStartups": ');
     const { end } = await fail('hi', { env: { HOME: home, USERPROFILE: home } });
     expect(isRuntimeConfigDamaged(end)).toBe(true);
-    expect(await runErrorDiagnostics(end)).toMatchObject({ title: 'Configuration File Damaged' });
+    expect(await runErrorDiagnostics(end)).toMatchObject({ title: '設定ファイルの破損' });
   });
 
   test('it does not know the conversation', async () => {

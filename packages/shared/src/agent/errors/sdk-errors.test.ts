@@ -38,7 +38,7 @@ test.each<[string, SDKErrorReport['code'], [status: number, message: string] | n
     { code: 'service_error', details: ['Error: 502 Answer'] },
   ],
   [limit, 'rate_limit', [429, 'Try later'], { code: 'rate_limited', message: limit, retryDelayMs: undefined }],
-  ['Prompt is too long', 'invalid_request', [400, 'prompt is too long'], { title: 'Conversation Too Long' }],
+  ['Prompt is too long', 'invalid_request', [400, 'prompt is too long'], { title: '会話が長すぎます' }],
   [cut, 'unknown', [400, 'what a sub-agent has met'], { code: 'network_error' }],
   [
     'API Error: 402 {"error":{"message":"Pay for sk-ant-1234 first"}}',

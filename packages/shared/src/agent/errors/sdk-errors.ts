@@ -84,30 +84,30 @@ function messageOf({ status, statusText, message }: LastApiError): string {
 /** What the runtime says in words of its own, with more for the user to know or to do. */
 const SPECIAL_FAILURES: [RegExp, Pick<TypedError, 'code' | 'title'> & { message?: string }][] = [
   // The text says when it ends.
-  [/\blimit · resets\b/, { code: 'rate_limited', title: 'Usage Limit Reached' }],
+  [/\blimit · resets\b/, { code: 'rate_limited', title: '利用上限に達しました' }],
   [
     /^prompt is too long/i,
     {
       code: 'invalid_request',
-      title: 'Conversation Too Long',
+      title: '会話が長すぎます',
       message:
-        'The conversation is longer than the model can read. Send /compact to shorten it, or start a new session.',
+        '会話が長すぎて、モデルが読み取れません。/compact を送信して短くするか、新しいセッションを始めてください。',
     },
   ],
   [
     /output token maximum/,
     {
       code: 'invalid_request',
-      title: 'Answer Too Long',
-      message: 'The answer was longer than the model may write. Ask for it in smaller parts.',
+      title: '回答が長すぎます',
+      message: '回答がモデルの書ける長さを超えました。小さく分けて依頼してください。',
     },
   ],
   [
     /^not logged in/i,
     {
       code: 'invalid_credentials',
-      title: 'Credentials Missing',
-      message: 'Your API key or OAuth token is missing. Please add it in settings.',
+      title: '認証情報がありません',
+      message: 'APIキーまたは OAuth トークンがありません。設定で追加してください。',
     },
   ],
   [/API Error: 403\b(?!.*OAuth)/, NO_PERMISSION],

@@ -25,7 +25,7 @@ const AgentTeamDetailPage = lazy(async () => ({
 
 const FAILURE = (
   <PanelNote role="alert" className="text-destructive">
-    This content could not be displayed.
+    この内容を表示できませんでした。
   </PanelNote>
 );
 

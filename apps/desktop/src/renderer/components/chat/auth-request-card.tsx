@@ -1,5 +1,5 @@
 import type { Message } from '@zorva-agent/core';
-import { explainFailure } from '@zorva-agent/core/utils';
+import { explainReason } from '@zorva-agent/core/utils';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { CircleCheck, CircleX } from 'lucide-react';
@@ -45,7 +45,7 @@ export function AuthRequestCard({ message, sessionId, isInteractive = true, isNe
       <AuthCardHeader icon={<Icon className="size-4" />} title={`${authSourceName} ${word}`}>
         {status === 'completed' && authEmail && <p>Signed in as {authEmail}</p>}
         {status === 'completed' && authWorkspace && isInteractive && <p>Workspace: {authWorkspace}</p>}
-        {status === 'failed' && authError && <p>{explainFailure(authError)}</p>}
+        {status === 'failed' && authError && <p>{explainReason(authError)}</p>}
       </AuthCardHeader>
     </div>
   );

@@ -53,7 +53,7 @@ export function GitBashWarning(props: GitBashWarningProps) {
         ) : (
           <>
             <Input
-              aria-label="Path to bash.exe"
+              aria-label="bash.exe のパス"
               placeholder="C:\Program Files\Git\bin\bash.exe"
               value={path}
               onChange={(event) => {

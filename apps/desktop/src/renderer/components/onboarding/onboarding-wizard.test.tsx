@@ -142,7 +142,7 @@ test.each(['path', 're-check'])('without Git Bash, Windows goes on only after a 
     await press('Browse...');
     await press('Use this path');
     expect([await alertText(), bridge.setGitBashPath.mock.lastCall]).toEqual(['Invalid path', ['C:\\bash.exe']]);
-    type('Path to bash.exe', 'D:\\bash.exe');
+    type('bash.exe のパス', 'D:\\bash.exe');
     expect(screen.queryByRole('alert')).toBeNull();
     await press('Use this path');
   } else {

@@ -1,4 +1,4 @@
-import { explainFailure } from '@zorva-agent/core/utils';
+import { explainReason } from '@zorva-agent/core/utils';
 import { useMemo } from 'react';
 import { createResource, useResource } from '@/atoms/resource.ts';
 import { type ToolRow, ToolsDataTable } from '@/components/info/tools-data-table.tsx';
@@ -27,7 +27,7 @@ export function SourceTools({ slug }: { slug: string }) {
 
 async function listTools(workspaceId: string, slug: string): Promise<Listing> {
   const result = await window.appBridge.getMcpTools(workspaceId, slug);
-  if (!result.success) return { tools: [], refusal: explainFailure(result.error || 'Failed to load tools') };
+  if (!result.success) return { tools: [], refusal: explainReason(result.error || 'Failed to load tools') };
   const tools = result.tools.map(({ name, description = '', allowed }): ToolRow => ({
     name,
     description,

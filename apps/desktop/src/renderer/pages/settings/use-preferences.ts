@@ -52,7 +52,7 @@ async function readFile(): Promise<{ path: string; profile?: Profile; damage?: s
   const { content, path } = await window.appBridge.readPreferences();
   try {
     const parsed = fileShape.safeParse(JSON.parse(content.trim() || '{}'));
-    if (!parsed.success) throw new Error('Not a JSON object');
+    if (!parsed.success) throw new Error('JSON のオブジェクトではありません');
     const { location, ...fields } = parsed.data;
     return { path, profile: { ...fields, ...location } };
   } catch (error) {

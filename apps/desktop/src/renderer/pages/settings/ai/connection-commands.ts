@@ -10,7 +10,7 @@ export const deleteConnection = (slug: string) => applied(window.appBridge.delet
 
 export async function changeConnection(slug: string, changes: Partial<LlmConnection>): Promise<void> {
   const stored = await window.appBridge.getLlmConnection(slug);
-  if (!stored) throw new Error(`Cannot read the connection "${slug}" from the configuration`);
+  if (!stored) throw new Error(`設定から接続「${slug}」を読み取れません。`);
   await applied(window.appBridge.saveLlmConnection({ ...stored, ...changes }));
 }
 

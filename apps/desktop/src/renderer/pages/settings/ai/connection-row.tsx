@@ -1,5 +1,5 @@
 import type { LlmConnectionWithStatus } from '@zorva-agent/core';
-import { explainFailure } from '@zorva-agent/core/utils';
+import { explainReason } from '@zorva-agent/core/utils';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { CircleCheck, KeyRound, MoreHorizontal, Pencil, Star, Trash2 } from 'lucide-react';
 import { useRef, useState } from 'react';
@@ -125,7 +125,7 @@ function useValidation(slug: string) {
     setValidation({ state: 'validating', text: 'Validating...' });
     const outcome = await window.appBridge.testLlmConnection(slug).catch(() => null); // reads "Validation failed"
     if (outcome?.success) setValidation({ state: 'success', text: 'Connection valid' });
-    else setValidation({ state: 'error', text: explainFailure(outcome?.error || 'Validation failed') });
+    else setValidation({ state: 'error', text: explainReason(outcome?.error || 'Validation failed') });
     timer.current = window.setTimeout(() => setValidation(undefined), outcome?.success ? SUCCESS_MS : ERROR_MS);
   }
 
