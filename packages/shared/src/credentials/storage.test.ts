@@ -163,8 +163,8 @@ describe('a file that cannot be used', () => {
     const storage = here();
     expect(await storage.get(keyOf('work'))).toBeNull();
     expect((await storage.findProblem())?.state).toBe('unreadable');
-    await expect(storage.set(keyOf('work'), { value: 'a' })).rejects.toThrow('cannot be read now');
-    await expect(storage.deleteAll({ workspaceId: 'work' })).rejects.toThrow('cannot be read now');
+    await expect(storage.set(keyOf('work'), { value: 'a' })).rejects.toThrow('認証情報ファイルを読み取れません');
+    await expect(storage.deleteAll({ workspaceId: 'work' })).rejects.toThrow('認証情報ファイルを読み取れません');
     rmSync(file, { recursive: true });
     await storage.set(keyOf('work'), { value: 'a' });
     expect(await storage.get(keyOf('work'))).toEqual({ value: 'a' });
@@ -209,7 +209,7 @@ test('one failed look-up of the machine does not last, and costs no credential',
   const answers = [null, null, 'this-machine'];
   const storage = new SecureStorageBackend(async () => answers.shift() ?? null);
   expect(await storage.get(keyOf('work'))).toBeNull();
-  await expect(storage.set(keyOf('new'), { value: 'b' })).rejects.toThrow('cannot be read now');
+  await expect(storage.set(keyOf('new'), { value: 'b' })).rejects.toThrow('認証情報ファイルを読み取れません');
   expect(await storage.get(keyOf('work'))).toEqual({ value: 'a' });
   expect(await storage.get(keyOf('work'))).toEqual({ value: 'a' });
 });

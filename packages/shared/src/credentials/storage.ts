@@ -1,7 +1,7 @@
 import { chmodSync, copyFileSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@zorva-agent/core';
-import { hasCode, reasonOf } from '@zorva-agent/core/utils';
+import { explainReason, hasCode, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
 import { atomicWriteFileSync, createLogger, whileLocked } from '../utils/index.ts';
@@ -140,7 +140,8 @@ export class SecureStorageBackend {
     const passwords = await this.passwords();
     return whileLocked(lockFile(), async () => {
       const file = await this.read(passwords);
-      if (file.state === 'unreadable') throw new Error(`The credential file cannot be read now: ${file.reason}`);
+      if (file.state === 'unreadable')
+        throw new Error(`認証情報ファイルを読み取れません。${explainReason(file.reason)}`);
       const { store, salt } = file.state === 'open' ? file : { store: newStore(), salt: newSalt() };
       if (!edit(store.credentials)) return false;
       store.metadata.updatedAt = Date.now();
@@ -191,7 +192,7 @@ export class SecureStorageBackend {
       return { state: 'open', store, salt, hasOldKey: password !== current && !isStandIn };
     }
     // One failed look-up must not cost all credentials.
-    if (isStandIn) return { state: 'unreadable', reason: 'The machine does not tell its identifier' };
+    if (isStandIn) return { state: 'unreadable', reason: 'コンピューターの識別子を確認できません。' };
     return {
       state: 'undecryptable',
       reason: 'The credential file was sealed by another machine or account, or changed since',

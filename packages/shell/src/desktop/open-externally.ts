@@ -29,7 +29,7 @@ export function revealPath(path: string): Promise<string> {
 export async function openUrl(url: string, furtherProtocols: readonly string[] = []): Promise<void> {
   const { protocol, href } = new URL(url);
   if (!['http:', 'https:', 'mailto:', ...furtherProtocols].includes(protocol))
-    throw new Error(`Addresses of ${protocol} are not opened`);
+    throw new Error(`${protocol} のアドレスは開けません。`);
   const problem = await open(href);
   if (problem) throw new Error(problem);
 }
@@ -80,10 +80,8 @@ async function run(program: string, args: string[], options: SpawnOptions = {}):
   const child = spawn(program, args, { stdio: 'ignore', detached: process.platform !== 'win32', ...options });
   child.unref();
   const end = new Promise<string>((settle) => {
-    child.on('error', () =>
-      settle(`The program ${program}, which opens files and addresses, does not start. Is it installed?`),
-    );
-    child.on('exit', (status) => settle(status === 0 ? '' : `No application opened it (${program}: status ${status})`));
+    child.on('error', () => settle(`${program} を起動できません。インストールされているか確認してください。`));
+    child.on('exit', (status) => settle(status === 0 ? '' : `開けるアプリが見つかりません（${program}: ${status}）。`));
   });
   // On a bare desktop xdg-open stays until the application ends: then it has found one.
   return Promise.race([end, setTimeout(5_000, '', { ref: false })]);
