@@ -152,7 +152,8 @@ export class SessionTurns {
     if (session.messageQueue.length > 0) {
       this.processNextQueuedMessage(session);
     } else if (turn.retryText && !turn.stopRequested) {
-      void this.#take(session, { text: turn.retryText });
+      const notice = 'ソースを有効にしたので、メッセージをもう一度送りました。';
+      void this.#take(session, { text: turn.retryText, options: { notice } });
     } else if (plan && reason === 'complete') {
       void this.#take(session, plan);
     } else {

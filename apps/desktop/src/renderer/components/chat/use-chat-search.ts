@@ -84,7 +84,8 @@ export function useChatSearch({ query, turns, listRef, onReveal }: Options): Cha
 function findInTurns(turns: Turn[], pattern: RegExp): Match[] {
   return turns.flatMap((turn, turnIndex) => {
     if (turn.type === 'auth-request') return [];
-    const text = turn.type === 'assistant' ? (turn.response?.text ?? '') : turn.message.content;
+    const text =
+      turn.type === 'assistant' ? (turn.response?.text ?? '') : (turn.message.notice ?? turn.message.content);
     const turnKey = getTurnKey(turn);
     const length = countOccurrences(text, pattern);
     return Array.from({ length }, (_, indexInTurn) => ({ turnKey, turnIndex, indexInTurn }));
