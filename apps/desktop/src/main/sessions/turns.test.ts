@@ -342,8 +342,8 @@ describe('when the provider refuses the credentials', () => {
 
 test('an agent that cannot be made is told of, and tried again with the next message', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
-  const error = 'The operation was aborted due to timeout';
-  prepareAgent = () => Promise.reject(new Error(error));
+  prepareAgent = () => Promise.reject(new Error('The operation was aborted due to timeout'));
+  const error = '時間内に応答がありませんでした。しばらくしてから、もう一度お試しください。';
   await turns.sendMessage(session, 'Build');
   expect(contentOf(session)).toEqual(['Build', error]);
   expect(workspace.events.slice(-2)).toMatchObject([{ type: 'error', error }, { type: 'complete' }]);
