@@ -13,7 +13,7 @@ import type { Handlers, Services } from './types.ts';
 const profileField = text.transform((value) => value || undefined).optional();
 const profileChanges = z.partialRecord(z.enum(PROFILE_FIELDS), profileField);
 
-export function settingsHandlers({ windows, notifications, power }: Services) {
+export function settingsHandlers({ windows, sessions, notifications, power }: Services) {
   /** What a change brings about at once. */
   const effects: { [Key in keyof Settings]?: (value: Settings[Key]) => Promise<void> | void } = {
     keepAwakeWhileRunning: () => power.update(),
@@ -57,7 +57,7 @@ export function settingsHandlers({ windows, notifications, power }: Services) {
     }),
 
     [IPC_CHANNELS.DRAFTS_GET]: taking([text], (_, sessionId) => config.getSessionDraft(sessionId)),
-    [IPC_CHANNELS.DRAFTS_SET]: taking([text, text], (_, sessionId, draft) => config.setSessionDraft(sessionId, draft)),
+    [IPC_CHANNELS.DRAFTS_SET]: taking([text, text], (_, sessionId, draft) => sessions.setDraft(sessionId, draft)),
     [IPC_CHANNELS.DRAFTS_DELETE]: taking([text], (_, sessionId) => config.deleteSessionDraft(sessionId)),
     [IPC_CHANNELS.DRAFTS_GET_ALL]: config.getAllSessionDrafts,
   } satisfies Partial<Handlers>;

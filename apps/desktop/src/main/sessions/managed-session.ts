@@ -29,6 +29,8 @@ export interface ManagedSession extends StoredFields, Summary {
   streamed?: { text: string; unsent: string; turnId?: string };
   /** What waits for the running turn to end, in order. */
   messageQueue: OutgoingMessage[];
+  /** Resolves when the last message that was sent is on the disk. */
+  sentTextStored?: Promise<void>;
   /** The next message tells the agent that its last answer was cut short. */
   wasInterrupted?: boolean;
   /** The user has accepted a plan since the application started, and it waits for the compaction. */

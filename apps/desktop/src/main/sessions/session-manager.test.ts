@@ -166,6 +166,16 @@ test.each(['stops', 'hangs'])(
   },
 );
 
+test('a draft is emptied only once the text that was sent is on the disk', async () => {
+  first.use({ when: 'Long thought about', reply: { hang: true } });
+  const { id } = await sessions.createSession(workspace.id);
+  void sessions.sendMessage(id, 'Long thought about');
+  while (!events.some(({ type }) => type === 'user_message')) await eventLoop();
+  // From now on, a page's draft is without it.
+  await sessions.setDraft(id, '');
+  expect(loadSession(rootPath, id)?.messages).toMatchObject([{ content: 'Long thought about' }]);
+});
+
 test('a kill in the middle of an answer takes none of its older words, and the conversation goes on', async () => {
   first.use({ when: 'count', reply: COUNTING });
   const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first', name: 'Counting' });

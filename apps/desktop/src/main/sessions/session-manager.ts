@@ -1,5 +1,6 @@
 import type { StoredAttachment } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
+import { setSessionDraft } from '@zorva-agent/shared/config';
 import { getPendingPlanExecution, getSessionPath } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { setImmediate as eventLoop } from 'node:timers/promises';
@@ -153,6 +154,12 @@ export class SessionManager {
   ): Promise<void> {
     await this.initialize();
     await this.#turns.sendMessage(this.#registry.require(sessionId), text, attachments, storedAttachments, options);
+  }
+
+  /** A page drops a text from its draft once it is sent. If the draft were written first, a kill would lose the text. */
+  async setDraft(sessionId: string, text: string): Promise<void> {
+    await this.#registry.get(sessionId)?.sentTextStored;
+    setSessionDraft(sessionId, text);
   }
 
   cancelProcessing(sessionId: string, isSilent?: boolean): void {

@@ -74,7 +74,7 @@ export class SessionTurns {
     session.lastMessageRole = 'user';
     persistSession(session);
     // Saved at once, before the draft is dropped: the text must survive if the application is killed.
-    void flushSession(session).then(() => forgetDraft(session, text));
+    session.sentTextStored = flushSession(session).then(() => forgetDraft(session, text));
     const { optimisticMessageId } = options;
     const status = mustWait ? 'queued' : 'accepted';
     session.tell({ type: 'user_message', message, status, optimisticMessageId });
