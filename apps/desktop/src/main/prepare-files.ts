@@ -1,9 +1,9 @@
-import { createLogger } from '@zorva-agent/shared/utils';
 import { explainFailure } from '@zorva-agent/core/utils';
 import { ensureConfigDir, ensurePresetThemes, ensureUsableConfig } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
 import { initializeReleaseNotes } from '@zorva-agent/shared/release-notes';
+import { createLogger } from '@zorva-agent/shared/utils';
 import type { MessageBox } from '@zorva-agent/shell';
 
 const log = createLogger('main');

@@ -1,6 +1,6 @@
 import type { PermissionMode } from '@zorva-agent/core';
-import { createLogger } from '../utils/index.ts';
 import { nextPermissionMode, PERMISSION_MODE_CONFIG } from '../permissions/modes.ts';
+import { createLogger } from '../utils/index.ts';
 
 const log = createLogger('agent');
 

@@ -1,6 +1,6 @@
-import { createLogger } from '../utils/index.ts';
 import type { AgentDefinition, HeartbeatConfig, PendingPrompt } from '@zorva-agent/core';
 import { waitInSteps } from '../scheduler/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { toAgentPrompt } from './scheduler-bridge.ts';
 import { loadAgent, loadAllAgents } from './storage.ts';
 

@@ -6,8 +6,8 @@ import { CLAUDE_OAUTH_CONFIG } from '../auth/claude-oauth.ts';
 import { exchangeClaudeCode, setUrlOpener, startClaudeOAuth } from '../auth/index.ts';
 import { TestProvider, type ProviderAnswer } from '../auth/test-provider.ts';
 import { CredentialManager, getCredentialManager } from '../credentials/index.ts';
-import { getValidClaudeOAuthToken, replaceRefusedOAuthToken, storeOAuthTokens } from './index.ts';
 import { recordLog } from '../utils/test-log.ts';
+import { getValidClaudeOAuthToken, replaceRefusedOAuthToken, storeOAuthTokens } from './index.ts';
 
 const CODE_PAGE = '/oauth/code/callback';
 const TOKEN_PATH = '/v1/oauth/token';

@@ -1,8 +1,8 @@
-import { createLogger } from '../utils/index.ts';
 import { existsSync } from 'node:fs';
 import type { ConnectionModel, LlmConnection, StoredConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { getCredentialManager } from '../credentials/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { loadUndamagedConfig, saveConfig } from './stored-config.ts';
 import { changeWorkspaceDefaults } from './workspace-defaults.ts';
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
 import { setBundledAssetsRoot } from '../directories/index.ts';
+import { recordLog } from '../utils/test-log.ts';
 import { createWorkspaceAtPath, loadWorkspaceConfig } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 import {
@@ -12,7 +13,6 @@ import {
   migrateOrphanedDefaultConnections,
 } from './migrations.ts';
 import { getConfigPath } from './stored-config.ts';
-import { recordLog } from '../utils/test-log.ts';
 
 beforeAll(() => {
   setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);

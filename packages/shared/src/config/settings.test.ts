@@ -1,9 +1,9 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { beforeAll, expect, test } from 'vitest';
 import { setBundledAssetsRoot } from '../directories/index.ts';
+import { recordLog } from '../utils/test-log.ts';
 import * as settings from './settings.ts';
 import { getConfigPath, saveConfig } from './stored-config.ts';
-import { recordLog } from '../utils/test-log.ts';
 
 beforeAll(() => setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname));
 

@@ -9,6 +9,7 @@ import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } fr
 import { CONFIG_DIR, setBundledAssetsRoot } from '../directories/index.ts';
 import { permissionsConfigCache } from '../permissions/index.ts';
 import { getSessionFilePath, saveSession } from '../sessions/index.ts';
+import { recordLog } from '../utils/test-log.ts';
 import { createWorkspaceAtPath } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 import { addLlmConnection } from './connections.ts';
@@ -17,7 +18,6 @@ import { saveConfig } from './stored-config.ts';
 import { ensurePresetThemes } from './themes.ts';
 import type { ConfigWatcherCallbacks } from './watcher-callbacks.ts';
 import { createConfigWatcher, type ConfigWatcher } from './watcher.ts';
-import { recordLog } from '../utils/test-log.ts';
 
 let workspace: string;
 let watcher: ConfigWatcher;

@@ -1,5 +1,5 @@
-import { createLogger } from '../utils/index.ts';
 import type { WorkspaceDefaults } from '@zorva-agent/core';
+import { createLogger } from '../utils/index.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../workspaces/index.ts';
 import { loadStoredConfig } from './stored-config.ts';
 

@@ -1,8 +1,8 @@
-import { createLogger } from '../utils/index.ts';
 import { randomUUID } from 'node:crypto';
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createLogger } from '../utils/index.ts';
 import type { AppEvent, EventPayload } from './events.ts';
 
 const log = createLogger('hook-system');

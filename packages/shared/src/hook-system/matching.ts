@@ -1,6 +1,6 @@
-import { createLogger } from '../utils/index.ts';
 import type { HookDefinition, HookMatcher } from '../hooks/index.ts';
 import { matchesCron } from '../scheduler/index.ts';
+import { createLogger } from '../utils/index.ts';
 import { timeOf, type AppEvent, type EventPayload } from './events.ts';
 
 const log = createLogger('hook-system');

@@ -1,5 +1,5 @@
-import { createLogger } from '../utils/index.ts';
 import * as z from 'zod';
+import { createLogger } from '../utils/index.ts';
 import { ifGiven, listOf, permissionMode } from '../validation/index.ts';
 
 const log = createLogger('hooks');

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { validateHooks, validateHooksConfig, validateHooksContent } from './index.ts';
 import { recordLog } from '../utils/test-log.ts';
+import { validateHooks, validateHooksConfig, validateHooksContent } from './index.ts';
 
 const hooks = [{ type: 'command', command: 'true' }];
 const check = (events: object) => validateHooksContent(JSON.stringify({ version: 1, hooks: events }));

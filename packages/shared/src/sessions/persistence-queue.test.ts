@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { buildSync } from 'esbuild';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { recordLog } from '../utils/test-log.ts';
 import { getSessionFilePath, getSessionPath, removeSessionDir, TEMPORARY_SESSION_FILE } from './folders.ts';
 import {
   saveSession,
@@ -15,7 +16,6 @@ import {
   updateStoredSession,
 } from './persistence-queue.ts';
 import { loadSession } from './session-file.ts';
-import { recordLog } from '../utils/test-log.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'persistence-queue-'));
 const id = '261221-brave-otter';

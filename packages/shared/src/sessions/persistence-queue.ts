@@ -1,7 +1,7 @@
-import type { StoredSession } from '@zorva-agent/core';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { StoredSession } from '@zorva-agent/core';
 import { atomicWriteFile, atomicWriteFileSync, createLogger } from '../utils/index.ts';
 import { ensureSessionDir, getSessionPath, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
 import { validateSessionId } from './ids.ts';

@@ -1,6 +1,6 @@
-import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { closeSync, existsSync, openSync, readFileSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
+import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { isRecord } from '@zorva-agent/core/utils';
 import { createLogger, expandPath, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
 import { getSessionFilePath } from './folders.ts';

@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { recordLog } from '../utils/test-log.ts';
 import {
   downloadStatusIcon,
   findStatusIcon,
@@ -18,7 +19,6 @@ import {
   validateStatuses,
   validateStatusesContent,
 } from './index.ts';
-import { recordLog } from '../utils/test-log.ts';
 
 let root: string;
 let file: string;

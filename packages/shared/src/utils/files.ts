@@ -1,9 +1,9 @@
-import { hasCode } from '@zorva-agent/core/utils';
-import { createLogger } from './debug.ts';
 import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
 import * as fsAsync from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { hasCode } from '@zorva-agent/core/utils';
+import { createLogger } from './debug.ts';
 import { ensureFolder } from './folders.ts';
 import { followLinks } from './links.ts';
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { syncConfigDefaults } from '../defaults/index.ts';
 import { setBundledAssetsRoot } from '../directories/index.ts';
+import { recordLog } from '../utils/test-log.ts';
 import {
   createWorkspaceAtPath,
   extractWorkspaceSlug,
@@ -16,7 +17,6 @@ import {
   saveWorkspaceConfig,
   setWorkspaceColorTheme,
 } from './index.ts';
-import { recordLog } from '../utils/test-log.ts';
 
 beforeAll(() => {
   setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);

@@ -1,8 +1,8 @@
-import { createLogger } from '@zorva-agent/shared/utils';
 import type { Message, TypedError } from '@zorva-agent/core';
 import { explainFailure } from '@zorva-agent/core/utils';
 import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
 import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
 import { reportError } from '../crash-reports.ts';
 import { addError, applyAgentEvent } from './agent-events.ts';
 import { addToAnswer, findMessage } from './answer-messages.ts';

@@ -1,11 +1,11 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LabelConfig } from '@zorva-agent/core';
+import { recordLog } from '@zorva-agent/shared/utils/test-log';
 import { expect, test } from 'vitest';
 import { applyAutoLabels } from './auto-labels.ts';
 import { flushSession } from './persistence.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
-import { recordLog } from '@zorva-agent/shared/utils/test-log';
 
 const workspace = new TestWorkspace();
 

@@ -11,9 +11,9 @@ import { endSessions } from './lifecycle.ts';
 import { getSession } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession } from './persistence.ts';
+import { RunningTurn } from './running-turn.ts';
 import { getTaskOutput } from './task-output.ts';
 import { prepareConfig, startModel } from './test-agents.ts';
-import { RunningTurn } from './running-turn.ts';
 import { TestWorkspace } from './test-session.ts';
 
 prepareConfig();

@@ -9,9 +9,9 @@ import { ConfigReactions } from './config-reactions.ts';
 import { getSessions } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
+import { RunningTurn } from './running-turn.ts';
 import { changeSession } from './session-changes.ts';
 import { prepareConfig } from './test-agents.ts';
-import { RunningTurn } from './running-turn.ts';
 import { loadStored, TestWorkspace } from './test-session.ts';
 
 let workspace: TestWorkspace;

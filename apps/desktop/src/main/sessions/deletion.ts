@@ -1,6 +1,6 @@
-import { createLogger } from '@zorva-agent/shared/utils';
-import * as storage from '@zorva-agent/shared/sessions';
 import { setTimeout as sleep } from 'node:timers/promises';
+import * as storage from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
 import { dropAgent } from './answering.ts';
 import { endShells } from './background-calls.ts';
 import { getFamily } from './families.ts';

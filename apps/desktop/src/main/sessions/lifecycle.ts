@@ -1,11 +1,11 @@
-import { createLogger } from '@zorva-agent/shared/utils';
+import { setTimeout as sleep } from 'node:timers/promises';
 import {
   migrateLegacyCredentials,
   migrateLegacyLlmConnectionsConfig,
   migrateOrphanedDefaultConnections,
 } from '@zorva-agent/shared/config';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { createLogger } from '@zorva-agent/shared/utils';
 import { findMessage, sendStreamedText } from './answer-messages.ts';
 import { dropAgent } from './answering.ts';
 import { loadSessionsFromDisk } from './loading.ts';

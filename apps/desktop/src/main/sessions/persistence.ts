@@ -1,4 +1,3 @@
-import { createLogger } from '@zorva-agent/shared/utils';
 import type { SessionPersistentFields, StoredSession } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import {
@@ -9,6 +8,7 @@ import {
   readSessionHeader,
   sessionPersistenceQueue,
 } from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
 import { withStreamedText } from './answer-messages.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { messageToStored } from './messages.ts';

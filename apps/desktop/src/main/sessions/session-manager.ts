@@ -1,9 +1,9 @@
+import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { StoredAttachment } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { setSessionDraft } from '@zorva-agent/shared/config';
 import { getPendingPlanExecution, getSessionPath } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { setImmediate as eventLoop } from 'node:timers/promises';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { CredentialResponse, Outcome } from '../../shared/records.ts';
 import type { SendMessageOptions, SessionCommandAnswer } from '../../shared/session-commands.ts';

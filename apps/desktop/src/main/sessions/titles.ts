@@ -1,10 +1,10 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ContentBadge, Message } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import type { AgentBackend } from '@zorva-agent/shared/agent';
 import { stripAllMentions } from '@zorva-agent/shared/mentions';
 import { withoutTags } from '@zorva-agent/shared/sessions';
 import { createLogger, cutText } from '@zorva-agent/shared/utils';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { RefreshTitleResult } from '../../shared/session-commands.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';

@@ -1,4 +1,3 @@
-import { createLogger } from '@zorva-agent/shared/utils';
 import { isRuntimeCommand } from '@zorva-agent/shared/agent';
 import { planExecutionMessage } from '@zorva-agent/shared/mentions';
 import {
@@ -6,6 +5,7 @@ import {
   getPendingPlanExecution,
   setPendingPlanExecution,
 } from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from './managed-session.ts';
 import type { OutgoingMessage } from './running-turn.ts';
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { createResource } from './resource.ts';
 import { windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
-import { createResource } from './resource.ts';
 
 let stopReading = () => {};
 afterEach(() => stopReading());

@@ -4,10 +4,10 @@ import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } fr
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import type { WorkspaceSettings } from '../../shared/records.ts';
+import { createResource } from './resource.ts';
 import { selectedSessionIdAtom } from './selection.ts';
 import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
-import { createResource } from './resource.ts';
 
 // What the files of the window's workspace say now.
 

@@ -20,17 +20,17 @@ import {
   mapSDKErrorToTypedError,
   type FailedRun,
 } from '../errors/index.ts';
-import { getLastApiError } from '../interceptor/index.ts';
 import type { ToolHints } from '../gate/index.ts';
+import { getLastApiError } from '../interceptor/index.ts';
 import { getThinkingTokens } from '../thinking-levels.ts';
 import { startClaudeRun, type ClaudeRun } from './claude-run.ts';
+import type { ClaudeTurn } from './claude-turn.ts';
 import { explainFailure } from './failure.ts';
 import { startedAsTested } from './local-server.ts';
 import { createPreferencesServer } from './preferences-server.ts';
 import { getShortAnswer } from './short-answer.ts';
 import { linkSkillPlugins, nameWorkspacePlugin } from './skill-plugins.ts';
 import { createToolGate } from './tool-gate.ts';
-import type { ClaudeTurn } from './claude-turn.ts';
 import { buildCommand, buildSDKUserMessage } from './user-message.ts';
 import { withoutMessage } from './without-message.ts';
 

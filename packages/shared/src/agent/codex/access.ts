@@ -1,4 +1,3 @@
-import { createLogger } from '../../utils/index.ts';
 import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
@@ -6,6 +5,7 @@ import * as z from 'zod';
 import { getValidChatGptTokens } from '../../auth-state/index.ts';
 import { getLlmConnection } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
+import { createLogger } from '../../utils/index.ts';
 import { ExplainedError, signInRequired } from '../kept-runtime/failure.ts';
 
 const log = createLogger('codex');

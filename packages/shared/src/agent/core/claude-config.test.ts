@@ -2,8 +2,8 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { ensureClaudeConfig, resetClaudeConfigCheck } from './claude-config.ts';
 import { recordLog } from '../../utils/test-log.ts';
+import { ensureClaudeConfig, resetClaudeConfigCheck } from './claude-config.ts';
 
 const file = join(homedir(), '.claude.json');
 const saved = join(homedir(), '.zorva-agent/claude-config-saved');

@@ -1,7 +1,7 @@
 import type { AutoLabelRule, LabelConfig, LabelValueType } from '@zorva-agent/core';
 import { expect, test } from 'vitest';
-import { evaluateAutoLabels } from './index.ts';
 import { recordLog } from '../../utils/test-log.ts';
+import { evaluateAutoLabels } from './index.ts';
 
 const ISSUE = '\\b([A-Z]{2,5}-\\d+)\\b';
 

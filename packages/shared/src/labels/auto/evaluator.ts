@@ -1,5 +1,5 @@
-import { createLogger } from '../../utils/index.ts';
 import type { AutoLabelRule, LabelConfig } from '@zorva-agent/core';
+import { createLogger } from '../../utils/index.ts';
 import { collectAutoLabelRules } from '../tree.ts';
 import { formatLabelEntry } from '../values.ts';
 import { normalizeValue } from './normalize.ts';

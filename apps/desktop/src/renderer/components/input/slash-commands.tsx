@@ -1,7 +1,7 @@
-import { Brain } from 'lucide-react';
-import type { ReactNode } from 'react';
 import { PERMISSION_MODE_ORDER, type PermissionMode } from '@zorva-agent/core';
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
+import { Brain } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { Glyph } from '@/components/icons/glyph.tsx';
 import { CheckMark } from './check-mark.tsx';
 

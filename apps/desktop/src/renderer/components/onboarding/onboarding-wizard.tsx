@@ -2,8 +2,8 @@ import { APISetupStep } from './api-setup-step.tsx';
 import { CompletionStep } from './completion-step.tsx';
 import { CredentialsStep } from './credentials-step.tsx';
 import { GitBashWarning } from './git-bash-warning.tsx';
-import type { UseOnboardingReturn } from './use-onboarding.ts';
 import { SETUP_METHODS } from './setup-methods.ts';
+import type { UseOnboardingReturn } from './use-onboarding.ts';
 import { WelcomeStep } from './welcome-step.tsx';
 
 /** The step that the machine is at. It stands in a `StepFrame` or a `StepOverlay`. */

@@ -3,8 +3,8 @@ import { textColumn, ValueBadge } from '@/components/info/table-columns.tsx';
 import { shortenHome } from '@/components/input/folders.ts';
 import type { ToolIconMapping } from '../../../shared/records.ts';
 import { EditAction } from '../edit-action.tsx';
-import { onWindowFocus, useLoaded } from './use-setting.ts';
 import { CardSection } from './page-parts.tsx';
+import { onWindowFocus, useLoaded } from './use-setting.ts';
 
 const COLUMNS: ColumnDef<ToolIconMapping>[] = [
   textColumn<ToolIconMapping>({

@@ -8,6 +8,7 @@ import { SettingsCard, SettingsCardNote } from '@/components/settings/settings-c
 import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-select.tsx';
 import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { Button } from '@/components/ui/button.tsx';
+import { CardSection } from '../page-parts.tsx';
 import { useChange, useLoaded, useSetting } from '../use-setting.ts';
 import {
   getConnectionOptions,
@@ -18,7 +19,6 @@ import {
 import { changeConnection, makeDefaultConnection } from './connection-commands.ts';
 import { ConnectionRow } from './connection-row.tsx';
 import { WorkspaceOverrideCard } from './workspace-override-card.tsx';
-import { CardSection } from '../page-parts.tsx';
 
 const ConnectionWizard = lazy(async () => ({
   default: (await import('@/components/onboarding/connection-wizard.tsx')).ConnectionWizard,
