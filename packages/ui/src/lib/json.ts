@@ -1,4 +1,5 @@
 import { isRecord } from '@zorva-agent/core/utils';
+
 export type Fields = Record<string, unknown>;
 
 // The compiler's library does not know `rawJSON` yet.

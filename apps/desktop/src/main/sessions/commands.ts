@@ -1,6 +1,6 @@
 import { clearPendingPlanExecution, getSessionFamily, markCompactionComplete } from '@zorva-agent/shared/sessions';
-import { eventOfCommand } from '../../shared/changed-fields.ts';
 import type { SessionCommand, SessionCommandAnswer } from '../../shared/session-commands.ts';
+import { eventOfCommand } from '../../shared/session-events.ts';
 import { deleteSessionCascade } from './deletion.ts';
 import { archiveSessionCascade } from './families.ts';
 import type { ManagedSession } from './managed-session.ts';

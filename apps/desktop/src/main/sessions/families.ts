@@ -1,4 +1,4 @@
-import { changedFields } from '../../shared/changed-fields.ts';
+import { changedFields } from '../../shared/session-events.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { changeStored } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';

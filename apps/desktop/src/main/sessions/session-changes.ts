@@ -1,6 +1,5 @@
 import { createLogger } from '@zorva-agent/shared/utils';
-import { changedFields } from '../../shared/changed-fields.ts';
-import type { EventContent } from '../../shared/session-events.ts';
+import { changedFields, type EventContent } from '../../shared/session-events.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession, persistSession } from './persistence.ts';
 

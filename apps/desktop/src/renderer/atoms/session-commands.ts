@@ -1,5 +1,5 @@
 import { reportFailure } from '@/lib/failure.ts';
-import { changedFields, eventOfCommand } from '../../shared/changed-fields.ts';
+import { changedFields, eventOfCommand } from '../../shared/session-events.ts';
 import type {
   ChangeCommand,
   CreateSessionOptions,

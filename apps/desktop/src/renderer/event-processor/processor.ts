@@ -1,4 +1,4 @@
-import { changedFields } from '../../shared/changed-fields.ts';
+import { changedFields } from '../../shared/session-events.ts';
 import type { Session, SessionEvent } from '../../shared/types.ts';
 import { type Change, placeMessage } from './messages.ts';
 import { handleTextComplete, handleTextDelta } from './text.ts';

@@ -1,4 +1,5 @@
 import { isRecord } from '@zorva-agent/core/utils';
+
 /** A JSON object. */
 export type Fields = Record<string, unknown>;
 
