@@ -17,7 +17,7 @@ export type * from './types/preferences.ts';
 export type * from './types/sessions.ts';
 export * from './types/settings.ts';
 export type * from './types/skills.ts';
-export type * from './types/sources.ts';
+export * from './types/sources.ts';
 export type * from './types/statuses.ts';
 export type * from './types/themes.ts';
 export * from './types/thinking.ts';

@@ -1,3 +1,4 @@
+import type { SourceType } from '@zorva-agent/core';
 import { isValidSettingsSubpage, type SettingsSubpage } from './settings-pages.ts';
 
 /** What a window shows: its list, what is selected in it, and the right sidebar. Replaced, never changed in place. */
@@ -51,7 +52,7 @@ export type SessionFilter =
 
 export interface SourceFilter {
   kind: 'type';
-  sourceType: 'api' | 'mcp' | 'local';
+  sourceType: SourceType;
 }
 
 export type RightSidebarPanel =

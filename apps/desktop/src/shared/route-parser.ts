@@ -1,3 +1,4 @@
+import { SOURCE_TYPES } from '@zorva-agent/core';
 import type { NavigationState, RightSidebarPanel, SessionFilter } from './navigation.ts';
 import { type Route, routes } from './routes.ts';
 import { isValidSettingsSubpage } from './settings-pages.ts';
@@ -100,11 +101,12 @@ function parseView([prefix, ...rest]: string[]): NavigationState | null {
       const viewId = decode(kind);
       return viewId ? sessions({ kind: prefix, viewId }, rest.slice(1)) : null;
     }
-    case 'sources':
-      if (kind === 'api' || kind === 'mcp' || kind === 'local') {
-        return { navigator: prefix, filter: { kind: 'type', sourceType: kind }, details: source(rest.slice(1)) };
-      }
+    case 'sources': {
+      const sourceType = SOURCE_TYPES.find((type) => type === kind);
+      if (sourceType)
+        return { navigator: prefix, filter: { kind: 'type', sourceType }, details: source(rest.slice(1)) };
       return !kind || source(rest) ? { navigator: prefix, details: source(rest) } : null;
+    }
     case 'skills':
       if (kind === 'skill' && id) return { navigator: prefix, details: { type: kind, skillSlug: id } };
       return kind ? null : { navigator: prefix, details: null };

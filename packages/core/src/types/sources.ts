@@ -1,22 +1,21 @@
 import type { EntityColor } from './entity-colors.ts';
 
-/** A source's configuration file. */
-export type FolderSourceConfig = McpSourceFile | ApiSourceFile | LocalSourceFile;
+/** In the order in which lists show them. Another one begins here: the type checker names what else it needs. */
+export const SOURCE_TYPES = ['api', 'mcp', 'local'] as const;
 
-interface McpSourceFile extends SourceFile {
-  type: 'mcp';
-  mcp: McpSourceConfig;
-}
+export type SourceType = (typeof SOURCE_TYPES)[number];
 
-interface ApiSourceFile extends SourceFile {
-  type: 'api';
+/** Where a source is. Its configuration has the block of its type. */
+interface SourceBlocks {
   api: ApiSourceConfig;
-}
-
-interface LocalSourceFile extends SourceFile {
-  type: 'local';
+  mcp: McpSourceConfig;
   local: LocalSourceConfig;
 }
+
+/** A source's configuration file. */
+export type FolderSourceConfig = {
+  [Type in SourceType]: SourceFile & { type: Type } & Pick<SourceBlocks, Type>;
+}[SourceType];
 
 interface SourceFile {
   id: string;

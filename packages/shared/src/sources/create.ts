@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ApiSourceConfig, FolderSourceConfig, LocalSourceConfig, McpSourceConfig } from '@zorva-agent/core';
+import type { FolderSourceConfig, McpSourceConfig, SourceType } from '@zorva-agent/core';
 import { deriveServiceUrl, downloadIcon, getHighQualityLogoUrl, isIconUrl, validateIconValue } from '../icons/index.ts';
 import { firstFreeName, isFolder, toServerName, toSlug } from '../utils/index.ts';
 import { saveSourceGuide } from './guide.ts';
@@ -7,14 +7,12 @@ import { downloadSourceIcon } from './icon.ts';
 import { getSourcePath } from './layout.ts';
 import { assertSourceConfig, deleteSource, loadSourceConfig, saveSourceConfig } from './storage.ts';
 
-export interface CreateSourceInput {
+/** The block of its type says where the source is. */
+export interface CreateSourceInput extends Partial<Record<SourceType, object>> {
   name: string;
   provider: string;
-  type: FolderSourceConfig['type'];
+  type: SourceType;
   enabled?: boolean;
-  mcp?: McpSourceConfig;
-  api?: ApiSourceConfig;
-  local?: LocalSourceConfig;
   icon?: string;
 }
 

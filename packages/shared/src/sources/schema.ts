@@ -1,4 +1,10 @@
-import type { ApiSourceConfig, FolderSourceConfig, LocalSourceConfig, SourceCardDefinition } from '@zorva-agent/core';
+import {
+  type ApiSourceConfig,
+  type LocalSourceConfig,
+  SOURCE_TYPES,
+  type SourceCardDefinition,
+  type SourceType,
+} from '@zorva-agent/core';
 import * as z from 'zod';
 import { EntityColorSchema } from '../colors/schema.ts';
 
@@ -78,8 +84,11 @@ export const SourceCardDefinitionSchema: z.ZodType<SourceCardDefinition> = z.loo
   ),
 });
 
-// Not a list: one that lacks a type would compile, and every source of that type would be faulty.
-const SOURCE_TYPES: { [Type in FolderSourceConfig['type']]: Type } = { mcp: 'mcp', api: 'api', local: 'local' };
+const blocks = {
+  mcp: McpSourceConfigSchema.optional(),
+  api: ApiSourceConfigSchema.optional(),
+  local: LocalSourceConfigSchema.optional(),
+} satisfies Record<SourceType, z.ZodType>;
 export const SourceTypeSchema = z.enum(SOURCE_TYPES);
 
 /** Loading takes any folder's name as the slug; only what is written has to keep the rule. */
@@ -92,9 +101,7 @@ const sourceConfigSchema = (slug: z.ZodString) =>
       enabled: z.boolean(),
       provider: text,
       type: SourceTypeSchema,
-      mcp: McpSourceConfigSchema.optional(),
-      api: ApiSourceConfigSchema.optional(),
-      local: LocalSourceConfigSchema.optional(),
+      ...blocks,
       icon: z.string().optional(),
       tagline: z.string().optional(),
       brand: z.looseObject({ color: EntityColorSchema.optional() }).optional(),

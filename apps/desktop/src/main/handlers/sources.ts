@@ -1,4 +1,4 @@
-import type { ApiSourceConfig, LocalSourceConfig, McpSourceConfig } from '@zorva-agent/core';
+import type { SourceType } from '@zorva-agent/core';
 import { isRecord, reasonOf } from '@zorva-agent/core/utils';
 import { getSourceCredentialManager } from '@zorva-agent/shared/auth';
 import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
@@ -24,15 +24,16 @@ import { flag, getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { asOutcome, ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
-/** `createSource` looks into the blocks. */
+/** `createSource` looks into it. */
+const block = z.custom<object>(isRecord).optional();
+const blocks: Record<SourceType, typeof block> = { mcp: block, api: block, local: block };
+
 const newSource = z.object({
   name: text.optional(),
   provider: text.default('custom'),
   type: SourceTypeSchema.default('mcp'),
   enabled: flag.default(true),
-  mcp: z.custom<McpSourceConfig>(isRecord).optional(),
-  api: z.custom<ApiSourceConfig>(isRecord).optional(),
-  local: z.custom<LocalSourceConfig>(isRecord).optional(),
+  ...blocks,
 });
 
 export function sourceHandlers({ windows }: Services) {

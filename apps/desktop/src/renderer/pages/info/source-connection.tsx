@@ -4,21 +4,16 @@ import { Info_Section } from '@/components/info/info-section.tsx';
 import { Info_Table } from '@/components/info/info-table.tsx';
 import { handleOpenUrl, platformActions } from '@/hooks/useLinkInterceptor.ts';
 import { EditAction } from '../edit-action.tsx';
-import { formatRelativeTime, getSourceUrl, isLocalServer } from './source-facts.ts';
-
-const DESCRIPTIONS = {
-  stdio: 'Local command that spawns this MCP server.',
-  mcp: 'Server URL and connection status.',
-  api: 'Base URL for API requests.',
-  local: 'Filesystem path for this source.',
-};
+import { DESCRIPTIONS, formatRelativeTime, getSourceUrl, isLocalServer } from './source-facts.ts';
 
 export function SourceConnection({ source: { config, folderPath } }: { source: LoadedSource }) {
   const address = getSourceUrl(config);
   return (
     <Info_Section
       title="接続"
-      description={DESCRIPTIONS[isLocalServer(config) ? 'stdio' : config.type]}
+      description={
+        isLocalServer(config) ? 'Local command that spawns this MCP server.' : DESCRIPTIONS[config.type].connection
+      }
       actions={<EditAction editKey="source-config" location={folderPath} />}
     >
       <Info_Table footer={config.connectionError && <ConnectionError text={config.connectionError} />}>

@@ -1,4 +1,4 @@
-import type { FolderSourceConfig } from '@zorva-agent/core';
+import type { FolderSourceConfig, SourceType } from '@zorva-agent/core';
 
 const MINUTE = 60_000;
 const UNITS = [
@@ -9,11 +9,23 @@ const UNITS = [
 
 export const isLocalServer = (config: FolderSourceConfig) => config.type === 'mcp' && config.mcp.transport === 'stdio';
 
+/** What the page says above a source's connection and its permissions. */
+export const DESCRIPTIONS: Record<SourceType, { connection: string; permissions: string }> = {
+  mcp: { connection: 'Server URL and connection status.', permissions: 'Tool patterns allowed in Explore mode.' },
+  api: { connection: 'Base URL for API requests.', permissions: 'API endpoints allowed in Explore mode.' },
+  local: { connection: 'Filesystem path for this source.', permissions: 'Access rules for Explore mode.' },
+};
+
 /** A web address or a folder. A server that is started as a command has neither. */
 export function getSourceUrl(config: FolderSourceConfig): string | undefined {
-  if (config.type === 'api') return config.api.baseUrl;
-  if (config.type === 'local') return config.local.path;
-  return config.mcp.transport === 'stdio' ? undefined : config.mcp.url;
+  switch (config.type) {
+    case 'api':
+      return config.api.baseUrl;
+    case 'local':
+      return config.local.path;
+    case 'mcp':
+      return config.mcp.transport === 'stdio' ? undefined : config.mcp.url;
+  }
 }
 
 export function formatRelativeTime(time: number | undefined, now = Date.now()): string {

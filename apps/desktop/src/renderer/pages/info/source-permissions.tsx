@@ -6,12 +6,7 @@ import { Info_Section } from '@/components/info/info-section.tsx';
 import { buildPermissionRows, type PermissionList } from '@/components/info/permission-rows.ts';
 import { PermissionsDataTable } from '@/components/info/permissions-data-table.tsx';
 import { EditAction } from '../edit-action.tsx';
-
-const DESCRIPTIONS = {
-  mcp: 'Tool patterns allowed in Explore mode.',
-  api: 'API endpoints allowed in Explore mode.',
-  local: 'Access rules for Explore mode.',
-};
+import { DESCRIPTIONS } from './source-facts.ts';
 
 const MCP_LISTS: PermissionList[] = ['blockedTools', 'allowedMcpPatterns'];
 const OTHER_LISTS: PermissionList[] = ['blockedTools', 'allowedBashPatterns', 'allowedApiEndpoints'];
@@ -44,7 +39,7 @@ export function SourcePermissions({ source: { config, folderPath }, file, error 
   return (
     <Info_Section
       title="権限"
-      description={DESCRIPTIONS[config.type]}
+      description={DESCRIPTIONS[config.type].permissions}
       actions={<EditAction editKey="source-permissions" location={folderPath} />}
     >
       {error ? (

@@ -11,7 +11,7 @@ import { ListBadge, ListRow, ListRowTitle } from '@/components/ui/list-row.tsx';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 import { navigate, routes } from '@/lib/navigate.ts';
 import type { SourceFilter } from '../../../../shared/navigation.ts';
-import { addSourceKey, SOURCE_TYPE_NAMES } from '../source-types.ts';
+import { addSourceKey, SOURCE_TYPE_LOOKS } from '../source-types.ts';
 import { LearnOrAdd } from './learn-or-add.tsx';
 
 type Badges = Partial<Record<string, { text: string; tint?: string }>>;
@@ -43,7 +43,7 @@ export function SourcesListPanel({ sourceFilter, selectedSourceSlug }: SourcesLi
     return (
       <EmptyList
         icon={<DatabaseZap />}
-        title={`${type ? SOURCE_TYPE_NAMES[type] : ''}ソースが設定されていません`}
+        title={`${type ? SOURCE_TYPE_LOOKS[type].name : ''}ソースが設定されていません`}
         description="ソースはエージェントを外部データに接続します — MCPサーバー、REST API、ローカルフォルダ。"
       >
         <LearnOrAdd topic="sources" editKey={addSourceKey(type)} addLabel="ソースを追加" />

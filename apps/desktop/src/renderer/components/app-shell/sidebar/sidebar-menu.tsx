@@ -1,3 +1,4 @@
+import type { SourceType } from '@zorva-agent/core';
 import { AppWindow, ExternalLink, Plus, Settings2, Trash2, type LucideIcon } from 'lucide-react';
 import { useRef, type ReactElement } from 'react';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
@@ -11,7 +12,7 @@ import { useHasDocs } from '@/hooks/use-has-docs.ts';
 import { openDocs } from '@/lib/doc-links.ts';
 import { openInNewWindow, routes } from '@/lib/navigate.ts';
 import { reportFailure } from '@/lib/failure.ts';
-import { addSourceKey, SOURCE_TYPE_NAMES, type SourceType } from '../source-types.ts';
+import { addSourceKey, SOURCE_TYPE_LOOKS } from '../source-types.ts';
 import { openSidebarEdit } from './sidebar-edit-popover.tsx';
 
 export type SidebarContextMenuConfig =
@@ -84,7 +85,7 @@ function SidebarMenu({ config, onEdit }: SidebarMenuProps) {
     }
     case 'sources': {
       const { sourceType } = config;
-      const subject = sourceType ? SOURCE_TYPE_NAMES[sourceType] : 'ソース';
+      const subject = sourceType ? SOURCE_TYPE_LOOKS[sourceType].name : 'ソース';
       return (
         <>
           {entry(Plus, 'ソースを追加', () => onEdit(addSourceKey(sourceType)))}

@@ -1,26 +1,12 @@
-import type { LabelConfig, StatusConfig, ViewConfig } from '@zorva-agent/core';
+import { type LabelConfig, SOURCE_TYPES, type SourceType, type StatusConfig, type ViewConfig } from '@zorva-agent/core';
 import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
-import {
-  Archive,
-  Bot,
-  CheckCircle2,
-  DatabaseZap,
-  Flag,
-  FolderOpen,
-  Globe,
-  Inbox,
-  Layers,
-  Settings,
-  Tag,
-  Zap,
-} from 'lucide-react';
+import { Archive, Bot, CheckCircle2, DatabaseZap, Flag, Inbox, Layers, Settings, Tag, Zap } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { ANY_ID } from '@/atoms/session-filter.ts';
 import { LabelIcon, LabelValueTypeIcon } from '@/components/entities/label-icon.tsx';
 import { StatusGlyph } from '@/components/entities/session-statuses.tsx';
-import { McpIcon } from '@/components/icons/mcp-icon.tsx';
 import { navigate, routes, type Route } from '@/lib/navigate.ts';
-import { SOURCE_TYPE_NAMES, type SourceType } from '../source-types.ts';
+import { SOURCE_TYPE_LOOKS } from '../source-types.ts';
 import { showWhatsNew, WhatsNewIcon } from '../whats-new.tsx';
 import { labelRowId, sourceRowId, statusRowId, viewRowId } from './sidebar-ids.ts';
 import type { SidebarContextMenuConfig } from './sidebar-menu.tsx';
@@ -104,11 +90,7 @@ export function buildSidebarItems(statuses: StatusConfig[], labels: LabelConfig[
       onClick: open(view.sources()),
       contextMenu: { type: 'sources' },
       dataTutorial: 'sources-nav',
-      items: [
-        sourceTypeItem('api', <Globe />, view.sourcesApi()),
-        sourceTypeItem('mcp', <McpIcon />, view.sourcesMcp()),
-        sourceTypeItem('local', <FolderOpen />, view.sourcesLocal()),
-      ],
+      items: SOURCE_TYPES.map(sourceTypeItem),
     },
     {
       id: 'nav:skills',
@@ -193,13 +175,14 @@ function viewItem(view: ViewConfig): LinkItem {
   };
 }
 
-function sourceTypeItem(sourceType: SourceType, icon: ReactNode, route: Route): LinkItem {
+function sourceTypeItem(sourceType: SourceType): LinkItem {
+  const { name, Icon } = SOURCE_TYPE_LOOKS[sourceType];
   return {
     id: sourceRowId(sourceType),
-    title: SOURCE_TYPE_NAMES[sourceType],
-    icon,
+    title: name,
+    icon: <Icon />,
     count: 'always',
-    onClick: open(route),
+    onClick: open(routes.view.sources({ type: sourceType })),
     contextMenu: { type: 'sources', sourceType },
   };
 }
