@@ -10,7 +10,7 @@ export const OLDER_VERSION = '0.0.1';
 
 const run = promisify(execFile);
 
-/** Packs the real release of this Linux machine into the feed. Answers its archive. */
+/** Packs the real release of this Linux machine into the feed. Returns its archive. */
 export async function packRelease(feed: TestFeed, env: NodeJS.ProcessEnv = {}): Promise<string> {
   await run(process.execPath, ['scripts/run.mjs', 'release', process.arch], {
     env: { ...process.env, ...feed.env, ...env },

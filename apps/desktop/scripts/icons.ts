@@ -6,7 +6,7 @@ import sharp from 'sharp';
 /** Of the largest picture in an `.icns` file. */
 const MASTER_SIZE = 1024;
 
-/** Makes the icons of Linux, Windows and macOS from one picture of any size and shape. Answers their files. */
+/** Makes the icons of Linux, Windows and macOS from one picture of any size and shape. Returns their files. */
 export async function generateIcons(picture: string, folder: string): Promise<string[]> {
   const square = (size: number) =>
     sharp(picture).autoOrient().resize(size, size, { fit: 'contain', background: '#0000' }).png().toBuffer();
@@ -23,7 +23,7 @@ export async function generateIcons(picture: string, folder: string): Promise<st
   return Object.keys(icons).map((name) => join(folder, name));
 }
 
-/** Makes the disk image's background from its drawing in the branding folder. Answers the files. */
+/** Makes the disk image's background from its drawing in the branding folder. Returns the files. */
 export async function generateInstallerBackground(folder: string): Promise<string[]> {
   const draw = (density: number) => sharp(join(folder, 'branding', 'dmg-background.svg'), { density }).removeAlpha();
   const perMillimetre = 144 / 25.4;

@@ -36,7 +36,7 @@ export async function wrapForLinux({ release, staged, scratch, compression }: Jo
   await run('dpkg-deb', ['--root-owner-group', '-Zgzip', `-z${compression}`, '--build', root, file]);
 }
 
-/** A copy that takes neither time nor room. Answers the bytes in it. */
+/** A copy that takes neither time nor room. Returns the bytes in it. */
 async function linkFiles(from: string, to: string): Promise<number> {
   let size = 0;
   for (const entry of await readdir(from, { recursive: true, withFileTypes: true })) {

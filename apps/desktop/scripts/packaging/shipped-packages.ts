@@ -21,7 +21,7 @@ interface LockedPackage {
   optionalDependencies?: Record<string, string>;
 }
 
-/** Fills a release's `node_modules` with what stays outside the bundle, as the lock file has it. Answers their folders. */
+/** Fills a release's `node_modules` with what stays outside the bundle, as the lock file has it. Returns their folders. */
 export async function shipPackages(target: Target, modules: string): Promise<string[]> {
   const lock: Record<string, LockedPackage> = JSON.parse(readFileSync('package-lock.json', 'utf8')).packages;
   const locked = (name: string) => {

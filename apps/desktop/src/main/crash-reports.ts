@@ -35,7 +35,7 @@ export function setCrashReportTags(description: Record<string, string>): void {
   tags = description;
 }
 
-/** Answers whether the report has arrived. Never fails. */
+/** Returns whether the report has arrived. Never fails. */
 export async function reportError(reason: unknown, context?: Pick<PageFailure, 'tags' | 'extra'>): Promise<boolean> {
   if (!address) return false;
   try {

@@ -34,7 +34,7 @@ export function acceptGitBashPath(path: string): void {
   setGitBashPath(path);
 }
 
-/** Before the first agent starts. A stored path that leads nowhere any more is forgotten. Answers the one in use. */
+/** Before the first agent starts. A stored path that leads nowhere any more is forgotten. Returns the one in use. */
 export async function restoreGitBashPath(platform = process.platform): Promise<string | null> {
   const stored = platform === 'win32' ? getGitBashPath() : undefined;
   if (!stored) return null;

@@ -10,7 +10,7 @@ const log = createLogger('main');
 
 /**
  * Puts the built-in files where the user and the agents find them, and makes sure that there is a configuration with a
- * workspace. Answers what the user has to know of it.
+ * workspace. Returns what the user has to know of it.
  */
 export function prepareFiles(programFolder: string): MessageBox | null {
   setBundledAssetsRoot(programFolder);

@@ -14,7 +14,7 @@ export interface ShellEnvNote {
 
 /**
  * An application that is started from the Dock of macOS knows none of the user's programs: this takes over the
- * environment of their login shell. Answers what there is to log.
+ * environment of their login shell. Returns what there is to log.
  */
 export function loadShellEnv(env = process.env, platform = process.platform, limit = TIME_LIMIT_MS): ShellEnvNote[] {
   if (platform !== 'darwin') return [];

@@ -20,7 +20,7 @@ export function remoteImageHosts(html: string): string[] {
   return [...new Set(Array.from(html.matchAll(REMOTE_IMAGES), ([, host = '']) => host.replace(/.*@/, '')))];
 }
 
-/** Handles a click inside a document: a web or mail link goes to the host, and no link navigates. Answers its target. */
+/** Handles a click inside a document: a web or mail link goes to the host, and no link navigates. Returns its target. */
 export function interceptLink(event: MouseEvent, onOpenUrl?: (url: string) => void): string | undefined {
   const link = event.composedPath().find(isLink);
   if (!link) return undefined;

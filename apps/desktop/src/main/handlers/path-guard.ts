@@ -22,7 +22,7 @@ const OUTSIDE = 'Access denied: file path is outside allowed directories';
 /** The browser's profile is in it, with the pages' cookie. */
 const SHELL_FOLDER = join(CONFIG_DIR, 'shell');
 
-/** Answers where the path really leads. That is the one to use. */
+/** Returns where the path really leads. That is the one to use. */
 export async function validateFilePath(given: string, platform = process.platform): Promise<string> {
   // Merely to look at "\\host\share", Windows signs in to that host in the user's name.
   if (platform === 'win32' && /^[/\\](?:[/\\]|\?\?)/.test(given) && !pathStartsWith(normalize(given), homedir(), true))

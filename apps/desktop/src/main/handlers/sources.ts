@@ -97,7 +97,7 @@ export function sourceHandlers({ windows }: Services) {
   } satisfies Partial<Handlers>;
 }
 
-/** Answers whether new sessions had it. */
+/** Returns whether new sessions had it. */
 function removeFromDefaults(rootPath: string, slug: string): boolean {
   const config = loadWorkspaceConfig(rootPath);
   if (!config?.defaults.enabledSourceSlugs?.includes(slug)) return false;

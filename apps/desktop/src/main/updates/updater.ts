@@ -71,7 +71,7 @@ export class Updater {
     return { action: downloadState === 'ready' ? 'ready' : 'downloading', version };
   }
 
-  /** Answers once the feed has; a download goes on behind it. Never fails. */
+  /** Resolves once the feed has answered; a download goes on behind it. Never fails. */
   checkForUpdates(): Promise<UpdateInfo> {
     return (this.#checking ??= this.#check()
       .catch((error: unknown) => this.#fail('Check failed', error))

@@ -54,7 +54,7 @@ export class RuntimeKeeper<Access> {
     this.#owner = owner;
   }
 
-  /** Answers another id than the given one when the runtime has lost that conversation. */
+  /** Returns another id than the given one when the runtime has lost that conversation. */
   async provide(
     settings: RuntimeSettings<Access>,
     id: string | null,

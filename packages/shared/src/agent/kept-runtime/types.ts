@@ -30,7 +30,7 @@ export interface Runtime {
   /** Without a conversation it can only answer and list. */
   start(conversation?: Conversation): Promise<void>;
   isAlive(): Promise<boolean>;
-  /** Goes on with the conversation of that id, or begins one. Answers its id. */
+  /** Goes on with the conversation of that id, or begins one. Returns its id. */
   open(id: string | null): Promise<string>;
   /** Resolves at the turn's end, and fails when the turn has. */
   send(message: RuntimeMessage, tell: Tell): Promise<void>;

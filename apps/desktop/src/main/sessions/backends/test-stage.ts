@@ -100,7 +100,7 @@ export class TestChat {
     await this.sessions.initialize();
   }
 
-  /** Answers what the conversation has gained. */
+  /** Returns what the conversation has gained. */
   async send(text: string, reply?: Step | Step[]): Promise<Message[]> {
     if (reply) this.#provider.use({ when: text, reply });
     const before = (await this.messages()).length;
@@ -108,7 +108,7 @@ export class TestChat {
     return (await this.messages()).slice(before + 1);
   }
 
-  /** One turn in which the model makes the calls, one after the other. Answers them as the conversation has them. */
+  /** One turn in which the model makes the calls, one after the other. Returns them as the conversation has them. */
   async call(...calls: ToolCall[]): Promise<Message[]> {
     const steps = [...calls.map((tool) => ({ tool })), { text: 'Done' }];
     return (await this.send(`Calls ${this.events.length}.`, steps)).filter(({ role }) => role === 'tool');

@@ -6,7 +6,7 @@ import type { DeviceCode } from './onboarding-state.ts';
 import { type ApiSetupMethod, SETUP_METHODS } from './setup-methods.ts';
 
 /**
- * One try at proving who the user is. Answers what is then to be saved, or that a code has to be pasted first; fails
+ * One try at proving who the user is. Returns what is then to be saved, or that a code has to be pasted first; fails
  * with a text for the user.
  */
 export type Attempt = (slug: string, signal: AbortSignal) => Promise<Omit<LlmConnectionSetup, 'slug'> | 'needs-code'>;
