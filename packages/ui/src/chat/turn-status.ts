@@ -30,29 +30,43 @@ export function hasNothingToShow({ activities, response, isComplete }: TurnState
 
 /** The one line that says what a turn is doing, or did. */
 export function getTurnPreviewTitle(turn: TurnState): string {
-  return cutToLine(
-    turn.intent || turn.activities.find(({ intent }) => intent)?.intent || currentWork(turn) || outcome(turn),
-  );
+  return cutToLine((!turn.isComplete && currentWork(turn)) || outcome(turn));
 }
 
-function currentWork({ activities, response, isStreaming, isComplete }: TurnState): string | undefined {
+function currentWork({ activities, response, isStreaming }: TurnState): string | undefined {
   if (isStreaming && response) return 'Responding...';
   const running = activities.filter(({ status }) => status === 'running');
   const task = running.map(taskDescription).find(Boolean);
   if (task) return task;
-  const commentary = activities.findLast(({ type, content }) => type === 'intermediate' && content);
-  if (isStreaming && !isComplete && commentary) return commentary.content;
+  const words = ownSteps(activities).map((step) => {
+    const done = taskDescription(step);
+    return done ? withErrors(done, activities) : step.type === 'intermediate' ? step.content : step.intent;
+  });
+  const latest = words.findLast(Boolean);
+  if (latest) return latest;
   const tools = running.flatMap(({ toolName }) => (toolName ? [getToolDisplayName(toolName)] : []));
   return tools.length > 0 ? `${tools.slice(0, 3).join(', ')}...` : undefined;
 }
 
-function outcome({ activities, isStreaming, isComplete }: TurnState): string {
-  const failures = activities.filter(({ status }) => status === 'error').length;
-  const suffix = failures > 0 ? ` · ${countOf(failures, 'error')}` : '';
+function outcome({ activities, intent, isStreaming, isComplete }: TurnState): string {
+  const firstIntent = intent || ownSteps(activities).find((step) => step.intent)?.intent;
+  if (firstIntent) return firstIntent;
   const task = activities.find(({ toolName }) => toolName === 'Task');
   const description = task && taskDescription(task);
-  if (description) return description + suffix;
-  return isComplete || (!isStreaming && activities.length > 0) ? `Steps Completed${suffix}` : 'Starting...';
+  if (description) return withErrors(description, activities);
+  return isComplete || (!isStreaming && activities.length > 0)
+    ? withErrors('Steps Completed', activities)
+    : 'Starting...';
+}
+
+function withErrors(title: string, activities: ActivityItem[]): string {
+  const failures = activities.filter(({ status }) => status === 'error').length;
+  return failures > 0 ? `${title} · ${countOf(failures, 'error')}` : title;
+}
+
+/** Without those of sub-agents, whose task says more than each of their steps. */
+function ownSteps(activities: ActivityItem[]): ActivityItem[] {
+  return activities.filter(({ parentId }) => !parentId);
 }
 
 function taskDescription(activity: ActivityItem): string | undefined {

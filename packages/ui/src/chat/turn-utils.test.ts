@@ -14,6 +14,8 @@ const answer = (content: string): Draft => ({ role: 'assistant', content });
 const comment = (content: string): Draft => ({ ...answer(content), isIntermediate: true });
 const running = (toolName: string, more?: Partial<Message>): Draft => ({ role: 'tool', toolName, ...more });
 const done = (toolName: string, more?: Partial<Message>) => running(toolName, { toolResult: 'ok', ...more });
+const look = { toolUseId: 'task', toolInput: { description: 'Look' } };
+const child = done('Bash', { parentToolUseId: 'task', toolIntent: 'List files' });
 const todos = (status: string) => done('TodoWrite', { toolInput: { todos: [{ content: 'Mend', status }] } });
 
 const group = (...drafts: Draft[]) =>
@@ -99,6 +101,12 @@ describe('grouping', () => {
 
 test.each<[Draft[], string]>([
   [[done('Read'), done('Bash', { toolIntent: 'Test it' })], 'Test it'],
+  [[done('Read', { toolIntent: 'Read it' }), running('Bash', { toolIntent: 'Test it' })], 'Test it'],
+  [[done('Read', { toolIntent: 'Read it' }), comment('It fails'), running('Edit')], 'It fails'],
+  [[done('Read', { toolIntent: 'Read it' }), done('Bash', { toolIntent: 'Test it' }), answer('Fine')], 'Read it'],
+  [[running('Task', look), child, comment('Next')], 'Look'],
+  [[done('Bash', { toolIntent: 'Test it' }), done('Task', look), child], 'Look'],
+  [[done('Task', look), child, answer('Fine')], 'Look'],
   [[running('Read'), running('mcp__notes__search')], 'Read, search...'],
   [[running('Task', { toolInput: { description: { not: 'a text' } } })], 'Task...'],
   [[done('Task', { toolInput: { description: 'Look' } }), done('Read', { isError: true })], 'Look · 1 error'],

@@ -44,7 +44,7 @@ export function formatToolInputSummary(
   sessionFolderPath?: string,
 ): string {
   const call = readToolCall({ toolName, toolInput });
-  if (call.kind === 'llm') return '';
+  if (call.kind === 'llm' || call.kind === 'todos') return '';
   if (call.kind === 'edit' || call.kind === 'patch' || call.kind === 'write')
     return relativePath(call.path ?? '', sessionFolderPath);
   return Object.entries(fieldsIn(toolInput))

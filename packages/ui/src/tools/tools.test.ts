@@ -37,6 +37,7 @@ test.each([
   ['Write', { changes: [{ path: '/w/skills/a.md' }] }, 'skills/a.md'],
   ['Write', { file_path: '/w2/a.md' }, '/w2/a.md'],
   ['mcp__session__call_llm', { prompt: 'Long' }, ''],
+  ['TodoWrite', { todos: [{ content: 'Mend', status: 'pending' }] }, ''],
 ])('summary of %s', (name, input, summary) =>
   expect(formatToolInputSummary(input, name, '/w/sessions/s1')).toBe(summary),
 );
