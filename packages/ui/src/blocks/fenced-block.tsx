@@ -1,6 +1,7 @@
 import { type ComponentType, lazy, memo, Suspense } from 'react';
 import { CodeBlock } from '../code/code-block.tsx';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import { DiagramPlaceholder } from './diagram-placeholder.tsx';
 import { MarkdownHtmlBlock, MarkdownPdfBlock } from './preview-blocks.tsx';
 import type { RichBlockProps } from './rich-block-props.ts';
 import { MarkdownDatatableBlock, MarkdownSpreadsheetBlock } from './table-blocks.tsx';
@@ -10,6 +11,8 @@ interface RichBlock {
   Block: ComponentType<RichBlockProps>;
   /** In which the body is written. */
   language: string;
+  /** Stands there while the block loads, in place of the code. */
+  Placeholder?: ComponentType<{ code: string }>;
 }
 
 const MarkdownDiffBlock = lazy(async () => ({ default: (await import('./diff-block.tsx')).MarkdownDiffBlock }));
@@ -26,7 +29,15 @@ const RICH_BLOCKS = new Map<string | undefined, RichBlock>([
   ['spreadsheet', { name: 'MarkdownSpreadsheetBlock', Block: MarkdownSpreadsheetBlock, language: 'json' }],
   ['html-preview', { name: 'MarkdownHtmlBlock', Block: MarkdownHtmlBlock, language: 'json' }],
   ['pdf-preview', { name: 'MarkdownPdfBlock', Block: MarkdownPdfBlock, language: 'json' }],
-  ['mermaid', { name: 'MarkdownMermaidBlock', Block: MarkdownMermaidBlock, language: 'mermaid' }],
+  [
+    'mermaid',
+    {
+      name: 'MarkdownMermaidBlock',
+      Block: MarkdownMermaidBlock,
+      language: 'mermaid',
+      Placeholder: DiagramPlaceholder,
+    },
+  ],
 ]);
 
 export function isRichLanguage(language?: string): boolean {
@@ -39,7 +50,7 @@ export const FencedBlock = memo(function FencedBlock({ code, language }: { code:
   if (!rich) return fallback;
   return (
     <ErrorBoundary name={rich.name} resetKey={code} fallback={fallback}>
-      <Suspense fallback={fallback}>
+      <Suspense fallback={rich.Placeholder ? <rich.Placeholder code={code} /> : fallback}>
         <rich.Block code={code} fallback={fallback} />
       </Suspense>
     </ErrorBoundary>

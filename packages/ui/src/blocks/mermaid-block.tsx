@@ -5,6 +5,7 @@ import { MarkdownContext } from '../context/markdown.ts';
 import { MermaidPreviewOverlay } from '../overlay/mermaid-overlay.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
 import { fitDiagram, parseSvgSize } from '../lib/diagram-size.ts';
+import { DiagramPlaceholder } from './diagram-placeholder.tsx';
 import type { RichBlockProps } from './rich-block-props.ts';
 import { useDiagram } from './use-diagram.ts';
 
@@ -12,6 +13,7 @@ const ASSUMED_COLUMN = 600;
 
 export function MarkdownMermaidBlock({ code, fallback }: RichBlockProps) {
   const svg = useDiagram(code);
+  if (svg === undefined) return <DiagramPlaceholder code={code} />;
   return svg ? <Diagram svg={svg} code={code} /> : fallback;
 }
 

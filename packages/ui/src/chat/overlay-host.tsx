@@ -1,6 +1,5 @@
 import type { DiffViewerSettings } from '@zorva-agent/core';
 import { PenLine, Search } from 'lucide-react';
-import { lazy, Suspense } from 'react';
 import { usePlatform } from '../context/platform.tsx';
 import { isPlanFilePath } from '../lib/file-kinds.ts';
 import { detectLanguage } from '../tools/results.ts';
@@ -9,6 +8,7 @@ import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { FullscreenOverlayBase } from '../overlay/fullscreen-overlay-base.tsx';
 import { ImagePreviewOverlay } from '../overlay/image-overlay.tsx';
 import type { OverlayState } from './overlay-state.ts';
+import { MultiDiffPreviewOverlay } from '../overlay/multi-diff-overlay.tsx';
 import { PDFPreviewOverlay } from '../overlay/pdf-overlay.tsx';
 import {
   CodePreviewOverlay,
@@ -27,10 +27,6 @@ interface Props {
   onDiffViewerSettingsChange?: (settings: DiffViewerSettings) => void;
 }
 
-const MultiDiffPreviewOverlay = lazy(async () => ({
-  default: (await import('../overlay/multi-diff-overlay.tsx')).MultiDiffPreviewOverlay,
-}));
-
 const FAILURE = { label: 'プレビューの失敗', message: 'この内容を表示できませんでした。' };
 
 export function OverlayHost(props: Props) {
@@ -42,9 +38,7 @@ export function OverlayHost(props: Props) {
       resetKey={overlay}
       fallback={<FullscreenOverlayBase isOpen onClose={onClose} title="Preview" error={FAILURE} />}
     >
-      <Suspense>
-        <OverlayOfKind {...props} overlay={overlay} />
-      </Suspense>
+      <OverlayOfKind {...props} overlay={overlay} />
     </ErrorBoundary>
   );
 }

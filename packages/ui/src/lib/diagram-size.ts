@@ -3,7 +3,7 @@ export interface Size {
   height: number;
 }
 
-const TARGET_HEIGHT = 280;
+export const TARGET_HEIGHT = 280;
 /** A picture that is wider than its column by less than this shrinks, rather than scroll for so little. */
 const WIDTH_TOLERANCE = 200;
 

@@ -1,12 +1,12 @@
 import type { DiffViewerSettings } from '@zorva-agent/core';
 import { FilePlus2, PencilLine } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { lazy, Suspense, useMemo, useState } from 'react';
 import { DiffCounts, DiffViewerToolbar } from '../code/diff-viewer-toolbar.tsx';
-import { prepareDiffViews, ShikiDiffViewer, UnifiedDiffViewer } from '../code/diff-viewer.tsx';
 import { usePlatform } from '../context/platform.tsx';
 import { cn } from '../lib/cn.ts';
 import { countOf } from '../lib/format.ts';
 import { type FileChange, getFileChangeStats, sumFileChangeStats } from '../tools/file-changes.ts';
+import { Note } from '../ui/block-frame.tsx';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { OverlayErrorBanner } from './fullscreen-overlay-base.tsx';
 import { FIT_CONTENT, OVERLAY_CARD, type OverlayProps, PreviewOverlay } from './preview-overlay.tsx';
@@ -20,6 +20,18 @@ interface Props extends OverlayProps {
   onDiffViewerSettingsChange?: (settings: DiffViewerSettings) => void;
 }
 
+/** The diffs appear together at their full height, so that the one scrolled to stays where it is. */
+async function loadViewers() {
+  const viewers = await import('../code/diff-viewer.tsx');
+  await viewers
+    .prepareDiffViews()
+    .catch((error: unknown) => console.warn('[MultiDiffPreviewOverlay] Highlighting failed:', error));
+  return viewers;
+}
+
+const ShikiDiffViewer = lazy(async () => ({ default: (await loadViewers()).ShikiDiffViewer }));
+const UnifiedDiffViewer = lazy(async () => ({ default: (await loadViewers()).UnifiedDiffViewer }));
+
 export function MultiDiffPreviewOverlay({
   changes,
   consolidated = true,
@@ -32,17 +44,10 @@ export function MultiDiffPreviewOverlay({
     diffStyle: diffViewerSettings?.diffStyle ?? 'unified',
     disableBackground: diffViewerSettings?.disableBackground ?? false,
   });
-  const counts = useMemo(() => sumFileChangeStats(changes.filter(({ error }) => !error)), [changes]);
+  const done = useMemo(() => changes.filter(({ error }) => !error), [changes]);
+  const counts = useMemo(() => sumFileChangeStats(done), [done]);
   const paths = [...new Set(changes.map(({ filePath }) => filePath))];
   const ordered = consolidated ? paths.flatMap((path) => changes.filter(({ filePath }) => filePath === path)) : changes;
-
-  // The diffs appear together at their full height, so that the one scrolled to stays where it is.
-  const [isPrepared, setPrepared] = useState(false);
-  useEffect(() => {
-    prepareDiffViews()
-      .catch((error: unknown) => console.warn('[MultiDiffPreviewOverlay] Highlighting failed:', error))
-      .finally(() => setPrepared(true));
-  }, []);
 
   const change = (next: DiffViewerSettings) => {
     setSettings(next);
@@ -53,9 +58,9 @@ export function MultiDiffPreviewOverlay({
     <PreviewOverlay
       {...frame}
       {...heading(changes, paths, consolidated)}
-      headerActions={<DiffViewerToolbar counts={counts} settings={settings} onChange={change} />}
+      headerActions={done.length > 0 && <DiffViewerToolbar counts={counts} settings={settings} onChange={change} />}
     >
-      {isPrepared && (
+      <Suspense fallback={<Note>Loading...</Note>}>
         <div className="conversation-fade-in px-6">
           <div className={cn(FIT_CONTENT, 'mx-auto space-y-[16px]', settings.diffStyle === 'split' && 'w-full')}>
             {ordered.map((each, index) => (
@@ -69,7 +74,7 @@ export function MultiDiffPreviewOverlay({
             ))}
           </div>
         </div>
-      )}
+      </Suspense>
     </PreviewOverlay>
   );
 }

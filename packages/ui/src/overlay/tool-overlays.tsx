@@ -8,6 +8,7 @@ import { languageFromFilePath } from '../lib/file-kinds.ts';
 import type { TerminalOverlayData } from '../code/terminal-overlay-data.ts';
 import type { CodeData } from '../tools/overlay-data.ts';
 import { detectLanguage } from '../tools/results.ts';
+import { Note } from '../ui/block-frame.tsx';
 import { failure } from './fullscreen-overlay-base.tsx';
 import { ContentFrame, OVERLAY_CARD, type OverlayProps, PreviewOverlay } from './preview-overlay.tsx';
 
@@ -115,7 +116,7 @@ export function JSONPreviewOverlay({
     >
       <ContentFrame title="JSON">
         <div className="overflow-auto p-5 outline-hidden select-text" data-scrolls-itself tabIndex={0}>
-          <Suspense>
+          <Suspense fallback={<Note>Loading...</Note>}>
             <JsonTree data={data} />
           </Suspense>
         </div>
