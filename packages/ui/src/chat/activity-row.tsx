@@ -98,6 +98,7 @@ export function ActivityStatusIcon({
   toolName?: string;
   customIcon?: string;
 }) {
+  const mark = statusMark(status, toolName);
   return (
     <span
       key={status}
@@ -105,7 +106,7 @@ export function ActivityStatusIcon({
       aria-label={status}
       className={cn(ROW_ICON, 'conversation-fade-in flex items-center justify-center text-[10px] [&>svg]:size-full')}
     >
-      {status === 'completed' && customIcon ? <DataIcon icon={customIcon} /> : statusMark(status, toolName)}
+      {status === 'completed' && customIcon ? <DataIcon icon={customIcon} fallback={mark} /> : mark}
     </span>
   );
 }

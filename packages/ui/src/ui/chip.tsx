@@ -37,7 +37,7 @@ export function ChipIcon({ kind, label, icon }: ChipContent) {
     const Icon = kind === 'folder' ? FolderOpen : isCodeFile(label) ? FileCode : FileText;
     return <Icon className="size-[12px] shrink-0 text-muted-foreground" />;
   }
-  if (icon) return <DataIcon icon={icon} />;
   const Glyph = GLYPHS[kind] ?? Globe;
-  return <Glyph className="size-[12px] shrink-0 rounded-[2px] bg-foreground/5 p-px text-foreground/50" />;
+  const glyph = <Glyph className="size-[12px] shrink-0 rounded-[2px] bg-foreground/5 p-px text-foreground/50" />;
+  return icon ? <DataIcon icon={icon} fallback={glyph} /> : glyph;
 }

@@ -1,4 +1,5 @@
 import { FolderClosed, House } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
 
 export const Icon_Folder = FolderClosed;
 export const Icon_Home = House;
@@ -6,12 +7,34 @@ export const Icon_Home = House;
 const EMOJI_PREFIX = 'emoji:';
 
 /** An icon that comes as data: an image's address, or an emoji with or without its prefix. */
-export function DataIcon({ icon }: { icon: string }) {
-  if (/^(https?:\/\/|data:)/.test(icon))
-    return <img src={icon} alt="" draggable={false} className="size-[12px] shrink-0 rounded-[2px]" />;
+export function DataIcon({ icon, fallback }: { icon: string; fallback: ReactNode }) {
+  if (/^(https?:\/\/|data:)/.test(icon)) return <ImageIcon key={icon} src={icon} fallback={fallback} />;
   return (
     <span aria-hidden className="inline-flex size-[12px] shrink-0 items-center justify-center text-[10px] leading-none">
       {icon.startsWith(EMOJI_PREFIX) ? icon.slice(EMOJI_PREFIX.length) : icon}
     </span>
+  );
+}
+
+/** Shows its fallback until the picture has come from the web, and for good when it never does. */
+function ImageIcon({ src, fallback }: { src: string; fallback: ReactNode }) {
+  const [isLoaded, setLoaded] = useState(src.startsWith('data:'));
+  return (
+    <>
+      {!isLoaded && fallback}
+      <img
+        // A picture that the page already holds shows in the first frame.
+        ref={(image) => {
+          if (image?.complete && image.naturalWidth > 0) setLoaded(true);
+        }}
+        src={src}
+        alt=""
+        hidden={!isLoaded}
+        draggable={false}
+        className="size-[12px] shrink-0 rounded-[2px]"
+        onLoad={() => setLoaded(true)}
+        onError={() => setLoaded(false)}
+      />
+    </>
   );
 }
