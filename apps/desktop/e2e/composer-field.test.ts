@@ -76,6 +76,8 @@ test('words go on both sides of a chip, which the caret crosses and a key delete
   await composer.field.getByText('コードレビュー').click();
   await composer.type('!');
   await composer.expectShown('まず<コードレビュー>!を');
+  await composer.press('End', 'Shift+ArrowLeft', 'Shift+ArrowLeft', 'Shift+ArrowLeft', 'Backspace');
+  await composer.expectShown('まず');
 });
 
 test('the model gets what the field showed, also while a turn runs', async () => {

@@ -168,6 +168,6 @@ function editByKey(editor: FieldEditor, { key, ctrlKey, metaKey, shiftKey, altKe
     editor.travel(letter === 'y' || shiftKey ? 'redo' : 'undo');
     return true;
   }
-  if (shiftKey || (key !== 'ArrowLeft' && key !== 'ArrowRight')) return false;
-  return editor.stepOverChip(key === 'ArrowLeft' ? 'before' : 'after');
+  if (key !== 'ArrowLeft' && key !== 'ArrowRight') return false;
+  return editor.stepOverChip(key === 'ArrowLeft' ? 'before' : 'after', shiftKey);
 }

@@ -71,6 +71,17 @@ export function withoutGuards(text: string): string {
   return text.replaceAll(GUARD, '');
 }
 
+/** The end of the selection that moves while the Shift key is down. */
+export function readMovingEnd(root: HTMLElement): number | null {
+  const selection = getSelection();
+  if (!selection?.focusNode || !root.contains(selection.focusNode)) return null;
+  return offsetAt(leavesOf(root), selection.focusNode, selection.focusOffset);
+}
+
+export function writeMovingEnd(root: HTMLElement, offset: number): void {
+  getSelection()?.extend(...pointAt(root, offset));
+}
+
 function createSlot({ fullMatch }: MentionMatch): HTMLElement {
   const element = document.createElement('span');
   element.contentEditable = 'false';

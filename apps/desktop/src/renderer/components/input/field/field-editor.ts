@@ -1,5 +1,14 @@
 import type { MentionMatch } from '@zorva-agent/shared/mentions';
-import { readChips, readSelection, readValue, withoutGuards, writeContent, writeSelection } from './content.ts';
+import {
+  readChips,
+  readMovingEnd,
+  readSelection,
+  readValue,
+  withoutGuards,
+  writeContent,
+  writeMovingEnd,
+  writeSelection,
+} from './content.ts';
 import type { ChipSlot } from './content.ts';
 import { EditHistory } from './edit-history.ts';
 import { replaceSpan, stateAt, toPieces, type FieldState, type Span } from './pieces.ts';
@@ -136,11 +145,14 @@ export class FieldEditor {
     this.#host.onEdit({ value: next.value, previous, caret: next.selection.end, isFromHistory: true });
   }
 
-  /** Moves the caret over the chip beside it, in one step. False when there is none. */
-  stepOverChip(side: 'before' | 'after'): boolean {
-    const chip = this.#chipBeside(side);
-    if (chip) writeSelection(this.#root, stateAt(this.value, side === 'before' ? chip.start : chip.end).selection);
-    return chip !== undefined;
+  /** Moves the caret, or the end of a growing selection, over the chip beside it in one step. False when there is none. */
+  stepOverChip(side: 'before' | 'after', isSelecting: boolean): boolean {
+    const chip = this.#chipBeside(side, isSelecting ? readMovingEnd(this.#root) : this.#caret);
+    if (!chip) return false;
+    const target = side === 'before' ? chip.start : chip.end;
+    if (isSelecting) writeMovingEnd(this.#root, target);
+    else writeSelection(this.#root, { start: target, end: target });
+    return true;
   }
 
   getCaretRect(): DOMRect | null {
@@ -244,10 +256,14 @@ export class FieldEditor {
     return wanted.length !== shown.length || wanted.some(({ fullMatch }, index) => fullMatch !== shown[index]?.text);
   }
 
-  #chipBeside(side: 'before' | 'after'): Span | undefined {
+  /** Null while something is selected. */
+  get #caret(): number | null {
     const { start, end } = this.selection;
-    if (start !== end) return undefined;
-    return readChips(this.#root).find((chip) => (side === 'before' ? chip.end : chip.start) === start);
+    return start === end ? start : null;
+  }
+
+  #chipBeside(side: 'before' | 'after', position = this.#caret): Span | undefined {
+    return readChips(this.#root).find((chip) => (side === 'before' ? chip.end : chip.start) === position);
   }
 
   /** The browser would put the caret into the chip's label, where no key has an effect. */
