@@ -57,33 +57,38 @@ export function ResponseCard(props: ResponseCardProps) {
   if (isHeldBack) return null;
 
   return (
-    <article
-      className={cn('relative overflow-hidden rounded-[10px] bg-background shadow-minimal', 'group/card', className)}
-    >
-      {variant === 'plan' && <PlanStrip />}
+    <article className={cn('group/card relative rounded-[10px] bg-background shadow-minimal', className)}>
       {!isArriving && (
         <FullscreenButton
-          className={cn(SHOWN_ON_HOVER, 'absolute top-1 right-1 z-local bg-background group-hover/card:opacity-100')}
+          className={cn(
+            SHOWN_ON_HOVER,
+            'absolute z-local bg-background group-hover/card:opacity-100',
+            // On the edge of an answer, where it covers neither the text nor the scroll bar.
+            variant === 'plan' ? 'top-1 right-1' : '-top-3 right-8 size-[24px] shadow-minimal hover:bg-foreground-5',
+          )}
           onClick={() => setFullscreen(true)}
         />
       )}
-      <div
-        ref={isArriving ? followEnd : undefined}
-        className="response-body max-h-[540px] overflow-y-auto px-5 py-4 text-sm select-text"
-      >
-        <Markdown onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
-          {shownText}
-        </Markdown>
+      <div className="overflow-hidden rounded-[inherit]">
+        {variant === 'plan' && <PlanStrip />}
+        <div
+          ref={isArriving ? followEnd : undefined}
+          className="response-body max-h-[540px] overflow-y-auto px-5 py-4 text-sm select-text"
+        >
+          <Markdown onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
+            {shownText}
+          </Markdown>
+        </div>
+        {!compactMode &&
+          (isArriving ? (
+            <div className={cn(FOOTER, 'gap-x-2 px-5')}>
+              <Spinner className="text-[10px]" />
+              Streaming...
+            </div>
+          ) : (
+            <Footer {...props} />
+          ))}
       </div>
-      {!compactMode &&
-        (isArriving ? (
-          <div className={cn(FOOTER, 'gap-x-2 px-5')}>
-            <Spinner className="text-[10px]" />
-            Streaming...
-          </div>
-        ) : (
-          <Footer {...props} />
-        ))}
       {isFullscreen && (
         <DocumentFormattedMarkdownOverlay
           isOpen
