@@ -28,10 +28,12 @@ export function ComposerToolbar({
   const { compactMode, isProcessing = false, isEmptySession, disabled, onWorkingDirectoryChange } = composer;
   const { showEscapeOverlay } = useEscapeInterrupt();
   return (
-    <div className={cn('@container relative flex items-center gap-1 p-2', !compactMode && 'border-t border-border/50')}>
+    <div
+      className={cn('@container/bar relative flex items-center gap-1 p-2', !compactMode && 'border-t border-border/50')}
+    >
       <EscapeInterruptOverlay isVisible={isProcessing && showEscapeOverlay} />
       {!compactMode && (
-        <div className="-m-1 flex min-w-[128px] shrink-1000 items-center gap-1 overflow-hidden p-1 @max-[400px]:min-w-fit @max-[400px]:gap-0">
+        <div className="-m-1 flex min-w-fit items-center overflow-hidden p-1 @min-[400px]/bar:min-w-[128px] @min-[400px]/bar:flex-1 @min-[400px]/bar:gap-1 @min-[400px]/bar:[container:badges/inline-size]">
           <FreeFormInputContextBadge
             icon={<Paperclip />}
             label={['Attach Files', '1 file'][attachmentCount] ?? `${attachmentCount} files`}

@@ -32,21 +32,26 @@ export function FreeFormInputContextBadge(props: FreeFormInputContextBadgeProps)
           className={cn(
             TOOLBAR_BUTTON,
             'min-w-7 [&>svg]:size-4 [&>svg]:shrink-0',
-            isPill && 'mx-0.5 bg-background px-2 @max-[400px]:px-1.5 shadow-minimal hover:bg-background',
+            !hasSelection && 'shrink-0',
+            isPill && 'mx-0.5 bg-background px-2 @max-[400px]/bar:px-1.5 shadow-minimal hover:bg-background',
             className,
           )}
         >
           {icon}
           {isExpanded && (
             <span
-              className={cn('max-w-[120px] truncate @max-[400px]:hidden', !hasSelection && 'text-muted-foreground')}
+              className={cn(
+                'flex min-w-0 items-center gap-1.5 @max-[400px]/bar:hidden',
+                // Where not all labels fit, those go that only say what the button is for.
+                !hasSelection && 'text-muted-foreground @max-[395px]/badges:hidden',
+              )}
             >
-              {label}
+              <span className="max-w-[120px] truncate">{label}</span>
+              {showChevron && <ChevronDown className="size-3 shrink-0 opacity-50" />}
             </span>
           )}
-          {isExpanded && showChevron && <ChevronDown className="size-3! opacity-50 @max-[560px]:hidden" />}
           {isPill && (
-            <FadingText fadeWidth={20} className="max-w-[140px] @max-[400px]:hidden">
+            <FadingText fadeWidth={20} className="max-w-[140px] @max-[400px]/bar:hidden">
               {label}
             </FadingText>
           )}

@@ -44,7 +44,7 @@ export function ModelPicker(props: FreeFormInputProps) {
               <>
                 {showsIcon && connection && <ConnectionIcon connection={connection} size={14} />}
                 <span className="max-w-[180px] truncate">{name}</span>
-                {!fixedModel && <ChevronDown className="size-3 shrink-0 opacity-50 @max-[400px]:hidden" />}
+                {!fixedModel && <ChevronDown className="size-3 shrink-0 opacity-50 @max-[400px]/bar:hidden" />}
               </>
             )}
           </DropdownMenuTrigger>

@@ -1,5 +1,6 @@
 import { DatabaseZap } from 'lucide-react';
 import { useState } from 'react';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { SourceAvatar } from '@/components/entities/source-avatar.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
 import type { LoadedSource } from '../../../../shared/types.ts';
@@ -41,6 +42,8 @@ export function SourcesBadge(props: FreeFormInputProps & { onToggle(slug: string
           showChevron
           isOpen={isOpen}
           disabled={disabled}
+          // Its avatars still tell which sources, so its names give way to the folder's.
+          className={cn(selected.length > 0 && 'shrink-1000 @min-[400px]/bar:min-w-14')}
         />
       </PopoverTrigger>
       <PopoverContent
