@@ -140,7 +140,10 @@ function ToolRowParts({ activity, sessionFolderPath, displayMode = 'detailed' }:
   const [label, tool] = colon > 0 ? [name.slice(0, colon).trim(), name.slice(colon + 1).trim()] : [name, ''];
   const technical =
     displayMode === 'detailed' ? [tool, formatToolInputSummary(toolInput, toolName, sessionFolderPath)] : [];
-  const details = isBackgrounded ? [backgroundNote(activity)] : [getToolIntent(activity), ...technical];
+  const detail = (isBackgrounded ? [backgroundNote(activity)] : [getToolIntent(activity), ...technical])
+    .filter(Boolean)
+    .map((part) => `· ${part}`)
+    .join(' ');
 
   return (
     <>
@@ -154,12 +157,7 @@ function ToolRowParts({ activity, sessionFolderPath, displayMode = 'detailed' }:
           <RowChip className="bg-destructive/10 font-medium text-destructive-text">Error</RowChip>
         </Hint>
       )}
-      <span className="flex-1 truncate">
-        {details
-          .filter(Boolean)
-          .map((detail) => `· ${detail}`)
-          .join(' ')}
-      </span>
+      {detail && <span className="min-w-[96px] flex-1 truncate">{detail}</span>}
     </>
   );
 }
