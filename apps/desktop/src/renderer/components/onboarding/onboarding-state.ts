@@ -32,7 +32,8 @@ export type OnboardingEvent =
   | { type: 'attempt-began' | 'attempt-cancelled' | 'code-awaited' | 'saved' }
   | { type: 'sign-in-ways'; ways: Record<AgentProvider, SignInWay> }
   | { type: 'device-code'; code: DeviceCode }
-  | { type: 'attempt-failed' | 'git-bash-refused'; message: string }
+  | { type: 'attempt-failed'; message: string; isWaitingForCode: boolean }
+  | { type: 'git-bash-refused'; message: string }
   | { type: 'git-bash-rechecking' }
   /** Without a status the check itself has failed. */
   | { type: 'git-bash-checked'; status?: GitBashStatus };
@@ -72,7 +73,13 @@ export function reduceOnboarding(state: OnboardingState, event: OnboardingEvent)
     case 'device-code':
       return { ...state, copilotDeviceCode: event.code };
     case 'attempt-failed':
-      return { ...state, credentialStatus: 'error', errorMessage: event.message, copilotDeviceCode: undefined };
+      return {
+        ...state,
+        ...NO_ATTEMPT,
+        credentialStatus: 'error',
+        errorMessage: event.message,
+        isWaitingForCode: event.isWaitingForCode,
+      };
     case 'saved':
       return { ...state, ...NO_ATTEMPT, credentialStatus: 'success', step: 'complete' };
     case 'clear-error':

@@ -36,7 +36,7 @@ function show(
     checkGitBash: vi.fn(async () => gitBash),
     browseForGitBash: async () => ' C:\\bash.exe ',
     setGitBashPath: outcome(),
-    getSignInWays: async () => ({ anthropic: 'none', openai: 'runtime', copilot: 'runtime' }),
+    getSignInWays: async () => ({ anthropic: 'runtime', openai: 'runtime', copilot: 'runtime' }),
     getDocsUrl: async () => '',
     listLlmConnections: vi.fn(async (): Promise<LlmConnection[]> => []),
     testApiConnection: outcome(),
@@ -44,6 +44,10 @@ function show(
     setupLlmConnection: outcome(),
     startChatGptOAuth: outcome(),
     cancelChatGptOAuth: outcome(),
+    startClaudeOAuth: outcome(),
+    exchangeClaudeCode: outcome(),
+    hasClaudeOAuthState: vi.fn(async () => true),
+    clearClaudeOAuthState: outcome(),
   };
   vi.stubGlobal('appBridge', bridge);
   return { bridge, ...render(<Wizard {...options} />, { wrapper: StrictMode }) };
@@ -116,6 +120,22 @@ test('a subscription signs in again at once, and closing the wizard cancels that
   await finish();
   expect(bridge.cancelChatGptOAuth).toHaveBeenCalledOnce();
   expect(bridge.setupLlmConnection).not.toHaveBeenCalled();
+});
+
+test('a refused code can be pasted again, unless the refusal has ended the sign-in', async () => {
+  const { bridge } = show({ connection: { ...GATEWAY, providerType: 'anthropic', authType: 'oauth' } });
+  const refuse = async (error: string) => {
+    bridge.exchangeClaudeCode.mockResolvedValueOnce({ success: false, error });
+    fireEvent.change(await screen.findByLabelText('Authorization Code'), { target: { value: 'code' } });
+    fireEvent.submit(screen.getByLabelText('Authorization Code'));
+    expect(await screen.findByText(error)).toBeTruthy();
+  };
+  await refuse('Cut off');
+  bridge.hasClaudeOAuthState.mockResolvedValueOnce(false);
+  await refuse('Too late');
+  await press('Claudeでサインイン');
+  await screen.findByLabelText('Authorization Code');
+  expect(bridge.startClaudeOAuth).toHaveBeenCalledTimes(2);
 });
 
 test('a sign-in that is tried again after half a save leaves one connection, not two', async () => {

@@ -58,7 +58,9 @@ export function useOnboarding(options: UseOnboardingOptions) {
       if (!signal.aborted) attempts.current = null; // nothing is left to cancel
       report({ type: 'saved' });
     } catch (error) {
-      report({ type: 'attempt-failed', message: explainFailure(error) });
+      // Some refusals end the sign-in: only a new one brings another code.
+      const isWaitingForCode = state.isWaitingForCode && (await window.appBridge.hasClaudeOAuthState());
+      report({ type: 'attempt-failed', message: explainFailure(error), isWaitingForCode });
     }
   }
 
