@@ -86,6 +86,7 @@ class SignInServer {
       await this.#client.initialize();
       return startSchema.parse(await this.#client.request('account/login/start', { type: 'chatgpt' })).authUrl;
     } catch (error) {
+      if (!this.#client.isConnected) throw error;
       const reason = reasonOf(error);
       throw new SignInError(/port .* in use/i.test(reason) ? 'ports-taken' : 'unsupported', reason);
     }

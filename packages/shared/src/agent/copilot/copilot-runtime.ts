@@ -14,13 +14,13 @@ import { deferred } from '../kept-runtime/waiting.ts';
 import { CopilotEventAdapter } from './copilot-event-adapter.ts';
 import { createHooks, LOCKED } from './copilot-gate.ts';
 import { NOT_FOUND, mapSessionError, toListingFailure } from './errors.ts';
+import { whileAlive } from './while-alive.ts';
 
 const log = createLogger('copilot');
 
 /** The SDK's types leave the hints out. */
 const toolListSchema = z.object({ tools: z.array(z.object({ name: z.string(), annotations: toolHintsSchema })) });
 
-const PULSE_MS = 1000;
 const LAST_CHANCE_MS = 1000;
 
 /** A longer result the runtime puts into a file before our hook sees it. It would be too long for a summary, too. */
@@ -265,17 +265,9 @@ export class CopilotRuntime implements Runtime {
     }
   }
 
-  /** No event tells that the runtime has died. */
   async #whileAlive<Value>(work: (client: CopilotClient) => Promise<Value>): Promise<Value> {
     // The SDK would start a stopped client again.
     if (!this.#client || this.#isKilled) throw connectionLost('Copilot');
-    const pulse = setInterval(async () => {
-      if (!(await this.isAlive())) this.#life.reject(connectionLost('Copilot'));
-    }, PULSE_MS);
-    try {
-      return await Promise.race([this.#life.promise, work(this.#client)]);
-    } finally {
-      clearInterval(pulse);
-    }
+    return whileAlive(this.#client, this.#life, work(this.#client));
   }
 }

@@ -1,13 +1,14 @@
 import { join } from 'node:path';
 import type { CopilotClient } from '@github/copilot-sdk';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { SignInError, type RuntimeSignIn } from '../../auth/index.ts';
+import { SignInError, type Person, type RuntimeSignIn } from '../../auth/index.ts';
 import { atomicWriteFileSync } from '../../utils/index.ts';
 import { connectionLost } from '../kept-runtime/failure.ts';
 import { withSignInRuntime } from '../kept-runtime/sign-in.ts';
 import type { RuntimePlace } from '../kept-runtime/types.ts';
 import { deferred } from '../kept-runtime/waiting.ts';
 import { LOCKED } from './copilot-gate.ts';
+import { whileAlive } from './while-alive.ts';
 
 /** Signs in to GitHub. The token has no end. */
 export const copilotSignIn: RuntimeSignIn = {
@@ -16,11 +17,14 @@ export const copilotSignIn: RuntimeSignIn = {
 
 function startRuntime(place: RuntimePlace) {
   const started = startClient(place);
-  const end = deferred<never>();
+  const life = deferred<never>();
   return {
-    signIn: (open: (url: string) => Promise<void>) => Promise.race([end.promise, signIn(started, open)]),
+    async signIn(open: Person['open']) {
+      const client = await Promise.race([life.promise, started]);
+      return whileAlive(client, life, signIn(client, open));
+    },
     async kill() {
-      end.reject(connectionLost('Copilot'));
+      life.reject(connectionLost('Copilot'));
       // The SDK starts the process a while later: a stop before that finds nothing.
       const client = await started.catch(() => undefined);
       await client?.forceStop();
@@ -42,8 +46,8 @@ async function startClient({ home, env }: RuntimePlace): Promise<CopilotClient> 
   return client;
 }
 
-async function signIn(started: Promise<CopilotClient>, open: (url: string) => Promise<void>) {
-  const { client, login, flowId, url } = await begin(started);
+async function signIn(client: CopilotClient, open: Person['open']) {
+  const { login, flowId, url } = await begin(client);
   await open(url);
   let step = await login.advance({ flowId });
   while (step.kind !== 'completed' && step.kind !== 'error') step = await login.advance({ flowId });
@@ -56,14 +60,13 @@ async function signIn(started: Promise<CopilotClient>, open: (url: string) => Pr
 }
 
 /** These calls are marked as experimental, so another version may lack them. */
-async function begin(started: Promise<CopilotClient>) {
+async function begin(client: CopilotClient) {
   try {
-    const client = await started;
     // The sign-in belongs to a session, which needs no account itself.
     const { login } = (await client.createSession(LOCKED)).rpc.accounts;
     const { flowId, step } = await login.begin({ kind: 'githubDotCom' });
     if (step.kind !== 'open-url') throw new Error(`Unexpected step: ${step.kind}`);
-    return { client, login, flowId, url: step.url };
+    return { login, flowId, url: step.url };
   } catch (error) {
     throw new SignInError('unsupported', reasonOf(error));
   }
