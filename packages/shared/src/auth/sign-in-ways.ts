@@ -1,5 +1,4 @@
 import type { AgentProvider, SignInWay } from '@zorva-agent/core';
-import { PROVIDERS, type Provider } from '../config/index.ts';
 import { CHATGPT_OAUTH_CONFIG } from './chatgpt-oauth.ts';
 import { CLAUDE_OAUTH_CONFIG } from './claude-oauth.ts';
 import { GITHUB_OAUTH_CONFIG } from './github-oauth.ts';
@@ -12,6 +11,6 @@ const CLIENTS: Record<AgentProvider, { CLIENT_ID: string }> = {
 
 export function signInWayOf(provider: AgentProvider): SignInWay {
   if (CLIENTS[provider].CLIENT_ID) return 'own-client';
-  const { approvesSignIns }: Provider = PROVIDERS[provider];
-  return approvesSignIns && process.env.TOLVAN_CLAUDE_SIGN_IN !== 'runtime' ? 'none' : 'runtime';
+  // Anthropic lets others offer the sign-in through its runtime only after its approval.
+  return provider === 'anthropic' && process.env.TOLVAN_CLAUDE_SIGN_IN !== 'runtime' ? 'none' : 'runtime';
 }

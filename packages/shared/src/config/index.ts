@@ -7,7 +7,7 @@ export * from './first-run.ts';
 export * from './migrations.ts';
 export * from './models.ts';
 export * from './preferences.ts';
-export { findProvider, PROVIDERS, type Provider } from './providers.ts';
+export { findProvider, PROVIDERS } from './providers.ts';
 export * from './settings.ts';
 export { getConfigPath, loadStoredConfig, loadUndamagedConfig, saveConfig, settingSchemas } from './stored-config.ts';
 export { isValidThemeFile, validateThemeContent } from './theme-files.ts';

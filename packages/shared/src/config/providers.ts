@@ -12,8 +12,6 @@ export interface Provider {
   endpoint: 'own' | 'custom' | 'cloud';
   address?: string;
   authTypes: LlmAuthType[];
-  /** The provider lets others offer the sign-in through its agent runtime only after its approval. */
-  approvesSignIns?: true;
   /** What a new connection offers. An endpoint of the user's own may have others, so there these are only suggested. */
   models: readonly (string | Readonly<ModelDefinition>)[];
   /** A new connection is made from one of these. One slug may stand here and at the provider for custom endpoints. */
@@ -29,7 +27,6 @@ export const PROVIDERS = {
     endpoint: 'own',
     address: 'https://api.anthropic.com',
     authTypes: ['api_key', 'oauth'],
-    approvesSignIns: true,
     models: ANTHROPIC_MODELS,
     templates: [
       { slug: 'anthropic-api', name: 'Anthropic (API Key)', authType: 'api_key' },
