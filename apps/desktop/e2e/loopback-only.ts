@@ -13,9 +13,9 @@ if (process.env.TOLVAN_ONLY_LOOPBACK && !hasOnlyLoopback) throw new Error('There
 export const canLendLoopback =
   !hasOnlyLoopback && spawnSync('unshare', ['-rn', 'ip', 'link', 'set', 'lo', 'up']).status === 0;
 
-/** Runs the file's tests of that name once more, with only loopback. Returns the exit code. */
-export async function testWithLoopbackOnly(file: string, name: string): Promise<number | null> {
-  const command = [process.execPath, 'node_modules/vitest/vitest.mjs', 'run', file, '-t', `${name}:`];
+/** Runs the file once more, with only loopback. Returns the exit code. */
+export async function testWithLoopbackOnly(file: string): Promise<number | null> {
+  const command = [process.execPath, 'node_modules/vitest/vitest.mjs', 'run', file];
   const tests = spawn('unshare', ['-rn', 'sh', '-c', 'ip link set lo up && exec "$0" "$@"', ...command], {
     env: { ...process.env, TOLVAN_ONLY_LOOPBACK: '1' },
     stdio: 'inherit',

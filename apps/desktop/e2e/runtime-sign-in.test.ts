@@ -14,8 +14,9 @@ import { go, send, started } from './window-driver.ts';
 
 // The real runtimes sign in at a provider that is played here. One that ignored the proxy would ask the real provider.
 
-test.runIf(canLendLoopback).each(['ChatGPT', 'Copilot', 'Claude'])('%s, with only loopback', async (name) => {
-  expect(await testWithLoopbackOnly(import.meta.filename, name)).toBe(0);
+// Each of the tests that this runs has a time limit of its own.
+test.runIf(canLendLoopback)('with only loopback', { timeout: 0 }, async () => {
+  expect(await testWithLoopbackOnly(import.meta.filename)).toBe(0);
 });
 
 describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', () => {
@@ -56,8 +57,11 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
 
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const alertText = () => page.getByRole('alert').innerText();
+  // The Claude runtime soon hides its command line behind a name.
   const runtimes = () =>
-    findProcessesWith(`HOME=${home}`).filter(({ commandLine }) => /app-server|--stdio|cli\.js/.test(commandLine));
+    findProcessesWith(`HOME=${home}`).filter(({ commandLine }) =>
+      /app-server|--stdio|cli\.js|^claude/.test(commandLine),
+    );
   const privateFolders = () => readdirSync(join(home, 'tmp')).filter((name) => name.startsWith('tolvan-runtime-'));
   const leftovers = () => [...runtimes(), ...privateFolders()];
 
@@ -72,7 +76,9 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     const before = browser.opened().length;
     await button(`${name}でサインイン`).dblclick();
     await expect.poll(browser.opened).toHaveLength(before + 1);
-    for (const { pid } of runtimes()) expect(readFileSync(`/proc/${pid}/environ`, 'utf8')).not.toContain(OTHER_ACCOUNT);
+    const environments = runtimes().map(({ pid }) => readFileSync(`/proc/${pid}/environ`, 'utf8'));
+    expect(environments).not.toEqual([]);
+    expect(environments.join()).not.toContain(OTHER_ACCOUNT);
     return new URL(browser.opened()[before] ?? '');
   }
 
@@ -119,7 +125,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     expect(readFileSync(join(configDir(home), 'logs', 'main.log'), 'utf8')).not.toMatch(/refresh-\d|eyJ/);
   });
 
-  test('ChatGPT: a sign-in can be cancelled, refused, abandoned, and finds another port', async () => {
+  test('ChatGPT: a sign-in finds another port, can be cancelled, refused and abandoned, and leaves nothing after a kill', async () => {
     const otherProgram = createServer((socket) => socket.end()).listen(1455, '127.0.0.1');
     await once(otherProgram, 'listening');
     await start();
@@ -135,19 +141,16 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await expect.poll(leftovers).toEqual([]);
 
     await beginSignIn('ChatGPT');
-    await page.close({ runBeforeUnload: true });
-    await expect.poll(leftovers).toEqual([]);
-  });
-
-  test('ChatGPT: a start removes what a killed application has left', async () => {
-    await start();
-    await chooseMethod('Codex', 'ChatGPT Plus/Pro');
-    await beginSignIn('ChatGPT');
     await application.quit('SIGKILL');
     await expect.poll(runtimes).toEqual([]);
     expect(privateFolders()).toHaveLength(1);
     await start();
     await expect.poll(privateFolders).toEqual([]);
+
+    await chooseMethod('Codex', 'ChatGPT Plus/Pro');
+    await beginSignIn('ChatGPT');
+    await page.close({ runBeforeUnload: true });
+    await expect.poll(leftovers).toEqual([]);
   });
 
   test('ChatGPT: where Codex signs nobody in, the step says so, and a key still works', async () => {
@@ -174,6 +177,10 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
 
     await button('次へ').click();
     await comeBack(await beginSignIn('GitHub'), 'error=access_denied');
+    expect(await alertText()).toBe('サインインを完了できませんでした。もう一度お試しください。');
+
+    await beginSignIn('GitHub');
+    for (const { pid } of runtimes()) process.kill(pid, 'SIGKILL');
     expect(await alertText()).toBe('サインインを完了できませんでした。もう一度お試しください。');
     await comeBack(await beginSignIn('GitHub'));
     await finishAndChat();

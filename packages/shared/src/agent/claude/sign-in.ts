@@ -87,7 +87,8 @@ class ClaudeProcess {
         env: this.#env,
         cwd: this.#home,
         settingSources: [],
-        spawnClaudeCodeProcess: ({ args, env }) => this.#start(args, env),
+        // The SDK's own environment has all variables of the application again, and so the person's other accounts.
+        spawnClaudeCodeProcess: ({ args }) => this.#start(args, this.#env),
       },
     });
     const { manualUrl } = startSchema.parse(await call(session, 'claudeAuthenticate', true));
