@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
@@ -105,12 +105,19 @@ test('a crashed page comes back, and the window whose closing ends the applicati
   expect(queryOf(await sample.application.onlyPage())).toEqual({ workspaceId: 'private', route: 'flagged' });
 });
 
-test('a killed application starts again at once', async () => {
+test('a killed application starts again at once, with all its windows', async () => {
   const sample = await start();
-  await sample.application.onlyPage();
+  const page = await sample.application.onlyPage();
+  await expectRoute(page, 'allSessions/session/cart');
+  await sample.application.newPage(() =>
+    page.evaluate(() => window.appBridge.openSessionInNewWindow('sample', 'notice')),
+  );
+  const stateFile = join(sample.home, '.zorva-agent/window-state.json');
+  await expect.poll(() => existsSync(stateFile) && readFileSync(stateFile, 'utf8')).toMatch(/cart[^]*notice/);
   await sample.application.quit('SIGKILL');
   await sample.restart();
-  await expectRoute(await sample.application.onlyPage(), 'allSessions/session/cart');
+  const routes = (await sample.application.waitForPages(2)).map((window) => queryOf(window).route);
+  expect(routes.toSorted()).toEqual(['allSessions/session/cart', 'allSessions/session/notice']);
 });
 
 test('a killed application takes along what an agent runs, on every runtime', async () => {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { removeAbandonedRuntimeFolders, runtimeSignIns, setInterceptorPath } from '@zorva-agent/shared/agent';
 import { setRuntimeSignIns, setUrlOpener } from '@zorva-agent/shared/auth';
 import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
@@ -27,10 +28,12 @@ import { relaunchAtExit } from './updates/relaunch.ts';
 import { Updater } from './updates/updater.ts';
 import { Versions } from './updates/versions.ts';
 import { WindowManager } from './window-manager.ts';
-import { saveWindowState } from './window-state.ts';
+import { saveWindowState, type WindowState } from './window-state.ts';
 
 /** At login the desktop's panel starts when the application does. */
 const TRAY_WAIT_MS = 3000;
+
+const WINDOW_SAVE_MS = 5000;
 
 /** Owns the services of the main process, from the first window to the last saved session. */
 export class Lifecycle {
@@ -44,6 +47,7 @@ export class Lifecycle {
   #tray: Tray | undefined;
   #stopModelRefresh: (() => void) | undefined;
   #hasStarted = false;
+  #savedWindows: WindowState | undefined;
   #quitting: Promise<void> | undefined;
 
   /** Prepares what needs no browser. */
@@ -92,6 +96,7 @@ export class Lifecycle {
     if (!staysHidden && !this.#windows.hasWindows()) this.#windows.focusOrCreateWindow();
     if (this.#notice) void this.#shell.ask(null, this.#notice);
     this.#hasStarted = true;
+    setInterval(() => this.#saveChangedWindows(), WINDOW_SAVE_MS);
     await attempt('confirm the start', () => this.#updates.confirmStart());
     this.#shell.on('activated', () => this.#windows.focusOrCreateWindow());
     void this.#startBackgroundWork(staysHidden);
@@ -149,6 +154,15 @@ export class Lifecycle {
     mainLog.info('App initialized successfully');
     mainLog.info('Debug mode enabled - logs at:', getLogFilePath());
     await attempt('check for updates', () => this.#updates.checkForUpdatesOnLaunch());
+  }
+
+  /** For the start after a power cut or a kill, before which nobody saves anything. */
+  #saveChangedWindows(): void {
+    if (this.#quitting) return;
+    const state = this.#windows.getWindowState();
+    if (state.windows.length === 0 || isDeepStrictEqual(state, this.#savedWindows)) return;
+    this.#savedWindows = state;
+    saveWindowState(state);
   }
 
   async #end(exitCode: number, withLastClosed: boolean): Promise<void> {

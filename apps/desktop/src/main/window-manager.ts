@@ -82,7 +82,7 @@ export class WindowManager {
     return window;
   }
 
-  /** The windows that were open at the last quit, as far as their workspaces still exist. */
+  /** The windows that were open when the application ended, as far as their workspaces still exist. */
   restoreWindows(): void {
     for (const { workspaceId, focused, url, bounds } of loadWindowState()?.windows ?? []) {
       if (hasWorkspace(workspaceId)) this.createWindow({ workspaceId, focused, restoreUrl: url, bounds });
