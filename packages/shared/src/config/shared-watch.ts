@@ -1,4 +1,4 @@
-import { watchFolders } from '../utils/index.ts';
+import { type Coverage, watchFolders } from '../utils/index.ts';
 
 interface SharedWatch {
   listeners: Set<(relativePath: string) => void>;
@@ -10,7 +10,7 @@ const watches = new Map<string, SharedWatch>();
 /** All watchers of a folder share one watch: every workspace's watcher looks at the configuration's folder. Returns what ends it. */
 export function watchShared(
   folder: string,
-  covers: (relativeFolder: string) => boolean,
+  covers: (relativeFolder: string) => Coverage,
   onChange: (relativePath: string) => void,
 ): () => void {
   const shared = watches.get(folder) ?? start(folder, covers);
@@ -25,7 +25,7 @@ export function watchShared(
   };
 }
 
-function start(folder: string, covers: (relativeFolder: string) => boolean): SharedWatch {
+function start(folder: string, covers: (relativeFolder: string) => Coverage): SharedWatch {
   const listeners: SharedWatch['listeners'] = new Set();
   const stop = watchFolders(folder, covers, (path) => {
     for (const listener of listeners) listener(path);

@@ -1,3 +1,5 @@
+import type { Coverage } from '../utils/index.ts';
+
 // Which files of the two watched folders matter, and as what.
 
 /** What may have changed when a file of the disk did. Read the file to know what really happened. */
@@ -43,8 +45,9 @@ export function coversConfigFolder(relativeFolder: string): boolean {
 }
 
 /** Leaves out the folders inside a session, and what other programs keep in a workspace. */
-export function coversWorkspaceFolder(relativeFolder: string): boolean {
-  return /^(sources|skills|sessions)(\/[^/]+)?$|^statuses(\/icons)?$|^labels$/.test(relativeFolder);
+export function coversWorkspaceFolder(relativeFolder: string): Coverage {
+  if (/^sessions\/[^/]+$/.test(relativeFolder)) return 'soon';
+  return /^(sources|skills)(\/[^/]+)?$|^statuses(\/icons)?$|^(labels|sessions)$/.test(relativeFolder);
 }
 
 export function configFileAt(relativePath: string): WatchedFile | undefined {

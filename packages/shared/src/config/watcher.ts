@@ -20,7 +20,7 @@ import {
   validateSource,
 } from '../sources/index.ts';
 import { downloadStatusIcon, loadStatusConfig, statusNeedsIconDownload } from '../statuses/index.ts';
-import { createLogger, ensureFolder, listFolders, perf, tryListFolders } from '../utils/index.ts';
+import { type Coverage, createLogger, ensureFolder, listFolders, perf, tryListFolders } from '../utils/index.ts';
 import type { ValidationResult } from '../validation/index.ts';
 import {
   getWorkspacePath,
@@ -90,7 +90,7 @@ export class ConfigWatcher {
     this.#isRunning = true;
     span.mark('ensureDir');
 
-    const watch = (folder: string, covers: (path: string) => boolean, fileAt: typeof configFileAt) =>
+    const watch = (folder: string, covers: (path: string) => Coverage, fileAt: typeof configFileAt) =>
       this.#stopWatching.push(watchShared(folder, covers, (path) => this.#schedule(fileAt(path))));
     watch(CONFIG_DIR, coversConfigFolder, configFileAt);
     span.mark('watchGlobalConfigs');

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, statSync } from 'node:fs';
+import { type Dirent, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { hasCode } from '@zorva-agent/core/utils';
 import { createLogger } from './debug.ts';
@@ -31,7 +31,7 @@ export function ensureFolders(path: string): string {
 /** The names of the folders in a folder, links to folders included; none when there is no such folder. */
 export function listFolders(folder: string): string[] {
   return readEntries(folder)
-    .filter((entry) => entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name))))
+    .filter((entry) => isFolderEntry(folder, entry))
     .map(({ name }) => name);
 }
 
@@ -43,6 +43,11 @@ export function tryListFolders(folder: string): string[] {
     log.debug(`Cannot list ${folder}:`, error);
     return [];
   }
+}
+
+/** Whether an entry of the folder is a folder, or a link to one. */
+export function isFolderEntry(folder: string, entry: Dirent): boolean {
+  return entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name)));
 }
 
 /** False also for a link that leads nowhere, and for what has just gone. */

@@ -51,3 +51,19 @@ test('tells of files that come, change, are replaced and go, also in folders mad
   await tells(() => make('skills/back'), 'skills', 'skills/back');
   await tells(() => write('skills/back/SKILL.md'), 'skills/back/SKILL.md');
 });
+
+test('a folder that is watched soon tells what was written before, also while others are opened', async () => {
+  const root = mkdtempSync(join(homedir(), 'watched-'));
+  for (let number = 0; number < 300; number++) mkdirSync(join(root, `sessions/${number}`), { recursive: true });
+  const write = (number: number) => writeFileSync(join(root, `sessions/${number}/file`), 'text');
+  const seen = new Set<string>();
+  const covers = (folder: string) => (folder === 'sessions' ? true : 'soon');
+  write(1);
+  onTestFinished(watchFolders(root, covers, (path) => void seen.add(path)));
+  write(299);
+  await expect.poll(() => [...seen]).toEqual(expect.arrayContaining(['sessions/1/file', 'sessions/299/file']));
+
+  seen.clear();
+  write(299);
+  await expect.poll(() => [...seen]).toEqual(['sessions/299/file']);
+});

@@ -1,12 +1,18 @@
-import { readdirSync, unwatchFile, watch, watchFile, type FSWatcher, type Stats } from 'node:fs';
+import { readdirSync, statSync, unwatchFile, watch, watchFile, type FSWatcher, type Stats } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as eventLoop } from 'node:timers/promises';
 import { createLogger } from './debug.ts';
-import { isFolder, listFolders } from './folders.ts';
+import { isFolder, isFolderEntry } from './folders.ts';
 
 const log = createLogger('utils');
 
 /** How soon a folder is found that comes back. */
 const RETURN_CHECK_MS = 1000;
+/** So many are opened in a few milliseconds. */
+const FOLDERS_AT_ONCE = 50;
+
+/** Whether a folder is watched. "soon" is for those of which there may be thousands: nothing waits for their watches. */
+export type Coverage = boolean | 'soon';
 
 /**
  * Tells of every change in a folder and in those folders below it that `covers` accepts, by the changed entry's path
@@ -16,16 +22,21 @@ const RETURN_CHECK_MS = 1000;
  * where watching their files takes seconds and hundreds. It also sees a file that is replaced again and again, which
  * the platform's watch of a whole tree does not.
  *
+ * Where a watch begins "soon", what has changed since the process started is told then: it may have been read before.
+ *
  * The folder itself may go and come back, with a drive or made anew: then all that is in it is told.
  */
 export function watchFolders(
   root: string,
-  covers: (relativeFolder: string) => boolean,
+  covers: (relativeFolder: string) => Coverage,
   onChange: (relativePath: string) => void,
 ): () => void {
   const watchers = new Map<string, FSWatcher>();
+  const waiting: string[] = [];
+  let isStopped = false;
 
-  const open = (folder: string): void => {
+  /** Tells the entries that `isNews` accepts. Without it nothing is told, and folders that can wait do. */
+  const open = (folder: string, isNews?: (path: string) => boolean): void => {
     try {
       const watcher = watch(join(root, folder), (kind, name) => {
         if (name === null) return;
@@ -39,9 +50,25 @@ export function watchFolders(
         close(folder);
       });
       watchers.set(folder, watcher);
-      for (const name of listFolders(join(root, folder))) if (covers(folder + name)) open(`${folder + name}/`);
+      // Listed only now: the watch tells what comes later.
+      for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
+        const path = folder + entry.name;
+        if (isNews?.(path)) onChange(path);
+        const coverage = covers(path);
+        if (!coverage || !isFolderEntry(join(root, folder), entry)) continue;
+        if (coverage === 'soon' && !isNews) waiting.push(`${path}/`);
+        else open(`${path}/`, isNews);
+      }
     } catch (error) {
       log.debug('Cannot watch', join(root, folder), error);
+    }
+  };
+
+  const openWaiting = async (): Promise<void> => {
+    for (const [index, folder] of waiting.entries()) {
+      if (index % FOLDERS_AT_ONCE === 0) await eventLoop();
+      if (isStopped) return;
+      if (!watchers.has(folder)) open(folder, (path) => hasChangedSinceStart(join(root, path)));
     }
   };
 
@@ -55,18 +82,8 @@ export function watchFolders(
 
   const follow = (folder: string): void => {
     close(folder);
-    if (!isFolder(join(root, folder))) return;
-    open(folder);
-    // What was made in it before its watch began.
-    for (const path of watchers.keys()) if (path.startsWith(folder)) tellEntries(path);
-  };
-
-  const tellEntries = (folder: string): void => {
-    try {
-      for (const name of readdirSync(join(root, folder))) onChange(folder + name);
-    } catch (error) {
-      log.debug('Gone again:', join(root, folder), error);
-    }
+    // All of it: some may have been made before its watch began.
+    if (isFolder(join(root, folder))) open(folder, () => true);
   };
 
   const followRoot = (now: Stats, before: Stats): void => {
@@ -74,8 +91,10 @@ export function watchFolders(
   };
 
   open('');
+  void openWaiting();
   watchFile(root, { interval: RETURN_CHECK_MS, persistent: false }, followRoot);
   return () => {
+    isStopped = true;
     unwatchFile(root, followRoot);
     close('');
   };
@@ -84,4 +103,10 @@ export function watchFolders(
 /** Not by its number: a new folder may get that of the old one, and some network drives change it. */
 function isSameFolder(a: Stats, b: Stats): boolean {
   return a.dev === b.dev && a.birthtimeMs === b.birthtimeMs;
+}
+
+/** Not by the time of its content, which a copy may take over from its original. */
+function hasChangedSinceStart(path: string): boolean {
+  const stats = statSync(path, { throwIfNoEntry: false });
+  return stats !== undefined && stats.ctimeMs >= performance.timeOrigin;
 }
