@@ -1,16 +1,17 @@
 import { rmSync } from 'node:fs';
 import { startFakeProvider } from '@zorva-agent/fake-provider';
 import { RunningApplication, type StartOptions } from '../apps/desktop/e2e/running-application.ts';
-import { furnishHome } from '../apps/desktop/e2e/sample-home.ts';
+import { furnishHome, type SampleHome } from '../apps/desktop/e2e/sample-home.ts';
 import { atEnd } from './endings.ts';
 
 /** The sample home, for a benchmark that starts the application itself. An empty one would show the first-run screen. */
-export async function sampleHome(): Promise<string> {
+export async function sampleHome(prepare?: (sample: SampleHome) => Promise<void>): Promise<string> {
   const provider = await startFakeProvider();
   atEnd(() => provider.close());
-  const { home } = await furnishHome(provider.url);
-  atEnd(() => rmSync(home, { recursive: true, force: true }));
-  return home;
+  const sample = await furnishHome(provider.url);
+  atEnd(() => rmSync(sample.home, { recursive: true, force: true }));
+  await prepare?.(sample);
+  return sample.home;
 }
 
 /** The built application, headless. */

@@ -1,3 +1,5 @@
+import { cpSync } from 'node:fs';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
 import type { StartOptions } from '../apps/desktop/e2e/running-application.ts';
 import { sampleHome, startApplication } from './application.ts';
 import { paintTimeScript, startBareBrowser } from './bare-browser.ts';
@@ -41,6 +43,20 @@ export async function measureStart(): Promise<Figure[]> {
     { name: 'start to the drawn session list', unit: 'ms', ...percentile(50, times), aim: 1.2, basis },
     { name: 'of that, to the first painted page', unit: 'ms', ...paint, basis },
   ];
+}
+
+/** The same with 10,000 sessions, beside the few of the sample home. */
+export async function measureLongStart(): Promise<Figure[]> {
+  const few = await sampleHome();
+  const many = await sampleHome(async ({ workspace, addSession }) => {
+    await addSession({ id: '261221-brave-otter', name: 'A session like many others' });
+    const folder = getSessionPath(workspace.rootPath, '261221-brave-otter');
+    for (let copy = 1; copy < 10_000; copy++) cpSync(folder, `${folder}-${copy}`, { recursive: true });
+  });
+  const measure = (home: string) => () => timeStart(home, [listTimeScript], { undisturbedMs });
+  const times = await takeTurns(starts, { ours: measure(many), bare: measure(few) });
+  const basis = `median of ${starts} starts; bare is ours with few sessions`;
+  return [{ name: 'start with 10,000 sessions', unit: 'ms', ...percentile(50, times), aim: 1.3, basis }];
 }
 
 /** From the start of the application to its first painted page. */

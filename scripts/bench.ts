@@ -13,7 +13,7 @@ import { measureRelease } from '../bench/release.ts';
 import { measureSessionList } from '../bench/session-list.ts';
 import { measureSearch } from '../bench/search.ts';
 import { measureSessions } from '../bench/sessions.ts';
-import { measureStart } from '../bench/start.ts';
+import { measureLongStart, measureStart } from '../bench/start.ts';
 import { measureKeptRuntimes, measureTurns } from '../bench/turns.ts';
 import { measureWindowState } from '../bench/window-state.ts';
 import { prepareApplication } from './prepare.ts';
@@ -21,6 +21,7 @@ import { prepareApplication } from './prepare.ts';
 // npm run bench -- [word]: runs the benchmarks whose name contains the word.
 const benchmarks: Record<string, () => Promise<Figure[]>> = {
   start: measureStart,
+  'long-start': measureLongStart,
   bridge: measureBridge,
   memory: measureMemory,
   lasting: measureLasting,
