@@ -82,6 +82,7 @@ export class Lifecycle {
     this.#sessions = sessions;
     this.#updates = updates;
     this.#listenForEnd();
+    void sessions.initialize(); // they are read while the browser starts
   }
 
   /** Opens the first windows, and begins the work in the background. */
