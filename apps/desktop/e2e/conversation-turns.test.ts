@@ -106,7 +106,7 @@ test('a turn is one card whose rows open their overlays, also after a reload', a
 
   // A relative link starts at the session's working folder.
   await expectOverlay(card.getByText('the cart'), /export/);
-  await expectOverlay(card.getByText('the rest'), /Failed to read file/);
+  await expectOverlay(card.getByText('the rest'), /見つかりません/);
 });
 
 const PDF = `%PDF-1.4
@@ -150,7 +150,7 @@ test('each rich block is drawn, and one that is broken or lacks its file costs o
   for (const index of languages.keys()) await broken.getByText(`broken${index}`).waitFor();
 
   const missing = await answerWith(...withFile.map((language) => fence(language, { src: inProject('missing') })));
-  await expect.poll(() => missing.getByText(/Failed to read file/).count()).toBe(withFile.length);
+  await expect.poll(() => missing.getByText(/見つかりません/).count()).toBe(withFile.length);
 });
 
 test('an exported workbook arrives in the download folder', async () => {
