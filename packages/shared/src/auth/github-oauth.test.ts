@@ -93,8 +93,8 @@ describe('a sign-in ends with an error', () => {
     await expect(startGithubOAuth()).rejects.toThrow('Not for you');
     provider.answers.set(DEVICE_PATH, () => ({ status: 503, body: 'Later' }));
     await expect(startGithubOAuth()).rejects.toThrow('Failed to request device code: 503 - Later');
-    GITHUB_OAUTH_CONFIG.CLIENT_ID = '';
-    await expect(startGithubOAuth()).rejects.toThrow(/not configured.*: GITHUB_OAUTH_CLIENT_ID$/);
+    GITHUB_OAUTH_CONFIG.TOKEN_URL = '';
+    await expect(startGithubOAuth()).rejects.toThrow(/not configured.*: GITHUB_OAUTH_TOKEN_URL$/);
     expect(opened).toEqual([]);
   });
 

@@ -35,12 +35,12 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
   test('says why nothing opened', async () => {
     expect(await openPath(file)).toContain('xdg-open');
     install('exit 3');
-    expect(await openPath(file)).toContain('status 3');
+    expect(await openPath(file)).toContain('xdg-open: 3');
     rmSync(log);
     expect(await openPath(join(dir, 'missing'))).toContain('no such file');
     expect(opened()).toBe('');
     const problem = await openUrl('https://example.com/?token=secret').catch(String);
-    expect(problem).toContain('status 3');
+    expect(problem).toContain('xdg-open: 3');
     expect(problem).not.toContain('secret');
   });
 
