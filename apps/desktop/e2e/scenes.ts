@@ -40,7 +40,14 @@ export type Scene = [name: string, ...steps: Step[]];
 const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], [data-region=drawer]';
 
 export async function startTour() {
-  const sample = await startSample({ prepare: crowd, env: { TOLVAN_DOCS_URL: 'https://docs.example.com' } });
+  const env = {
+    TOLVAN_DOCS_URL: 'https://docs.example.com',
+    // With these, no sign-in goes through an agent runtime, which would ask the real provider. GitHub's then fails, as it
+    // lacks its addresses.
+    CLAUDE_OAUTH_CLIENT_ID: 'client',
+    GITHUB_OAUTH_CLIENT_ID: 'client',
+  };
+  const sample = await startSample({ prepare: crowd, env });
   const page = await started(await sample.application.onlyPage());
   await page.evaluate(
     async ({ agents, schedule }) => {
