@@ -44,6 +44,7 @@ function Dashboard({ workspaceId }: { workspaceId: string }) {
           <Button
             variant="outline"
             size="sm"
+            className="ml-2"
             aria-expanded={isFormShown}
             onClick={() => onFormShownChange(!isFormShown)}
           >
