@@ -30,9 +30,13 @@ test.each<[string, () => unknown, string]>([
   expect(explainReason(`Failed to do it: ${(error as Error).message}`)).toContain(sentence);
 });
 
-test('a file that could not be replaced goes by its own name', () => {
-  const text = "EACCES: permission denied, open '/etc/config.json.0123456789ab.tmp'";
-  expect(explainReason(text)).toMatch(/権限がありません.*（\/etc\/config\.json）$/);
+test.each([
+  ['config.json.0123456789ab.tmp', 'config.json'],
+  ['session.jsonl.tmp', 'session.jsonl'],
+  ['notes.tmp', 'notes.tmp'],
+])('a file that could not be replaced goes by its own name: %s', (written, name) => {
+  const text = explainReason(`EROFS: read-only file system, open '/etc/${written}'`);
+  expect(text).toBe(`読み取り専用の場所です。別の場所を選んでください。（/etc/${name}）`);
 });
 
 test('a sentence of ours loses what was tried, which the heading says', () => {

@@ -43,7 +43,7 @@ export function explainReason(text: string): string {
   // What was tried stands in the heading already, in the user's language.
   if (!cause) return text.replace(/^Failed to [\w ]+: (?=[^]*。$)/, '');
   // Of a file that is written anew, the system names the temporary one beside it.
-  const [, path, address] = /'(.+?)(?:\.[\da-f]{12}\.tmp)?'|\bE[A-Z_]+ (\S+)$/.exec(text) ?? [];
+  const [, path, address] = /'(.+?)(?:(?:\.[\da-f]{12}|(?<=\.\w+))\.tmp)?'|\bE[A-Z_]+ (\S+)$/.exec(text) ?? [];
   const subject = path ?? address;
   const isShown = subject !== undefined && subject.length <= LONGEST_SUBJECT;
   return isShown ? `${CAUSES[cause]}（${subject}）` : String(CAUSES[cause]);
