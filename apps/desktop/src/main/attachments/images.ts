@@ -30,7 +30,7 @@ export async function prepareImage(bytes: Buffer, mimeType: string): Promise<{ p
   if (!check.valid) throw new Error(check.error);
   const preview = await makePreview(bytes);
   if (!SHOWN_TYPES.includes(mimeType)) return { preview };
-  if (!preview) throw new Error('The image is damaged and cannot be read');
+  if (!preview) throw new Error('画像が壊れているため、読み取れません。別の画像を選んでください。');
   const size = await measurePicture(bytes);
   const target = chooseSize(bytes.length, size);
   if (!target) return { preview };
