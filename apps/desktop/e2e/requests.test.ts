@@ -117,7 +117,7 @@ test('a refused path, a damaged picture and a wrong argument fail that one call,
     base64: 'AAAA',
   } as const;
   await expect(ask('readFile', '/etc/hosts')).rejects.toThrow('outside allowed directories');
-  await expect(ask('storeAttachment', id, damaged)).rejects.toThrow('Failed to store attachment: The image is damaged');
+  await expect(ask('storeAttachment', id, damaged)).rejects.toThrow('Failed to store attachment: 画像が壊れている');
   const empty = await ask('readFileAttachment', writeDocument(''));
   await expect(ask('storeAttachment', id, empty ?? damaged)).rejects.toThrow('Conversion returned empty result');
   await expect(ask('setSendMessageKey', 7 as never)).rejects.toThrow('Invalid option');

@@ -67,7 +67,7 @@ test.each<[string, FileAttachment, string?]>([
   ['size mismatch', attachmentOf(whole, { size: whole.length + 101 })],
   ['no content', attachmentOf(whole, { base64: undefined })],
   ['Image too large (6.0MB)', attachmentOf(Buffer.alloc(6 * 1024 * 1024))],
-  ['damaged', attachmentOf(whole.subarray(0, whole.length / 2), { mimeType: 'image/jpeg' })],
+  ['画像が壊れている', attachmentOf(whole.subarray(0, whole.length / 2), { mimeType: 'image/jpeg' })],
   ['Failed to convert "a.docx" to readable format', attachmentOf(whole, { type: 'office', name: 'a.docx' })],
 ])('nothing is stored after: %s', async (error, attachment, sessionId = 'one') => {
   const workspace = newWorkspace();
