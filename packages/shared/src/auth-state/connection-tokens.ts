@@ -3,7 +3,7 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshChatGptTokens, refreshClaudeToken, renewThroughRuntime, signInWayOf } from '../auth/index.ts';
 import { providerTypeToAgentProvider } from '../config/index.ts';
 import { getCredentialManager, type LlmOAuthCredentials } from '../credentials/index.ts';
-import { createLogger } from '../utils/index.ts';
+import { createLogger, joinRunning } from '../utils/index.ts';
 
 const log = createLogger('auth');
 
@@ -103,11 +103,9 @@ async function findValidToken(
     log.debug('No refresh token available, cannot refresh expired token');
     return { accessToken: null };
   }
-  const running = renewals.get(refreshToken);
-  if (running) return running;
-  const renewal = performTokenRefresh(subscription, connectionSlug, id, credential, refreshToken);
-  renewals.set(refreshToken, renewal);
-  return renewal.finally(() => renewals.delete(refreshToken));
+  return joinRunning(renewals, refreshToken, () =>
+    performTokenRefresh(subscription, connectionSlug, id, credential, refreshToken),
+  );
 }
 
 async function performTokenRefresh(

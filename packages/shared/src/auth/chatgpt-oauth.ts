@@ -1,3 +1,4 @@
+import { joinRunning } from '../utils/index.ts';
 import { createCallbackServer } from './callback-server.ts';
 import { openUrl } from './open-url.ts';
 import { requestJson, requestTokens, toTokens, type TokenAnswer } from './provider-request.ts';
@@ -73,11 +74,7 @@ export async function exchangeChatGptCode(
  * token out: the one of the sign-in stays good.
  */
 export function refreshChatGptTokens(refreshToken: string): Promise<TokenAnswer> {
-  const running = refreshes.get(refreshToken);
-  if (running) return running;
-  const refresh = requestRefresh(refreshToken).finally(() => refreshes.delete(refreshToken));
-  refreshes.set(refreshToken, refresh);
-  return refresh;
+  return joinRunning(refreshes, refreshToken, () => requestRefresh(refreshToken));
 }
 
 /** An API key of the account that has signed in (RFC 8693). */

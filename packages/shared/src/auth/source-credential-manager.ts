@@ -15,7 +15,7 @@ import {
   saveSourceConfig,
   signInOf,
 } from '../sources/index.ts';
-import { createLogger } from '../utils/index.ts';
+import { createLogger, joinRunning } from '../utils/index.ts';
 import { toApiCredential, type ApiCredential } from './api-credential.ts';
 import type { OAuthFlowCallbacks } from './oauth.ts';
 import { ProviderError, type TokenAnswer } from './provider-request.ts';
@@ -133,11 +133,7 @@ export class SourceCredentialManager {
    */
   refresh(source: LoadedSource): Promise<string | null> {
     const key = [source.workspaceId, source.config.slug, originOf(source.config)].join('::');
-    const running = this.#refreshes.get(key);
-    if (running) return running;
-    const refresh = this.#refresh(source).finally(() => this.#refreshes.delete(key));
-    this.#refreshes.set(key, refresh);
-    return refresh;
+    return joinRunning(this.#refreshes, key, () => this.#refresh(source));
   }
 
   /** Notes in the source's configuration that it needs a new sign-in, and why. */

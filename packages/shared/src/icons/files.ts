@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
-import { atomicWriteFile, createLogger, readBody } from '../utils/index.ts';
+import { atomicWriteFile, createLogger, joinRunning, readBody } from '../utils/index.ts';
 import { isIconUrl } from './emoji.ts';
 
 /** In the order in which they are looked for. */
@@ -39,11 +39,7 @@ export function downloadIcon(
   baseName = 'icon',
 ): Promise<string | null> {
   const key = `${join(folder, baseName)} ${url}`;
-  const running = downloads.get(key);
-  if (running) return running;
-  const download = fetchIcon(folder, url, logScope, baseName).finally(() => downloads.delete(key));
-  downloads.set(key, download);
-  return download;
+  return joinRunning(downloads, key, () => fetchIcon(folder, url, logScope, baseName));
 }
 
 async function fetchIcon(folder: string, url: string, logScope: string, baseName: string): Promise<string | null> {

@@ -1,5 +1,6 @@
 export { expandPath, isEntryName, normalizePath, shortenHomePaths, toPortablePath } from './paths.ts';
 export * from './content-type.ts';
+export * from './join-running.ts';
 export * from './links.ts';
 export { PathProcessor, paths } from './path-processor.ts';
 export * from './files.ts';
