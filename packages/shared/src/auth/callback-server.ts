@@ -1,4 +1,5 @@
 import { createServer, type Server } from 'node:http';
+import { hasCode } from '@zorva-agent/core/utils';
 import { generateCallbackPage } from './callback-page.ts';
 
 const TIME_LIMIT_MS = 10 * 60_000;
@@ -129,12 +130,11 @@ async function tryBind(port: number): Promise<Server[] | null> {
   try {
     for (const host of ['127.0.0.1', '::1']) servers.push(await listen(port, host));
   } catch (error) {
-    const code = error instanceof Error && 'code' in error ? error.code : undefined;
     // This machine has no IPv6.
-    if (servers.length === 1 && (code === 'EADDRNOTAVAIL' || code === 'EAFNOSUPPORT')) return servers;
+    if (servers.length === 1 && hasCode(error, 'EADDRNOTAVAIL', 'EAFNOSUPPORT')) return servers;
     for (const server of servers) server.close();
     // Windows keeps ranges of ports for itself, and answers there with EACCES.
-    if (code === 'EADDRINUSE' || code === 'EACCES') return null;
+    if (hasCode(error, 'EADDRINUSE', 'EACCES')) return null;
     throw error;
   }
   return servers;
