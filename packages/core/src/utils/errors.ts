@@ -39,14 +39,14 @@ export function explainFailure(error: unknown, fallback?: string): string {
  * the path or address that it names. Other texts stay as they are.
  */
 export function explainReason(text: string): string {
-  const cause = Object.keys(CAUSES).find((names) => new RegExp(`${LEAD}(?:${names})(?!\\w)`).test(text));
+  const [, cause] = Object.entries(CAUSES).find(([names]) => new RegExp(`${LEAD}(?:${names})(?!\\w)`).test(text)) ?? [];
   // What was tried stands in the heading already, in the user's language.
   if (!cause) return text.replace(/^Failed to [\w ]+: (?=[^]*。$)/, '');
   // Of a file that is written anew, the system names the temporary one beside it.
   const [, path, address] = /'(.+?)(?:(?:\.[\da-f]{12}|(?<=\.\w+))\.tmp)?'|\bE[A-Z_]+ (\S+)$/.exec(text) ?? [];
   const subject = path ?? address;
   const isShown = subject !== undefined && subject.length <= LONGEST_SUBJECT;
-  return isShown ? `${CAUSES[cause]}（${subject}）` : String(CAUSES[cause]);
+  return isShown ? `${cause}（${subject}）` : cause;
 }
 
 /** Whether a call to the system has failed with one of these codes, such as "ENOENT". */

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { TypedError } from '@zorva-agent/core';
+import { explainReason } from '@zorva-agent/core/utils';
 import type { LastApiError } from '../interceptor/index.ts';
 import { checkConnection } from './connection-check.ts';
 import { openSettings, RETRY } from './definitions.ts';
@@ -71,11 +72,7 @@ function findLocalCause(run: FailedRun, text: string): Finding | undefined {
       message: 'エージェントのプログラムがないか、起動できません。アプリをインストールし直してください。',
     };
   if (/\bENOSPC\b/.test(`${text}\n${run.stderr}`))
-    return {
-      code,
-      title: 'ディスクの容量不足',
-      message: 'ディスクの空き容量が足りません。空きを増やしてから、もう一度お試しください。',
-    };
+    return { code, title: 'ディスクの容量不足', message: explainReason('ENOSPC') };
   if (isRuntimeConfigDamaged(run))
     return {
       code,
