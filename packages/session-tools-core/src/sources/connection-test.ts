@@ -106,7 +106,7 @@ async function testApiConnection(source: LoadedSource, api: ApiSourceConfig, sig
   return { lines: [`⚠ API returned ${status} (authentication required)`, advice] };
 }
 
-/** Answers the status. */
+/** Returns the status. */
 async function probe(
   access: ApiAccess,
   request: ApiRequest,

@@ -120,7 +120,7 @@ async function checkAuthentication(source: LoadedSource): Promise<string[]> {
     : ['⚠ Source marked authenticated but token missing or refresh failed', '  Re-authenticate to refresh credentials'];
 }
 
-/** Notes the outcome for the source's page. Answers whether it did. */
+/** Notes the outcome for the source's page. Returns whether it did. */
 function record(tested: LoadedSource, { outcome }: ConnectionTest, lacksSignIn: boolean): boolean {
   const { workspaceRootPath: root } = tested;
   const config = loadSourceConfig(root, tested.config.slug);

@@ -26,7 +26,7 @@ export function setPermissionMode(sessionId: string, mode: PermissionMode): void
   for (const tell of session.listeners) tell(mode);
 }
 
-/** Goes on to the next mode, and answers it. Fewer than two modes to choose from mean all of them. */
+/** Goes on to the next mode, and returns it. Fewer than two modes to choose from mean all of them. */
 export function cyclePermissionMode(sessionId: string, enabledModes: readonly PermissionMode[] = []): PermissionMode {
   const next = nextPermissionMode(getPermissionMode(sessionId), enabledModes);
   setPermissionMode(sessionId, next);

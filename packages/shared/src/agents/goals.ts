@@ -178,7 +178,7 @@ function changeObjective<Result>(
   });
 }
 
-/** Writes unless the change answers null or false. Fails for a damaged file, which may hold months of check-ins. */
+/** Writes unless the change returns null or false. Fails for a damaged file, which may hold months of check-ins. */
 function changeGoals<Result>(
   workspaceId: string,
   agentSlug: string,

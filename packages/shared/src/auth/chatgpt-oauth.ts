@@ -43,7 +43,7 @@ export async function signInToChatGpt(onStatus: (status: string) => void = () =>
   });
 }
 
-/** Answers the authorization code once the person has agreed in the browser. Ends a sign-in that still runs. */
+/** Returns the authorization code once the person has agreed in the browser. Ends a sign-in that still runs. */
 export function startChatGptOAuth(onStatus: (status: string) => void = () => {}): Promise<string> {
   return beginSignIn((earlier, signal) => requestCode(earlier, signal, onStatus));
 }

@@ -35,7 +35,7 @@ export async function authenticateWithClaude(options: {
   return exchangeClaudeCode(await getAuthorizationCode(), onStatus);
 }
 
-/** Opens the sign-in page in the browser, and answers its address. */
+/** Opens the sign-in page in the browser, and returns its address. */
 export async function startClaudeOAuth(onStatus: (status: string) => void = () => {}): Promise<string> {
   requireSettings('CLAUDE', CLAUDE_OAUTH_CONFIG);
   onStatus('Generating authentication URL...');

@@ -19,7 +19,7 @@ let signIn = new AbortController();
 /** Whether a code can be taken. */
 export const hasClaudeSignIn = (): boolean => awaited !== null || hasValidOAuthState();
 
-/** Opens the page that shows the person a code, and answers its address. Ends a sign-in that still runs. */
+/** Opens the page that shows the person a code, and returns its address. Ends a sign-in that still runs. */
 export function beginClaudeSignIn(onStatus: (status: string) => void = () => {}): Promise<string> {
   cancelClaudeSignIn();
   if (signInWayOf('anthropic') !== 'runtime') return startClaudeOAuth(onStatus);

@@ -42,7 +42,7 @@ const refusalSchema = z
 let signIn = new AbortController();
 
 /**
- * Answers an access token, without an expiry, once the person has agreed. Ends a sign-in that still runs. There is no device
+ * Returns an access token, without an expiry, once the person has agreed. Ends a sign-in that still runs. There is no device
  * code when the agent runtime signs in: the browser comes back to it.
  */
 export async function startGithubOAuth(

@@ -40,7 +40,7 @@ export class ProviderError extends Error {
 }
 
 /**
- * Asks a provider's endpoint, for 30 seconds at most, and answers its JSON. An error status fails with "<failure>:
+ * Asks a provider's endpoint, for 30 seconds at most, and returns its JSON. An error status fails with "<failure>:
  * <status> - <message>". No secret that was sent gets into an error text.
  */
 export async function requestJson(url: string, request: ProviderRequest): Promise<unknown> {

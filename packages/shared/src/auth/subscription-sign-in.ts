@@ -33,7 +33,7 @@ export interface PendingOAuthState {
 export class PendingSignIn {
   #pending: PendingOAuthState | null = null;
 
-  /** Takes the place of an earlier one. Answers what the provider gets to see. */
+  /** Takes the place of an earlier one. Returns what the provider gets to see. */
   begin(): { code_challenge: string; code_challenge_method: 'S256'; state: string } {
     const { verifier, challenge } = generatePKCE();
     const state = generateState(32);

@@ -135,7 +135,7 @@ export class SecureStorageBackend {
     );
   }
 
-  /** `edit` answers whether there is anything to write. */
+  /** `edit` returns whether there is anything to write. */
   private async change(edit: (credentials: CredentialStoreFile['credentials']) => boolean): Promise<boolean> {
     const passwords = await this.passwords();
     return whileLocked(lockFile(), async () => {

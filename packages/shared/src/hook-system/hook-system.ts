@@ -88,7 +88,7 @@ export class HookSystem {
     this.#lastKnownMetadata.delete(sessionId);
   }
 
-  /** Raises an event for each difference from the last snapshot, one after the other, and answers their names. */
+  /** Raises an event for each difference from the last snapshot, one after the other, and returns their names. */
   async updateSessionMetadata(sessionId: string, snapshot: HookSystemMetadataSnapshot): Promise<AppEvent[]> {
     // Without a wait in between: the session may be saved again while the commands run.
     const changes = [...compareSnapshots(this.#lastKnownMetadata.get(sessionId) ?? {}, snapshot)];

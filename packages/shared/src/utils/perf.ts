@@ -22,7 +22,7 @@ export interface PerfSpan {
   mark(name: string): void;
   setMetadata(key: string, value: unknown): void;
   elapsed(): number;
-  /** Records the measurement and answers its duration. */
+  /** Records the measurement and returns its duration. */
   end(): number;
 }
 

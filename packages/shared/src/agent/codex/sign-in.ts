@@ -80,7 +80,7 @@ class SignInServer {
     return this.#completed.promise;
   }
 
-  /** Answers the address at which the person signs in. */
+  /** Returns the address at which the person signs in. */
   async beginSignIn(): Promise<string> {
     try {
       await this.#client.initialize();

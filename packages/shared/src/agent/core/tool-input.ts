@@ -38,7 +38,7 @@ export function prepareToolInput(toolName: string, toolInput: unknown, context: 
   return updatedInput === input ? { kind: 'ready' } : { kind: 'ready', updatedInput };
 }
 
-// Each step answers the very input it was given when it has nothing to change.
+// Each step returns the very input it was given when it has nothing to change.
 
 const FILE_PATH_TOOLS = ['Read', 'Write', 'Edit', 'MultiEdit', 'Glob', 'Grep', 'NotebookEdit'];
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];

@@ -48,7 +48,7 @@ export function injectMetadataIntoHistory(request: Fields, labels: Map<string, T
 /** Gets what the model wrote on a call, before the runtime hears of the call. Must not fail. */
 export type KeepLabels = (toolUseId: string, metadata: ToolMetadata) => Promise<void>;
 
-/** Keeps the labels, and answers the input as the tool knows it. */
+/** Keeps the labels, and returns the input as the tool knows it. */
 export async function takeLabels(toolUseId: string, input: Fields, keep: KeepLabels): Promise<Fields> {
   if (!isLabelled(input)) return input;
   const intent = textIn(input._intent);
