@@ -1,7 +1,7 @@
 import { lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createLogger } from '../../utils/index.ts';
+import { createLogger, isProcessRunning } from '../../utils/index.ts';
 
 const log = createLogger('agent');
 
@@ -25,18 +25,9 @@ export function removePrivate(path: string): void {
 export function removeAbandonedRuntimeFolders(): void {
   for (const name of readdirSync(tmpdir())) {
     const pid = Number(NAME.exec(name)?.[1]);
-    if (!pid || isRunning(pid)) continue;
+    if (!pid || isProcessRunning(pid)) continue;
     const folder = join(tmpdir(), name);
     const isOurs = !process.getuid || lstatSync(folder, { throwIfNoEntry: false })?.uid === process.getuid();
     if (isOurs) removePrivate(folder);
-  }
-}
-
-/** As a process of this user's. */
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
   }
 }
