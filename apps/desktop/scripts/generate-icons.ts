@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { extname, join } from 'node:path';
+import { hasCode } from '@zorva-agent/core/utils';
 
 const NATIVE_TOOL_FILES = {
   git: 'git.svg',
@@ -44,7 +45,7 @@ function iconLine(key: string, path: string): string {
   try {
     bytes = readFileSync(path);
   } catch (cause) {
-    const isMissing = cause instanceof Error && 'code' in cause && cause.code === 'ENOENT';
+    const isMissing = hasCode(cause, 'ENOENT');
     throw new Error(isMissing ? `Icon not found: ${path}` : `Error encoding ${path}: ${cause}`, { cause });
   }
   const type = MIME_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream';

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { isRecord } from '@zorva-agent/core/utils';
 import { WINDOW_STATE_FILE } from '@zorva-agent/shared/directories';
 import { atomicWriteFileSync, readJsonFileSync } from '@zorva-agent/shared/utils';
 import type { Bounds } from '@zorva-agent/shell';
@@ -38,12 +39,13 @@ export function saveWindowState(state: WindowState): void {
 export function loadWindowState(): WindowState | null {
   if (!existsSync(WINDOW_STATE_FILE)) return null;
   try {
-    const { windows: records, lastFocusedWorkspaceId: last } = fieldsOf(readJsonFileSync(WINDOW_STATE_FILE));
-    if (!Array.isArray(records)) {
+    const state: unknown = readJsonFileSync(WINDOW_STATE_FILE);
+    if (!isRecord(state) || !Array.isArray(state.windows)) {
       mainLog.warn('Invalid window state file, ignoring');
       return null;
     }
-    const windows = records.filter(isSavedWindow);
+    const windows = state.windows.filter(isSavedWindow);
+    const last = state.lastFocusedWorkspaceId;
     mainLog.info('Loaded window state:', windows.length, 'windows');
     return { windows, ...(typeof last === 'string' && { lastFocusedWorkspaceId: last }) };
   } catch (error) {
@@ -55,15 +57,12 @@ export function loadWindowState(): WindowState | null {
 // Checked by hand: this is read before the browser starts, and a library for schemas takes longer to load.
 
 function isSavedWindow(record: unknown): record is SavedWindow {
-  const { workspaceId, bounds, focused = false, url = '' } = fieldsOf(record);
-  const { x, y, width, height } = fieldsOf(bounds);
+  if (!isRecord(record) || !isRecord(record.bounds)) return false;
+  const { workspaceId, focused = false, url = '' } = record;
+  const { x, y, width, height } = record.bounds;
   return (
     [workspaceId, url].every((text) => typeof text === 'string') &&
     [x, y, width, height].every(Number.isFinite) &&
     typeof focused === 'boolean'
   );
-}
-
-function fieldsOf(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null ? { ...value } : {};
 }
