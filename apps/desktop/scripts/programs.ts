@@ -1,3 +1,4 @@
+import type { ToolProgram } from '@zorva-agent/shared/mcp';
 import { build, type BuildOptions, type Metafile } from 'esbuild';
 import { OUTSIDE_PACKAGES, UNUSED_PACKAGES } from './installed-packages.ts';
 
@@ -15,20 +16,21 @@ const common = {
   metafile: true,
 } satisfies BuildOptions;
 
+/** The sources of the programs that run beside an agent's runtime. */
+export const TOOL_PROGRAMS: Record<ToolProgram, string> = {
+  'after-crash': 'packages/shared/src/agent/kept-runtime/after-crash.ts',
+  'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
+  'session-mcp-server': 'packages/session-mcp-server/src/index.ts',
+};
+
 /**
- * The main process, and the programs that run beside an agent's runtime. What they share, and what they import later (`await import`), comes into
- * the folder `chunks`: a heavy package costs nothing until its first use.
+ * The main process and the tool programs. What they share, and what they import later (`await import`), comes into the
+ * folder `chunks`: a heavy package costs nothing until its first use.
  */
 export async function bundlePrograms(outdir: string, options: BuildOptions): Promise<Metafile | undefined> {
-  const entryPoints = {
-    main: 'apps/desktop/src/main/index.ts',
-    'after-crash': 'packages/shared/src/agent/kept-runtime/after-crash.ts',
-    'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
-    'session-mcp-server': 'packages/session-mcp-server/src/index.ts',
-  };
   const result = await build({
     ...common,
-    entryPoints,
+    entryPoints: { main: 'apps/desktop/src/main/index.ts', ...TOOL_PROGRAMS },
     outdir,
     splitting: true,
     chunkNames: 'chunks/[hash]',

@@ -12,6 +12,7 @@ import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { bytesOf, filesIn } from '@zorva-agent/shared/utils/test-folders';
 import { afterAll, onTestFinished } from 'vitest';
 import { bundleForNode } from '../../../../scripts/bundle.mjs';
+import { TOOL_PROGRAMS } from '../../../../scripts/programs.ts';
 import type { SessionEvent } from '../../../shared/session-events.ts';
 import { writeFile } from '../../handlers/test-handlers.ts';
 import { SessionManager } from '../session-manager.ts';
@@ -39,12 +40,7 @@ export async function prepareStage(backend: TestBackend): Promise<Stage> {
   // Where they find the installed packages.
   mkdirSync(inRepository('node_modules/.cache'), { recursive: true });
   const programs = mkdtempSync(inRepository('node_modules/.cache/tool-servers-'));
-  const entries = {
-    'after-crash': 'packages/shared/src/agent/kept-runtime/after-crash.ts',
-    'session-mcp-server': 'packages/session-mcp-server/src/index.ts',
-    'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
-  };
-  for (const [name, entry] of Object.entries(entries)) {
+  for (const [name, entry] of Object.entries(TOOL_PROGRAMS)) {
     await bundleForNode(inRepository(entry), join(programs, `${name}.js`));
   }
   writeFile(join(programs, 'package.json'), { type: 'module' });
