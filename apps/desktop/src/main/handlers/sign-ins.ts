@@ -30,7 +30,7 @@ export function signInHandlers({ sessions, windows }: Services) {
         await storeOAuthTokens(slug, await getTokens(logStatus(name)));
         windows.broadcastToAll(IPC_CHANNELS.LLM_CONNECTIONS_CHANGED);
       },
-      explainFailure,
+      explainSignInFailure,
     );
   const signOut = taking([text.min(1)], (_, slug) =>
     asOutcome('Failed to clear credentials', async () => {
@@ -58,7 +58,7 @@ export function signInHandlers({ sessions, windows }: Services) {
       asOutcome(
         'Claude OAuth failed',
         async () => ({ authUrl: await auth.beginClaudeSignIn(logStatus('Claude')) }),
-        explainFailure,
+        explainSignInFailure,
       ),
     [IPC_CHANNELS.ONBOARDING_EXCHANGE_CLAUDE_CODE]: taking([text.trim(), text.min(1)], (_, code, slug) =>
       signIn('Claude', slug, async (onStatus) => {
@@ -131,7 +131,7 @@ const FAILURES: Record<auth.SignInFailure, string> = {
   'not-completed': 'サインインを完了できませんでした。もう一度お試しください。',
 };
 
-function explainFailure(error: unknown): string | undefined {
+function explainSignInFailure(error: unknown): string | undefined {
   return error instanceof auth.SignInError ? FAILURES[error.failure] : undefined;
 }
 
