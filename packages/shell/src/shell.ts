@@ -130,7 +130,7 @@ export class Shell extends Emitter<ShellEvents> {
     this.#handlers.set(channel, handler);
   }
 
-  /** Shows the box in the window, without one in the focused or first one. Answers the button's position. */
+  /** Shows the box in the window, without one in the focused or first one. Returns the button's position. */
   async ask(window: ShellWindow | null, box: MessageBox): Promise<number> {
     const answer = await this.#bringForward(window)?.page.link.ask({ kind: 'message-box', box });
     return typeof answer === 'number' ? answer : (box.cancelButton ?? 0);

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { connectSessionBus } from './session-bus.ts';
 
-/** Tells the user something without a window of ours, by the first means that the desktop has. Answers whether it had one. */
+/** Tells the user something without a window of ours, by the first means that the desktop has. Returns whether it had one. */
 export async function alertThroughDesktop(title: string, text: string): Promise<boolean> {
   if (process.platform === 'linux' && (await notify(title, text).catch(() => false))) return true;
   for (const [program = '', ...args] of dialogCommands(title, text)) {

@@ -7,12 +7,12 @@ import { connectSessionBus } from './session-bus.ts';
 
 // Tested on Linux only.
 
-/** Opens a file or a folder with its usual application. Answers an empty text, or what went wrong. */
+/** Opens a file or a folder with its usual application. Returns an empty text, or what went wrong. */
 export function openPath(path: string): Promise<string> {
   return withExisting(path, open);
 }
 
-/** Shows a file or a folder in the file manager, selected. Answers like `openPath`. */
+/** Shows a file or a folder in the file manager, selected. Returns the same as `openPath`. */
 export function revealPath(path: string): Promise<string> {
   return withExisting(path, async (target) => {
     if (process.platform === 'darwin') return run('open', ['-R', target]);
@@ -74,7 +74,7 @@ function open(target: string): Promise<string> {
   return run('xdg-open', [target]);
 }
 
-/** Answers like `openPath`. What it says never names the target: an address may hold a secret. */
+/** Returns the same as `openPath`. What it says never names the target: an address may hold a secret. */
 async function run(program: string, args: string[], options: SpawnOptions = {}): Promise<string> {
   // On its own, because the application that opens may be its child and has to outlive us.
   const child = spawn(program, args, { stdio: 'ignore', detached: process.platform !== 'win32', ...options });

@@ -1,7 +1,7 @@
 import type { MessageBox } from '../types.ts';
 import { element, openDialog } from './dialog.ts';
 
-/** Answers the position of the chosen button. */
+/** Returns the position of the chosen button. */
 export function showMessageBox(box: MessageBox): Promise<number> {
   const { title, message, detail, defaultButton = 0, cancelButton = 0 } = box;
   const content: HTMLElement[] = [];

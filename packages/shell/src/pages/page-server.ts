@@ -78,7 +78,7 @@ export class PageServer {
     this.#http.on('upgrade', (request, socket, head) => this.#openLink(request, socket, head));
   }
 
-  /** Answers the port. */
+  /** Returns the port. */
   async start(): Promise<number> {
     this.#http.listen(0, '127.0.0.1');
     await once(this.#http, 'listening');

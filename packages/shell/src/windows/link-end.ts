@@ -47,7 +47,7 @@ export class LinkEnd {
     else this.#waiting.push(...frames);
   }
 
-  /** Answers `undefined` when the page goes away over it. */
+  /** Resolves with `undefined` when the page goes away over it. */
   ask(question: WithoutId<Question>): Promise<unknown> {
     const id = ++this.#lastQuestion;
     this.send({ ...question, id });

@@ -4,7 +4,7 @@ import type { SessionManager } from './session-manager.ts';
 // Sessions whose label has left the configuration. They are changed through the manager and not in their files: a session
 // that is working would write the old value back.
 
-/** Answers, summed over the labels, how many sessions had each. */
+/** Returns, summed over the labels, how many sessions had each. */
 export async function stripLabelFromSessions(
   sessions: SessionManager,
   workspaceId: string,
