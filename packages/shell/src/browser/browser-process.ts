@@ -1,9 +1,10 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { atomicWriteFileSync } from '@zorva-agent/shared/utils';
 import type { Bounds } from '../types.ts';
 import { DevToolsPipe } from './devtools-pipe.ts';
 
@@ -122,9 +123,7 @@ function placeFirstWindow(profile: string, { page, bounds: { x, y, width, height
   try {
     const settings = JSON.parse(readFileSync(settingsOf(profile), 'utf8'));
     settings.browser = { ...settings.browser, app_window_placement: { [`${host}_${pathname}`]: place } };
-    const file = `${settingsOf(profile)}.new`;
-    writeFileSync(file, JSON.stringify(settings));
-    renameSync(file, settingsOf(profile));
+    atomicWriteFileSync(settingsOf(profile), JSON.stringify(settings));
   } catch {
     // The browser mends its settings by itself, and the window is moved to its place a little later.
   }
