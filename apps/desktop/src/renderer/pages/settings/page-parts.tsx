@@ -14,7 +14,7 @@ import type { Setting } from './use-setting.ts';
 export const TABLE_OPTIONS = { searchable: true, maxHeight: 350, fullscreen: true };
 
 /** Stands in place of sections whose values have not come. A quick answer shows no spinner. */
-export function NotLoaded({ error, children }: { error?: string | null; children?: ReactNode }) {
+export function NotLoaded({ error, children }: { error?: string; children?: ReactNode }) {
   if (!error)
     return <Spinner className="mx-auto my-24 text-muted-foreground transition-opacity delay-200 starting:opacity-0" />;
   return (

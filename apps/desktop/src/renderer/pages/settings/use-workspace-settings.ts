@@ -1,12 +1,13 @@
 import { useAtomValue } from 'jotai';
+import { useResource } from '@/atoms/resource.ts';
 import { settingsResourceAtomFamily } from '@/atoms/workspace-data.ts';
 import type { WorkspaceSettings } from '../../../shared/records.ts';
 import { useChange } from './use-setting.ts';
 
 /** Setting no value clears it. */
 export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(workspaceId: string, key: Key) {
-  const { valueAtom, reload } = useAtomValue(settingsResourceAtomFamily(workspaceId));
-  return useChange(useAtomValue(valueAtom)?.[key], async (value) => {
+  const { value: settings, reload } = useWorkspaceSettings(workspaceId);
+  return useChange(settings?.[key], async (value) => {
     await window.appBridge.updateWorkspaceSetting(workspaceId, key, value);
     await reload();
   });
@@ -14,6 +15,5 @@ export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(workspa
 
 /** The value is absent until the settings have been read. */
 export function useWorkspaceSettings(workspaceId: string) {
-  const { valueAtom, errorAtom } = useAtomValue(settingsResourceAtomFamily(workspaceId));
-  return { value: useAtomValue(valueAtom), error: useAtomValue(errorAtom) };
+  return useResource(useAtomValue(settingsResourceAtomFamily(workspaceId)));
 }
