@@ -29,7 +29,7 @@ export function storedAtom<Value>(
 }
 
 /** Adds a member, or takes it out. `isIn` says which: another window may have changed the list since it was shown. */
-export function withMember(list: string[], member: string, isIn: boolean): string[] {
+export function withMember<Member>(list: readonly Member[], member: Member, isIn: boolean): Member[] {
   const others = list.filter((each) => each !== member);
   return isIn ? [...others, member] : others;
 }

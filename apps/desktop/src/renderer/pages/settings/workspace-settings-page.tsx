@@ -2,6 +2,7 @@ import { PERMISSION_MODE_ORDER, type PermissionMode, type Workspace } from '@zor
 import { getModeCycle, PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { useAtomValue } from 'jotai';
 import { useRef, useState } from 'react';
+import { withMember } from '@/atoms/stored.ts';
 import { sourcesAtom, workspaceData } from '@/atoms/workspace-data.ts';
 import { activeWorkspaceAtom } from '@/atoms/workspaces.ts';
 import { SourceAvatar } from '@/components/entities/source-avatar.tsx';
@@ -64,7 +65,7 @@ function ModeCycleSection({ workspaceId }: SectionProps) {
   const refusalTimer = useRef<number>(undefined);
 
   function toggle(mode: PermissionMode, isOn: boolean) {
-    const next = toggled(modes, mode, isOn);
+    const next = withMember(modes, mode, isOn);
     clearTimeout(refusalTimer.current);
     setRefused(next.length < 2);
     if (next.length < 2) refusalTimer.current = window.setTimeout(() => setRefused(false), REFUSAL_MS);
@@ -115,7 +116,7 @@ function DefaultSourcesSection({ workspaceId }: SectionProps) {
           }
           description={source.config.tagline}
           checked={slugs.includes(source.config.slug)}
-          onCheckedChange={(isOn) => set(toggled(slugs, source.config.slug, isOn))}
+          onCheckedChange={(isOn) => set(withMember(slugs, source.config.slug, isOn))}
         />
       ))}
       {isLoaded && sources.length === 0 && (
@@ -156,9 +157,4 @@ function AdvancedSection({ workspaceId }: SectionProps) {
       <SwitchRow label="ローカルMCPサーバー" description="stdio サブプロセスサーバーを有効化" setting={localServers} />
     </CardSection>
   );
-}
-
-/** What is switched on goes to the end. */
-function toggled<Entry>(list: readonly Entry[], entry: Entry, isOn: boolean): Entry[] {
-  return isOn ? [...list, entry] : list.filter((other) => other !== entry);
 }
