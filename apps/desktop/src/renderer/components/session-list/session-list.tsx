@@ -1,8 +1,8 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
-import { atom, useAtomValue } from 'jotai';
+import { useAtomValue } from 'jotai';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
-import { navigationStateAtom } from '@/atoms/navigation.ts';
+import { sessionFilterAtom } from '@/atoms/navigation.ts';
 import { closeSearch, isSearchActiveAtom, searchQueryAtom } from '@/atoms/search.ts';
 import { renameSession } from '@/atoms/session-commands.ts';
 import { sessionsLoadedAtom } from '@/atoms/sessions.ts';
@@ -10,19 +10,11 @@ import { store } from '@/atoms/store.ts';
 import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 import { getSessionTitle } from '@/lib/session-title.ts';
-import type { SessionFilter } from '../../../shared/navigation.ts';
 import { NoSessions, NothingFound } from './empty-list.tsx';
 import { SessionItem, type RowHandlers } from './session-item.tsx';
 import { SessionSearchHeader } from './session-search-header.tsx';
 import { useListContent } from './use-list-content.ts';
 import { useListSelection } from './use-list-selection.ts';
-
-const ALL_SESSIONS: SessionFilter = { kind: 'allSessions' };
-
-const currentFilterAtom = atom((get) => {
-  const state = get(navigationStateAtom);
-  return state.navigator === 'sessions' ? state.filter : ALL_SESSIONS;
-});
 
 /** When rows come between others, the browser holds a row in its place, and not what stands above the new ones. */
 const NO_ANCHOR = '[overflow-anchor:none]';
@@ -31,7 +23,7 @@ const setQuery = (query: string) => store.set(searchQueryAtom, query);
 
 /** The sessions of the current view, or the results of the search. */
 export function SessionList() {
-  const filter = useAtomValue(currentFilterAtom);
+  const filter = useAtomValue(sessionFilterAtom);
   const isLoaded = useAtomValue(sessionsLoadedAtom);
   const isSearchActive = useAtomValue(isSearchActiveAtom);
   const typed = useAtomValue(searchQueryAtom);

@@ -1,5 +1,5 @@
 import { toast } from 'sonner';
-import { navigationStateAtom } from '@/atoms/navigation.ts';
+import { navigationStateAtom, sessionFilterAtom } from '@/atoms/navigation.ts';
 import { getSessionMeta, sessionsLoadedAtom, windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
 import { readAddress } from '@/lib/address.ts';
@@ -51,9 +51,7 @@ export async function followRoute(route: Route): Promise<void> {
 
 /** Opens the session in the list that is shown. */
 export function navigateToSession(sessionId: string): void {
-  const state = store.get(navigationStateAtom);
-  const filter = state.navigator === 'sessions' ? state.filter : { kind: 'allSessions' as const };
-  void followRoute(buildSessionsRoute(filter, sessionId));
+  void followRoute(buildSessionsRoute(store.get(sessionFilterAtom), sessionId));
 }
 
 /** Opens the source, or the list, with the type that is shown. */
