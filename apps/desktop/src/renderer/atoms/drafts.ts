@@ -51,9 +51,8 @@ export function forgetSentText(id: string, text: string): void {
   if (!stopSending(id, text)) {
     const own = getDraft(id);
     if (!own) return;
-    // The other window has stored its own text over this one, and is about to empty it.
-    if (own.trim() !== text.trim()) return saveSoon(subjectOf(id), () => save(id));
-    setDraftText(id, '');
+    // A different text stays, and is saved again: the other window has stored its own over it and is about to empty it.
+    if (own.trim() === text.trim()) setDraftText(id, '');
   }
   // Not at once: the message may not be on the disk yet, and a crash must not lose both.
   saveSoon(subjectOf(id), () => save(id));
