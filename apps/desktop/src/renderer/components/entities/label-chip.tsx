@@ -1,6 +1,6 @@
 import type { LabelConfig } from '@zorva-agent/core';
 import {
-  flattenLabels,
+  findLabelById,
   formatDisplayValue,
   parseLabelEntry,
   removeLabelAt,
@@ -26,7 +26,6 @@ type LabelChipProps = LabelBadgeProps & Partial<Omit<LabelValuePopoverProps, 'ch
  * twice. `label` is absent when the workspace no longer has it.
  */
 export function describeLabels(entries: string[], labels: LabelConfig[], onChange?: (entries: string[]) => void) {
-  const known = flattenLabels(labels);
   return entries.map((entry, position) => {
     const { id, rawValue: value } = parseLabelEntry(entry);
     const chip = {
@@ -34,7 +33,7 @@ export function describeLabels(entries: string[], labels: LabelConfig[], onChang
       onValueChange: (next?: string) => onChange?.(setLabelValueAt(entries, position, next)),
       onRemove: () => onChange?.(removeLabelAt(entries, position)),
     };
-    return { id, key: `${position}:${id}`, label: known.find((label) => label.id === id), chip };
+    return { id, key: `${position}:${id}`, label: findLabelById(labels, id), chip };
   });
 }
 
