@@ -120,6 +120,19 @@ beforeAll(async () => {
           content: 'Edited.',
         }),
       });
+
+      const write = (name: string) => ({
+        type: 'tool' as const,
+        content: '',
+        toolName: 'Write',
+        toolResult: 'Done',
+        toolInput: { file_path: `./${name}.ts`, content: LOG },
+      });
+      await addSession({
+        id: 'writes',
+        name: 'writes',
+        messages: storedMessages(write('upper'), write('lower'), { type: 'assistant', content: 'Written.' }),
+      });
     },
   });
   page = await sample.application.onlyPage();
@@ -304,6 +317,17 @@ test('a diff gets its colours, and the way to see it outlasts a reload', async (
   await button('Switch to unified view').waitFor();
   await expect.poll(async () => new Set(await colorsOf(overlay().locator('[data-line] span'))).size).toBeGreaterThan(2);
   await page.keyboard.press('Escape');
+});
+
+test('the first of several long changes can be seen from its top', async () => {
+  await openSession(page, 'writes');
+  await button(/Steps Completed/).click();
+  await button(/lower\.ts/).click();
+  await overlay().getByText('+line 1;').nth(1).waitFor();
+  const upper = overlay().getByRole('button', { name: './upper.ts' });
+  await upper.scrollIntoViewIfNeeded();
+  expect((await upper.boundingBox())?.y).toBeGreaterThan(48);
+  await escapeFrom(page, 'dialog');
 });
 
 test('what would hold up the page is refused in its place, and code is coloured', async () => {

@@ -13,6 +13,8 @@ export interface ShikiCodeViewerProps {
   language?: string;
   filePath?: string;
   startLine?: number;
+  /** Stands among other content, and is only as high as it needs to be. */
+  isInline?: boolean;
   className?: string;
 }
 
@@ -20,7 +22,14 @@ export interface ShikiCodeViewerProps {
 const MAX_ROWS = 1_500_000;
 
 /** A text with its line numbers, of any length: only what is near the part in sight is drawn. */
-export function ShikiCodeViewer({ code, language, filePath, startLine = 1, className }: ShikiCodeViewerProps) {
+export function ShikiCodeViewer({
+  code,
+  language,
+  filePath,
+  startLine = 1,
+  isInline,
+  className,
+}: ShikiCodeViewerProps) {
   const maxRows = Math.floor(MAX_ROWS / window.devicePixelRatio);
   const { pieces, longestRow, lineCount, end } = useMemo(() => cutText(code, maxRows), [code, maxRows]);
   const { scroller, text, drawn } = useDrawnPieces(code, pieces);
@@ -29,8 +38,12 @@ export function ShikiCodeViewer({ code, language, filePath, startLine = 1, class
   return (
     <div
       ref={scroller}
-      className={cn('size-full overflow-auto bg-background outline-hidden', className)}
-      data-scrolls-itself
+      className={cn(
+        'overflow-auto bg-background outline-hidden',
+        isInline ? 'max-h-[75vh] w-full' : 'size-full',
+        className,
+      )}
+      data-scrolls-itself={isInline ? 'inline' : true}
       tabIndex={0}
     >
       <div className="flex min-h-full w-max min-w-full">
@@ -70,7 +83,7 @@ export function ShikiCodeViewer({ code, language, filePath, startLine = 1, class
 /** A text that wraps, unless it is too long to be drawn as a whole. */
 export function CodeText({ code, language }: { code: string; language?: string }) {
   if (code.length <= MAX_HIGHLIGHTED_LENGTH) return <CodeBlock code={code} language={language} mode="minimal" />;
-  return <ShikiCodeViewer code={code} className="h-auto max-h-[75vh]" />;
+  return <ShikiCodeViewer code={code} isInline />;
 }
 
 function LeftOutNote({ lineCount, filePath }: { lineCount: number; filePath?: string }) {

@@ -96,7 +96,10 @@ function OpenOverlay({
   );
 }
 
-/** Scrolls under a fade, and centres what is shorter than itself. What scrolls itself is not made higher than this. */
+/**
+ * Scrolls under a fade, and centres what is shorter than itself. What scrolls itself is not made higher than this, unless
+ * it stands inline among other content, which needs room too.
+ */
 export function OverlayBody({ error, children, ...props }: { error?: OverlayError } & ComponentProps<'div'>) {
   return (
     <div
@@ -105,7 +108,7 @@ export function OverlayBody({ error, children, ...props }: { error?: OverlayErro
       onWheel={scrollFromBeside}
       {...props}
     >
-      <div className="flex min-h-full flex-col justify-center has-[[data-scrolls-itself]]:h-full">
+      <div className="flex min-h-full flex-col justify-center has-[[data-scrolls-itself=true]]:h-full">
         {error && (
           <div className="px-6 pb-4">
             <OverlayErrorBanner {...error} />
@@ -121,7 +124,8 @@ export function OverlayBody({ error, children, ...props }: { error?: OverlayErro
 function scrollFromBeside({ currentTarget, target, deltaY, ctrlKey }: WheelEvent<HTMLElement>): void {
   const scroller = currentTarget.querySelector('[data-scrolls-itself]');
   const isBeside = target instanceof Node && currentTarget.contains(target) && !scroller?.contains(target);
-  if (isBeside && !ctrlKey) scroller?.scrollBy({ top: deltaY });
+  const scrollsAlready = currentTarget.scrollHeight > currentTarget.clientHeight;
+  if (isBeside && !scrollsAlready && !ctrlKey) scroller?.scrollBy({ top: deltaY });
 }
 
 export function OverlayErrorBanner({ label, message }: OverlayError) {
