@@ -136,6 +136,9 @@ test('a refused code can be pasted again, unless the refusal has ended the sign-
   await press('Claudeでサインイン');
   await screen.findByLabelText('Authorization Code');
   expect(bridge.startClaudeOAuth).toHaveBeenCalledTimes(2);
+  bridge.hasClaudeOAuthState.mockRejectedValueOnce(new Error('No answer'));
+  await refuse('Not known');
+  await screen.findByRole('button', { name: 'Claudeでサインイン' });
 });
 
 test('a sign-in that is tried again after half a save leaves one connection, not two', async () => {

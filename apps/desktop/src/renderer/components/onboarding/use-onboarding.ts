@@ -59,7 +59,8 @@ export function useOnboarding(options: UseOnboardingOptions) {
       report({ type: 'saved' });
     } catch (error) {
       // Some refusals end the sign-in: only a new one brings another code.
-      const isWaitingForCode = state.isWaitingForCode && (await window.appBridge.hasClaudeOAuthState());
+      const isWaitingForCode =
+        state.isWaitingForCode && (await window.appBridge.hasClaudeOAuthState().catch(() => false));
       report({ type: 'attempt-failed', message: explainFailure(error), isWaitingForCode });
     }
   }
