@@ -81,6 +81,25 @@ test('the keys walk the rows that are drawn, and Enter does what a click does', 
   expect(await focusedRow()).toBe('done');
 });
 
+test('in a low window, the row of what is shown is in sight, also after a start', async () => {
+  const size = page.viewportSize();
+  await page.setViewportSize({ width: 800, height: 600 });
+  const isInSight = (id: string) =>
+    row(id).evaluate((one) => {
+      const { x, y, width, height } = one.getBoundingClientRect();
+      return one.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+  expect(await isInSight('settings')).toBe(false);
+  await page.keyboard.press('ControlOrMeta+,');
+  await expect.poll(() => isInSight('settings')).toBe(true);
+  await page.reload();
+  await started(page);
+  await expect.poll(() => isInSight('settings')).toBe(true);
+  await go(page, 'allSessions');
+  await expect.poll(() => isInSight('allSessions')).toBe(true);
+  if (size) await page.setViewportSize(size);
+});
+
 test('rows and counts follow the files, leave the focus in the composer, and change no other workspace', async () => {
   const other = await sample.application.newPage(() => page.evaluate(() => window.appBridge.openWorkspace('private')));
   await started(other);

@@ -1,14 +1,16 @@
 import { useAtomValue } from 'jotai';
 import { motion } from 'motion/react';
+import { useEffect } from 'react';
+import { store } from '@/atoms/store.ts';
 import { reorderStatuses } from '@/atoms/workspace-data.ts';
 import { AnimatedCollapsibleContent } from '@/components/ui/collapsible.tsx';
 import { SortableList } from '@/components/ui/sortable-list.tsx';
 import { reportFailure } from '@/lib/failure.ts';
-import { DraggedRow, SidebarButton } from './sidebar-button.tsx';
+import { DraggedRow, findRow, SidebarButton } from './sidebar-button.tsx';
 import { statusRowId } from './sidebar-ids.ts';
 import { SidebarContextMenu } from './sidebar-menu.tsx';
 import { isSeparatorItem, type LinkItem } from './sidebar-model.tsx';
-import { collapsedItemsAtom, sidebarItemsAtom } from './sidebar-state.ts';
+import { areRowsLoadedAtom, collapsedItemsAtom, currentRowIdAtom, sidebarItemsAtom } from './sidebar-state.ts';
 
 /** Indented, with a guide line under the section's icon. */
 const NESTED =
@@ -19,6 +21,13 @@ const AWAY = { x: -8, opacity: 0 };
 /** The sidebar's tree. */
 export function LeftSidebar() {
   const items = useAtomValue(sidebarItemsAtom);
+  const isLoaded = useAtomValue(areRowsLoadedAtom);
+  // A key or a link may lead to a view whose row is out of sight.
+  useEffect(() => {
+    const showRow = () => findRow(store.get(currentRowIdAtom))?.scrollIntoView({ block: 'nearest' });
+    showRow();
+    return store.sub(currentRowIdAtom, showRow);
+  }, [isLoaded]);
   return (
     <nav aria-label="Main navigation" className="flex flex-col gap-0.5">
       {items.map((item) =>

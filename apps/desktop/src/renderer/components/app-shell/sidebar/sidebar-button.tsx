@@ -78,6 +78,10 @@ export function SidebarButton({ link, isExpanded, className, ...props }: Sidebar
   );
 }
 
+export function findRow(rowId: string): HTMLElement | null {
+  return document.querySelector<HTMLElement>(`[data-row-id="${CSS.escape(rowId)}"]`);
+}
+
 /** The copy of a row that follows a drag. */
 export function DraggedRow({ link }: { link: LinkItem }) {
   return (

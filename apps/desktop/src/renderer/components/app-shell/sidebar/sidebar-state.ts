@@ -4,13 +4,17 @@ import { navigationStateAtom } from '@/atoms/navigation.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
 import { storedAtom, withMember } from '@/atoms/stored.ts';
-import { labelsAtom, statusConfigsAtom, viewsAtom } from '@/atoms/workspace-data.ts';
+import { labelsAtom, statusConfigsAtom, viewsAtom, workspaceData } from '@/atoms/workspace-data.ts';
 import { KEYS } from '@/lib/local-storage.ts';
 import { currentRowId } from './sidebar-ids.ts';
 import { buildSidebarItems, visibleRows } from './sidebar-model.tsx';
 
 export const sidebarItemsAtom = atom((get) =>
   buildSidebarItems(get(statusConfigsAtom), get(labelsAtom), get(viewsAtom)),
+);
+
+export const areRowsLoadedAtom = atom((get) =>
+  [workspaceData.statuses, workspaceData.labels, workspaceData.views].every(({ isLoadedAtom }) => get(isLoadedAtom)),
 );
 
 export const currentRowIdAtom = atom((get) => currentRowId(get(navigationStateAtom)));

@@ -3,6 +3,7 @@ import { store } from '@/atoms/store.ts';
 import { useFocusContext } from '@/context/focus.tsx';
 import { useFocusZone } from '@/hooks/keyboard/use-focus-zone.ts';
 import { idAfterKey } from '@/hooks/keyboard/use-roving-tab-index.ts';
+import { findRow } from './sidebar-button.tsx';
 import {
   collapsedItemsAtom,
   focusedSidebarItemIdAtom,
@@ -40,7 +41,7 @@ function focusFirst(): void {
 }
 
 function focusRow(rowId = ''): void {
-  document.querySelector<HTMLElement>(`[data-row-id="${CSS.escape(rowId)}"]`)?.focus();
+  findRow(rowId)?.focus();
 }
 
 /** Whether the key is one that moves. */
