@@ -3,10 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { atomicWriteFile, createLogger, joinRunning, readBody } from '../utils/index.ts';
-import { isIconUrl } from './emoji.ts';
-
-/** In the order in which they are looked for. */
-export const ICON_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp', '.gif'];
+import { ICON_EXTENSIONS, isIconUrl } from './emoji.ts';
 
 /** Where it stands in the file, and for which extension. */
 const SIGNATURES = [

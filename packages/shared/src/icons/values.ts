@@ -1,7 +1,7 @@
 import { createLogger } from '../utils/debug.ts';
 import { isEmoji, isIconUrl } from './emoji.ts';
 
-export { isEmoji, isIconUrl };
+export * from './emoji.ts';
 
 // What a configuration file may name as an icon: an emoji, or the web address of an image.
 

@@ -1,5 +1,5 @@
 import type { FolderSourceConfig, LoadedSkill, Workspace } from '@zorva-agent/core';
-import { isEmoji, isIconUrl } from '@zorva-agent/shared/icons/emoji';
+import { ICON_EXTENSIONS, isEmoji, isIconUrl } from '@zorva-agent/shared/icons/emoji';
 import { getPathBasename } from './platform.ts';
 
 // Where each kind of entity has its icon.
@@ -25,8 +25,6 @@ export interface ResolvedEntityIcon {
   /** The cleaned markup of a colorable drawing. */
   rawSvg?: string;
 }
-
-const ICON_FILE_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp', '.gif'];
 
 export function sourceIconRequest(config: FolderSourceConfig, workspaceId: string): IconRequest {
   const { slug, icon } = config;
@@ -76,6 +74,6 @@ function serviceUrlOf(config: FolderSourceConfig): string | undefined {
 
 function candidates(folder: string, name: string, iconValue: unknown): string[] {
   if (!iconValue || (typeof iconValue === 'string' && isIconUrl(iconValue)))
-    return ICON_FILE_EXTENSIONS.map((extension) => `${folder}/${name}${extension}`);
+    return ICON_EXTENSIONS.map((extension) => `${folder}/${name}${extension}`);
   return typeof iconValue === 'string' && iconValue.startsWith('./') ? [`${folder}/${iconValue.slice(2)}`] : [];
 }
