@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { getSessionPath, loadSession } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { afterAll, expect, test } from 'vitest';
 import { applyAgentEvent } from './agent-events.ts';
@@ -108,6 +108,13 @@ test('a command that outlives its turn and the application is listed until it en
   await expect.poll(() => running(session)).toEqual([deaf]);
   expect(call).toMatchObject({ toolStatus: 'completed', toolResult: 'up\ndown\n' });
   expect(getTaskOutput(registry.all(), call?.shellId ?? '')).toBe('up\ndown\n');
+  // The runtime's own copy of the output may be gone at the next start.
+  await flushSession(session);
+  const stored = loadSession(session.workspace.rootPath, session.id)?.messages;
+  expect(stored?.find(({ id }) => id === call?.id)).toMatchObject({
+    toolStatus: 'completed',
+    toolResult: 'up\ndown\n',
+  });
 
   killShell(session, deaf?.shellId ?? '');
   expect(running(session)).toEqual([deaf]);

@@ -29,7 +29,6 @@ export function leaveInBackground(session: ManagedSession, event: Backgrounded):
   const call = session.messages.find(({ toolUseId }) => toolUseId === event.toolUseId);
   if (call) Object.assign(call, { toolStatus: 'backgrounded', outputFile: event.outputFile, ...id });
   session.tell(event);
-  persistSession(session);
 }
 
 /** For `getTaskOutput`. Windows are told when the work has ended. */
@@ -48,6 +47,7 @@ export async function endInBackground(session: ManagedSession, toolUseId: string
   if (!call || session.isDeleted) return;
   const result = getFinalOutput(call) || 'It has ended without any output';
   finishTool(session, { type: 'tool_result', toolUseId, toolName: call.toolName, result, isError });
+  persistSession(session);
 }
 
 /**
