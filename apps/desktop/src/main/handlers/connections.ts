@@ -88,13 +88,13 @@ export function connectionHandlers({ windows }: Services) {
     ),
 
     [IPC_CHANNELS.SETTINGS_TEST_API_CONNECTION]: taking([trimmed, trimmed.optional(), modelIds], (_, ...typed) =>
-      asOutcome('[testApiConnection] Error', () => testMessagesEndpoint(...typed)),
+      asOutcome('The connection test failed', () => testMessagesEndpoint(...typed)),
     ),
     [IPC_CHANNELS.SETTINGS_TEST_OPENAI_CONNECTION]: taking([trimmed, trimmed.optional(), modelIds], (_, ...typed) =>
-      asOutcome('[testOpenAiConnection] Error', () => testModelsEndpoint(...typed)),
+      asOutcome('The connection test failed', () => testModelsEndpoint(...typed)),
     ),
     [IPC_CHANNELS.LLM_CONNECTION_TEST]: taking([text], (_, slug) =>
-      asOutcome(`[LLM_CONNECTION_TEST] Error for ${slug}`, () => testStoredConnection(slug)),
+      asOutcome(`The test of connection ${slug} failed`, () => testStoredConnection(slug)),
     ),
     [IPC_CHANNELS.LLM_CONNECTION_REFRESH_MODELS]: taking([text], (_, slug) =>
       asOutcome(`Failed to refresh models for ${slug}`, () => refreshModels(slug)),
