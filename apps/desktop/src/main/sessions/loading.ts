@@ -12,6 +12,7 @@ import { withStreamedText } from './answer-messages.ts';
 import { watchBackground } from './background-calls.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
 import { storedToMessage } from './messages.ts';
+import { UNREADABLE_CONVERSATION } from './persistence.ts';
 import type { OutgoingMessage } from './running-turn.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
@@ -39,7 +40,7 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   // No wait from here on, or two callers at the same time would read it twice.
   const stored = loadNewestSession(session.workspace.rootPath, session.id);
   // If it counted as empty, the next save would empty the file.
-  if (!stored && !isGone(session)) throw new Error('セッションのファイルから会話を読み取れません。');
+  if (!stored && !isGone(session)) throw new Error(UNREADABLE_CONVERSATION);
   const messages = stored?.messages ?? [];
   session.messages = messages.map(storedToMessage).map(closeTool);
   session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;

@@ -16,6 +16,8 @@ import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
 
+export const UNREADABLE_CONVERSATION = 'セッションのファイルから会話を読み取れません。';
+
 /** Has the session written within half a second. Never fails: what one save misses, the next one writes. */
 export function persistSession(session: ManagedSession): void {
   if (session.isDeleted) return;
@@ -49,7 +51,7 @@ function toStoredSession(session: ManagedSession): StoredSession {
   const { id, workspace, messagesLoaded } = session;
   if (!messagesLoaded) {
     const stored = loadNewestSession(workspace.rootPath, id);
-    if (!stored) throw new Error('セッションのファイルから会話を読み取れません。');
+    if (!stored) throw new Error(UNREADABLE_CONVERSATION);
     return { ...toStoredFields(session, stored), messages: stored.messages };
   }
   const stored = sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath) ?? readHeader(session);
