@@ -1,9 +1,9 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { ensureUsableConfig, getGitBashPath, setGitBashPath } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, test, vi } from 'vitest';
 import { checkGitBash } from './git-bash.ts';
 
@@ -16,9 +16,7 @@ test.skipIf(process.platform === 'win32')('a Git Bash that has gone is forgotten
   expect(await checkGitBash('win32')).toEqual({ found: false, path: null, platform: 'win32' });
   expect(inUse()).toEqual([undefined, undefined]);
 
-  const path = join(homedir(), 'Programs/Git/bin/bash.exe');
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, '');
+  const path = writeFile(join(homedir(), 'Programs/Git/bin/bash.exe'));
   expect(await checkGitBash('win32')).toMatchObject({ found: true, path });
   expect(inUse()).toEqual([path, path]);
 });

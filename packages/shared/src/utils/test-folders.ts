@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { hasCode } from '@zorva-agent/core/utils';
 import { endProcessesWith } from './processes.ts';
 
@@ -13,6 +13,13 @@ import { endProcessesWith } from './processes.ts';
 export async function removeTestFolder(folder: string): Promise<void> {
   endProcessesWith(`HOME=${folder}`);
   await rm(folder, { recursive: true, force: true, maxRetries: 20 });
+}
+
+/** With the folders around it. A record is written as JSON. */
+export function writeFile(path: string, content: string | Uint8Array | object = ''): string {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, typeof content === 'string' || content instanceof Uint8Array ? content : JSON.stringify(content));
+  return path;
 }
 
 /** All files below the folder, without entering the folders that are left out. */

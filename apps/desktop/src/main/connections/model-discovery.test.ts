@@ -5,9 +5,10 @@ import { startFakeProvider } from '@zorva-agent/fake-provider';
 import { createBackendFromConnection } from '@zorva-agent/shared/agent';
 import { getLlmConnection, getModelId, updateLlmConnection } from '@zorva-agent/shared/config';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { asOutcome } from '../handlers/replies.ts';
-import { startHandlers, writeFile } from '../handlers/test-handlers.ts';
+import { startHandlers } from '../handlers/test-handlers.ts';
 import { discoverModels, refreshModels, startCodexModelRefresh } from './model-discovery.ts';
 
 const provider = await startFakeProvider({ apiKey: 'gho_good' });

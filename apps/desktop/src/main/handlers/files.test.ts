@@ -3,11 +3,12 @@ import { chmodSync, mkdirSync, readFileSync, realpathSync, symlinkSync } from 'n
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { afterEach, expect, test, vi } from 'vitest';
 import { searchFiles } from '../search/file-search.ts';
 import { isRunnable } from './opening.ts';
 import { validateFilePath } from './path-guard.ts';
-import { startHandlers, writeFile } from './test-handlers.ts';
+import { startHandlers } from './test-handlers.ts';
 
 const inHome = (path: string) => join(realpathSync(homedir()), path);
 

@@ -1,9 +1,10 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { saveSession } from '@zorva-agent/shared/sessions';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, onTestFinished, test } from 'vitest';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { startHandlers, writeFile } from './test-handlers.ts';
+import { startHandlers } from './test-handlers.ts';
 
 test.each([
   [{ type: 'foo' }, 'Unknown session command: {"type":"foo"}'],

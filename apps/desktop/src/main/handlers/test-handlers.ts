@@ -1,5 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { rmSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { ensureUsableConfig, getActiveWorkspace, getConfigPath } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
@@ -44,11 +43,4 @@ export async function startHandlers() {
     versions: { runtime: '', engine: '', shell: '' },
   });
   return { bridge, workspace, events };
-}
-
-/** With the folders around it. A record is written as JSON. */
-export function writeFile(path: string, content: string | Uint8Array | object = ''): string {
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, typeof content === 'string' || content instanceof Uint8Array ? content : JSON.stringify(content));
-  return path;
 }

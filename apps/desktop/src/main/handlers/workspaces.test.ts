@@ -4,10 +4,11 @@ import { dirname, join } from 'node:path';
 import { explainFailure } from '@zorva-agent/core/utils';
 import { getConfigPath, getPreferencesPath } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import { startHandlers, writeFile } from './test-handlers.ts';
+import { startHandlers } from './test-handlers.ts';
 
 const readJson = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
 

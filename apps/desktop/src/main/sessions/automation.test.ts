@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { UpdateAgentOptions, Workspace } from '@zorva-agent/core';
 import { BaseAgent } from '@zorva-agent/shared/agent';
 import * as agents from '@zorva-agent/shared/agents';
@@ -8,6 +8,7 @@ import { addWorkspace } from '@zorva-agent/shared/config';
 import { HookSystem } from '@zorva-agent/shared/hook-system';
 import type { HookMatcher, HooksConfig } from '@zorva-agent/shared/hooks';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SessionManager } from './session-manager.ts';
 import { prepareConfig, startModel } from './test-agents.ts';
@@ -34,6 +35,7 @@ afterEach(async () => {
 afterAll(() => provider.close());
 
 const pathOf = (name: string) => join(workspace.rootPath, name);
+const write = (name: string, content: object | string) => writeFile(pathOf(name), content);
 const read = (name: string) => (existsSync(pathOf(name)) ? readFileSync(pathOf(name), 'utf8') : '');
 const listed = () => sessions.getSessions(workspace.id);
 const said = (text: string) =>
@@ -44,11 +46,6 @@ const running = (command: string, timeout?: number): HookMatcher => ({
   permissionMode: 'allow-all',
   hooks: [{ type: 'command', command, timeout }],
 });
-
-function write(name: string, content: object): void {
-  mkdirSync(dirname(pathOf(name)), { recursive: true });
-  writeFileSync(pathOf(name), JSON.stringify(content));
-}
 
 function writeHooks(hooks: HooksConfig['hooks']): void {
   write('hooks.json', { hooks });
@@ -193,8 +190,7 @@ test('an agent knows its instructions and goals, and reports; its message is rea
 
 test('a run gives its runtime back, and after a restart has still its instructions and only its skills', async () => {
   for (const slug of ['mine', 'other']) {
-    mkdirSync(pathOf(`skills/${slug}`), { recursive: true });
-    writeFileSync(pathOf(`skills/${slug}/SKILL.md`), `---\nname: ${slug}\ndescription: A skill\n---\nText of ${slug}.`);
+    write(`skills/${slug}/SKILL.md`, `---\nname: ${slug}\ndescription: A skill\n---\nText of ${slug}.`);
   }
   addAgent('ann', { systemPrompt: 'Be terse.', skillSlugs: ['mine'], schedules: everyMinute('!say Done') });
   const dispose = vi.spyOn(BaseAgent.prototype, 'dispose');

@@ -1,9 +1,10 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { setSpellCheck } from '@zorva-agent/shared/config';
 import { getSessionFilePath } from '@zorva-agent/shared/sessions';
 import { createStatus, deleteStatus } from '@zorva-agent/shared/statuses';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ConfigReactions } from './config-reactions.ts';
 import { getSessions } from './loading.ts';
@@ -121,9 +122,7 @@ test.each([
   ],
 ])('windows hear of %s', async (path, content, event) => {
   reactions.setupConfigWatcher(rootPath, 'w'); // a second window
-  const file = join(rootPath, path);
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
+  writeFile(join(rootPath, path), content);
   await expect.poll(() => sent).toContainEqual(event);
 });
 

@@ -1,8 +1,8 @@
 import { readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { updateLlmConnection } from '@zorva-agent/shared/config';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, test } from 'vitest';
-import { writeFile } from '../../handlers/test-handlers.ts';
 import { patch } from './test-backends.ts';
 import { SLUG, TestChat, type Stage } from './test-stage.ts';
 

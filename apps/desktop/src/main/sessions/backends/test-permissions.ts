@@ -5,8 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { once } from 'node:events';
 import { toServerName } from '@zorva-agent/shared/utils';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, onTestFinished, test } from 'vitest';
-import { writeFile } from '../../handlers/test-handlers.ts';
 import { filesWith, inWords, KEY, TestChat, type Stage } from './test-stage.ts';
 
 /** What a permission mode promises, on any backend. */
