@@ -15,7 +15,7 @@ import type { EventChannel, Events } from '../../shared/events.ts';
 import { changedFields, type EventContent } from '../../shared/session-events.ts';
 import { loadPageSources } from '../page-sources.ts';
 import type { AutomationOf } from './automation.ts';
-import { loadAddedWorkspace } from './loading.ts';
+import { createStatusLookup, loadAddedWorkspace } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
@@ -140,10 +140,10 @@ function isAheadOfFile({ id, workspace, turn }: ManagedSession): boolean {
 
 /** Sessions keep a status that has left the file: the next edit may bring it back. Until then they are shown as "todo". */
 function tellOfShownStatuses(registry: SessionRegistry, rootPath: string, changedIds: string[]): void {
+  const statusOf = createStatusLookup();
   for (const session of registry.all()) {
     if (session.workspace.rootPath !== rootPath || !changedIds.includes(session.sessionStatus ?? 'todo')) continue;
-    const sessionStatus = validateSessionStatus(rootPath, session.sessionStatus);
-    session.tell({ type: 'session_status_changed', sessionStatus });
+    session.tell({ type: 'session_status_changed', sessionStatus: statusOf(session) });
   }
 }
 

@@ -142,7 +142,7 @@ function readAgain(stored: StoredAttachment): SentAttachment {
 }
 
 /** Returns the status that a session is shown with. Each status is looked up once, for thousands of sessions. */
-function createStatusLookup() {
+export function createStatusLookup() {
   const shown = new Map<string, string>();
   return ({ workspace: { rootPath }, sessionStatus }: ManagedSession) => {
     const key = `${sessionStatus}:${rootPath}`;
