@@ -51,6 +51,10 @@ export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'na
   const config = loadUndamagedConfig();
   if (!config) throw new Error('No config found');
   const given = { ...workspace, rootPath: expandPath(workspace.rootPath) };
+  // The credentials of its sources are stored under the folder's name, and a drive's root has none.
+  if (!basename(given.rootPath)) {
+    throw new Error('ドライブ全体はワークスペースにできません。その中のフォルダを選んでください。');
+  }
   if (!isValidWorkspace(given.rootPath)) createWorkspaceAtPath(given.rootPath, given.name);
   const old = config.workspaces.find(hasRootPath(given.rootPath));
   const { id, createdAt } = old ?? { id: generateWorkspaceId(), createdAt: Date.now() };

@@ -17,6 +17,7 @@ test("a folder becomes a workspace, unless its config.json is a project's", asyn
   const own = writeFile(join(homedir(), 'project/config.json'), { id: 'shop', name: 'Shop' });
   await expect(bridge.createWorkspace(dirname(own), '仕事')).rejects.toThrow('ワークスペースの設定ではなく');
   await expect(bridge.createWorkspace('', '仕事')).rejects.toThrow('absolute');
+  await expect(bridge.createWorkspace('/', '仕事')).rejects.toThrow('ドライブ全体');
   const { id, rootPath } = await bridge.createWorkspace('~/work', '仕事');
   expect(await bridge.createWorkspace(rootPath, '副業')).toMatchObject({ id, name: '副業' });
   expect(await bridge.createWorkspace(rootPath, '仕事')).toMatchObject({ id, name: '仕事' });
