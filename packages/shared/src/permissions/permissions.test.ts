@@ -131,9 +131,18 @@ describe('merged rules', () => {
     expect([isAllowed('POST', '/delete'), isAllowed('PUT', '/search')]).toEqual([false, false]);
   });
 
-  test('a file that breaks the schema gives no rules', () => {
-    write(defaultFile, { allowedBashPatterns: ['^ls'], allowedApiEndpoints: [{ method: 'get', path: '/' }] });
-    expect(mergedRules().readOnlyBashPatterns).toEqual([]);
+  test('a faulty rule costs only itself, unless it was to block a tool: then the file allows nothing', () => {
+    const allowed = { allowedBashPatterns: ['^ls', 1], allowedApiEndpoints: [{ method: 'get', path: '/' }] };
+    write(defaultFile, { ...allowed, blockedTools: ['Task'] });
+    write(join(workspace, 'permissions.json'), {
+      allowedMcpPatterns: ['x'],
+      blockedTools: ['WebFetch', { name: 'x' }],
+    });
+    writeSource('a', { allowedBashPatterns: '^a', allowedMcpPatterns: ['x'] });
+    const rules = mergedRules('a');
+    expect(rules.readOnlyBashPatterns).toMatchObject([{ source: '^ls' }]);
+    expect(rules).toMatchObject({ readOnlyMcpPatterns: [], allowedApiEndpoints: [] });
+    expect([...rules.blockedTools].slice(4)).toEqual(['Task', 'WebFetch']);
   });
 });
 

@@ -4,7 +4,7 @@ import type { PermissionPattern, PermissionsConfigFile } from '@zorva-agent/core
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { createLogger, isEntryName, readJsonFileSync } from '../utils/index.ts';
-import { ifGiven } from '../validation/index.ts';
+import { ifGiven, listOf } from '../validation/index.ts';
 
 const log = createLogger('permissions');
 
@@ -36,14 +36,18 @@ const ApiEndpointRuleSchema = z.object({
   comment: ifGiven(z.string()),
 });
 
-export const PermissionsConfigSchema: z.ZodType<PermissionsConfigFile> = z.object({
-  version: ifGiven(z.string()),
-  allowedBashPatterns: ifGiven(z.array(PatternSchema)),
-  allowedMcpPatterns: ifGiven(z.array(PatternSchema)),
-  allowedApiEndpoints: ifGiven(z.array(ApiEndpointRuleSchema)),
-  allowedWritePaths: ifGiven(z.array(PatternSchema)),
-  blockedTools: ifGiven(z.array(PatternSchema)),
-});
+const rulesFile = (list: <Rule>(schema: z.ZodType<Rule>) => z.ZodType<Rule[]>): z.ZodType<PermissionsConfigFile> =>
+  z.object({
+    version: ifGiven(z.string()),
+    allowedBashPatterns: ifGiven(list(PatternSchema)),
+    allowedMcpPatterns: ifGiven(list(PatternSchema)),
+    allowedApiEndpoints: ifGiven(list(ApiEndpointRuleSchema)),
+    allowedWritePaths: ifGiven(list(PatternSchema)),
+    blockedTools: ifGiven(list(PatternSchema)),
+  });
+
+export const PermissionsConfigSchema = rulesFile(z.array);
+const usableRules = rulesFile(listOf);
 
 /** Null for a missing file. One that is damaged fails, and says where. */
 export function readPermissionsFile(path: string): PermissionsConfigFile | null {
@@ -53,10 +57,20 @@ export function readPermissionsFile(path: string): PermissionsConfigFile | null 
   return data;
 }
 
-/** The rules of a file that holds some. One that is damaged counts as missing, and the log says why. */
+/**
+ * The rules of a file that can be used; null when there are none. A faulty rule costs only itself. But when it is one of
+ * `blockedTools`, the file allows nothing: that may be the very tool which it was to block.
+ */
 export function loadPermissionsFile(path: string): PermissionsConfigFile | null {
   try {
-    return readPermissionsFile(path);
+    if (!existsSync(path)) return null;
+    const content = readJsonFileSync(path);
+    const rules = usableRules.parse(content);
+    const { error } = PermissionsConfigSchema.safeParse(content);
+    if (!error) return rules;
+    log.debug(`${path} has faulty rules:`, z.prettifyError(error));
+    const isBlockUnclear = error.issues.some((issue) => issue.path[0] === 'blockedTools');
+    return isBlockUnclear ? { blockedTools: rules.blockedTools } : rules;
   } catch (error) {
     log.debug(`${path} cannot be used:`, error);
     return null;
