@@ -39,6 +39,7 @@ export async function signInThroughRuntime(
     await openUrl(url).catch((error: unknown) => {
       throw new SignInError('no-browser', reasonOf(error));
     });
+    signal.throwIfAborted(); // The person may have cancelled while the browser opened.
     onStatus('Waiting for authentication...');
   };
   onStatus('Starting the agent runtime...');
