@@ -174,6 +174,8 @@ const neverRun = [
   'docker run image --help',
   'kubectl get pods --kubeconfig=new',
   'kubectl cluster-info dump --output-directory=new',
+  'kubectl get -k overlay',
+  'kubectl describe --kustomize=overlay',
   'npm audit fix',
   'gcm',
   // zsh, in which macOS runs commands
@@ -312,6 +314,7 @@ const ordinaryNotRun = [
   'docker compose logs --tail 50 web',
   'docker run --help',
   'kubectl get pods -n x --output json',
+  'kubectl get pods -lapp=kiosk -owide',
   'kubectl logs -f pod/x --since=1h',
   'go list -m -u all',
   'ip addr show eth0',

@@ -9,7 +9,11 @@ export const serviceRules: Record<string, Rule> = {
   docker: subcommands({ compose }),
   'docker-compose': compose,
   kubectl: all(
-    never('--kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output'),
+    // A kustomization can name a repository so that git runs a program while it fetches that.
+    never(
+      '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output',
+      '-c -f -l -L -n -o -s',
+    ),
     subcommands({ 'cluster-info': never('--output-directory') }),
   ),
 
