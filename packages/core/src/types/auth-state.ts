@@ -16,7 +16,7 @@ export type AuthType = 'api_key' | 'oauth_token';
 
 /**
  * How people sign in to a model subscription: through a client of the application's own, or through the agent runtime's.
- * "none": whoever publishes the application has to set it up.
+ * "none": not at all, until the publisher of the application has set one of them up.
  */
 export type SignInWay = 'own-client' | 'runtime' | 'none';
 

@@ -60,7 +60,7 @@ interface MessageContent {
 
   attachments?: StoredAttachment[];
   badges?: ContentBadge[];
-  /** The application has told the agent the content by itself: the user reads this notice in its place. */
+  /** What the user reads in place of a content that the application itself has sent to the agent. */
   notice?: string;
 
   /** Text between the tool calls of a turn, not its answer. */
@@ -94,9 +94,12 @@ interface MessageContent {
   authEmail?: string;
   authWorkspace?: string;
 
-  /** To be sent: until the agent begins to answer it. Who ends before that sends it after the next start. */
+  /**
+   * Set until the agent begins to answer the message. When the application ends before that, it sends the message after
+   * its next start.
+   */
   isQueued?: boolean;
-  /** Not to be answered any more, though the agent has not seen it. It is told of it with the next message. */
+  /** The agent has not seen the message and will not answer it. The next message brings it along. */
   isUnseen?: boolean;
 }
 

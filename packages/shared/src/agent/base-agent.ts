@@ -277,7 +277,7 @@ export abstract class BaseAgent {
     return validateTitle(await this.runMiniCompletion(buildTitlePrompt(message)));
   }
 
-  /** Somebody waits for this one: it fails with the provider's reason. */
+  /** Fails with the provider's reason, because the user has asked for the title and waits. */
   async regenerateTitle(recentUserMessages: string[], lastAssistantResponse: string): Promise<string | null> {
     const prompt = buildRegenerateTitlePrompt(recentUserMessages, lastAssistantResponse);
     return validateTitle((await this.queryLlm({ prompt })).text);

@@ -20,7 +20,7 @@ export function leaveRefreshingToMainProcess(): void {
 /** Gets new tokens for the sources whose own have ended, or are about to. Never fails: a source may stay without one. */
 export async function refreshOAuthTokensIfNeeded(sources: LoadedSource[]): Promise<void> {
   if (!mayRefresh) return;
-  // Whoever has to sign in again has no token that could be refreshed.
+  // A source that needs a new sign-in has no token to refresh.
   const signedIn = sources.filter((source) => isSourceUsable(source) && isOAuthSource(source.config));
   await Promise.all(signedIn.map(ensureFreshToken));
 }
@@ -34,6 +34,6 @@ async function ensureFreshToken(source: LoadedSource): Promise<void> {
   const sinceLast = Date.now() - (attempts.get(source.folderPath) ?? 0);
   if (sinceLast < (isEndKnown ? COOLDOWN_MS : ASSUMED_LIFE_MS)) return;
   await credentials.refresh(source);
-  // Not before: who comes meanwhile is to wait for the same answer.
+  // Noted only now, so that calls in the meantime do not pass by, but wait for this refresh.
   attempts.set(source.folderPath, Date.now());
 }

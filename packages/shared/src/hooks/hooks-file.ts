@@ -84,7 +84,7 @@ const runnableHooks = HooksConfigSchema.extend({
   hooks: z.record(z.string(), listOf(HookMatcherSchema).catch([])).default({}),
 });
 
-/** What of the file's content can run, null when it is no hooks file; and what is wrong with it. */
+/** `config` has the hooks that can run; null when the content is no hooks file. `errors` names every fault. */
 export function validateHooksConfig(content: unknown): { config: HooksConfig | null; errors: string[] } {
   const { data } = runnableHooks.safeParse(content);
   const issues = HooksConfigSchema.safeParse(content).error?.issues ?? [];

@@ -36,7 +36,7 @@ export function updateLabel(workspaceRoot: string, labelId: string, updates: Lab
   });
 }
 
-/** Deletes the label with all below it. Returns their ids, which whoever holds the sessions takes off them. */
+/** Deletes the label with all below it. Returns their ids: the caller takes them off the sessions. */
 export function deleteLabel(workspaceRoot: string, labelId: string): string[] {
   return editLabels(workspaceRoot, (labels) => [...collectAllIds([removeNodeFromTree(labels, labelId)])]);
 }

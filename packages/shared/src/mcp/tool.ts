@@ -3,7 +3,7 @@ import type * as z from 'zod';
 /** Something that a model can call. It does not know whether it runs in the main process or in a program of its own. */
 export interface Tool<Context, Input extends z.ZodObject = z.ZodObject> {
   name: string;
-  /** What people read in its place. */
+  /** What people read in place of the name. */
   displayName: string;
   description: string;
   input: Input;

@@ -1,7 +1,7 @@
 import type { FolderSourceConfig, McpServerConfig } from '@zorva-agent/core';
 import { validateMcpConnection } from '../mcp/index.ts';
 
-/** With what else it takes to start, a message waits 15 seconds at most. */
+/** The rest of the start takes another second, so that a message waits 15 seconds at most. */
 export const SERVER_START_LIMIT_MS = 14_000;
 
 const RETRY_MS = 5 * 60_000;

@@ -2,8 +2,8 @@ import type { StatusConfig } from '@zorva-agent/core';
 import { toFreeId } from '../utils/index.ts';
 import { getDefaultStatusConfig, loadStatusConfig, saveStatusConfig } from './storage.ts';
 
-// Each operation reads the statuses, changes them and writes them whole. One that fails has written nothing. Sessions
-// whose status is gone afterwards are moved by whoever holds them.
+// Each operation reads the statuses, changes them and writes them whole. One that fails has written nothing. The
+// caller moves the sessions whose status is gone afterwards.
 
 export type CreateStatusInput = Pick<StatusConfig, 'label' | 'color' | 'icon' | 'category'>;
 

@@ -146,7 +146,7 @@ const statusSchema = z
     };
   });
 
-/** What a status lacks that the application does not know. */
+/** For what the file does not say of a status that is not built in. */
 const LAST = { label: '', category: 'open', order: 999 } as const;
 
 const statusFile = z.looseObject({

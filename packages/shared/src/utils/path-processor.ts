@@ -103,7 +103,7 @@ export const paths = new PathProcessor();
 
 /**
  * Windows has more than one name for a file: it drops dots and blanks at the end of a name, takes what follows a colon for a
- * part of the file, and passes `\\?\\` on as it is. `nul.txt` is a device.
+ * part of the file, and takes what begins with `\\?\` as it is written. `nul.txt` is a device.
  */
 export function isReadTwoWaysByWindows(path: string): boolean {
   return /^[\\/]{2}[?.][\\/]|(?<!^[a-z]):|[^\\/. ][. ]+(?=[\\/]|$)|[\\/](?:aux|con|nul|prn|com\d|lpt\d)(?:\.[^\\/]*)?$/i.test(

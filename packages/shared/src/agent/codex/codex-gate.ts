@@ -116,7 +116,7 @@ export class CodexGate {
     return { name: find()[0] ?? name, input };
   }
 
-  /** `check` answers what speaks against a call that the hook has let through. */
+  /** `check` returns what speaks against a call that the hook has let through. */
   async #approve(threadId: string, id: string, check: (passed: Passed) => Promise<string | null>): Promise<boolean> {
     const passed = this.#passed.get(keyOf(threadId, id));
     const reason = passed ? await check(passed) : NOT_JUDGED;

@@ -11,7 +11,7 @@ const CHANGING_VERBS = new Set(
     'send submit subscribe toggle uninstall unsubscribe update wipe write',
   ].flatMap((verbs) => verbs.split(' ')),
 );
-/** What follows says no more of what is listed. */
+/** A word that ends the name of what is listed: in "list_items_for_user", items are. */
 const LIMIT = /^(?:after|as|at|before|between|by|for|from|in|of|on|since|to|under|with|v?\d+)$/;
 /** What can be listed: more than one thing, or one that holds many. */
 const MANY =

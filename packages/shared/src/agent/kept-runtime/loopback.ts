@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { json } from 'node:stream/consumers';
 import { reasonOf } from '@zorva-agent/core/utils';
 
-/** The signal says that who has asked is gone. */
+/** The signal fires when the program that has asked is gone. */
 type Route = (body: unknown, signal: AbortSignal) => Promise<unknown>;
 
 /** Where a runtime's own programs ask this process. Any program and any web page can reach it: only the token counts. */

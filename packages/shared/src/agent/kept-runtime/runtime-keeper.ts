@@ -120,7 +120,7 @@ export class RuntimeKeeper<Access> {
       judge: (call, where = cwd) => judge(call, where),
       shorten,
       onSilentServer(name) {
-        // The next turn's settings are without it, and this runtime as good as started from them.
+        // The next turn's settings will lack this server. That alone is no reason to start the runtime anew.
         const { [name]: _, ...servers } = tools.servers;
         tools.servers = servers;
         kept.settings = JSON.stringify(settings);

@@ -237,7 +237,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 /** The failure that has ended a query, in the runtime's words. Null for all other messages. */
 export function getResultError(message: SDKMessage): string | null {
   if (message.type !== 'result') return null;
-  // Whoever interrupts a query knows it.
+  // An interrupt is no failure.
   if (message.terminal_reason?.startsWith('aborted')) return null;
   if (message.subtype === 'success') return message.is_error ? message.result : null;
   return message.errors.join(', ') || 'Query failed';
