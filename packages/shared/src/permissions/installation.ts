@@ -9,7 +9,7 @@ import {
   readJsonFileSync,
   writeJsonFileSync,
 } from '../utils/index.ts';
-import { getAppPermissionsDir, getDefaultPermissionsPath, patternOf, PermissionsConfigSchema } from './rules-file.ts';
+import { getAppPermissionsDir, getDefaultPermissionsPath, patternOf, usableRules } from './rules-file.ts';
 
 const log = createLogger('permissions');
 
@@ -34,7 +34,6 @@ export function ensureDefaultPermissions(): void {
 
 function installRules(bundledFile: string, file: string): void {
   const bundledText = readFileSync(bundledFile);
-  // A pattern that cannot be used costs only itself.
   keepDamagedFile(file, readRulesFile);
   if (!existsSync(file)) {
     atomicWriteFileSync(file, bundledText, { flush: true });
@@ -51,8 +50,9 @@ function installRules(bundledFile: string, file: string): void {
 
 /** The installed rules, followed by the built-in ones that they lack. All else that the file holds stays. */
 function migratePermissions(installed: PermissionsConfigFile, bundled: PermissionsConfigFile): PermissionsConfigFile {
-  const newBash = findNewEntries(installed.allowedBashPatterns, bundled.allowedBashPatterns);
-  const newMcp = findNewEntries(installed.allowedMcpPatterns, bundled.allowedMcpPatterns);
+  const { allowedBashPatterns, allowedMcpPatterns } = usableRules.parse(installed);
+  const newBash = findNewEntries(allowedBashPatterns, bundled.allowedBashPatterns);
+  const newMcp = findNewEntries(allowedMcpPatterns, bundled.allowedMcpPatterns);
   log.debug(`Adding ${newBash.length} new bash patterns, ${newMcp.length} new MCP patterns`);
   return {
     ...installed,
@@ -72,7 +72,7 @@ function versionOf({ version }: PermissionsConfigFile): string {
   return version || '2000-01-01';
 }
 
-/** As it stands, with the keys that the schema does not know. */
+/** As it stands, with faulty rules and with keys that the schema does not know. */
 function readRulesFile(file: string): PermissionsConfigFile {
   const content = readJsonFileSync(file);
   if (!isRulesFile(content)) throw new Error(`Not a file of permission rules: ${file}`);
@@ -80,5 +80,5 @@ function readRulesFile(file: string): PermissionsConfigFile {
 }
 
 function isRulesFile(content: unknown): content is PermissionsConfigFile {
-  return PermissionsConfigSchema.safeParse(content).success;
+  return usableRules.safeParse(content).success;
 }

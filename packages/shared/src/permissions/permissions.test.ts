@@ -56,14 +56,14 @@ describe('at start', () => {
     expect(['rm -rf x', 'git push', 'gh api x --method POST', 'env rm x'].filter(isReadOnly)).toEqual([]);
   });
 
-  test("an older file gets the new rules behind the user's own, and keeps all else", async () => {
-    const own = ['^deploy --dry-run$', { pattern: '^ls\\b', comment: 'mine' }];
+  test("an older file gets the new rules behind the user's own, and keeps all else, also a faulty rule", async () => {
+    const own = [null, '^deploy --dry-run$', { pattern: '^ls\\b', comment: 'mine' }];
     write(defaultFile, { note: 'by hand', version: '2026-01-01', allowedBashPatterns: own, blockedTools: ['Task'] });
     await start();
     const rules = installed();
     expect(rules).toMatchObject({ note: 'by hand', version: builtIn.version, blockedTools: ['Task'] });
-    expect(rules.allowedBashPatterns.slice(0, 2)).toEqual(own);
-    expect(rules.allowedBashPatterns).toHaveLength(1 + builtIn.allowedBashPatterns.length);
+    expect(rules.allowedBashPatterns.slice(0, 3)).toEqual(own);
+    expect(rules.allowedBashPatterns).toHaveLength(2 + builtIn.allowedBashPatterns.length);
     expect(rules.allowedMcpPatterns).toEqual(builtIn.allowedMcpPatterns);
   });
 

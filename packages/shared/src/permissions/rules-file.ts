@@ -47,7 +47,8 @@ const rulesFile = (list: <Rule>(schema: z.ZodType<Rule>) => z.ZodType<Rule[]>): 
   });
 
 export const PermissionsConfigSchema = rulesFile(z.array);
-const usableRules = rulesFile(listOf);
+/** Leaves out faulty rules. */
+export const usableRules = rulesFile(listOf);
 
 /** Null for a missing file. One that is damaged fails, and says where. */
 export function readPermissionsFile(path: string): PermissionsConfigFile | null {
