@@ -7,8 +7,9 @@ export interface FileAttachment {
   path: string;
   name: string;
   mimeType: string;
+  /** The whole content. A pasted text has only `text`. */
   base64?: string;
-  /** The content of a text file; every other file comes as `base64`. */
+  /** Of a text file, where a long one may be cut. */
   text?: string;
   size: number;
   /** A PNG. */

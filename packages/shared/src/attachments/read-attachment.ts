@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, readSync, statSync, type Stats } from 'node:fs';
+import { readFileSync, statSync, type Stats } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import type { FileAttachment } from '@zorva-agent/core';
 import { createLogger, paths } from '../utils/index.ts';
@@ -9,7 +9,7 @@ const log = createLogger('attachments');
 const KIB = 1024;
 const MIB = KIB * KIB;
 
-/** A longer text is cut: the model is told so, and reads the rest with its tools. */
+/** A longer text is cut, and says so at its end. */
 export const MAX_TEXT_SIZE = 100 * KIB;
 
 /** The file as the composer holds it, or null when it cannot be attached. Fails when it is too large. */
@@ -24,9 +24,10 @@ export function readFileAttachment(path: string): FileAttachment | null {
   const type = getFileType(absolutePath);
   const attachment = { type, path: absolutePath, name, mimeType: getMimeType(absolutePath), size: file.size };
   try {
-    return type === 'text'
-      ? { ...attachment, text: readText(absolutePath, file.size) }
-      : { ...attachment, base64: readFileSync(absolutePath, 'base64') };
+    const bytes = readFileSync(absolutePath);
+    // A text has its bytes too: it may be cut, and a file of no known kind, an archive say, is none.
+    const content = { ...attachment, base64: bytes.toString('base64') };
+    return type === 'text' ? { ...content, text: toText(bytes) } : content;
   } catch (error) {
     log.debug('Cannot read file:', absolutePath, error);
     return null;
@@ -43,17 +44,10 @@ function findFile(path: string): Stats | undefined {
   }
 }
 
-function readText(path: string, size: number): string {
-  if (size <= MAX_TEXT_SIZE) return readFileSync(path, 'utf8');
-  const start = Buffer.alloc(MAX_TEXT_SIZE);
-  const descriptor = openSync(path, 'r');
-  try {
-    readSync(descriptor, start);
-  } finally {
-    closeSync(descriptor);
-  }
+function toText(bytes: Buffer): string {
+  if (bytes.length <= MAX_TEXT_SIZE) return bytes.toString();
   // A character that the cut has halved is left out.
-  const text = new TextDecoder().decode(start, { stream: true });
-  const notice = `[File truncated - showing first ${MAX_TEXT_SIZE / KIB}KB of ${Math.round(size / KIB)}KB]`;
+  const text = new TextDecoder().decode(bytes.subarray(0, MAX_TEXT_SIZE), { stream: true });
+  const notice = `[File truncated - showing first ${MAX_TEXT_SIZE / KIB}KB of ${Math.round(bytes.length / KIB)}KB]`;
   return `${text}\n\n${notice}`;
 }

@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { FileAttachment } from '@zorva-agent/core';
+import { readFileAttachment } from '@zorva-agent/shared/attachments';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { sanitizeFilename } from './file-names.ts';
@@ -35,6 +36,18 @@ test.each(['見'.repeat(80), `a${'😀'.repeat(150)}`])('a long name is cut, and
   expect(basename(storedPath)).toMatch(/^[\da-f-]{36}_(見+|a😀+)\.txt$/u);
   expect(Buffer.byteLength(`${basename(storedPath)}.md`)).toBeLessThanOrEqual(255);
   expect(readFileSync(storedPath, 'utf8')).toBe('x');
+});
+
+test.each([
+  ['a table longer than what is read of a text', 'sales.csv', Buffer.from('1,東京\n'.repeat(30_000))],
+  ['an archive', 'photos.zip', Buffer.from([0x50, 0x4b, 0x03, 0x04, 0xff, 0x80, 0x00, 0xfe])],
+])('a chosen file is stored byte for byte: %s', async (_, name, bytes) => {
+  const path = join(homedir(), name);
+  writeFileSync(path, bytes);
+  const attachment = readFileAttachment(path);
+  if (!attachment) throw new Error(`${name} was not read`);
+  const { storedPath } = await storeAttachment(newWorkspace(), 'one', attachment);
+  expect(readFileSync(storedPath).equals(bytes)).toBe(true);
 });
 
 test.each([
