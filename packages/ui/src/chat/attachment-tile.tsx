@@ -1,4 +1,5 @@
 import type { AttachmentType } from '@zorva-agent/core';
+import { useState } from 'react';
 import { cn } from '../lib/cn.ts';
 import { getFileTypeLabel } from '../lib/file-kinds.ts';
 import { FileTypeIcon } from './file-type-icon.tsx';
@@ -17,16 +18,19 @@ const PICTURE = 'flex shrink-0 items-center justify-center overflow-hidden bg-ba
 /** An attached file, the same before and after it was sent. */
 export function AttachmentTile({ type, name, mimeType, preview, className }: Props) {
   const isImage = type === 'image';
-  const picture = preview ? (
-    <img
-      src={preview}
-      alt={isImage ? name : ''}
-      draggable={false}
-      className={cn('size-full object-cover', !isImage && 'object-top')}
-    />
-  ) : (
-    <FileTypeIcon type={type} mimeType={mimeType} className="size-[20px]" />
-  );
+  const [undrawable, setUndrawable] = useState<string>();
+  const picture =
+    preview && preview !== undrawable ? (
+      <img
+        src={preview}
+        onError={() => setUndrawable(preview)}
+        alt={isImage ? name : ''}
+        draggable={false}
+        className={cn('size-full object-cover', !isImage && 'object-top')}
+      />
+    ) : (
+      <FileTypeIcon type={type} mimeType={mimeType} className="size-[20px]" />
+    );
   if (isImage) return <span className={cn(PICTURE, 'size-[56px] rounded-[8px]', className)}>{picture}</span>;
   return (
     <span

@@ -74,6 +74,9 @@ const FILE_KINDS = byEachKey<FileKind>({
   'doc docx': { label: 'Word' },
   'xls xlsx': { label: 'Excel' },
   'ppt pptx': { label: 'PowerPoint' },
+  zip: { label: 'ZIP' },
+  rar: { label: 'RAR' },
+  '7z': { label: '7-Zip' },
 });
 
 const OFFICE = 'application/vnd.openxmlformats-officedocument';
