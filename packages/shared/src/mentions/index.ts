@@ -30,11 +30,17 @@ export const WS_ID_CHARS = '[\\w .-]';
 /** The name of a folder, which may be a person's own choice. */
 const SLUG = '[^\\][:\\r\\n]+';
 
+/**
+ * Up to the first "]", but a name such as "[id].tsx" has brackets of its own. Those with a colon are another mention.
+ * Whole runs are matched, since a choice at each character would overflow the stack in a text of megabytes.
+ */
+const PATH = '(?=[^\\]])[^\\][]*(?:\\[(?:[^\\][:]*\\])?[^\\][]*)*';
+
 const patterns = {
   source: new RegExp(`\\[source:(${SLUG})\\]`, 'g'),
   skill: new RegExp(`\\[skill:(?:${WS_ID_CHARS}+:)?(${SLUG})\\]`, 'g'),
-  file: /\[file:([^\]]+)\]/g,
-  folder: /\[folder:([^\]]+)\]/g,
+  file: new RegExp(`\\[file:(${PATH})\\]`, 'g'),
+  folder: new RegExp(`\\[folder:(${PATH})\\]`, 'g'),
 };
 
 const TYPES: readonly MentionItemType[] = ['source', 'skill', 'file', 'folder'];

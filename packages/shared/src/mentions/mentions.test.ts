@@ -35,6 +35,14 @@ test('matches come in the order of the text, with their places in UTF-16 units',
   ]);
 });
 
+test('a path keeps the brackets of its names', () => {
+  const text = '[file:app/[slug]/[id].tsx] [see] [folder:app/[...all]] and [file:a.ts] [1]';
+  expect(parseMentions(text, [], [])).toMatchObject({
+    files: ['app/[slug]/[id].tsx', 'a.ts'],
+    folders: ['app/[...all]'],
+  });
+});
+
 test('one thing is removed in all its spellings, and others stay', () => {
   expect(removeMention('[skill:My Place:a] do\n[skill:ab] [skill:a]', 'skill', 'a')).toBe('do [skill:ab]');
 });
