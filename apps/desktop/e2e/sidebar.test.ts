@@ -228,6 +228,30 @@ test("a label's menu opens the edit popover, which tells the agent of that label
   await row('label:bug').waitFor({ state: 'detached' });
 });
 
+test('the list of a status, label or view that is deleted gives way to all sessions', async () => {
+  const isAll = () => expect.poll(route).toBe('allSessions/session/cart');
+  const statuses = getDefaultStatusConfig();
+  const waiting = { ...statuses.statuses[0], id: 'waiting', label: '返事待ち', isDefault: false };
+  sample.write('statuses/config.json', { ...statuses, statuses: [...statuses.statuses, waiting] });
+  await row('state:waiting').waitFor();
+  await show('state/waiting/session/cart');
+  sample.write('statuses/config.json', statuses);
+  await isAll();
+
+  sample.write('labels/config.json', getDefaultLabelConfig());
+  sample.write('views.json', { version: 1, views: [{ id: 'all', name: '全部', expression: 'true' }] });
+  for (const [section, list, deleted, entry] of [
+    ['labels', 'label/bug', 'label:development', 'ラベルを削除'],
+    ['views', 'view/all', 'view:all', 'ビューを削除'],
+  ] as const) {
+    await show(`${list}/session/cart`);
+    if ((await row(section).getAttribute('aria-expanded')) === 'false') await row(section).press('ArrowRight');
+    await row(deleted).click({ button: 'right' });
+    await menuItem(entry).click();
+    await isAll();
+  }
+});
+
 test("only the workspace's own skills can be deleted, not one that a project's skill hides", async () => {
   const projectSkill = join(sample.project, '.agents/skills/review');
   mkdirSync(projectSkill, { recursive: true });

@@ -2,13 +2,18 @@ import type { Getter } from 'jotai';
 import { z } from 'zod';
 import { listedSessions } from '@/atoms/session-filter.ts';
 import { sessionMetaMapAtom, windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
-import { skillsAtom, sourcesAtom } from '@/atoms/workspace-data.ts';
+import { skillsAtom, sourcesAtom, workspaceData } from '@/atoms/workspace-data.ts';
 import * as storage from '@/lib/local-storage.ts';
 import type { NavigationState, SessionsNavigationState } from '../../../shared/navigation.ts';
 
-/** Selects something where the state names nothing, or a session that is gone. Otherwise it is the same state. */
+/**
+ * Selects something where the state names nothing, or a session that is gone. The list of a deleted status gives way to
+ * that of all sessions. Otherwise it is the same state.
+ */
 export function withSelection(get: Getter, state: NavigationState): NavigationState {
-  if (state.navigator === 'sessions') return withSession(get, state);
+  if (state.navigator === 'sessions') {
+    return withSession(get, isOfDeletedStatus(get, state) ? { ...state, filter: { kind: 'allSessions' } } : state);
+  }
   if (state.navigator === 'sources' && !state.details) {
     const type = state.filter?.sourceType;
     const first = get(sourcesAtom).find(({ config }) => !type || config.type === type);
@@ -36,6 +41,13 @@ export function isStillThere(get: Getter, state: NavigationState): boolean {
     default:
       return true;
   }
+}
+
+function isOfDeletedStatus(get: Getter, { filter }: SessionsNavigationState): boolean {
+  if (filter.kind !== 'state') return false;
+  const { isLoadedAtom, errorAtom, valueAtom } = workspaceData.statuses;
+  const isKnown = get(isLoadedAtom) && get(errorAtom) === null;
+  return isKnown && !get(valueAtom).some(({ id }) => id === filter.stateId);
 }
 
 /** A session that is named is shown, also when the filter does not list it. */

@@ -1,17 +1,20 @@
 import type { SourceType } from '@zorva-agent/core';
+import { getDescendantIds } from '@zorva-agent/shared/labels';
 import { AppWindow, ExternalLink, Plus, Settings2, Trash2, type LucideIcon } from 'lucide-react';
 import { useRef, type ReactElement } from 'react';
+import { sessionFilterAtom, shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
-import { viewsAtom } from '@/atoms/workspace-data.ts';
+import { labelsAtom, viewsAtom } from '@/atoms/workspace-data.ts';
 import type { EditContextKey } from '@/components/chat/edit-popover/edit-contexts.ts';
 import { ContextMenuProvider, useMenuComponents } from '@/components/ui/menu-context.tsx';
 import { ContextMenu, ContextMenuTrigger, StyledContextMenuContent } from '@/components/ui/styled-context-menu.tsx';
 import { useAfterClose } from '@/hooks/use-after-close.ts';
 import { useHasDocs } from '@/hooks/use-has-docs.ts';
 import { openDocs } from '@/lib/doc-links.ts';
-import { openInNewWindow, routes } from '@/lib/navigate.ts';
+import { navigate, openInNewWindow, routes } from '@/lib/navigate.ts';
 import { reportFailure } from '@/lib/failure.ts';
+import type { SessionFilter } from '../../../../shared/navigation.ts';
 import { addSourceKey, SOURCE_TYPE_LOOKS } from '../source-types.ts';
 import { openSidebarEdit } from './sidebar-edit-popover.tsx';
 
@@ -69,7 +72,7 @@ function SidebarMenu({ config, onEdit }: SidebarMenuProps) {
           {entry(Plus, 'ラベルを追加', () => onEdit('add-label', labelId))}
           {entry(Settings2, 'ラベルを編集', () => onEdit('edit-labels', labelId))}
           {labelId && <Separator />}
-          {labelId && entry(Trash2, 'ラベルを削除', () => deleteLabel(labelId))}
+          {labelId && entry(Trash2, 'ラベルを削除', () => void deleteLabel(labelId))}
         </>
       );
     }
@@ -79,7 +82,7 @@ function SidebarMenu({ config, onEdit }: SidebarMenuProps) {
         <>
           {entry(Settings2, 'ビューを編集', () => onEdit('edit-views'))}
           {viewId && <Separator />}
-          {viewId && entry(Trash2, 'ビューを削除', () => deleteView(viewId))}
+          {viewId && entry(Trash2, 'ビューを削除', () => void deleteView(viewId))}
         </>
       );
     }
@@ -100,17 +103,33 @@ function SidebarMenu({ config, onEdit }: SidebarMenuProps) {
   }
 }
 
-function deleteLabel(labelId: string): void {
+async function deleteLabel(labelId: string): Promise<void> {
   const workspaceId = store.get(windowWorkspaceIdAtom);
   if (!workspaceId) return;
-  window.appBridge
-    .deleteLabel(workspaceId, labelId)
-    .catch((error) => reportFailure('ラベルの削除に失敗しました', error));
+  const deletedIds = [labelId, ...getDescendantIds(store.get(labelsAtom), labelId)];
+  try {
+    await window.appBridge.deleteLabel(workspaceId, labelId);
+    leaveList((filter) => filter.kind === 'label' && deletedIds.includes(filter.labelId));
+  } catch (error) {
+    reportFailure('ラベルの削除に失敗しました', error);
+  }
 }
 
-function deleteView(viewId: string): void {
+async function deleteView(viewId: string): Promise<void> {
   const workspaceId = store.get(windowWorkspaceIdAtom);
   if (!workspaceId) return;
   const kept = store.get(viewsAtom).filter(({ id }) => id !== viewId);
-  window.appBridge.saveViews(workspaceId, kept).catch((error) => reportFailure('ビューの削除に失敗しました', error));
+  try {
+    await window.appBridge.saveViews(workspaceId, kept);
+    leaveList((filter) => filter.kind === 'view' && filter.viewId === viewId);
+  } catch (error) {
+    reportFailure('ビューの削除に失敗しました', error);
+  }
+}
+
+/** Shows all sessions, and the same chat, when the list on the screen is one that was deleted. */
+function leaveList(isDeleted: (filter: SessionFilter) => boolean): void {
+  if (isDeleted(store.get(sessionFilterAtom))) {
+    navigate(routes.view.allSessions(store.get(shownSessionIdAtom) ?? undefined));
+  }
 }
