@@ -74,9 +74,12 @@ export function OverlayHeader({
   );
 }
 
-/** A file's name with that of its folder. */
+/** In front of an attachment's name in the session's folder. */
+const ATTACHMENT_ID = /^attachments\/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}_/;
+
+/** A file's name with that of its folder. An attachment has the name that it was attached with. */
 export function shortenPath(path: string): string {
-  return path.endsWith('/') ? path : path.split('/').slice(-2).join('/');
+  return path.endsWith('/') ? path : path.split('/').slice(-2).join('/').replace(ATTACHMENT_ID, '');
 }
 
 function FilePathBadge({ filePath }: { filePath: string }) {
