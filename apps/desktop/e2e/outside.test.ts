@@ -22,7 +22,6 @@ let service: TestProvider;
 let browser: ReturnType<typeof fakeBrowser>;
 let application: RunningApplication;
 let page: Page;
-let other: Page;
 
 beforeAll(async () => {
   service = await TestProvider.start();
@@ -46,9 +45,6 @@ beforeAll(async () => {
     env: { ...browser.env, TOLVAN_CRASH_REPORT_URL: `${service.url.replace('//', '//public@')}/1` },
   });
   page = await started(await application.onlyPage());
-  other = await started(
-    await application.newPage(() => page.evaluate(() => window.appBridge.openWorkspace('private'))),
-  );
 });
 
 afterAll(async () => {
@@ -74,6 +70,9 @@ test('an uncaught error is logged once, is reported without its secret, and ends
 });
 
 test("a window hears of its own workspace's sessions only, and of the other window's theme", async () => {
+  const other = await started(
+    await application.newPage(() => page.evaluate(() => window.appBridge.openWorkspace('private'))),
+  );
   const listen = (listener: Page) =>
     listener.evaluateHandle(() => {
       const heard: string[] = [];
