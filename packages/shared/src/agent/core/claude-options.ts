@@ -1,6 +1,8 @@
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import { isDebugEnabled } from '../../utils/index.ts';
+import type { Settings } from '@anthropic-ai/claude-agent-sdk';
+import { ensureLegacyConfigDir } from '../../directories/index.ts';
+import { atomicWriteFileSync, isDebugEnabled } from '../../utils/index.ts';
 import { DISALLOWED_TOOLS } from '../gate/index.ts';
 import { ensureClaudeConfig } from './claude-config.ts';
 import { safeGitEnvironment } from './git-environment.ts';
@@ -40,10 +42,20 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
     },
     // No instructions and shell hooks of the project, and none that a skill's text brings along. Our own hooks stay.
     settingSources: [],
-    settings: { disableAllHooks: true, disableSkillShellExecution: true },
+    settings: writeSettings({ disableAllHooks: true, disableSkillShellExecution: true }),
     // The application has its own way to plan and to ask.
     disallowedTools: [...DISALLOWED_TOOLS, 'AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'],
   };
+}
+
+/**
+ * Returns the file's path. Settings that are not in a file the runtime puts into one itself, under the same name for all
+ * users of the machine: only the first of them could start it.
+ */
+function writeSettings(settings: Settings): string {
+  const file = join(ensureLegacyConfigDir(), 'claude-settings.json');
+  atomicWriteFileSync(file, JSON.stringify(settings));
+  return file;
 }
 
 /** The package has the program under this name on every platform. */

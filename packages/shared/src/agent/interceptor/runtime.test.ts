@@ -19,6 +19,7 @@ afterAll(() => provider.close());
 const fileHere = (name: string) => fileURLToPath(new URL(name, import.meta.url));
 setInterceptorPath(fileHere('preload.ts'));
 const sessionDir = mkdtempSync(join(homedir(), 'session-'));
+const temporaryFolder = mkdtempSync(join(homedir(), 'temporary-'));
 
 /** One turn of the real runtime. Answers the inputs of its tool calls, as its messages tell them. */
 async function run(prompt: string, runId: string): Promise<unknown[]> {
@@ -28,6 +29,7 @@ async function run(prompt: string, runId: string): Promise<unknown[]> {
     ANTHROPIC_API_KEY: 'secret-key',
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     CLAUDE_CODE_MAX_RETRIES: '0',
+    TMPDIR: temporaryFolder,
   });
   const find = tool('find', 'Finds a person', { name: z.string() }, async ({ name }) => ({
     content: [{ type: 'text', text: `${name}: 12345` }],
@@ -73,6 +75,8 @@ test('the model labels its tool calls, and the runtime knows nothing of it', asy
       expect(fields.slice(0, 2)).toEqual(['_displayName', '_intent']);
     }
   }
+  // The machine's users share this folder, and none can replace the file of another.
+  expect(readdirSync(temporaryFolder).filter((name) => name.includes('settings'))).toEqual([]);
 });
 
 test('of turns that fail at the same time, each has its own failure', async () => {
