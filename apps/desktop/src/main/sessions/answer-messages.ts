@@ -40,6 +40,14 @@ export function sendStreamedText(session: ManagedSession): void {
   session.tell({ type: 'text_delta', delta, turnId });
 }
 
+/** For an answer that is cut short. A silent interruption leaves no trace in the conversation. */
+export function interruptAnswer(session: ManagedSession, isSilent = false): void {
+  sendStreamedText(session);
+  const message = isSilent ? undefined : createMessage({ role: 'info', content: 'Response interrupted' });
+  if (message) session.messages.push(message);
+  session.tell({ type: 'interrupted', message });
+}
+
 /** The conversation with the text that is streaming, as a window shows it that was open all the time. */
 export function withStreamedText(session: ManagedSession): Message[] {
   const { messages, streamed } = session;

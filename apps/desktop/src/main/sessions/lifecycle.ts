@@ -6,7 +6,8 @@ import {
 } from '@zorva-agent/shared/config';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { findMessage, sendStreamedText } from './answer-messages.ts';
+import { keepStreamedText } from './agent-events.ts';
+import { findMessage, interruptAnswer } from './answer-messages.ts';
 import { dropAgent } from './answering.ts';
 import { loadSessionsFromDisk } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -41,9 +42,12 @@ export async function endSessions(registry: SessionRegistry): Promise<void> {
     session.messageQueue = []; // these messages are marked in the conversation, and sent after the next start
     const { turn } = session;
     if (!turn) continue;
-    turn.end('user_stop');
     // So is this one, if no agent has begun to answer it.
-    if (findMessage(session, turn.outgoing)?.isQueued) leaveTurn(session);
+    const isSentAgain = findMessage(session, turn.outgoing)?.isQueued;
+    // Without the notice, half an answer would look like a whole one after the next start.
+    if (!isSentAgain && turn.isAgentWorking) interruptAnswer(session);
+    turn.end('user_stop');
+    if (isSentAgain) leaveTurn(session);
   }
   await waitWhile(() => registry.all().some(({ turn }) => turn), STOP_LIMIT_MS);
   const speaking = () => registry.all().filter(({ turn }) => turn?.agent);
@@ -62,8 +66,8 @@ async function waitWhile(holds: () => boolean, limitMs: number): Promise<void> {
 function leaveTurn(session: ManagedSession): void {
   if (!session.turn) return;
   session.turn.stopRequested = true;
+  keepStreamedText(session);
   session.turn = null;
-  sendStreamedText(session);
   persistSession(session);
 }
 

@@ -426,6 +426,26 @@ test('what no agent has begun to answer when the application ends is sent after 
   expect(agents).toMatchObject([{ received: [] }]);
 });
 
+test.each([
+  ['at once', false],
+  ['too slowly', true],
+])('half an answer is marked as such when the application ends, and the agent stops %s', async (_, isStuck) => {
+  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+  void turns.sendMessage(session, 'Build');
+  const agent = await settled(session);
+  if (agent) agent.isStuck = isStuck;
+  agent?.say({ type: 'text_delta', text: 'I have' });
+  await expect.poll(() => session.streamed?.text).toBe('I have');
+  await endSessions(workspace.registry);
+  expect(loadStored(session)?.messages.map(({ content }) => content)).toEqual([
+    'Build',
+    'I have',
+    'Response interrupted',
+  ]);
+  agent?.say({ type: 'complete' });
+  await expect.poll(() => awake).toBe(0);
+});
+
 test('what waited when the application ended is sent first', async () => {
   const waiting = { id: 'message-3', type: 'user' as const, content: 'Test', isQueued: true };
   const session = await workspace.addSession('261221-brave-otter', { messages: [...conversation, waiting] });

@@ -5,7 +5,7 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { keepStreamedText } from './agent-events.ts';
 import { answerMessage, dropAgent, type Outcome, type TurnAgents } from './answering.ts';
-import { findMessage, sendStreamedText } from './answer-messages.ts';
+import { findMessage, interruptAnswer } from './answer-messages.ts';
 import { watchBackground } from './background-calls.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -97,10 +97,7 @@ export class SessionTurns {
     holdBack(session, turn.outgoing);
     turn.stopRequested = true;
     session.wasInterrupted = true;
-    sendStreamedText(session);
-    const message = isSilent ? undefined : createMessage({ role: 'info', content: 'Response interrupted' });
-    if (message) session.messages.push(message);
-    session.tell({ type: 'interrupted', message });
+    interruptAnswer(session, isSilent);
     persistSession(session);
     turn.end('user_stop');
   }
