@@ -62,9 +62,12 @@ test.each([
   ['one piece while it can have colours', 'a\n'.repeat(1000), Infinity, { lines: 1001, rows: 1001, pieces: 1 }],
   ['many pieces', 'text\n'.repeat(100_000), Infinity, { lines: 100_001, rows: 100_001, pieces: 501 }],
   ['a line that is too long for a row', `a\n${'b'.repeat(95_000)}\nc`, Infinity, { lines: 3, rows: 12, pieces: 12 }],
+  ['whole emoji', `a${'😀'.repeat(47_500)}`, Infinity, { lines: 1, rows: 10, pieces: 10 }],
   ['more rows than a page can hold', 'text\n'.repeat(100_000), 1000, { lines: 1000, rows: 1000, pieces: 5 }],
 ])('a text is cut into %s', (_, text, maxRows, { lines, rows, pieces: count }) => {
   const { pieces, lineCount, end } = cutText(text, maxRows);
-  expect(pieces.map((piece) => text.slice(piece.start, piece.end)).join('')).toBe(text.slice(0, end));
+  const parts = pieces.map((piece) => text.slice(piece.start, piece.end));
+  expect(parts.join('')).toBe(text.slice(0, end));
+  expect(parts.filter((part) => !part.isWellFormed())).toEqual([]);
   expect([lineCount, pieces.reduce((sum, piece) => sum + piece.rows, 0), pieces.length]).toEqual([lines, rows, count]);
 });

@@ -40,6 +40,7 @@ export function cutText(text: string, maxRows: number): CutText {
       open = undefined;
       for (let start = end; start < next && rows < maxRows; start = end, rows++) {
         end = Math.min(start + MAX_ROW_LENGTH, next);
+        if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end++; // an emoji is two characters, and only both show it
         pieces.push({ start, end, rows: 1, firstLine: start === next - length ? lineCount : undefined });
       }
       longestRow = MAX_ROW_LENGTH;
