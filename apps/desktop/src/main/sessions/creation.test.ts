@@ -113,12 +113,20 @@ test.each([
 });
 
 test.each([
-  [['qwen3-coder'], 'qwen3-coder'],
-  [['vendor/claude-opus-4.6', 'vendor/claude-haiku-4.5'], 'vendor/claude-haiku-4.5'],
-])('at an endpoint that has %j, "haiku" becomes %s', async (models, used) => {
-  const endpoint = { providerType: 'anthropic_compat', authType: 'api_key_with_endpoint' } as const;
-  addLlmConnection({ slug: 'own', name: 'Own', ...endpoint, models, defaultModel: models[0], createdAt: 1 });
-  expect(await createSession(registry, workspace.id, { model: 'haiku' })).toMatchObject({ model: used });
+  ['anthropic_compat', ['qwen3-coder'], 'haiku', 'qwen3-coder'],
+  ['anthropic_compat', ['vendor/claude-opus-4.6', 'vendor/claude-haiku-4.5'], 'haiku', 'vendor/claude-haiku-4.5'],
+  ['openai_compat', ['qwen3-coder'], 'gpt-5.3-codex', 'qwen3-coder'],
+] as const)('at an endpoint of type %s that has %j, %s becomes %s', async (providerType, models, model, used) => {
+  const endpoint = { providerType, authType: 'api_key_with_endpoint' } as const;
+  addLlmConnection({
+    slug: 'own',
+    name: 'Own',
+    ...endpoint,
+    models: [...models],
+    defaultModel: models[0],
+    createdAt: 1,
+  });
+  expect(await createSession(registry, workspace.id, { model })).toMatchObject({ model: used });
 });
 
 describe('a sub-session', () => {

@@ -25,9 +25,9 @@ export function fitModel(model: string | undefined, connection: LlmConnection | 
 
 /** Lists of the providers' own models are never complete: an older one still works. */
 function mayHave({ providerType }: LlmConnection, model: string, offered: string[]): boolean {
-  if (isOpenAIProvider(providerType)) return isCodexModel(model);
   const isListWhole = isCompatProvider(providerType) || isCopilotProvider(providerType);
   if (isListWhole && offered.length > 0) return false;
+  if (isOpenAIProvider(providerType)) return isCodexModel(model);
   if (providerType === 'anthropic') return /claude|haiku|sonnet|opus/i.test(model);
   return !isAnthropicProvider(providerType) || !isCodexModel(model);
 }
