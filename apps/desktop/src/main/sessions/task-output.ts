@@ -6,9 +6,10 @@ const MOST_BYTES = 256 * 1024;
 
 /** What work in the background has put out, so far or in all. Null when there is nothing, or no such work. */
 export function getTaskOutput(sessions: ManagedSession[], taskId: string): string | null {
-  const call = sessions.flatMap(({ messages }) => messages).findLast((message) => idOf(message) === taskId);
-  if (call?.toolStatus !== 'backgrounded') return call?.toolResult ?? null;
-  if (!call.outputFile) return call.toolResult ?? null;
+  const call = sessions
+    .flatMap(({ messages }) => messages)
+    .findLast((message) => (message.shellId ?? message.taskId) === taskId);
+  if (call?.toolStatus !== 'backgrounded' || !call.outputFile) return call?.toolResult ?? null;
   const output = readEnd(call.outputFile);
   return (call.shellId ? output : output.split('\n').flatMap(readStep).join('\n\n')) || null;
 }
@@ -18,10 +19,6 @@ export function getFinalOutput(call?: Message): string {
   if (!call?.outputFile) return call?.toolResult ?? '';
   const output = readEnd(call.outputFile);
   return call.shellId ? output : readAnswer(output.trimEnd().split('\n').at(-1) ?? '');
-}
-
-function idOf({ shellId, taskId }: Message): string | undefined {
-  return shellId ?? taskId;
 }
 
 /** One line of a sub-agent's transcript holds one message. Returns what the sub-agent said, called and got in it. */
