@@ -194,6 +194,7 @@ const neverRun = [
   "man -P 'rm f' ls",
   // programs that are not everywhere
   'yq -i .x=1 a.yml',
+  'pip freeze --path site',
   'ruby -v -e x',
   'go list -toolexec ./script',
   'ack --pager=rm x',
@@ -301,6 +302,7 @@ const ordinaryNotRun = [
   'npm config get registry',
   'npm ls --depth 0 --json',
   'pip list --format json',
+  'pip freeze --local',
   'cargo tree --locked',
   'cat a.json | python -I -m json.tool',
   'gh pr list --state open',

@@ -14,6 +14,12 @@ const pipSwitches = only(
     '--exclude-editable --include-editable --exclude --verbose -v --quiet -q --no-color --disable-pip-version-check',
 );
 
+const pip = subcommands({
+  'list show check': pipSwitches,
+  // For a package under that path, it starts Mercurial in the folder that the package names, which may be a stranger's.
+  freeze: all(pipSwitches, never('--path')),
+});
+
 /** Package managers, of which the reading subcommands are listed. */
 export const packageRules: Record<string, Rule> = {
   npm: subcommands({
@@ -33,8 +39,8 @@ export const packageRules: Record<string, Rule> = {
     ),
   }),
   bun: subcommands({ pm: subcommands({ ls: only('--all -a') }) }),
-  pip: subcommands({ 'list show freeze check': pipSwitches }),
-  pip3: subcommands({ 'list show freeze check': pipSwitches }),
+  pip,
+  pip3: pip,
   cargo: subcommands({
     'tree metadata': all(
       only(
