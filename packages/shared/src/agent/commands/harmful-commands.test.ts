@@ -188,6 +188,9 @@ const neverRun = [
   // only where the user's configuration allows such addresses
   "git remote show 'ext::rm f'",
   "git ls-remote 'ext::rm f'",
+  // only with older versions of git
+  'npm view git+file:///home/ann/project/docs/evil.git',
+  'npm info x@git+fi${x:=le}:///home/ann/project/docs/evil.git',
   // only at a terminal
   "git -c core.pager='rm f' -p log",
   'less -onew f',

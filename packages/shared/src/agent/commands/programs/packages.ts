@@ -1,5 +1,5 @@
 import type { Word } from '../words.ts';
-import { all, never, only, subcommands, type Rule } from './rules.ts';
+import { all, explainUnclear, never, only, subcommands, type Rule } from './rules.ts';
 
 // Every setting of these programs is also a switch, and there are some for the programs that they run and the files that
 // they write. So it is said here which ones pass.
@@ -23,7 +23,8 @@ const pip = subcommands({
 /** Package managers, of which the reading subcommands are listed. */
 export const packageRules: Record<string, Rule> = {
   npm: subcommands({
-    'ls list view info show outdated search explain why config': npmSwitches,
+    'ls list outdated search explain why config': npmSwitches,
+    'view info show': all(npmSwitches, asksNoFolder),
     audit: all(npmSwitches, never('fix')),
   }),
   yarn: subcommands({
@@ -76,6 +77,14 @@ export const packageRules: Record<string, Rule> = {
     ),
   }),
 };
+
+/** Git runs what the configuration of a repository in a folder names, and a clone can have brought that folder along. */
+function asksNoFolder(args: readonly Word[]): string | undefined {
+  const unclear = args.find((arg) => !arg.isExact);
+  if (unclear) return explainUnclear(unclear);
+  const folder = args.find(({ text }) => /git\+file:/i.test(text));
+  return folder && `\`${folder.text}\` may run a program. Name a package of the registry`;
+}
 
 function keepsLockFile(args: readonly Word[]): string | undefined {
   return args.some(({ text }) => ['--locked', '--frozen', '--no-deps'].includes(text))
