@@ -172,16 +172,10 @@ test('an accepted plan runs once, at once or after the compaction', async () => 
     sessionId: 'plain-plan',
     planPath,
   });
-  await expect
-    .poll(() =>
-      page.evaluate(async () =>
-        (await window.appBridge.getSessionMessages('plain-plan'))?.messages.some(
-          ({ content }) => content === '/compact',
-        ),
-      ),
-    )
-    .toBe(true);
+  const messages = () => page.evaluate(async () => (await window.appBridge.getSessionMessages('plain-plan'))?.messages);
+  await expect.poll(messages).toContainEqual(expect.objectContaining({ content: '/compact' }));
   await page.reload();
+  await expect.poll(messages).toContainEqual(expect.objectContaining({ statusType: 'compaction_complete' }));
   await composer.expectAsked(`Read the plan at ${planPath} and execute it.`);
   await composer.untilIdle();
   expect(composer.asked('Read the plan at')).toHaveLength(1);
