@@ -1,11 +1,9 @@
-import { execFileSync } from 'node:child_process';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { CLAUDE_OAUTH_CONFIG } from '../auth/claude-oauth.ts';
 import { exchangeClaudeCode, setUrlOpener, startClaudeOAuth } from '../auth/index.ts';
 import { TestProvider, type ProviderAnswer } from '../auth/test-provider.ts';
 import { CredentialManager, getCredentialManager } from '../credentials/index.ts';
+import { allowCredentialWrites, blockCredentialWrites } from '../credentials/test-obstacle.ts';
 import { recordLog } from '../utils/test-log.ts';
 import { getValidClaudeOAuthToken, replaceRefusedOAuthToken, storeOAuthTokens } from './index.ts';
 
@@ -177,11 +175,10 @@ test.each<[string, () => unknown]>([
 test('a renewed token that cannot be stored is used all the same, and stored as soon as possible', async () => {
   await signIn('claude-max');
   const report = recordLog('error');
-  const lock = (flag: string) => execFileSync('chattr', [flag, join(homedir(), '.zorva-agent/credentials.enc')]);
-  lock('+i');
+  blockCredentialWrites();
   const tokens = await tokenOf('claude-max')
     .then(async (token) => [token, await tokenOf('claude-max')])
-    .finally(() => lock('-i'));
+    .finally(allowCredentialWrites);
   expect(tokens[0]).toMatch(/^access-/);
   expect(tokens[1]).toBe(tokens[0]);
   expect(report).toHaveLength(2);

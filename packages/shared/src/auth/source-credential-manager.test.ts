@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { ApiSourceConfig, FolderSourceConfig, LoadedSource, StoredCredential } from '@zorva-agent/core';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
+import { allowCredentialWrites, blockCredentialWrites } from '../credentials/test-obstacle.ts';
 import { deleteSource, ensureSourcesDir, loadSource, loadSourceConfig, saveSourceConfig } from '../sources/index.ts';
 import { asLogText, enableDebug, redirectLog } from '../utils/index.ts';
 import { oauthSettings } from './oauth-settings.ts';
@@ -319,12 +319,11 @@ describe('refreshing', () => {
 
   test('gives the new token also when it cannot be stored', async () => {
     const source = await signIn('google');
-    const lock = (flag: string) => execFileSync('chattr', [flag, join(homedir(), '.zorva-agent/credentials.enc')]);
     provider.answers.set('/google/token', () => {
-      lock('+i');
+      blockCredentialWrites();
       return { body: { access_token: 'new' } };
     });
-    const token = await manager.refresh(source).finally(() => lock('-i'));
+    const token = await manager.refresh(source).finally(allowCredentialWrites);
     expect(token).toBe('new');
     expect(logged.filter((text) => text.startsWith('Failed to store the new token'))).toHaveLength(1);
   });

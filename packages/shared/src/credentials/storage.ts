@@ -12,7 +12,7 @@ import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 const log = createLogger('credentials');
 const CREDENTIALS_FILE = join(LEGACY_CONFIG_DIR, 'credentials.enc');
 /** Always the same, so that each write removes what a killed one has left. The lock keeps writers apart. */
-const TEMPORARY_NAME = 'credentials.enc.tmp';
+export const TEMPORARY_NAME = 'credentials.enc.tmp';
 
 /** What is given must be the same. */
 export type CredentialFilter = Partial<CredentialId>;
