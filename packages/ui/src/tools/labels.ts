@@ -47,11 +47,17 @@ export function formatToolInputSummary(
   if (call.kind === 'llm' || call.kind === 'todos') return '';
   if (call.kind === 'edit' || call.kind === 'patch' || call.kind === 'write')
     return relativePath(call.path ?? '', sessionFolderPath);
+  // Its folder or time limit would read as one more argument: "rm -rf build /home/ann".
+  if (call.kind === 'command') return summarize(call.command);
   return Object.entries(fieldsIn(toolInput))
     .filter(([key, value]) => value !== undefined && value !== null && !UNSUMMARIZED_KEYS.includes(key))
     .slice(0, 2)
-    .map(([, value]) => cutToLine(textIn(value)?.replace(/\s+/g, ' ').trim() ?? stringifyJson(value)))
+    .map(([, value]) => summarize(value))
     .join(' ');
+}
+
+function summarize(value: unknown): string {
+  return cutToLine(textIn(value)?.replace(/\s+/g, ' ').trim() ?? stringifyJson(value));
 }
 
 /** "Git" and "Git Status" give "Git: Status". */

@@ -32,7 +32,8 @@ test.each([
 ])('label %#', (activity, name) => expect(getToolDisplayLabel(activity).name).toBe(name));
 
 test.each([
-  ['Bash', { description: 'Why', command: ' ls\n  -l', none: null, options: { a: 1 }, third: 3 }, 'ls -l {"a":1}'],
+  ['Find', { description: 'Why', command: ' ls\n  -l', none: null, options: { a: 1 }, third: 3 }, 'ls -l {"a":1}'],
+  ['Bash', { timeout: 5, command: ' rm\n  -rf build', cwd: '/home/ann' }, 'rm -rf build'],
   ['Edit', { old_string: 'a', file_path: '/w/sessions/s1/plans/a.md' }, 'plans/a.md'],
   ['Write', { changes: [{ path: '/w/skills/a.md' }] }, 'skills/a.md'],
   ['Write', { file_path: '/w2/a.md' }, '/w2/a.md'],
