@@ -156,6 +156,7 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
 
   await button('サイドバーを開く').press('Enter');
   await region('drawer').and(page.locator(':focus')).waitFor();
+  await region('drawer').blur(); // as when the element with the focus has gone
   await page.keyboard.press('Escape');
   await region('drawer').waitFor({ state: 'detached' });
 

@@ -2,7 +2,7 @@ import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { ErrorBoundary } from '@zorva-agent/ui/ui/error-boundary.tsx';
 import { atom, useAtomValue, useSetAtom } from 'jotai';
 import { AnimatePresence, motion } from 'motion/react';
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { isOverlayModeAtom, isRightSidebarOpenAtom, rightSidebarRegion } from '@/atoms/layout.ts';
 import { navigationStateAtom } from '@/atoms/navigation.ts';
 import { SessionMetadataPanel } from '@/components/chat/session-metadata-panel.tsx';
@@ -72,11 +72,17 @@ function Drawer({ onClose }: { onClose: () => void }) {
   // It covers the chat, and the button that opened it takes no keys any more.
   useEffect(() => ref.current?.focus({ preventScroll: true }), []);
 
-  function closeAtEscape(event: KeyboardEvent): void {
+  const closeAtEscape = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || isComposing(event) || event.defaultPrevented) return;
     onClose();
     focusZone('chat', { intent: 'keyboard' });
-  }
+  });
+  // Wherever the focus is: it leaves the drawer when its element goes.
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => closeAtEscape(event);
+    document.addEventListener('keydown', listen);
+    return () => document.removeEventListener('keydown', listen);
+  }, []);
 
   return (
     <div className="fixed inset-0 z-panel">
@@ -93,7 +99,6 @@ function Drawer({ onClose }: { onClose: () => void }) {
         role="dialog"
         aria-label="チャット情報"
         tabIndex={-1}
-        onKeyDown={closeAtEscape}
         data-region="drawer"
         initial={{ x: DRAWER_WIDTH }}
         animate={{ x: 0 }}
