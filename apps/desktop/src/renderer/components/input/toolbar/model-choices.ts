@@ -14,8 +14,12 @@ export function fixedModelOf(connection?: LlmConnection): string | undefined {
   return hasChoice ? undefined : (connection.defaultModel ?? undefined);
 }
 
-export function titleOf(model: ConnectionModel): string {
-  return (typeof model !== 'string' && model.name) || getModelShortName(getModelId(model));
+/** A short name says no version. Where models of the list share one, their ids tell them apart. */
+export function titleOf(model: ConnectionModel, models: readonly ConnectionModel[]): string {
+  if (typeof model !== 'string' && model.name) return model.name;
+  const title = getModelShortName(getModelId(model));
+  const isShared = models.some((other) => other !== model && getModelShortName(getModelId(other)) === title);
+  return isShared ? getModelId(model) : title;
 }
 
 /** What the picker's button says of the chosen model, and whether that can think. */

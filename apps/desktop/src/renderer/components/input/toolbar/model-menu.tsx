@@ -129,7 +129,7 @@ function Models(props: { models: readonly ConnectionModel[]; current?: string; o
     const description = typeof model === 'string' ? undefined : model.description;
     return (
       <StyledDropdownMenuItem key={id} onSelect={() => props.onChoose(id)}>
-        <Row title={titleOf(model)} subtitle={description} isChecked={id === props.current} />
+        <Row title={titleOf(model, props.models)} subtitle={description} isChecked={id === props.current} />
       </StyledDropdownMenuItem>
     );
   });

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { attachmentTypeOf, namePastedFiles } from '../attachment-names.ts';
 import { formatPathForDisplay, shortenHome, addRecentDir } from '../folders.ts';
 import { contextWarning, formatContextSize } from './context-usage.ts';
+import { titleOf } from './model-choices.ts';
 
 test.each([
   [{ inputTokens: 123_224 }, 'claude-opus-4-6', undefined, null],
@@ -13,6 +14,11 @@ test.each([
   [{ inputTokens: 900_000 }, 'claude-opus-4-6', 'copilot', null],
 ])('the warning for %j of %s on %s is %s', (status, model, provider, percent) => {
   expect(contextWarning(status, model, provider)).toBe(percent);
+});
+
+test('two versions of a model do not have the same title', () => {
+  const models = ['claude-sonnet-4-5', 'claude-sonnet-4-6', 'claude-haiku-4-5'];
+  expect(models.map((model) => titleOf(model, models))).toEqual(['claude-sonnet-4-5', 'claude-sonnet-4-6', 'Haiku']);
 });
 
 test('token counts', () => {

@@ -26,7 +26,7 @@ export function getModelOptionsForConnection(connection?: LlmConnection): Settin
   const models = connection.models?.length ? connection.models : getModelsForProviderType(connection.providerType);
   return models.map((model) => ({
     value: getModelId(model),
-    label: titleOf(model),
+    label: titleOf(model, models),
     description: typeof model === 'string' ? undefined : model.description,
   }));
 }
