@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { afterEach, expect, test } from 'vitest';
 import { pageOf, TestApplication } from './test-application.ts';
@@ -34,4 +37,15 @@ test('the window that comes with the browser is brought back from a display that
   application = await TestApplication.start({}, bounds);
   const window = application.shell.open({ page: 'index.html', bounds });
   await eventually(() => expect(window.bounds).toEqual({ ...bounds, x: 0, y: 0 }));
+});
+
+test('a browser whose settings are damaged gets those of an application again', async () => {
+  const dataDir = mkdtempSync(join(homedir(), 'damaged-'));
+  const settings = join(dataDir, 'browser', 'Default', 'Preferences');
+  mkdirSync(join(settings, '..'), { recursive: true });
+  writeFileSync(settings, '{"browser": {');
+  const bounds = { x: 300, y: 150, width: 800, height: 600 };
+  application = await TestApplication.start({ dataDir }, bounds);
+  await application.shell.dispose();
+  expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ credentials_enable_service: false });
 });

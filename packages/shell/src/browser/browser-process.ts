@@ -1,10 +1,11 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { atomicWriteFileSync } from '@zorva-agent/shared/utils';
+import { isRecord } from '@zorva-agent/core/utils';
+import { atomicWriteFileSync, readJsonFileSync } from '@zorva-agent/shared/utils';
 import type { Bounds } from '../types.ts';
 import { DevToolsPipe } from './devtools-pipe.ts';
 
@@ -99,9 +100,10 @@ export class BrowserProcess {
   }
 }
 
+/** Also over settings that are damaged: the browser would put its own in their place, and ask to keep passwords. */
 function createProfile(folder: string): void {
   const settings = settingsOf(folder);
-  if (existsSync(settings)) return;
+  if (hasSettings(settings)) return;
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   const contents = {
     autofill: { credit_card_enabled: false, profile_enabled: false },
@@ -111,6 +113,14 @@ function createProfile(folder: string): void {
     translate: { enabled: false },
   };
   writeFileSync(settings, JSON.stringify(contents));
+}
+
+function hasSettings(file: string): boolean {
+  try {
+    return isRecord(readJsonFileSync(file));
+  } catch {
+    return false; // missing or damaged
+  }
 }
 
 /**
@@ -125,7 +135,7 @@ function placeFirstWindow(profile: string, { page, bounds: { x, y, width, height
     settings.browser = { ...settings.browser, app_window_placement: { [`${host}_${pathname}`]: place } };
     atomicWriteFileSync(settingsOf(profile), JSON.stringify(settings));
   } catch {
-    // The browser mends its settings by itself, and the window is moved to its place a little later.
+    // The window is moved to its place a little later.
   }
 }
 
