@@ -1,8 +1,12 @@
+/** A worker holds some 10 MB. It stays while somebody reads from answer to answer, and ends in a window left alone. */
+const REST_MS = 30_000;
+
 /** For work that a text can make very slow. Does one request after the other, and ends a worker that takes too long. */
 export class WorkerQueue<Request, Answer> {
   readonly #timeLimitMs: number;
   readonly #createWorker: () => Worker;
   #worker: Worker | undefined;
+  #rest: ReturnType<typeof setTimeout> | undefined;
   #last: Promise<unknown> = Promise.resolve();
 
   constructor(timeLimitMs: number, createWorker: () => Worker) {
@@ -19,6 +23,7 @@ export class WorkerQueue<Request, Answer> {
   }
 
   async #run(request: () => Request): Promise<Answer> {
+    clearTimeout(this.#rest);
     const worker = (this.#worker ??= this.#createWorker());
     const settled = new AbortController();
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -31,12 +36,17 @@ export class WorkerQueue<Request, Answer> {
         worker.postMessage(request(), []);
       });
     } catch (error) {
-      worker.terminate();
-      this.#worker = undefined;
+      this.#endWorker();
       throw error;
     } finally {
       settled.abort();
       clearTimeout(timer);
+      this.#rest = setTimeout(() => this.#endWorker(), REST_MS);
     }
+  }
+
+  #endWorker(): void {
+    this.#worker?.terminate();
+    this.#worker = undefined;
   }
 }

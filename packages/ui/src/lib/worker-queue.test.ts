@@ -1,0 +1,47 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { WorkerQueue } from './worker-queue.ts';
+
+afterEach(() => vi.useRealTimers());
+
+test('a worker ends when nothing was asked for a while, never amid a request, and the next request gets another', async () => {
+  vi.useFakeTimers();
+  const workers: StandInWorker[] = [];
+  const queue = new WorkerQueue<number, string>(60_000, () => {
+    const worker = new StandInWorker();
+    workers.push(worker);
+    return worker;
+  });
+  const ask = async (durationMs: number) => {
+    const answer = queue.ask(() => durationMs, new AbortController().signal);
+    await vi.advanceTimersByTimeAsync(durationMs);
+    return answer;
+  };
+
+  expect(await ask(1000)).toBe('done after 1000');
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(await ask(50_000)).toBe('done after 50000');
+  expect(workers.map(({ hasEnded }) => hasEnded)).toEqual([false]);
+
+  await vi.advanceTimersByTimeAsync(31_000);
+  expect(workers.map(({ hasEnded }) => hasEnded)).toEqual([true]);
+  expect(await ask(1000)).toBe('done after 1000');
+  expect(workers.map(({ hasEnded }) => hasEnded)).toEqual([true, false]);
+});
+
+/** Takes as many milliseconds for a request as that says. */
+class StandInWorker extends EventTarget implements Worker {
+  onerror = null;
+  onmessage = null;
+  onmessageerror = null;
+  hasEnded = false;
+
+  postMessage(durationMs: number): void {
+    setTimeout(() => {
+      if (!this.hasEnded) this.dispatchEvent(new MessageEvent('message', { data: `done after ${durationMs}` }));
+    }, durationMs);
+  }
+
+  terminate(): void {
+    this.hasEnded = true;
+  }
+}
