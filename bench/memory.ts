@@ -5,6 +5,9 @@ import { temporaryFolder } from './endings.ts';
 import type { Figure } from './figures.ts';
 import { memoryOf, processTree } from './processes.ts';
 
+/** The browser's own pages grow for ten seconds after its start, and a page's idle workers end after thirty. */
+const UNTIL_REST_MS = 40_000;
+
 /** The main process and the whole browser, beside a bare browser with as many windows. */
 export async function measureMemory(): Promise<Figure[]> {
   if (process.platform !== 'linux') {
@@ -18,13 +21,13 @@ export async function measureMemory(): Promise<Figure[]> {
     for (let open = 1; open < windows; open++) await page?.evaluate('appBridge.menuNewWindow()');
     await application.waitForPages(windows);
     const bare = await startBareBrowser(temporaryFolder(), windows);
-    await sleep(2000); // until both are at rest
+    await sleep(UNTIL_REST_MS);
     figures.push({
       name: `memory with ${windows} window${windows > 1 ? 's' : ''}`,
       unit: 'MB',
       ours: memoryOf(processTree(Number(application.process.pid))),
       bare: memoryOf(processTree(Number(bare.process.pid))),
-      basis: 'measured once, without program files',
+      basis: 'measured once at rest, without program files',
     });
   }
   return figures;
