@@ -11,7 +11,7 @@ test.each([
   ['no token', '', '', '1', 404, ''],
   ['another token', '', 'x'.repeat(token.length), '1', 404, ''],
   ['another path', '/', token, '1', 404, ''],
-  ['no JSON', '', token, '{', 200, expect.stringContaining('"error"')],
+  ['no JSON', '', token, '{', 400, ''],
 ])('a request with %s', async (_, rest, given, body, status, answer) => {
   const response = await fetch(url + rest, { method: 'POST', headers: { authorization: `Bearer ${given}` }, body });
   expect([response.status, await response.text()]).toEqual([status, answer]);

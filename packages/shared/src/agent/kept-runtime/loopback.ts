@@ -34,9 +34,10 @@ export class Loopback {
     if (!route) return void response.writeHead(404).end();
     const gone = new AbortController();
     response.once('close', () => gone.abort());
-    const answer = await json(request)
-      .then((body) => route(body, gone.signal))
-      .catch((error: unknown) => ({ error: reasonOf(error) }));
+    const body = await json(request).catch(() => undefined);
+    // By its status alone a hook knows that nobody has judged the call.
+    if (body === undefined) return void response.writeHead(400).end();
+    const answer = await route(body, gone.signal).catch((error: unknown) => ({ error: reasonOf(error) }));
     response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify(answer));
   }
 
