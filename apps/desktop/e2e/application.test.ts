@@ -22,6 +22,11 @@ const queryOf = (page: Page) => Object.fromEntries(new URL(page.url()).searchPar
 const expectRoute = (page: Page, route: string) => expect.poll(() => queryOf(page).route).toBe(route);
 const link = (rest: string) => `tolvanrudozivori://${rest}`;
 
+async function windowStateOf(page: Page) {
+  const client = await page.context().newCDPSession(page);
+  return (await client.send('Browser.getWindowForTarget')).bounds.windowState;
+}
+
 test('a link arrives whether it starts the application or finds it running, and a broken one changes nothing', async () => {
   const { application } = await start({ args: [link('allSessions/session/notice')] });
   const first = await application.onlyPage();
@@ -112,12 +117,20 @@ test('a killed application starts again at once, with all its windows', async ()
   await sample.application.newPage(() =>
     page.evaluate(() => window.appBridge.openSessionInNewWindow('sample', 'notice')),
   );
+  await page.evaluate(() => window.appBridge.menuMaximize());
   const stateFile = join(sample.home, '.zorva-agent/window-state.json');
-  await expect.poll(() => existsSync(stateFile) && readFileSync(stateFile, 'utf8')).toMatch(/cart[^]*notice/);
+  const saved = () => existsSync(stateFile) && readFileSync(stateFile, 'utf8');
+  await expect.poll(saved).toMatch(/isMaximized[^]*cart[^]*notice/);
   await sample.application.quit('SIGKILL');
   await sample.restart();
-  const routes = (await sample.application.waitForPages(2)).map((window) => queryOf(window).route);
-  expect(routes.toSorted()).toEqual(['allSessions/session/cart', 'allSessions/session/notice']);
+  const pages = await sample.application.waitForPages(2);
+  const states = () => Promise.all(pages.map(async (window) => [queryOf(window).route, await windowStateOf(window)]));
+  await expect
+    .poll(async () => (await states()).toSorted())
+    .toEqual([
+      ['allSessions/session/cart', 'maximized'],
+      ['allSessions/session/notice', 'normal'],
+    ]);
 });
 
 test('a killed application takes along what an agent runs, on every runtime', async () => {

@@ -84,8 +84,10 @@ export class WindowManager {
 
   /** The windows that were open when the application ended, as far as their workspaces still exist. */
   restoreWindows(): void {
-    for (const { workspaceId, focused, url, bounds } of loadWindowState()?.windows ?? []) {
-      if (hasWorkspace(workspaceId)) this.createWindow({ workspaceId, focused, restoreUrl: url, bounds });
+    for (const { workspaceId, focused, url, bounds, isMaximized } of loadWindowState()?.windows ?? []) {
+      if (!hasWorkspace(workspaceId)) continue;
+      const window = this.createWindow({ workspaceId, focused, restoreUrl: url, bounds });
+      if (isMaximized) window.toggleMaximize();
     }
   }
 
@@ -211,7 +213,10 @@ function queryOf({ workspaceId, focused, restoreUrl = '' }: CreateWindowOptions)
 }
 
 function describe({ window, workspaceId, isFocusedMode }: ManagedWindow): SavedWindow {
-  const mode = isFocusedMode ? { focused: true } : {};
+  const mode = {
+    ...(window.state === 'maximized' && { isMaximized: true }),
+    ...(isFocusedMode && { focused: true }),
+  };
   return { type: 'main', workspaceId, bounds: window.normalBounds, ...mode, url: window.page.url };
 }
 

@@ -9,7 +9,9 @@ import { mainLog } from './logger.ts';
 export interface SavedWindow {
   type: 'main';
   workspaceId: string;
+  /** Without regard to `isMaximized`. */
   bounds: Bounds;
+  isMaximized?: boolean;
   /** The window was opened in focused mode. */
   focused?: boolean;
   /** The page's address: its query says which view it showed. */
@@ -58,11 +60,11 @@ export function loadWindowState(): WindowState | null {
 
 function isSavedWindow(record: unknown): record is SavedWindow {
   if (!isRecord(record) || !isRecord(record.bounds)) return false;
-  const { workspaceId, focused = false, url = '' } = record;
+  const { workspaceId, focused = false, isMaximized = false, url = '' } = record;
   const { x, y, width, height } = record.bounds;
   return (
     [workspaceId, url].every((text) => typeof text === 'string') &&
     [x, y, width, height].every(Number.isFinite) &&
-    typeof focused === 'boolean'
+    [focused, isMaximized].every((flag) => typeof flag === 'boolean')
   );
 }
