@@ -87,6 +87,8 @@ test('a dark window is dark before any of its modules has run', async () => {
     await page.reload();
     expect(await page.locator('#_loader').count()).toBe(1);
     expect([await rootClass(), await variable('color-scheme')]).toEqual(['dark', 'dark']);
+    // What the browser goes by until the styles have loaded.
+    expect(await page.locator('meta[name="color-scheme"]').getAttribute('content')).toBe('dark');
     await page.unroute(isEntry);
   }
 });

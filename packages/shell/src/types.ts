@@ -27,8 +27,8 @@ export interface ShellOptions {
   pageScripts: string[];
   /** Window icon, a PNG file. */
   icon?: string;
-  /** CSS colour of a window whose page has not painted yet. */
-  background?: string;
+  /** A script file that makes the empty page dark that a window has at first. Without it, that page follows the system. */
+  appearanceScript?: string;
   /** The browser's program; without it the usual places are searched. */
   browser?: string;
   headless?: boolean;

@@ -67,13 +67,16 @@ function exitUntried(exitCode: 0 | 1): never {
 
 function createShell(): Shell {
   const { id, icon, programFolder, isPackaged, isHeadless } = application;
+  const pagesDir = join(programFolder, 'renderer');
+  const devServer = isPackaged ? undefined : process.env.DEV_SERVER_URL;
   return new Shell({
     id,
     name: 'Tolvan Agents',
     icon,
     dataDir: shellFolder,
-    pagesDir: join(programFolder, 'renderer'),
-    devServer: isPackaged ? undefined : process.env.DEV_SERVER_URL,
+    pagesDir,
+    devServer,
+    appearanceScript: devServer ? undefined : join(pagesDir, 'appearance.js'),
     pageScripts: [join(programFolder, 'page-link.js'), join(programFolder, 'bridge.js')],
     schemes: { thumbnail: async (url) => (await import('./pictures.ts')).serveThumbnail(url) },
     headless: isHeadless,

@@ -37,7 +37,7 @@ export interface PageServerOptions {
   pagesDir: string;
   icon?: string;
   name: string;
-  background?: string;
+  appearanceScript?: string;
 }
 
 interface Reply {
@@ -123,7 +123,7 @@ export class PageServer {
   }
 
   async #reply(request: IncomingMessage): Promise<Reply> {
-    const { icon, name, background, origin } = this.#options;
+    const { icon, origin } = this.#options;
     const pagesDir = resolve(this.#options.pagesDir);
     const { pathname } = new URL(request.url ?? '/', origin);
     // The browser can open its first window before it has the cookie.
@@ -131,14 +131,19 @@ export class PageServer {
     if (!isBlank && !this.#isFromOurBrowser(request)) return { status: 403 };
     if (request.method !== 'GET') return { status: 405 };
 
-    if (isBlank) {
-      const style = `:root { color-scheme: light dark; background: ${background ?? 'Canvas'} }`;
-      return { status: 200, type: contentTypes['.html'], body: `<title>${name}</title><style>${style}</style>` };
-    }
+    if (isBlank) return { status: 200, type: contentTypes['.html'], body: await this.#writeBlankPage() };
     // The browser gives a window the icon of its page.
     const file = pathname === '/favicon.ico' && icon ? icon : join(pagesDir, decodeURIComponent(pathname));
     if (file !== icon && !file.startsWith(pagesDir + sep)) return { status: 404 };
     return { status: 200, type: contentTypes[extname(file)] ?? 'application/octet-stream', body: await readFile(file) };
+  }
+
+  async #writeBlankPage(): Promise<string> {
+    const { name, appearanceScript } = this.#options;
+    const appearance = appearanceScript
+      ? `<script>${await readFile(appearanceScript, 'utf8')}</script>`
+      : '<meta name="color-scheme" content="light dark">';
+    return `<title>${name}</title><style>:root { background: Canvas }</style>${appearance}`;
   }
 
   #isFromOurBrowser(request: IncomingMessage): boolean {

@@ -7,7 +7,7 @@ import type { Bounds, EditCommand, FileChoice, SchemeHandler, Size } from '../ty
 
 export interface BrowserWindowOptions {
   bounds: Partial<Bounds> & Size;
-  /** An empty page in the background's colour. No two windows have the same address for it. */
+  /** An empty page, light or dark. No two windows have the same address for it. */
   blankPage: string;
   /** Where all other pages come from. */
   pageOrigin: string;
