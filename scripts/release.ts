@@ -4,7 +4,6 @@ import { makeRelease } from '../apps/desktop/scripts/packaging/release.ts';
 import { Refusal } from '../apps/desktop/scripts/packaging/steps.ts';
 
 // npm run release -- [platform] [arch] [options]
-process.umask(0o022); // what is packed is for everybody to read
 try {
   const options = parseOptions(process.argv.slice(2));
   if (options) await makeRelease(options, loadEnvironment(resolve('.env')));

@@ -149,6 +149,7 @@ describe.runIf(process.platform === 'linux')('built on Linux', () => {
   });
 
   test.skipIf(!hasTool('dpkg-deb'))('the Debian package is listed and takes the links (needs dpkg-deb)', async () => {
+    process.umask(0o077); // as the one who makes the release may have it
     await release('linux arm64');
     const file = join(output, `${nameOf('linux-arm64')}.deb`);
     const fields = execFileSync('dpkg-deb', ['--field', file], { encoding: 'utf8' });

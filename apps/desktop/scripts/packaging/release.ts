@@ -17,6 +17,7 @@ const PREFIX = PRODUCT_NAME.replaceAll(' ', '-');
 
 /** Stages, wraps, signs and uploads the release of one platform and processor. */
 export async function makeRelease(options: Options, env: Environment, stage = stageRelease): Promise<void> {
+  process.umask(0o022); // what is packed is for everybody to read
   const { platform, arch } = options;
   const { kind, extension } = platform.artefact;
   const { feed, privateKey } = readSigning(env);
