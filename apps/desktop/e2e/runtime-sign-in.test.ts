@@ -92,13 +92,20 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await expect.poll(leftovers).toEqual([]);
     await button('はじめる').click();
     await go(await started(page), 'action/new-session');
-    await ask(1);
+    await send(page, '!say hi');
+    await untilAnswered(1);
   }
 
   /** The model has then answered so many times. */
-  async function ask(answerCount: number): Promise<void> {
+  const untilAnswered = (count: number) =>
+    expect.poll(() => page.locator('main p', { hasText: /^hi$/ }).count()).toBe(count);
+
+  /** The model refuses the token, so the application renews it and asks again. */
+  async function askWithEndedToken(): Promise<void> {
+    standIn.token = 'ended';
     await send(page, '!say hi');
-    await expect.poll(() => page.locator('main p', { hasText: /^hi$/ }).count()).toBe(answerCount);
+    await expect.poll(() => standIn.token).not.toBe('ended');
+    await untilAnswered(2);
   }
 
   test('ChatGPT: a click signs in, and the tokens are renewed until that is refused', async () => {
@@ -107,10 +114,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await comeBack(await beginSignIn('ChatGPT'));
     await finishAndChat();
 
-    const signedInWith = standIn.token;
-    standIn.token = 'ended';
-    await ask(2);
-    expect(standIn.token).not.toBe(signedInWith);
+    await askWithEndedToken();
 
     standIn.token = 'ended';
     standIn.refusesTokens = true;
@@ -202,7 +206,6 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     expect(await alertText()).toContain('ページに表示されたコードをすべてコピーして');
     await enter(`good#${state}`);
     await finishAndChat();
-    standIn.token = 'ended';
-    await ask(2);
+    await askWithEndedToken();
   });
 });
