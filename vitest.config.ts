@@ -7,6 +7,10 @@ const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const pageTests = ['apps/desktop/src/renderer/**/*.test.{ts,tsx}', 'packages/ui/**/*.test.{ts,tsx}'];
 const applicationTests = ['apps/desktop/e2e/**/*.test.ts'];
 
+// A test works in a home folder and with repositories of its own. These would lead it to the developer's: a git hook that
+// runs the tests, for one, names the repository that it belongs to.
+for (const name of Object.keys(process.env)) if (/^(?:GIT|XDG)_/.test(name)) delete process.env[name];
+
 export default defineConfig({
   test: {
     expect: { poll: { timeout: PATIENCE_MS, interval: 20 } },
