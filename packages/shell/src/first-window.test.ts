@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { afterEach, expect, test } from 'vitest';
+import { findBrowser } from './browser/find-browser.ts';
 import { pageOf, TestApplication } from './test-application.ts';
 
 let application: TestApplication;
@@ -37,6 +38,21 @@ test('the window that comes with the browser is brought back from a display that
   application = await TestApplication.start({}, bounds);
   const window = application.shell.open({ page: 'index.html', bounds });
   await eventually(() => expect(window.bounds).toEqual({ ...bounds, x: 0, y: 0 }));
+});
+
+test('the window that comes with the browser may be closed before the browser tells of it', async () => {
+  // As if it had been closed at once: this browser never opens it.
+  const browser = join(mkdtempSync(join(homedir(), 'windowless-')), 'browser');
+  const withoutWindow = 'for flag; do shift; set -- "$@" "${flag/#--app=*/--no-startup-window}"; done';
+  writeFileSync(browser, `#!/bin/bash\n${withoutWindow}\nexec '${findBrowser()}' "$@"`, { mode: 0o700 });
+  application = await TestApplication.start({ browser }, { x: 300, y: 150, width: 800, height: 600 });
+  const { shell } = application;
+  const end = new Promise((resolve) => {
+    shell.on('browser-lost', resolve);
+    shell.on('no-windows-left', () => resolve('no windows left'));
+  });
+  shell.open({ page: 'index.html' });
+  expect(await end).toBe('no windows left');
 });
 
 test('a browser whose settings are damaged gets those of an application again', async () => {

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { Emitter } from '../emitter.ts';
 import type { Bounds, Size } from '../types.ts';
 import { startBrowserProcess, type BrowserProcess, type FirstWindow } from './browser-process.ts';
-import type { DevToolsSession } from './devtools-pipe.ts';
+import { DevToolsSession } from './devtools-pipe.ts';
 import type { TargetInfo } from './devtools-protocol.ts';
 import { HelperExtension, writeHelperExtension, type WindowReport } from './helper-extension.ts';
 
@@ -84,7 +84,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   /** Opens a window without tabs and address bar. `firstPage` is an address that no other call uses. */
   async openWindow(firstPage: string, bounds: Partial<Bounds> & Size): Promise<OpenedWindow> {
     if (this.#first?.page === firstPage) {
-      const report = this.#placeOnlyWindow(bounds);
+      const report = this.#placeOnlyWindow(firstPage, bounds);
       report.catch(() => {}); // whoever needs it hears of it
       return { report, ...(await this.#first.attached) };
     }
@@ -117,9 +117,15 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   }
 
   /** It usually is in its place already. */
-  async #placeOnlyWindow({ x, y, width, height }: Partial<Bounds> & Size): Promise<WindowReport> {
+  async #placeOnlyWindow(firstPage: string, { x, y, width, height }: Partial<Bounds> & Size): Promise<WindowReport> {
     const [window] = await this.helper.call('windows.getAll', { populate: true });
-    if (!window) throw new Error('The first window has closed');
+    if (!window) {
+      // A person can close it before the browser tells of its page.
+      const session = new DevToolsSession(() => {});
+      session.close();
+      this.#expected.get(firstPage)?.({ session, targetId: '' });
+      throw new Error('The first window has closed');
+    }
     if (window.state !== 'normal' || x === undefined || y === undefined) return window;
     const place = { left: Math.round(x), top: Math.round(y), width: Math.round(width), height: Math.round(height) };
     await this.helper

@@ -139,7 +139,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
     this.#inBrowser = window;
     this.#placement.change({}); // to learn where it is
     for (const act of this.#waiting.splice(0)) this.#ask(act);
-    await Promise.race([window.isKnown, window.closed]); // fails when nothing can be asked of it
+    await Promise.race([window.closed, window.isKnown]); // fails when nothing can be asked of an open window
   }
 
   /** For the shell: the browser is gone. The next one is to show the window as it was. */
