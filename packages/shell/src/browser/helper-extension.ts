@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Emitter } from '../emitter.ts';
 import type { WindowState } from '../types.ts';
@@ -82,6 +82,8 @@ export function writeHelperExtension(
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
   writeFileSync(join(folder, workerFile), worker);
+  // The copy of a read-only file is read-only, and could not be written over at the next start.
+  rmSync(join(folder, iconFile), { force: true });
   if (icon) copyFileSync(icon, join(folder, iconFile));
   else writeFileSync(join(folder, iconFile), noIcon);
 }
