@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Page, Request } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { configDir, openRoute } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
@@ -77,6 +77,27 @@ test('an icon follows its file, and one with a script runs nothing', async () =>
 
   rmSync(join(sample.workspace.rootPath, 'sources/notes/icon.svg'));
   await drawing.waitFor({ state: 'detached' });
+});
+
+test.each([
+  ['style="background: \\75rl(https://outside.test/)"', 'img'],
+  ['/><filter id="a"><feImage href="https://outside.test/"/></filter><path filter="url(#a)"', 'img'],
+  [`fill="url(#a)" stroke="url('#a')" style="mask: url('#a')"`, 'svg'],
+])('an icon with %s is shown, and loads nothing from outside', async (attributes, element) => {
+  const requests: string[] = [];
+  const note = (request: Request) => requests.push(request.url());
+  page.on('request', note);
+  await openRoute(page, 'sources');
+  sample.write(
+    'sources/notes/icon.svg',
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 8 8"><path d="M0 0h8v8z" color="currentColor" ${attributes}/></svg>`,
+  );
+  const icon = page.locator('img[alt=メモ帳], [title=メモ帳] > svg').first();
+  expect(await icon.evaluate(({ localName }) => localName)).toBe(element);
+  expect(requests.filter((address) => address.includes('outside'))).toEqual([]);
+  page.off('request', note);
+  rmSync(join(sample.workspace.rootPath, 'sources/notes/icon.svg'));
+  await icon.waitFor({ state: 'detached' });
 });
 
 test('a dark window is dark before any of its modules has run', async () => {

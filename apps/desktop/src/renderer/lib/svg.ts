@@ -18,7 +18,10 @@ export function svgToDataUrl(svg: string): string {
   return `data:image/svg+xml;base64,${btoa(bytes.join(''))}`;
 }
 
-/** Markup that may stand in the page: it runs nothing, leads nowhere and styles only itself. */
+/** In a drawing that stands in the page, the browser fetches these without a click. In an image it does not. */
+const OUTSIDE_ADDRESS = /\\|<feImage|\b(?:image-set|src|url)\((?!#|&quot;#|'#)/i;
+
+/** Markup that may stand in the page: it runs nothing, loads nothing, leads nowhere and styles only itself. */
 export function sanitizeSvgForInline(svg: string): string | undefined {
   const drawing = DOMPurify.sanitize(svg, {
     USE_PROFILES: { svg: true, svgFilters: true },
@@ -32,5 +35,6 @@ export function sanitizeSvgForInline(svg: string): string | undefined {
   if (!drawing.hasAttribute('viewBox') && width && height) drawing.setAttribute('viewBox', `0 0 ${width} ${height}`);
   drawing.removeAttribute('width');
   drawing.removeAttribute('height');
-  return drawing.outerHTML;
+  const markup = drawing.outerHTML;
+  return OUTSIDE_ADDRESS.test(markup) ? undefined : markup;
 }
