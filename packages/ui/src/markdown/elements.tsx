@@ -4,7 +4,7 @@ import { FencedBlock } from '../blocks/fenced-block.tsx';
 import { CodeBlock, InlineCode } from '../code/code-block.tsx';
 import { CollapsibleSection } from './collapsible-sections.tsx';
 import { readFence } from './fences.ts';
-import { decodeTarget } from '../lib/decode-target.ts';
+import { decodeTarget, describeTarget } from '../lib/decode-target.ts';
 import { filePathOf } from './links.ts';
 import { MarkdownContext } from '../context/markdown.ts';
 import { MarkdownImage } from './markdown-image.tsx';
@@ -32,7 +32,7 @@ function Link({ node: _node, href = '', ...props }: ComponentProps<'a'> & ExtraP
     } else if (path && onFileClick) onFileClick(path);
     else onUrlClick?.(href);
   };
-  return <a {...props} href={href} title={decodeTarget(href)} onClick={open} onAuxClick={open} />;
+  return <a {...props} href={href} title={describeTarget(href)} onClick={open} onAuxClick={open} />;
 }
 
 function Preformatted({ node }: ExtraProps) {

@@ -45,6 +45,15 @@ test('a click goes to the callback for files or for addresses, never to the brow
 });
 
 test.each([
+  ['/home/u/%E5%A0%B1%E5%91%8A.md', '/home/u/報告.md'],
+  ['https://a.test/%E8%8C%B6?q=1', 'https://a.test/茶?q=1'],
+  ['https://bank.test%2F@other.test/a', 'https://other.test/a'],
+  ['https://other.test/%E2%80%AEtset.knab', 'https://other.test/%E2%80%AEtset.knab'],
+])('the link to %j says %j', (target, tip) => {
+  expect(draw(`[https://bank.test](${target})`).querySelector('a')?.title).toBe(tip);
+});
+
+test.each([
   'Array<string> and Promise<B>',
   'Add a <script> tag to the page',
   '<style>p { color: red }</style>',
