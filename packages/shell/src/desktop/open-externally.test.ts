@@ -61,6 +61,12 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     },
   );
 
+  test('a mail link attaches no file', async () => {
+    install();
+    await openUrl('mailto:ann@example.com?attach=/etc/passwd&subject=A%20b%26c&%41ttachment=~/key&body=%E8%8C%B6');
+    expect(opened()).toBe('mailto:ann@example.com?subject=A%20b%26c&body=%E8%8C%B6\n');
+  });
+
   test.each(['file:///etc/passwd', 'javascript:alert(1)', 'applink://x', '/etc/passwd', '--version', ''])(
     'refuses %s',
     async (url) => {

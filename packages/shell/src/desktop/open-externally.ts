@@ -30,8 +30,16 @@ export async function openUrl(url: string, furtherProtocols: readonly string[] =
   const { protocol, href } = new URL(url);
   if (!['http:', 'https:', 'mailto:', ...furtherProtocols].includes(protocol))
     throw new Error(`${protocol} のアドレスは開けません。`);
-  const problem = await open(href);
+  const problem = await open(protocol === 'mailto:' ? withoutAttachments(href) : href);
   if (problem) throw new Error(problem);
+}
+
+/** Some mail programs attach the files that a link names, and the user may not notice. */
+function withoutAttachments(href: string): string {
+  const [recipient = '', ...query] = href.split('?');
+  const isAttachment = (field: string) => /^attach/i.test(new URLSearchParams(field).keys().next().value ?? '');
+  const fields = query.join('?').split('&');
+  return [recipient, fields.filter((field) => !isAttachment(field)).join('&')].filter(Boolean).join('?');
 }
 
 /** The whole path goes on: a name that begins with a hyphen would be taken for an option. */
