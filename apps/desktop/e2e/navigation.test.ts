@@ -156,6 +156,7 @@ describe('a link', () => {
     ['action/set-mode/cart?mode=allow-all', 'allow-all'],
     ['action/new-session?workdir=/etc', '/etc'],
     ['action/new-session?input=Hidden+words&send=true', 'Hidden words'],
+    ['action/new-session?input=Tidy+up%F3%A0%81%81&send=true', 'Tidy upU+E0041'],
   ])('%s asks first, and does nothing after a no', async (path, fact) => {
     const before = [await sessionCount(), await storedSession(page, 'cart')];
     await link(path);

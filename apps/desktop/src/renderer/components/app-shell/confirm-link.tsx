@@ -1,3 +1,4 @@
+import { MarkedText } from '@/components/input/requests/permission-preview.tsx';
 import { confirm } from '@/components/ui/confirm.tsx';
 import type { LinkQuestion } from '@/context/navigation/deep-links.ts';
 
@@ -12,7 +13,11 @@ export function confirmLink({ facts, ...question }: LinkQuestion): Promise<boole
             <dt className="mb-1 text-xs text-muted-foreground">{name}</dt>
             {/* Blank lines could push the rest of a text out of sight. */}
             <dd className="max-h-[30vh] overflow-y-auto rounded-md bg-foreground/5 px-2.5 py-1.5 wrap-anywhere whitespace-pre-wrap select-text">
-              {value.replace(/\s{3,}/g, (space) => (space.includes('\n') ? '\n\n' : ' '))}
+              <MarkedText
+                text={value
+                  .replaceAll('\r\n', '\n')
+                  .replace(/\s{3,}/g, (space) => (space.includes('\n') ? '\n\n' : ' '))}
+              />
             </dd>
           </div>
         ))}
