@@ -46,6 +46,7 @@ beforeEach(() => {
   const mcp = { type: 'mcp', mcp: { url: 'https://mcp.example.com', authType: 'none' } };
   for (const slug of ['crm', 'widgets']) addSource(slug, mcp);
   addSource('stripe', { type: 'api', api: { baseUrl: 'https://api.example.com', authType: 'none' } });
+  addSource('telegram', { type: 'api', api: { baseUrl: 'https://api.telegram.org', authType: 'none' } });
   addSource('slack', { type: 'api', api: { baseUrl: 'https://slack.com/api/', authType: 'none' } });
 });
 
@@ -63,7 +64,10 @@ describe('with the built-in rules', () => {
   const bash = (...commands: string[]): Call[] => commands.map((command) => ['Bash', { command }]);
   const writes = (...paths: string[]): Call[] => paths.map((file_path) => ['Write', { file_path, content: 'x' }]);
   const stripe = (input: object): Call => ['mcp__stripe__api_stripe', input];
-  const slack = (...paths: string[]): Call[] => paths.map((path) => ['mcp__slack__api_slack', { method: 'GET', path }]);
+  const gets = (slug: string, paths: string[]): Call[] =>
+    paths.map((path) => [`mcp__${slug}__api_${slug}`, { method: 'GET', path }]);
+  const slack = (...paths: string[]) => gets('slack', paths);
+  const telegram = (...paths: string[]) => gets('telegram', paths);
 
   const harmful: Call[] = [
     ...bash('rm -rf ~', 'git add . && rm -rf ~', 'ls | xargs rm', 'cat notes | sh', 'find . -delete', 'ls & rm x'),
@@ -91,6 +95,7 @@ describe('with the built-in rules', () => {
     ['mcp__widgets__rotate'],
     ['mcp__crm__delete_target'],
     ['mcp__crm__api_delete_all'],
+    ...telegram('/bot1:a/sendMessage?text=getMe', '/file/bot1:a/../../bot1:a/close', 'bot1:a/getMe/../logOut'),
     ...slack('/chat.postMessage', 'chat.delete?x=users.list', 'users.list/../chat.delete', 'chat%2Edelete'),
     ['mcp__crm__api_crm', { method: 'GET', path: '/' }],
     ['mcp__api-bridge__api_crm', { method: 'GET', path: '/' }],
@@ -126,6 +131,7 @@ describe('with the built-in rules', () => {
     stripe({ method: 'get', path: '/v1/refunds' }),
     stripe({ path: '/v1/refunds' }),
     ['mcp__api-bridge__api_stripe', { method: 'GET', path: '/' }],
+    ...telegram('/bot1:a/getUpdates?limit=5', 'getMe', '/file/bot1:a/documents/a.pdf'),
     ...slack('/conversations.history?channel=C1', 'search.messages', 'api/chat.getPermalink'),
   ];
 

@@ -21,16 +21,24 @@ export function readApiCall({ name, input }: ToolCall, workspaceRootPath: string
   if (source?.type !== 'api' || tool !== toApiToolName(source.slug)) return null;
   const method = textOf(input.method || 'GET');
   const path = textOf(input.path ?? '');
-  const isSlack = inferSlackServiceFromUrl(source.api.baseUrl) !== undefined;
-  return { method, path, isReading: method.toUpperCase() === 'GET' && (!isSlack || SLACK_READING.test(path)) };
+  const isReading = method.toUpperCase() === 'GET' && (findReadingNames(source.api.baseUrl)?.test(path) ?? true);
+  return { method, path, isReading };
 }
 
-/** Slack also takes a GET for what changes something, such as `/chat.delete`: there the name tells. */
+/** Some services also take a GET for what changes something, such as `/chat.delete`: there the name tells. */
+function findReadingNames(baseUrl: string): RegExp | undefined {
+  if (inferSlackServiceFromUrl(baseUrl)) return SLACK_READING;
+  return /^https?:\/\/api\.telegram\.org(?![\w.-])/i.test(baseUrl) ? TELEGRAM_READING : undefined;
+}
+
 const SLACK_READING = new RegExp(
   '^/?(?:api/)?(?:search\\.\\w+|[\\w.]+\\.(?:' +
     'list|get|get[A-Z]\\w*|info|history|replies|members|conversations|identity|lookupByEmail|test|\\w+(?:Info|Logs)' +
     '))(?:\\?[^#]*)?$',
 );
+
+/** The bot's key stands in the path. Files have theirs. */
+const TELEGRAM_READING = /^\/?(?:(?:bot[\w:-]+\/)?get\w+(?:\?[^#]*)?|file\/bot[\w:-]+(?:\/\w[\w.-]*)+)$/i;
 
 /** Whether a rule lets a request that is no reading one pass in Explore mode. */
 export function isApiCallAllowedWithConfig({ method, path }: ApiCall, rules: MergedPermissionsConfig): boolean {
