@@ -65,6 +65,15 @@ test("a skill shows the file that was found for it, and never that of the worksp
   expect(await icons.loadSkillIcon({ ...skill, source: 'project' }, 'w')).toBeNull();
 });
 
+test.each([
+  ['workspace', 'https://a.test/i.png', 'https://a.test/i.png'],
+  ['project', 'https://a.test/i.png', null],
+  ['project', '🍵', 'emoji:🍵'],
+] as const)('the icon of a skill of the %s: %s', async (source, icon, expected) => {
+  const metadata = { name: 'A', description: '', icon };
+  expect(await icons.loadSkillIcon({ slug: 'a', source, path: '', content: '', metadata }, 'w')).toBe(expected);
+});
+
 test('callers share a read, the old icon stays during the next, and a slow answer does not overwrite a newer one', async () => {
   files = { 'sources/a/i.png': 'first' };
   await Promise.all([loadSource('./i.png'), loadSource('./i.png')]);

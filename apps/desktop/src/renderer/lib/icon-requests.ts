@@ -42,7 +42,9 @@ export function skillIconRequest({ slug, source, metadata, iconPath }: LoadedSki
   // A page can read only the workspace's folder, and a skill of the same slug in there is another skill.
   const found = iconPath && `./${getPathBasename(iconPath)}`; // it may be of a kind that is not looked for here
   const files = source === 'workspace' ? candidates(`skills/${slug}`, 'icon', found || metadata.icon) : [];
-  return { entityType: 'skill', workspaceId, identifier: slug, iconValue: metadata.icon, files };
+  // A cloned project may be a stranger's, who would learn that it is open.
+  const iconValue = source === 'project' && isIconUrl(metadata.icon ?? '') ? undefined : metadata.icon;
+  return { entityType: 'skill', workspaceId, identifier: slug, iconValue, files };
 }
 
 export function statusIconRequest(statusId: string, icon: string | undefined, workspaceId: string): IconRequest {
