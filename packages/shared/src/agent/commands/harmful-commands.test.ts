@@ -177,6 +177,10 @@ const neverRun = [
   'kubectl get -k overlay',
   'kubectl describe --kustomize=overlay',
   'npm audit fix',
+  'npm audit signatures',
+  'npm view ann/project#0123456789012345678901234567890123456789',
+  'npm view',
+  'npm view --loglevel silly',
   'gcm',
   // zsh, in which macOS runs commands
   "ls *(e:'rm f':)",
@@ -313,6 +317,7 @@ const ordinaryNotRun = [
   "gh api repos/a/b/pulls --paginate --jq '.[].title'",
   "gh api --method GET search/issues -f q='repo:a/b x'",
   'npm view react versions --json',
+  'npm info @types/node@20 version',
   'npm audit',
   'docker ps -a',
   "docker inspect --format '{{.State.Status}}' x",

@@ -1,5 +1,5 @@
 import type { Word } from '../words.ts';
-import { all, explainUnclear, never, only, subcommands, type Rule } from './rules.ts';
+import { all, never, only, subcommands, type Rule } from './rules.ts';
 
 // Every setting of these programs is also a switch, and there are some for the programs that they run and the files that
 // they write. So it is said here which ones pass.
@@ -24,8 +24,9 @@ const pip = subcommands({
 export const packageRules: Record<string, Rule> = {
   npm: subcommands({
     'ls list outdated search explain why config': npmSwitches,
-    'view info show': all(npmSwitches, asksNoFolder),
-    audit: all(npmSwitches, never('fix')),
+    'view info show': all(npmSwitches, asksRegistry),
+    // To check signatures it asks for the versions that the project's copies of its packages claim to be: also repositories.
+    audit: all(npmSwitches, never('fix signatures')),
   }),
   yarn: subcommands({
     'list info why outdated audit': only(
@@ -78,12 +79,16 @@ export const packageRules: Record<string, Rule> = {
   }),
 };
 
-/** Git runs what the configuration of a repository in a folder names, and a clone can have brought that folder along. */
-function asksNoFolder(args: readonly Word[]): string | undefined {
-  const unclear = args.find((arg) => !arg.isExact);
-  if (unclear) return explainUnclear(unclear);
-  const folder = args.find(({ text }) => /git\+file:/i.test(text));
-  return folder && `\`${folder.text}\` may run a program. Name a package of the registry`;
+const REGISTRY_PACKAGE = /^(?:@[\w.-]+\/)?\w[\w.-]*(?:@[^/:]*)?$/;
+
+/**
+ * To look at a package that lies in a repository, npm runs the scripts that build it. Without a name it looks at what the
+ * project calls itself, and that can be such a repository.
+ */
+function asksRegistry([name]: readonly Word[]): string | undefined {
+  return name?.isExact && REGISTRY_PACKAGE.test(name.text)
+    ? undefined
+    : 'Begin with the name of a package of the registry, as in `npm view react versions`';
 }
 
 function keepsLockFile(args: readonly Word[]): string | undefined {
