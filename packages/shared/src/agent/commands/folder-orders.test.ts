@@ -19,6 +19,9 @@ test.each([
   ['git --help', 'node_modules', '', false],
   ['go version', '.tool-versions', 'golang path:./own', true],
   ['go version', '.tool-versions', 'golang 1.22.0', false],
+  ['ruby --version', '.ruby-version', '../../../project/own', true],
+  ['node --version', '.node-version', 'lts/iron', false],
+  ['go list ./...', '.hg', '', true],
   ['ls -la', '.tool-versions', 'golang path:./own', false],
   ['yarn list', 'package.json', '{ "name": "shop" }', false],
 ])('%s beside %s %s', (command, file, content, isRefused) => {

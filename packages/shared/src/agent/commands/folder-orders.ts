@@ -27,6 +27,7 @@ const ORDER_FILES = new Map(
     dotnet: /^global\.json$/i,
     bundle: /^(?:Gemfile|gems\.rb|\.bundle)$/i,
     composer: /^composer\.json$/i,
+    go: /^\.hg$/i, // to tell a program's version, it runs Mercurial, which obeys the configuration in there
   }),
 );
 
@@ -57,15 +58,18 @@ const NO_ORDERS = new RegExp(
   'i',
 );
 
+const VERSION_FILES =
+  '.tool-versions .ruby-version .node-version .python-version .go-version .java-version .php-version';
+
 /** Files that many projects have, and that start something only when they say so. */
 const ORDER_TEXTS = [
   // Version managers take a path for a version, and run what lies there.
-  {
+  ...VERSION_FILES.split(' ').map((file) => ({
     command:
       /^(?:node|p?npm|yarn|bun|python3?|pip3?|ruby|gem|bundle|go|rustc|cargo|java|dotnet|php|composer|perl) |--help$/,
-    file: '.tool-versions',
-    text: /path:/,
-  },
+    file,
+    text: /path:|\.\.\//,
+  })),
   // The project chooses a newer Yarn, which lacks these commands: it runs the project's script of that name.
   { command: /^yarn (?:list|outdated|audit)\b/, file: 'package.json', text: /packageManager|volta|\\u00[4-7]/ },
 ];
