@@ -6,7 +6,7 @@ export type Rule = (args: readonly Word[]) => string | undefined;
 // The tables name switches in one text: '-o --output'. In `never` and `atMost`, `valued` names the short ones whose value
 // may follow in the same word (-ojson); in `only`, a `=` behind a switch says so.
 
-/** Everything passes but these switches and words. Long switches are also known by their beginnings. */
+/** Everything passes but these switches and words. Long switches are also known by their beginnings, and with `_` for `-`. */
 export function never(forbidden: string, valued = ''): Rule {
   const switches = forbidden.split(' ');
   const hasWords = switches.some((name) => !name.startsWith('-'));
@@ -79,9 +79,9 @@ export function operandsOf(args: readonly Word[], valued = ''): Word[] {
   const before = end < 0 ? args : args.slice(0, end);
   const isValue = (index: number) => {
     const previous = before[index - 1]?.text ?? '';
-    return valued
-      .split(' ')
-      .some((name) => name !== '' && previous.endsWith(name.slice(1)) && isSwitch(previous, name));
+    const isWithoutValue = (name: string) =>
+      name.startsWith('--') ? !previous.includes('=') : previous.endsWith(name.slice(1));
+    return valued.split(' ').some((name) => name !== '' && isSwitch(previous, name) && isWithoutValue(name));
   };
   return [
     ...before.filter((arg, index) => (!arg.text.startsWith('-') || arg.text === '-') && !isValue(index)),
@@ -97,7 +97,7 @@ export function explainUnclear({ text }: Word): string {
 function isSwitch(text: string, name: string, valued = ''): boolean {
   const given = text.replace(/=.*/s, '');
   if (given === name) return true;
-  if (name.startsWith('--')) return given.length > 2 && name.startsWith(given);
+  if (name.startsWith('--')) return given.length > 2 && name.startsWith(given.replaceAll('_', '-'));
   return name.length === 2 && name.startsWith('-') && shortSwitches(text, valued).includes(name.slice(1));
 }
 
