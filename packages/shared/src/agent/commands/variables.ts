@@ -8,7 +8,7 @@ const STEERING = new RegExp(
   `^(?:${[
     // The shells themselves. To zsh `path` is PATH.
     'PATH|f?path|cdpath|module_path|IFS|ENV|BASH_?.*|ZDOTDIR|FPATH|SHELL|SHELLOPTS|BASHOPTS|PS4|PROMPT_COMMAND|CDPATH',
-    'HOME|PWD|(?:READ)?NULLCMD',
+    'PWD|(?:READ)?NULLCMD',
     // PowerShell's variables, which may stand in place of a program or of a file to write to
     'env|Host|PSVersionTable|null',
     // What every program loads
@@ -16,11 +16,13 @@ const STEERING = new RegExp(
     // Single programs
     'XDG_.*|LESS.*|GIT_.*|SSH_.*|RIPGREP_.*|FZF_.*|BAT_.*|GROFF_.*|MTR_.*|MAGIC|PHP_.*',
     'DOCKER_.*|COMPOSE_.*|KUBE.*|HELM_.*|NODE_.*|BUN_.*|DENO_.*|(?:npm|NPM|YARN|PNPM|COREPACK)_.*',
-    'PYTHON.*|PYENV_.*|PIP_.*|PERL.*|RUBY.*|GEM_.*|BUNDLE_.*|COMPOSER_.*|_JAVA_.*|JAVA_.*|JDK_.*|DOTNET_.*|CORECLR_.*',
-    'CARGO.*|RUSTC.*|RUSTUP_.*|GO[A-Z]+',
+    'PYTHON.*|PIP_.*|PERL.*|RUBY.*|GEM_.*|BUNDLE_.*|COMPOSER_.*|_JAVA_.*|JAVA_.*|JDK_.*|DOTNET_.*|CORECLR_.*',
+    'CARGO.*|RUSTC.*|RUSTUP_.*|GO[A-Z]+|CC|CXX|AR|FC|PKG_CONFIG|PREFIX|DESTDIR|ACK_.*',
+    // Version managers
+    '[A-Z]+ENV_.*|ASDF_.*|MISE_.*',
     // Whatever has such a name
-    '.*(?:PAGER|EDITOR|VISUAL|BROWSER|ASKPASS|PATH|FLAGS|OPTIONS|CONFIG|CONFIG_DIR|PRELOAD|PROXY|proxy)',
-    '.*_(?:SHELL|COMMAND|CMD|PROGRAM|WRAPPER|HOOKS?|PLUGINS?|OPTS?|ARGS|CONF|HOME|FILE)|.*OPT|.*(?<!S)RC',
+    '.*(?:PAGER|EDITOR|VISUAL|BROWSER|ASKPASS|PATH|FLAGS|OPTIONS|CONFIG|CONFIG_DIR|PRELOAD|PROXY|proxy|HOME)',
+    '.*_(?:SHELL|COMMAND|CMD|PROGRAM|WRAPPER|HOOKS?|PLUGINS?|OPTS?|ARGS|CONF|FILE)|.*OPT|.*(?<!S)RC',
   ].join('|')})$`,
 );
 
