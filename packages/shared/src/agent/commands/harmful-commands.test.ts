@@ -185,6 +185,7 @@ const neverRun = [
   'npm view ann/project#0123456789012345678901234567890123456789',
   'npm view',
   'npm view --loglevel silly',
+  'TERM=xterm htop < keys',
   'gcm',
   // zsh, in which macOS runs commands
   "ls *(e:'rm f':)",
@@ -193,6 +194,11 @@ const neverRun = [
   'ls -- -delete; find f $=_',
   'cd ./-delete; find ../f $PWD:t',
   'path=bin ls',
+  // macOS, where it is less
+  'more --lesskey-src=orders f',
+  // Windows
+  'nslookup - 10.0.0.1 < orders',
+  'nslookup --help < orders',
   // only where the user's configuration allows such addresses
   "git remote show 'ext::rm f'",
   "git ls-remote 'ext::rm f'",
@@ -212,6 +218,7 @@ const neverRun = [
   'RBENV_VERSION=../../own ruby -v',
   'GNUPGHOME=. git log --show-signature',
   'ACK_PAGER_COLOR=./script ack x',
+  'man ./page.1',
   'ack --pager=rm x',
   'Find-Package x -ForceBootstrap',
   'Get-Command ./x.ps1 -Syntax',

@@ -2,6 +2,11 @@ import type { Word } from '../words.ts';
 import { all, atMost, explainUnclear, never, only, operandsOf, type Rule } from './rules.ts';
 import { isReadingSedScript } from './sed-script.ts';
 
+const paging = all(
+  only('-N -R -r -S -F -X -E -e -i -I -n -m -M -s -q -p= --LINE-NUMBERS --RAW-CONTROL-CHARS --no-init --quit-at-eof'),
+  noPlusCommand,
+);
+
 const findsOnly = never('-delete -rm -exec -execdir -ok -okdir -fls -fprint -fprint0 -fprintf');
 
 /** Programs that search, show and rework files. */
@@ -18,14 +23,12 @@ export const fileRules: Record<string, Rule> = {
   ),
   tree: never('-o -R'),
   file: never('-C --compile', '-m -F -P -e'),
-  less: all(
-    only('-N -R -r -S -F -X -E -e -i -I -n -m -M -s -q -p= --LINE-NUMBERS --RAW-CONTROL-CHARS --no-init --quit-at-eof'),
-    noPlusCommand,
-  ),
-  more: noPlusCommand,
+  less: paging,
+  more: paging, // on macOS it is less
   bat: never('--pager --generate-config-file --build --clear -b -c'),
-  man: only(
-    '-f -k -K -w -W -a -i -I -s= -S= -L= --sections --whatis --apropos --where --path --all --regex --wildcard',
+  man: all(
+    only('-f -k -K -w -W -a -i -I -s= -S= -L= --sections --whatis --apropos --where --path --all --regex --wildcard'),
+    namesNoFile,
   ),
 
   sed: readingSed,
@@ -42,6 +45,12 @@ export const fileRules: Record<string, Rule> = {
 function noPlusCommand(args: readonly Word[]): string | undefined {
   const command = args.find((arg) => /^\+\D/.test(arg.text));
   return command && `\`${command.text}\` is an order to the pager. Leave it out`;
+}
+
+/** A page can name programs that are to prepare it. Those of the system are trusted. */
+function namesNoFile(args: readonly Word[]): string | undefined {
+  const file = args.find(({ text, isExact }) => !isExact || text.includes('/'));
+  return file && `\`${file.text}\` may be a file that runs a program. Name an installed page, or use cat`;
 }
 
 const SED_SWITCH = /^(?:-[nErsuz]*e?|--(?:|quiet|silent|regexp-extended|null-data))$/;

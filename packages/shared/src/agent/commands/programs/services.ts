@@ -24,7 +24,11 @@ export const serviceRules: Record<string, Rule> = {
       : 'Name one interface and nothing else',
   ss: never('-K --kill -D --diag', '-f -A -F -N'),
   // Without a host it reads orders from its input, among them some that write files.
-  nslookup: (args) => (operandsOf(args).some(({ text }) => text !== '-') ? undefined : 'Name the host to look up'),
+  nslookup: (args) => {
+    const [host] = operandsOf(args);
+    return host && host.text !== '-' ? undefined : 'Name the host to look up';
+  },
+  htop: () => 'Its input can tell it to end processes. Use `ps` or `top -b -n 1`',
   lspci: never('-q -Q'),
 
   hostname: all(
