@@ -306,6 +306,21 @@ test.each([
   expect(await seen.evaluate(({ isPrevented }) => isPrevented)).toEqual(expected);
 });
 
+test('a link that is dropped beside a field is not opened by the browser', async () => {
+  const arePrevented = await page.evaluate(() => {
+    const field = document.body.appendChild(document.createElement('input'));
+    const inFrame = document.querySelector('iframe')?.contentDocument?.querySelector('a');
+    const prevented = [document.body, inFrame, field].map((target) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.setData('text/uri-list', 'https://example.org/');
+      return !target?.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+    });
+    field.remove();
+    return prevented;
+  });
+  expect(arePrevented).toEqual([true, true, false]);
+});
+
 test('the developer tools open and close', async () => {
   const session = await browser.newBrowserCDPSession();
   const toggle = async (areOpen: boolean) => {

@@ -13,10 +13,12 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
     afterPage(view, 'contextmenu', (event) => {
       if (!isDevelopment) event.preventDefault();
     });
-    // A file that is dropped where the page takes none would be shown in its place.
+    // What is dropped where the page does not take it, the browser would open itself. A field takes a link as text.
     for (const type of ['dragover', 'drop'] as const) {
       afterPage(view, type, (event) => {
-        if (!event.dataTransfer?.types.includes('Files')) return;
+        const types = event.dataTransfer?.types ?? [];
+        if (!event.dataTransfer || !(types.includes('Files') || (types.includes('text/uri-list') && !isInField(event))))
+          return;
         event.preventDefault();
         event.dataTransfer.dropEffect = 'none';
       });
@@ -29,6 +31,11 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
       dropIn(target.contentDocument.defaultView);
   };
   document.addEventListener('load', onLoad, { capture: true });
+}
+
+/** Not for a field of a document in a frame. */
+function isInField({ target }: Event): boolean {
+  return target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
 }
 
 const isMac = navigator.platform.startsWith('Mac');
