@@ -5,8 +5,8 @@ import { openPath, revealPath } from '@zorva-agent/shell';
 
 /** Opening these runs them, installs them, or follows them to something that may. */
 const RUNNABLE = (
-  'app appimage bat cmd com command desktop exe fileloc inetloc jar lnk msi pkg ps1 run scpt terminal tool url ' +
-  'webloc workflow'
+  'app appimage bat cmd com command deb desktop exe fileloc flatpakref inetloc jar jnlp lnk mpkg msi pkg ps1 rpm run ' +
+  'scpt snap terminal tool url webloc workflow'
 ).split(' ');
 
 const RUNNABLE_ON_WINDOWS = (
