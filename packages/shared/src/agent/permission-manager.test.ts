@@ -358,6 +358,7 @@ describe('"always allow"', () => {
       'config.json',
       'agents/message-queue.jsonl',
       'agents/x/goals.json',
+      'preferences.json',
     ].map((path) => join(project, path));
     expect(steering.flatMap((file) => askAgainAfter(file, file))).toEqual(steering);
   });

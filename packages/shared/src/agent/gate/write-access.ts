@@ -34,12 +34,12 @@ export function matchesAllowedWritePath(path: string, patterns: readonly string[
 
 const STEERING_FILE = new RegExp(
   '(?:^|/)(?:\\.git/.*|' +
-    '(?:(?:agent|config|config-defaults|goals|hooks|permissions|permissions/default)\\.json|' +
+    '(?:(?:agent|config|config-defaults|goals|hooks|permissions|permissions/default|preferences)\\.json|' +
     '(?:message-queue|session)\\.jsonl)[\\s.:/]*)$',
   'i',
 );
 
-/** Whether the file says what agents may do, or what is run for them. */
+/** Whether the file says what agents may do or are always told, or what is run for them. */
 function steersAgents(path: string): boolean {
   return STEERING_FILE.test(normalizePath(normalize(path)));
 }
