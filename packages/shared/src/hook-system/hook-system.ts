@@ -34,6 +34,8 @@ export interface HookSystemOptions {
   onPromptsReady?: (prompts: PendingPrompt[]) => void;
   /** At each tick, with its time. */
   onTick?: (time: number) => void;
+  /** Whether the user has removed the workspace from the list. No command runs then. */
+  isRemoved?: () => boolean;
 }
 
 /** How long the runtime waits for the commands of one matcher. */
@@ -173,6 +175,10 @@ export class HookSystem {
   /** Never fails. What the command prints goes nowhere. */
   async #runCommand(event: HookEvent, hook: MatchedHook<'command'>, variables: Variables): Promise<void> {
     const { command, timeout, matcher } = hook;
+    if (this.#options.isRemoved?.()) {
+      log.warn(`Passed over, as the workspace was removed: ${command}`);
+      return;
+    }
     const start = performance.now();
     try {
       const options = { variables, timeout, permissionMode: matcher.permissionMode };

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { UpdateAgentOptions, Workspace } from '@zorva-agent/core';
 import { BaseAgent } from '@zorva-agent/shared/agent';
 import * as agents from '@zorva-agent/shared/agents';
-import { addWorkspace } from '@zorva-agent/shared/config';
+import { addWorkspace, loadUndamagedConfig, saveConfig } from '@zorva-agent/shared/config';
 import { HookSystem } from '@zorva-agent/shared/hook-system';
 import type { HookMatcher, HooksConfig } from '@zorva-agent/shared/hooks';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
@@ -145,6 +145,21 @@ test('hooks run in a turn, and those that fail or hang decide nothing', async ()
   await sessions.sendMessage(id, 'Read and write');
   expect(read('used')).toMatch(/^Bash \{\\"stdout\\":.*hooks\.json.*\n$/);
   expect(existsSync(pathOf('made.txt'))).toBe(false);
+});
+
+test('no command runs for a workspace that was removed from the list, until it is back', async () => {
+  writeHooks({ FlagChange: [running(`echo "$ZORVA_IS_FLAGGED" >> ${pathOf('flags')}`)] });
+  await start();
+  const { id } = await sessions.createSession(workspace.id);
+  const config = loadUndamagedConfig();
+  if (!config) throw new Error('There is no configuration');
+  saveConfig({ ...config, workspaces: config.workspaces.filter((entry) => entry.id !== workspace.id) });
+  await sessions.runCommand(id, { type: 'flag' });
+  await expect.poll(() => read('events.jsonl')).toContain('FlagChange');
+  saveConfig(config);
+  await sessions.runCommand(id, { type: 'unflag' }); // its command follows that of the first change
+  await expect.poll(() => read('flags')).toContain('false');
+  expect(read('flags')).toBe('false\n');
 });
 
 test('an agent knows its instructions and goals, and reports; its message is read once, and can be answered', async () => {

@@ -1,5 +1,6 @@
 import type { PendingPrompt, Workspace } from '@zorva-agent/core';
 import { evaluateAgentSchedules, HeartbeatController, releaseTakenMessages } from '@zorva-agent/shared/agents';
+import { loadStoredConfig } from '@zorva-agent/shared/config';
 import { HookSystem, type HookSystemMetadataSnapshot } from '@zorva-agent/shared/hook-system';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from './managed-session.ts';
@@ -36,6 +37,8 @@ export class Automation {
         this.reloadHeartbeats(); // they are edited by hand, and nothing watches their files
         run(evaluateAgentSchedules(workspaceId, time));
       },
+      // Prompts need no such check: no session can be made there.
+      isRemoved: () => loadStoredConfig()?.workspaces.every(({ id }) => id !== workspaceId) ?? false,
     });
   }
 
