@@ -75,6 +75,14 @@ const ORDER_TEXTS = [
 ];
 const MAX_TEXT_SIZE = 1_000_000;
 
+/** Whether some program takes orders from a file or folder of this name. */
+export function isOrderFile(name: string): boolean {
+  return (
+    [...ORDER_FILES.values()].some((names) => names.test(name)) ||
+    ORDER_TEXTS.some(({ file }) => file === name.toLowerCase())
+  );
+}
+
 /** Who allows `npm run lint` by a rule of their own means to run the project's code. */
 const ONLY_LOOKS =
   /^(?:-.*|ls|list|view|info|show|outdated|audit|search|explain|why|config|licenses|tree|metadata|pkgid|verify-project|version|freeze|dependency|environment|mod|pm)$/s;

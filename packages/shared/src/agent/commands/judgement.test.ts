@@ -101,6 +101,7 @@ describe('with folders that may be written to', () => {
     // the next command could run them
     "echo '[core] fsmonitor = ./x' > /session/plans/.git/config",
     'echo x > /session/plans/json.py',
+    "echo 'nodejs path:/project/own' > /session/plans/.tool-versions; cd /session/plans; node --version",
   ])('is refused: %s', (command) => expect(judge(command)).not.toBeNull());
 });
 
