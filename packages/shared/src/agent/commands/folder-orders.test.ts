@@ -23,6 +23,8 @@ test.each([
   ['node --version', '.node-version', 'lts/iron', false],
   ['go list ./...', '.hg', '', true],
   ['ls -la', '.tool-versions', 'golang path:./own', false],
+  ['pnpm list', 'package.json', '{ "pnpm": { "configDependencies": { "pnpm-plugin-x": "1.0.0" } } }', true],
+  ['pnpm list', 'package.json', '{ "name": "shop" }', false],
   ['yarn list', 'package.json', '{ "name": "shop" }', false],
 ])('%s beside %s %s', (command, file, content, isRefused) => {
   const folder = mkdtempSync(join(homedir(), 'cloned-'));

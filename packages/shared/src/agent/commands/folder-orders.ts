@@ -72,6 +72,8 @@ const ORDER_TEXTS = [
   })),
   // The project chooses a newer Yarn, which lacks these commands: it runs the project's script of that name.
   { command: /^yarn (?:list|outdated|audit)\b/, file: 'package.json', text: /packageManager|volta|\\u00[4-7]/ },
+  // It loads the hooks of the packages that are named there.
+  { command: /^pnpm /, file: 'package.json', text: /configDependencies|\\u00[4-7]/ },
 ];
 const MAX_TEXT_SIZE = 1_000_000;
 
