@@ -147,6 +147,7 @@ const harmful: Record<string, string[]> = {
   cargo: ['cargo tree', 'cargo metadata --format-version 1'],
   kubectl: ['kubectl version --client --profile=cpu'],
   tclsh: ['tclsh --help < orders.tcl'],
+  erl: ['erl --help < orders.erl'],
   rg: ['rg --pre=rm x', 'rg --pre rm x f', 'cd pre && rg x *'],
   fd: ['fd -x rm', 'fd -HX rm', 'fd --exec rm'],
   fzf: ['fzf -f x --history=new < f'],

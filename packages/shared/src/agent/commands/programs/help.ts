@@ -27,7 +27,7 @@ const SUBCOMMAND_DEPTH = new Map(
 );
 
 // They take it for something else, and go on: these run what their input says.
-const KNOWS_NO_HELP = /^(?:tclsh|wish|expect|osascript|csh|tcsh|rc|es|nslookup)[\d.]*$/;
+const KNOWS_NO_HELP = /^(?:tclsh|wish|expect|osascript|csh|tcsh|rc|es|erl|nslookup)[\d.]*$/;
 
 /** `-h` is not enough: it shuts the computer down (`shutdown -h`), or lets a shell run its input (`bash -h`). */
 export function objectToHelp(program: string, args: readonly Word[]): string | undefined {
