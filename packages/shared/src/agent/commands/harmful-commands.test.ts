@@ -142,7 +142,7 @@ const harmful: Record<string, string[]> = {
   ],
   python: ['python -m json.tool a.json new', 'python -c \'open("new", "w")\' --help'],
   perl: ['json_pp -f eval < orders.pl', 'json_pp +f eval < orders.pl', "perl -e 'unlink q(f)' -- --help"],
-  npm: ['npm ls --logs-dir=.', 'npm view git+file:///nowhere --git=./script'],
+  npm: ['npm ls --logs-dir=.', 'Npm_Config_Logs_Dir=. npm ls', 'npm view git+file:///nowhere --git=./script'],
   pip: ['pip list --log new'],
   cargo: ['cargo tree', 'cargo metadata --format-version 1'],
   kubectl: ['kubectl version --client --profile=cpu'],
