@@ -6,7 +6,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { caughtUp, escapeFrom } from './window-driver.ts';
+import { escapeFrom } from './window-driver.ts';
 
 // Working with the tables, previews and diffs of a stored conversation.
 
@@ -178,14 +178,13 @@ test('the rows of a large table come as the reader does', async () => {
   const heading = overlay().getByRole('columnheader', { name: 'Price' });
   await heading.waitFor();
   const place = await heading.boundingBox();
-  await caughtUp(page);
-  await page.keyboard.press('End');
   await expect
-    .poll(() =>
-      overlay()
+    .poll(async () => {
+      await page.keyboard.press('End'); // once more if a busy page has not taken it
+      return overlay()
         .locator('table')
-        .evaluate((table) => table.getBoundingClientRect().top),
-    )
+        .evaluate((table) => table.getBoundingClientRect().top);
+    })
     .toBeLessThan(0);
   expect(await heading.boundingBox()).toEqual(place);
   await escapeFrom(page, 'dialog');
