@@ -197,6 +197,8 @@ const neverRun = [
   'path=bin ls',
   // macOS, where it is less
   'more --lesskey-src=orders f',
+  // macOS and Windows, which find a program in capitals too
+  'TCLSH --help < orders.tcl',
   // Windows
   'nslookup - 10.0.0.1 < orders',
   'nslookup --help < orders',

@@ -38,6 +38,7 @@ test.each([
   ['cargo tree', 'Add --locked'],
   ['gh api search/issues -f q=x', 'Begin with `gh api --method GET`'],
   ['mytool -h', '`mytool --help`'],
+  ['./gradlew --help', 'Read its manual page or its files'],
 ])('%j is refused with advice', (command, advice) => {
   const reason = getBashRejectionReason(command, rules());
   expect(reason && formatBashRejectionMessage(reason, rules())).toContain(advice);

@@ -27,14 +27,15 @@ const SUBCOMMAND_DEPTH = new Map(
 );
 
 // They take it for something else, and go on: these run what their input says.
-const KNOWS_NO_HELP = /^(?:tclsh|wish|expect|osascript|csh|tcsh|rc|es|erl|nslookup)[\d.]*$/;
+const KNOWS_NO_HELP = /^(?:tclsh|wish|expect|osascript|csh|tcsh|rc|es|erl|nslookup)[\d.]*$/i;
 
 /** `-h` is not enough: it shuts the computer down (`shutdown -h`), or lets a shell run its input (`bash -h`). */
 export function objectToHelp(program: string, args: readonly Word[]): string | undefined {
+  if (!/^[\w+-]+$/.test(program) || KNOWS_NO_HELP.test(program)) {
+    return `\`${program}\` may do more than explain itself, even with \`--help\`. Read its manual page or its files`;
+  }
   const subcommands = args.slice(0, -1);
   const isQuestion =
-    /^[\w+-]+$/.test(program) &&
-    !KNOWS_NO_HELP.test(program) &&
     args.at(-1)?.text === '--help' &&
     subcommands.length <= (SUBCOMMAND_DEPTH.get(program) ?? 0) &&
     subcommands.every(({ text }) => /^[a-z][a-z-]*$/.test(text));
