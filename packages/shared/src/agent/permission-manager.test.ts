@@ -359,6 +359,7 @@ describe('"always allow"', () => {
       'agents/message-queue.jsonl',
       'agents/x/goals.json',
       'preferences.json',
+      'claude-settings.json',
     ].map((path) => join(project, path));
     expect(steering.flatMap((file) => askAgainAfter(file, file))).toEqual(steering);
   });

@@ -34,7 +34,7 @@ export function matchesAllowedWritePath(path: string, patterns: readonly string[
 
 const STEERING_FILE = new RegExp(
   '(?:^|/)(?:\\.git/.*|' +
-    '(?:(?:agent|config|config-defaults|goals|hooks|permissions|permissions/default|preferences)\\.json|' +
+    '(?:(?:agent|claude-settings|config|config-defaults|goals|hooks|permissions(?:/default)?|preferences)\\.json|' +
     '(?:message-queue|session)\\.jsonl)[\\s.:/]*)$',
   'i',
 );
