@@ -27,7 +27,7 @@ export interface ShellOptions {
   pageScripts: string[];
   /** Window icon, a PNG file. */
   icon?: string;
-  /** A script file that makes the empty page dark that a window has at first. Without it, that page follows the system. */
+  /** A script file that can make a window's first, empty page dark. Without it, that page follows the system. */
   appearanceScript?: string;
   /** The browser's program; without it the usual places are searched. */
   browser?: string;

@@ -33,7 +33,7 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
   document.addEventListener('load', onLoad, { capture: true });
 }
 
-/** Not for a field of a document in a frame. */
+/** A field of a document in a frame is not recognised: a frame has its own `Element`. */
 function isInField({ target }: Event): boolean {
   return target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
 }

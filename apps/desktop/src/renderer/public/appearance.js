@@ -1,7 +1,7 @@
 /* oxlint-disable zorva-agent/no-localstorage -- no module is loaded yet */
 
-// Runs before the first paint, which a module does not: a dark window must not start light. Runs also in the empty page that
-// a window has at first.
+// Runs before the first paint, which a module does not: a dark window must not start light.
+// The empty page that a window shows first runs it too.
 // The theme provider writes both entries, and takes over once the theme is loaded.
 try {
   const read = (key) => JSON.parse(localStorage.getItem(`zorva-${key}`));

@@ -43,6 +43,7 @@ export function isStillThere(get: Getter, state: NavigationState): boolean {
   }
 }
 
+/** Not asked of labels: sessions keep a label that is missing from its file, and its list still shows them. */
 function isOfDeletedStatus(get: Getter, { filter }: SessionsNavigationState): boolean {
   if (filter.kind !== 'state') return false;
   const { isLoadedAtom, errorAtom, valueAtom } = workspaceData.statuses;

@@ -14,7 +14,7 @@ import { EMPTY_HISTORY, pushEntry, replaceEntry, step } from './history.ts';
 
 export const historyAtom = atom(EMPTY_HISTORY);
 
-/** What should be shown in place of the state, now that sessions, sources or skills have come or gone. */
+/** What should be shown in place of the state, now that sessions, statuses, sources or skills have come or gone. */
 const correctionAtom = atom((get) => {
   const state = get(navigationStateAtom);
   const wanted = get(sessionsLoadedAtom) ? withSelection(get, state) : state;
@@ -42,7 +42,7 @@ export function lastSettingsSubpage(): SettingsSubpage {
   return storage.get(storage.KEYS.lastSettingsSubpage, z.enum(VALID_SETTINGS_SUBPAGES), 'app' as const);
 }
 
-/** Selects anew when the shown session goes, or when an empty list gets its first entry. */
+/** Selects anew when the shown session or the status of the list goes, or when an empty list gets its first entry. */
 export function keepSomethingSelected(): () => void {
   return store.sub(correctionAtom, () => {
     const state = store.get(correctionAtom);
