@@ -153,6 +153,7 @@ export class ClaudeAgent extends BaseAgent {
       mapSDKError: (report) => mapSDKErrorToTypedError({ ...report, apiError: getLastApiError(run.id) }),
     });
     let failure: unknown = new Error(NO_ANSWER);
+    let leavesCommands = false;
     try {
       for await (const message of run.messages) {
         if (message.type === 'system' && message.subtype === 'init') {
@@ -166,9 +167,10 @@ export class ClaudeAgent extends BaseAgent {
         if (message.session_id) this.conversation.keepId(message.session_id);
         if (isResult) {
           turn.run = undefined;
-          run.close();
+          run.close({ leavesCommands });
         }
         for (const event of adapter.adapt(message)) {
+          leavesCommands ||= event.type === 'shell_backgrounded';
           if (event.type === 'typed_error') await this.#takeBackRefusedFiles(turn, event.error);
           const told = await this.#activateSource(event, turn);
           yield told;

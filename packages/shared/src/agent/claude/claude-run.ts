@@ -84,9 +84,9 @@ export class ClaudeRun {
     setTimeout(() => this.kill(), INTERRUPT_LIMIT_MS).unref();
   }
 
-  /** Ends the runtime. Commands that it left in the background go on. */
-  close(): void {
-    this.#process?.kill();
+  /** Ends the runtime. If it leaves commands in the background, it gets no time to tidy up: it would end them as well. */
+  close({ leavesCommands = false } = {}): void {
+    this.#process?.kill(leavesCommands ? 'SIGKILL' : 'SIGTERM');
   }
 
   /** Ends the runtime, and everything that it has started. */
