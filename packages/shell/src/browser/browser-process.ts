@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@zorva-agent/core/utils';
@@ -33,10 +33,9 @@ export interface FirstWindow {
 export async function startBrowserProcess(
   options: BrowserProcessOptions,
 ): Promise<{ process: BrowserProcess; version: string }> {
-  createProfile(options.profile);
   const deadline = Date.now() + 10_000;
   for (;;) {
-    if (options.firstWindow) placeFirstWindow(options.profile, options.firstWindow);
+    prepareSettings(options.profile, options.firstWindow);
     const process = new BrowserProcess(options);
     const answer = await process.pipe.browser.send('Browser.getVersion').catch(() => null);
     if (answer) return { process, version: answer.product };
@@ -100,47 +99,46 @@ export class BrowserProcess {
   }
 }
 
-/** Also over settings that are damaged: the browser would put its own in their place, and ask to keep passwords. */
-function createProfile(folder: string): void {
-  const settings = settingsOf(folder);
-  if (hasSettings(settings)) return;
-  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
-  const contents = {
-    autofill: { credit_card_enabled: false, profile_enabled: false },
-    browser: { has_seen_welcome_page: true },
-    credentials_enable_service: false,
-    profile: { password_manager_enabled: false },
-    translate: { enabled: false },
-  };
-  writeFileSync(settings, JSON.stringify(contents));
-}
-
-function hasSettings(file: string): boolean {
-  try {
-    return isRecord(readJsonFileSync(file));
-  } catch {
-    return false; // missing or damaged
-  }
-}
+/** What an application needs of a browser that has no settings yet. */
+const FIRST_SETTINGS: Record<string, unknown> = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  browser: { has_seen_welcome_page: true },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  translate: { enabled: false },
+};
 
 /**
- * Among the browser's settings is where an application's window was last. The flags for size and place would also hold for
- * every later window.
+ * Over settings that are missing or damaged the browser would write its own, and ask to keep passwords. They also say where
+ * an application's window was last: the flags for size and place would hold for every later window, too.
  */
-function placeFirstWindow(profile: string, { page, bounds: { x, y, width, height } }: FirstWindow): void {
-  const { host, pathname } = new URL(page);
-  const place = { left: x, top: y, right: x + width, bottom: y + height, maximized: false };
+function prepareSettings(profile: string, firstWindow?: FirstWindow): void {
+  const file = join(profile, 'Default', 'Preferences');
+  const stored = readSettings(file);
+  if (stored && !firstWindow) return;
+  const settings = stored ?? FIRST_SETTINGS;
+  const browser = { ...(isRecord(settings.browser) && settings.browser), ...(firstWindow && placeOf(firstWindow)) };
   try {
-    const settings = JSON.parse(readFileSync(settingsOf(profile), 'utf8'));
-    settings.browser = { ...settings.browser, app_window_placement: { [`${host}_${pathname}`]: place } };
-    atomicWriteFileSync(settingsOf(profile), JSON.stringify(settings));
-  } catch {
-    // The window is moved to its place a little later.
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    atomicWriteFileSync(file, JSON.stringify({ ...settings, browser }));
+  } catch (error) {
+    if (!stored) throw error; // Otherwise the window is moved to its place a little later.
   }
 }
 
-function settingsOf(profile: string): string {
-  return join(profile, 'Default', 'Preferences');
+function readSettings(file: string): Record<string, unknown> | undefined {
+  try {
+    const settings: unknown = readJsonFileSync(file);
+    return isRecord(settings) ? settings : undefined;
+  } catch {
+    return undefined; // missing or damaged
+  }
+}
+
+function placeOf({ page, bounds: { x, y, width, height } }: FirstWindow): object {
+  const { host, pathname } = new URL(page);
+  const place = { left: x, top: y, right: x + width, bottom: y + height, maximized: false };
+  return { app_window_placement: { [`${host}_${pathname}`]: place } };
 }
 
 function flags(options: BrowserProcessOptions): string[] {
