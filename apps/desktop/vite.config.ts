@@ -4,6 +4,7 @@ import { resolve } from 'node:path';
 import { defineConfig } from 'vite';
 import { atoms } from './page-build/atoms.ts';
 import { documentPolicy, inspector } from './page-build/documents.ts';
+import { scrollBarRepair } from './page-build/repairs.ts';
 
 const folder = (path: string) => resolve(import.meta.dirname, path);
 
@@ -11,7 +12,7 @@ export default defineConfig({
   root: folder('src/renderer'),
   // References relative to the page: it works wherever its folder is served from.
   base: './',
-  plugins: [react(), tailwind(), atoms(), documentPolicy(), inspector()],
+  plugins: [react(), tailwind(), atoms(), documentPolicy(), inspector(), scrollBarRepair()],
   resolve: {
     alias: { '@': folder('src/renderer'), '@config': folder('../../packages/shared/src/config') },
     dedupe: ['react', 'react-dom'],
@@ -20,7 +21,7 @@ export default defineConfig({
   optimizeDeps: {
     // What only a worker imports would be found at its first use, and the page loaded anew.
     entries: ['*.html', '../../../../packages/ui/src/**/*-worker.ts'],
-    rolldownOptions: { transform: { target: 'esnext' } },
+    rolldownOptions: { transform: { target: 'esnext' }, plugins: [scrollBarRepair()] },
   },
   server: { port: 5173, strictPort: true },
   build: {

@@ -69,6 +69,30 @@ test('a long session opens at its end, and older turns come without a jump', asy
   }
 });
 
+test('a conversation that is left while it scrolls keeps the window busy no longer', async () => {
+  await openSession(page, 'hay');
+  await isAtEnd();
+  await page.locator(VIEWPORT).evaluate(async (view) => {
+    const detail = { route: 'allSessions/session/short' };
+    dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail }));
+    while (view.isConnected) {
+      view.scrollTop -= 1;
+      await new Promise(requestAnimationFrame);
+    }
+  });
+  await page.getByText('Hi', { exact: true }).waitFor();
+  const framesAskedFor = () =>
+    page.evaluate(async () => {
+      const ask = window.requestAnimationFrame;
+      let count = 0;
+      window.requestAnimationFrame = (draw) => (count++, ask(draw));
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      window.requestAnimationFrame = ask;
+      return count;
+    });
+  await expect.poll(framesAskedFor).toBe(0);
+});
+
 test('the view follows a working agent until the user scrolls away, and then stands still', async () => {
   let isDone = false;
   const step = { tool: { name: 'Bash', input: { command: 'sleep 0.1' } } };
@@ -163,7 +187,8 @@ test('every way to scroll up leaves the end of an answer that grows', async () =
     },
     key: () => page.keyboard.press('PageUp'),
     async 'scroll bar'() {
-      await thumb.hover();
+      const place = await thumb.boundingBox(); // which grows smaller all the time
+      await page.mouse.move(1290, (place?.y ?? 0) + (place?.height ?? 0) / 2);
       await page.mouse.down();
       await page.mouse.move(1290, 200, { steps: 5 });
       await page.mouse.up();
