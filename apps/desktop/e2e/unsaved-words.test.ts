@@ -17,7 +17,8 @@ beforeAll(async () => {
 });
 afterAll(() => sample?.stop());
 
-const notes = (page: Page) => page.getByLabel('メモ', { exact: true });
+/** Not those of a sidebar that is still folding away. */
+const notes = (page: Page) => page.locator('[data-region]:not([inert])').getByLabel('メモ', { exact: true });
 const city = (page: Page) => page.getByLabel('市区町村', { exact: true });
 
 async function showChat(page: Page): Promise<void> {
