@@ -17,24 +17,12 @@ const patchedFile = z.object({
 const patch = z.strictObject({ changes: z.array(patchedFile) });
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
 
-/** Characters that are not seen, or that change how their neighbours are. Tabs and line feeds show themselves. */
-const HIDDEN = /((?![\t\n])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}])/u;
-
 /** All that the user says yes to. An argument without a form of its own is shown as JSON. */
 export function previewCall({ type, command, input }: BasePermissionRequest): PreviewBlock[] {
   const subject: PreviewBlock[] = command ? [{ kind: 'subject', text: command }] : [];
   if (type === 'bash' || input === undefined) return subject;
   if (type === undefined) return asJson(input);
   return [...subject, ...(type === 'file_write' ? previewWrite(input) : asJson(input))];
-}
-
-/** The text, with each hidden character at an odd index. */
-export function splitAtHidden(text: string): string[] {
-  return text.split(HIDDEN);
-}
-
-export function markOf(character: string): string {
-  return `U+${character.codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}`;
 }
 
 function previewWrite(input: unknown): PreviewBlock[] {

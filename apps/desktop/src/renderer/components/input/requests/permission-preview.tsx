@@ -1,7 +1,8 @@
 import { ChevronsDown } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import { markOf, splitAtHidden, type PreviewBlock } from './call-preview.ts';
+import { MarkedText } from '@/components/ui/marked-text.tsx';
+import type { PreviewBlock } from './call-preview.ts';
 
 const LOOKS = {
   subject: { sign: '', className: '' },
@@ -59,20 +60,5 @@ export function PermissionPreview({ blocks }: { blocks: readonly PreviewBlock[] 
         </button>
       )}
     </div>
-  );
-}
-
-export function MarkedText({ text }: { text: string }) {
-  return splitAtHidden(text).map((part, index) =>
-    index % 2 === 0 ? (
-      part
-    ) : (
-      <mark
-        key={index}
-        className="mx-px rounded-xs bg-destructive/15 px-0.5 font-mono text-[10px] text-destructive-text"
-      >
-        {markOf(part)}
-      </mark>
-    ),
   );
 }

@@ -2,10 +2,11 @@ import { Check, RefreshCw, Shield, X } from 'lucide-react';
 import { useEffect, useMemo, useState, type KeyboardEvent } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Button } from '@/components/ui/button.tsx';
+import { MarkedText } from '@/components/ui/marked-text.tsx';
 import type { BasePermissionRequest } from '../../../../shared/types.ts';
 import { AnswerBar } from './answer-bar.tsx';
 import { previewCall } from './call-preview.ts';
-import { MarkedText, PermissionPreview } from './permission-preview.tsx';
+import { PermissionPreview } from './permission-preview.tsx';
 
 export interface PermissionResponse {
   type: 'permission';

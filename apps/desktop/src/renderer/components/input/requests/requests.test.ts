@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { markOf, previewCall, splitAtHidden } from './call-preview.ts';
+import { markOf, splitAtHidden } from '@/components/ui/marked-text.tsx';
+import { previewCall } from './call-preview.ts';
 import { credentialAnswer, credentialFields, type CredentialQuestion } from './credential-fields.ts';
 
 const request = { requestId: '1', toolName: 'Tool', description: '', command: '/a.ts' };
