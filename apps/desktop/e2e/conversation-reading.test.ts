@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { longConversation, openSession, storedMessages, VIEWPORT } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { composer, row, send, started } from './window-driver.ts';
+import { composer, go, row, send, started } from './window-driver.ts';
 
 // The agent's runtime starts anew for each message, which is slow on a busy machine.
 
@@ -72,14 +72,14 @@ test('a long session opens at its end, and older turns come without a jump', asy
 test('a conversation that is left while it scrolls keeps the window busy no longer', async () => {
   await openSession(page, 'hay');
   await isAtEnd();
-  await page.locator(VIEWPORT).evaluate(async (view) => {
-    const detail = { route: 'allSessions/session/short' };
-    dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail }));
+  const left = page.locator(VIEWPORT).evaluate(async (view) => {
     while (view.isConnected) {
       view.scrollTop -= 1;
       await new Promise(requestAnimationFrame);
     }
   });
+  await go(page, 'allSessions/session/short');
+  await left;
   await page.getByText('Hi', { exact: true }).waitFor();
   const framesAskedFor = () =>
     page.evaluate(async () => {

@@ -9,7 +9,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openRoute } from './running-application.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { composer, escapeFrom, routeOf, started, untilClosed } from './window-driver.ts';
+import { composer, escapeFrom, go, routeOf, started, untilClosed } from './window-driver.ts';
 
 // One window for all tests. They change different sessions, and the first ones change none.
 
@@ -129,9 +129,7 @@ test('a session that a link opens is in sight and marked, also far down in the l
   });
   expect(Math.max(...places) - Math.min(...places)).toBeLessThan(1);
   await expect.poll(rowCount).toBe(45);
-  await page.evaluate((detail) => dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail })), {
-    route: 'allSessions/session/s1',
-  });
+  await go(page, 'allSessions/session/s1');
   await expect.poll(selected).toBe('s1');
   await expect.poll(async () => (await row('s1').boundingBox())?.y).toBeGreaterThan(0);
 });

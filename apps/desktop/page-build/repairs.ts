@@ -12,8 +12,9 @@ export function scrollBarRepair(): Plugin {
     transform: {
       filter: { id: /\/react-scroll-area\/dist\/index\.m?js/ },
       handler(code) {
-        if (!cancelledEnd.test(code)) this.error('The scroll bar has changed. Does it still need this repair?');
-        return { code: code.replace(cancelledEnd, ''), map: null };
+        const repaired = code.replace(cancelledEnd, '');
+        if (repaired === code) this.error('The scroll bar has changed. Does it still need this repair?');
+        return { code: repaired, map: null };
       },
     },
   };
