@@ -76,7 +76,7 @@ test.each([
   writeFileSync(file, text);
   expect(loadStatusConfig(root)).toEqual(getDefaultStatusConfig());
   expect(readFileSync(file, 'utf8')).toBe(text);
-  expect(validateSessionStatus(root, 'blocked')).toBe('blocked');
+  expect(validateSessionStatus(root, 'blocked')).toBe('todo');
 
   expect(() => saveStatusConfig(root, loadStatusConfig(root))).toThrow('statuses/config.json が壊れています');
   expect(readFileSync(file, 'utf8')).toBe(text);

@@ -103,7 +103,10 @@ export function getStatusCategory(
 /** Sessions keep a deleted status, and every list of them asks for it: the log needs to hear of it once. */
 const reportedMissing = new Set<string>();
 
-/** The status that a session is shown with: its own, or "todo" when it has none or the workspace no longer has it. */
+/**
+ * The status that a session is shown with: its own, or "todo" when it has none or the workspace does not list it. The
+ * session's file keeps the own one, because the next edit of the workspace's statuses may bring it back.
+ */
 export function validateSessionStatus(
   workspaceRoot: string,
   statusId: string | undefined,
@@ -111,8 +114,6 @@ export function validateSessionStatus(
 ): string {
   if (!statusId) return 'todo';
   if (isValidStatusId(workspaceRoot, statusId, config)) return statusId;
-  // A damaged file does not say which statuses are gone, and the session's next save would make the guess last.
-  if (isStatusFileDamaged(workspaceRoot)) return statusId;
   const missing = `${workspaceRoot}:${statusId}`;
   if (!reportedMissing.has(missing)) {
     reportedMissing.add(missing);
@@ -167,13 +168,4 @@ function readStatusFile(file: string): WorkspaceStatusConfig {
     else statuses.push(builtIn);
   }
   return config;
-}
-
-function isStatusFileDamaged(workspaceRoot: string): boolean {
-  try {
-    refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readStatusFile);
-    return false;
-  } catch {
-    return true;
-  }
 }
