@@ -264,10 +264,12 @@ test("only the workspace's own skills can be deleted, not one that a project's s
     .poll(() => page.getByRole('menuitem').allTextContents())
     .toEqual(['新しいウィンドウで開く', 'Finderで表示']);
   await escapeFrom(page, 'menu');
+  await navigator().getByText('Spare').click();
   await navigator().getByText('Spare').click({ button: 'right' });
   await menuItem('スキルを削除').click();
   await page.getByText('Deleted skill: spare').waitFor();
   await navigator().getByText('Spare').waitFor({ state: 'detached' });
+  await expect.poll(() => routeOf(page)).toMatch(/^skills\/skill\/(?!spare)/);
   expect(['spare', 'review'].map((slug) => existsSync(inWorkspace(`skills/${slug}`)))).toEqual([false, true]);
 });
 

@@ -9,7 +9,6 @@ import { Info_Page } from '@/components/info/info-page.tsx';
 import { Info_Section } from '@/components/info/info-section.tsx';
 import { Info_Table } from '@/components/info/info-table.tsx';
 import { platformActions } from '@/hooks/useLinkInterceptor.ts';
-import { navigate, routes } from '@/lib/navigate.ts';
 import { EditAction } from './edit-action.tsx';
 import { useListed } from './info/use-listed.ts';
 
@@ -29,13 +28,9 @@ export function SkillInfoPage({ skillSlug }: { skillSlug: string }) {
   );
   const title = skill?.metadata.name ?? skillSlug;
   const texts = { deleted: `Deleted skill: ${title}`, failed: 'Failed to delete skill' };
-  const showList = () => void navigate(routes.view.skills());
   return (
     <Info_Page key={skill?.path} {...state}>
-      <Info_Page.Header
-        title={title}
-        titleMenu={skill && <SkillMenu skill={skill} texts={texts} onDeleted={showList} />}
-      />
+      <Info_Page.Header title={title} titleMenu={skill && <SkillMenu skill={skill} texts={texts} />} />
       {skill && <SkillDetails skill={skill} />}
     </Info_Page>
   );

@@ -8,7 +8,6 @@ import { Info_Alert } from '@/components/info/info-alert.tsx';
 import { Info_Markdown } from '@/components/info/info-markdown.tsx';
 import { Info_Page } from '@/components/info/info-page.tsx';
 import { Info_Section } from '@/components/info/info-section.tsx';
-import { navigateToSource } from '@/context/navigation/router.ts';
 import { EditAction } from './edit-action.tsx';
 import { SourceConnection } from './info/source-connection.tsx';
 import { isLocalServer } from './info/source-facts.ts';
@@ -25,10 +24,7 @@ export function SourceInfoPage({ sourceSlug }: { sourceSlug: string }) {
   const texts = { deleted: `Deleted source: ${title}`, failed: 'Failed to delete source' };
   return (
     <Info_Page key={source?.folderPath} loading={listed.loading || permissions.loading} error={listed.error}>
-      <Info_Page.Header
-        title={title}
-        titleMenu={source && <SourceMenu source={source} texts={texts} onDeleted={() => navigateToSource()} />}
-      />
+      <Info_Page.Header title={title} titleMenu={source && <SourceMenu source={source} texts={texts} />} />
       {source && <SourceDetails source={source} permissions={permissions} />}
     </Info_Page>
   );

@@ -1,24 +1,26 @@
 import type { LoadedSkill } from '@zorva-agent/core';
 import { useAtomValue } from 'jotai';
 import { toast } from 'sonner';
+import { navigationStateAtom } from '@/atoms/navigation.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { store } from '@/atoms/store.ts';
 import { workspaceData } from '@/atoms/workspace-data.ts';
 import { ItemMenu } from '@/components/ui/item-menu.tsx';
 import { reportFailure } from '@/lib/failure.ts';
-import { openInNewWindow, routes } from '@/lib/navigate.ts';
+import { navigate, openInNewWindow, routes } from '@/lib/navigate.ts';
+import { isSkillsNavigation } from '../../../shared/navigation.ts';
 
 interface SkillMenuProps {
   skill: LoadedSkill;
   /** The toasts of a deletion. */
   texts?: { deleted: string; failed: string };
-  onDeleted?: () => void;
 }
 
 /**
  * A skill's menu entries, in its row and on its page. The main process finds a slug in the workspace's folder only: for
  * a global or a project's skill that is nothing, or another skill which this one hides.
  */
-export function SkillMenu({ skill, texts, onDeleted }: SkillMenuProps) {
+export function SkillMenu({ skill, texts }: SkillMenuProps) {
   const workspaceId = useAtomValue(windowWorkspaceIdAtom) ?? '';
   const { slug, path, source } = skill;
   const isOwn = source === 'workspace';
@@ -29,7 +31,8 @@ export function SkillMenu({ skill, texts, onDeleted }: SkillMenuProps) {
       toast.success(texts?.deleted ?? `Deleted skill: ${slug}`);
       // Or the list would choose the deleted one again.
       await workspaceData.skills.reload();
-      onDeleted?.();
+      const state = store.get(navigationStateAtom);
+      if (isSkillsNavigation(state) && state.details?.skillSlug === slug) navigate(routes.view.skills());
     } catch (error) {
       reportFailure(texts?.failed ?? 'スキルの削除に失敗しました', error);
     }

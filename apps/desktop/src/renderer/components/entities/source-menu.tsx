@@ -1,21 +1,24 @@
 import type { LoadedSource } from '@zorva-agent/core';
 import { useAtomValue } from 'jotai';
 import { toast } from 'sonner';
+import { navigationStateAtom } from '@/atoms/navigation.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { store } from '@/atoms/store.ts';
 import { workspaceData } from '@/atoms/workspace-data.ts';
 import { ItemMenu } from '@/components/ui/item-menu.tsx';
+import { navigateToSource } from '@/context/navigation/router.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { openInNewWindow, routes } from '@/lib/navigate.ts';
+import { isSourcesNavigation } from '../../../shared/navigation.ts';
 
 interface SourceMenuProps {
   source: LoadedSource;
   /** The toasts of a deletion. */
   texts?: { deleted: string; failed: string };
-  onDeleted?: () => void;
 }
 
 /** A source's menu entries, in its row and on its page. */
-export function SourceMenu({ source, texts, onDeleted }: SourceMenuProps) {
+export function SourceMenu({ source, texts }: SourceMenuProps) {
   const workspaceId = useAtomValue(windowWorkspaceIdAtom);
   const sourceSlug = source.config.slug;
 
@@ -26,7 +29,8 @@ export function SourceMenu({ source, texts, onDeleted }: SourceMenuProps) {
       toast.success(texts?.deleted ?? 'Deleted source');
       // Or the list would choose the deleted one again.
       await workspaceData.sources.reload();
-      onDeleted?.();
+      const state = store.get(navigationStateAtom);
+      if (isSourcesNavigation(state) && state.details?.sourceSlug === sourceSlug) navigateToSource();
     } catch (error) {
       reportFailure(texts?.failed ?? 'ソースの削除に失敗しました', error);
     }

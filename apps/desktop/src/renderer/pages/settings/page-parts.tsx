@@ -5,7 +5,7 @@ import { SettingsCard, SettingsCardContent } from '@/components/settings/setting
 import { SettingsSection, type SettingsSectionProps } from '@/components/settings/settings-section.tsx';
 import { SettingsToggle } from '@/components/settings/settings-toggle.tsx';
 import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
-import { useHasDocs } from '@/hooks/use-has-docs.ts';
+import { useHasDocs } from '@/hooks/use-services.ts';
 import { type DocFeature, openDocs } from '@/lib/doc-links.ts';
 import type { Setting } from './use-setting.ts';
 
