@@ -195,11 +195,10 @@ test('a closed menu leaves the focus on its button, with the ring only after the
   await expect.poll(focus).toEqual([true, true]);
 });
 
-test('without a site for the documentation, nothing leads there', async () => {
+test('without a site for the documentation or for shared sessions, nothing leads there', async () => {
   await show('allSessions/session/cart');
-  await button('共有').click();
-  await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['オンラインで共有']);
-  await escapeFrom(page, 'menu');
+  await page.getByRole('button', { name: 'カートの合計金額がずれる' }).first().waitFor();
+  expect(await button('共有').count()).toBe(0);
   await show('sources/local');
   await button('ソースを追加').first().waitFor();
   expect(await button('詳しく見る').or(button('ヘルプとドキュメント')).count()).toBe(0);

@@ -40,7 +40,7 @@ let page: Page;
 beforeAll(async () => {
   sample = await startSample({
     withSessions: false,
-    env: { TZ },
+    env: { TZ, TOLVAN_VIEWER_URL: 'http://127.0.0.1:1' }, // nothing listens there
     async prepare({ addSession, write }) {
       write('labels/config.json', labelConfig);
       write('statuses/config.json', getDefaultStatusConfig());

@@ -50,6 +50,7 @@ export const REQUEST_MEMBERS = {
   getSystemTheme: [IPC_CHANNELS.GET_SYSTEM_THEME, 0],
   getHomeDir: [IPC_CHANNELS.GET_HOME_DIR, 0],
   getDocsUrl: [IPC_CHANNELS.GET_DOCS_URL, 0],
+  canShare: [IPC_CHANNELS.CAN_SHARE, 0],
   reportPageFailure: [IPC_CHANNELS.REPORT_PAGE_FAILURE, 1],
   isDebugMode: [IPC_CHANNELS.IS_DEBUG_MODE, 0],
 

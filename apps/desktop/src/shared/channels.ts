@@ -75,6 +75,7 @@ export const IPC_CHANNELS = {
   GET_VERSIONS: 'system:versions',
   GET_HOME_DIR: 'system:homeDir',
   GET_DOCS_URL: 'system:docsUrl',
+  CAN_SHARE: 'system:canShare',
   REPORT_PAGE_FAILURE: 'system:reportPageFailure',
   IS_DEBUG_MODE: 'system:isDebugMode',
 

@@ -150,6 +150,8 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.GET_HOME_DIR](): string;
   /** Empty when no documentation site is set up. */
   [IPC_CHANNELS.GET_DOCS_URL](): string;
+  /** False when no service for shared sessions is set up. */
+  [IPC_CHANNELS.CAN_SHARE](): boolean;
   /** True when the report has arrived. */
   [IPC_CHANNELS.REPORT_PAGE_FAILURE](failure: PageFailure): boolean;
   [IPC_CHANNELS.IS_DEBUG_MODE](): boolean;

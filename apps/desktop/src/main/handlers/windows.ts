@@ -1,4 +1,4 @@
-import { DOCS_URL } from '@zorva-agent/shared/branding';
+import { DOCS_URL, VIEWER_URL } from '@zorva-agent/shared/branding';
 import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { getLoginItem, type EditCommand, type MessageBox } from '@zorva-agent/shell';
 import * as z from 'zod';
@@ -106,6 +106,7 @@ export function windowHandlers({ shell, windows, sessions, notifications, quit }
     },
     [IPC_CHANNELS.GET_SYSTEM_THEME]: () => shell.isDark,
     [IPC_CHANNELS.GET_DOCS_URL]: () => DOCS_URL,
+    [IPC_CHANNELS.CAN_SHARE]: () => VIEWER_URL !== '',
     [IPC_CHANNELS.REPORT_PAGE_FAILURE]: (_, failure) => {
       const { message, stack, ...context } = pageFailure.parse(failure);
       return reportError(Object.assign(new Error(message), stack && { stack }), context);

@@ -50,6 +50,7 @@ const answers: Answers = {
   broadcastThemePreferences: () => {},
 
   getDocsUrl: () => 'https://docs.example.com',
+  canShare: () => true,
   getHomeDir: () => '/Users/demo',
   getGitBranch: () => 'main',
   searchFiles: () => [],

@@ -36,7 +36,7 @@ import {
   StyledDropdownMenuItem,
   StyledDropdownMenuSeparator,
 } from '@/components/ui/styled-dropdown.tsx';
-import { useHasDocs } from '@/hooks/use-has-docs.ts';
+import { useHasDocs } from '@/hooks/use-services.ts';
 import { openDocs } from '@/lib/doc-links.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { isMac } from '@/lib/platform.ts';

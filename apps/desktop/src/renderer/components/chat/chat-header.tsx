@@ -16,7 +16,7 @@ import {
   StyledDropdownMenuItem,
   StyledDropdownMenuSeparator,
 } from '@/components/ui/styled-dropdown.tsx';
-import { useHasDocs } from '@/hooks/use-has-docs.ts';
+import { useCanShare, useHasDocs } from '@/hooks/use-services.ts';
 import { openDocs } from '@/lib/doc-links.ts';
 import { getSessionTitle } from '@/lib/session-title.ts';
 
@@ -61,6 +61,8 @@ export function ChatHeader({ session }: { session: SessionMeta }) {
 
 function ShareButton({ sessionId, sharedUrl }: { sessionId: string; sharedUrl?: string }) {
   const hasDocs = useHasDocs();
+  const canShare = useCanShare();
+  if (!canShare && !sharedUrl) return null;
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>

@@ -18,6 +18,7 @@ import { markSessionUnread, setSessionStatus } from '@/atoms/session-commands.ts
 import { getSessionSessionStatus } from '@/atoms/session-filter.ts';
 import { sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { useMenuComponents } from '@/components/ui/menu-context.tsx';
+import { useCanShare } from '@/hooks/use-services.ts';
 import { LabelSubmenu, StatusSubmenu, Submenu } from './menu-items.tsx';
 import {
   changeWithUndo,
@@ -34,6 +35,7 @@ import { ShareMenuItems } from './share-menu-items.tsx';
 export function SessionMenu({ sessionId, onRename }: { sessionId: string; onRename: () => void }) {
   const { MenuItem, Separator } = useMenuComponents();
   const session = useAtomValue(sessionMetaAtomFamily(sessionId));
+  const canShare = useCanShare();
   if (!session) return null;
   const { workspaceId, sharedUrl, isFlagged, isArchived, hasUnread, lastFinalMessageId, labels = [] } = session;
   const shareItems = <ShareMenuItems sessionId={sessionId} sharedUrl={sharedUrl} />;
@@ -44,9 +46,9 @@ export function SessionMenu({ sessionId, onRename }: { sessionId: string; onRena
           {shareItems}
         </Submenu>
       ) : (
-        shareItems
+        canShare && shareItems
       )}
-      <Separator />
+      {(sharedUrl || canShare) && <Separator />}
       <StatusSubmenu
         activeStateId={getSessionSessionStatus(session)}
         onSelect={(statusId) => setSessionStatus(sessionId, statusId)}

@@ -1,6 +1,6 @@
 import { AppWindow, ExternalLink, MoreHorizontal } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useHasDocs } from '@/hooks/use-has-docs.ts';
+import { useHasDocs } from '@/hooks/use-services.ts';
 import { type DocFeature, openDocs } from '@/lib/doc-links.ts';
 import { openInNewWindow, type Route } from '@/lib/navigate.ts';
 import { HeaderIconButton } from './header-icon-button.tsx';

@@ -1,6 +1,6 @@
 import type { EditContextKey } from '@/components/chat/edit-popover/edit-contexts.ts';
 import { Button } from '@/components/ui/button.tsx';
-import { useHasDocs } from '@/hooks/use-has-docs.ts';
+import { useHasDocs } from '@/hooks/use-services.ts';
 import { openDocs, type DocFeature } from '@/lib/doc-links.ts';
 import { WorkspaceEditPopover } from '../workspace-edit-popover.tsx';
 

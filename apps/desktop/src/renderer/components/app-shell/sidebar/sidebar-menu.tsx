@@ -10,7 +10,7 @@ import type { EditContextKey } from '@/components/chat/edit-popover/edit-context
 import { ContextMenuProvider, useMenuComponents } from '@/components/ui/menu-context.tsx';
 import { ContextMenu, ContextMenuTrigger, StyledContextMenuContent } from '@/components/ui/styled-context-menu.tsx';
 import { useAfterClose } from '@/hooks/use-after-close.ts';
-import { useHasDocs } from '@/hooks/use-has-docs.ts';
+import { useHasDocs } from '@/hooks/use-services.ts';
 import { openDocs } from '@/lib/doc-links.ts';
 import { navigate, openInNewWindow, routes } from '@/lib/navigate.ts';
 import { reportFailure } from '@/lib/failure.ts';
