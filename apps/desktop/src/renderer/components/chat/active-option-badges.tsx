@@ -14,6 +14,7 @@ import { getState, StatusGlyph, useSessionStatuses } from '@/components/entities
 import { SlashCommandMenu } from '@/components/input/slash-command-menu.tsx';
 import { DEFAULT_SLASH_COMMAND_GROUPS, PermissionModeIcon } from '@/components/input/slash-commands.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
+import { useDynamicStack } from '@/hooks/use-dynamic-stack.ts';
 import { returnToComposer, useWindowEvent } from '@/lib/window-events.ts';
 import { OptionBadge } from './option-badge.tsx';
 import { TaskActionMenu } from './task-action-menu.tsx';
@@ -139,23 +140,24 @@ function BadgeMenu(props: {
   );
 }
 
-/** A label that the workspace no longer has is not shown. */
+/** The labels in one line. Where there is no room for all of them, they overlap. One that the workspace no longer has is not shown. */
 function LabelStack({ sessionId, entries }: { sessionId: string; entries: string[] }) {
   const labels = useAtomValue(labelsAtom);
+  const stackRef = useDynamicStack({ gap: 8, minVisible: 20, reservedStart: 24 });
   const [openIndex, setOpenIndex] = useState<number | null>(null);
   useWindowEvent('zorva:edit-label', (added) => {
     if (added.sessionId === sessionId) setOpenIndex(getSessionMeta(sessionId)?.labels?.indexOf(added.labelId) ?? null);
   });
 
   return (
-    <div className="flex min-w-[200px] flex-1 flex-wrap justify-end gap-[8px] empty:hidden">
+    <div ref={stackRef} className="chat-label-stack flex min-w-[200px] flex-1 justify-end overflow-x-clip empty:hidden">
       {describeLabels(entries, labels, (next) => void setSessionLabels(sessionId, next)).map(
         ({ key, label, chip }, index) =>
           label && (
             <LabelChip
               key={key}
               label={label}
-              className="max-w-full shadow-minimal"
+              className="max-w-full"
               open={index === openIndex}
               onOpenChange={(isOpen) => setOpenIndex((open) => (isOpen ? index : open === index ? null : open))}
               {...chip}

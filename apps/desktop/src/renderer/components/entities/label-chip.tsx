@@ -78,14 +78,16 @@ export function LabelBadge({ label, value, variant = 'badge', className, style, 
       )}
     >
       {!isSmall && <LabelIcon label={label} size="lg" />}
-      <span className="max-w-[100px] truncate">{label.name}</span>
-      {(value || label.valueType) && <span className="opacity-40">·</span>}
-      {value ? (
-        <span className="max-w-[120px] truncate font-normal">{formatDisplayValue(value, label.valueType)}</span>
-      ) : (
-        <LabelValueTypeIcon valueType={label.valueType} size={isSmall ? 10 : 11} />
-      )}
-      {!isSmall && <ChevronDown aria-hidden className="size-3 shrink-0 opacity-40" />}
+      <span className="inline-flex min-w-0 items-center gap-[inherit] [mask-image:var(--text-fade)]">
+        <span className="max-w-[100px] truncate">{label.name}</span>
+        {(value || label.valueType) && <span className="opacity-40">·</span>}
+        {value ? (
+          <span className="max-w-[120px] truncate font-normal">{formatDisplayValue(value, label.valueType)}</span>
+        ) : (
+          <LabelValueTypeIcon valueType={label.valueType} size={isSmall ? 10 : 11} />
+        )}
+        {!isSmall && <ChevronDown aria-hidden className="size-3 shrink-0 opacity-40" />}
+      </span>
     </span>
   );
 }
