@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { loadSession } from '@zorva-agent/shared/sessions';
@@ -162,6 +162,20 @@ test('a killed application takes along what an agent runs, on every runtime', as
   await expect.poll(() => running().toSorted()).toEqual(['601', '601', '601', '602', '602', '602']);
   await sample.application.quit('SIGKILL');
   await expect.poll(running).toEqual([]);
+});
+
+test('programs in other folders find the application’s files, also when their place is named from its own folder', async () => {
+  const sample = await start({ withSessions: false });
+  await sample.restart({ env: { TOLVAN_CONFIG_DIR: relative(process.cwd(), configDir(sample.home)) } });
+  const page = await sample.application.onlyPage();
+  const id = await page.evaluate(async () => {
+    const session = await window.appBridge.createSession('sample', { permissionMode: 'allow-all' });
+    await window.appBridge.sendMessage(session.id, '!tool Bash {"command": "echo $TOLVAN_CONFIG_DIR"}');
+    return session.id;
+  });
+  await expect
+    .poll(() => JSON.stringify(loadSession(sample.workspace.rootPath, id)?.messages))
+    .toContain(`"toolResult":"${configDir(sample.home)}"`);
 });
 
 test('without a browser it says in one sentence what is missing', () => {

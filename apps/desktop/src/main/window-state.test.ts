@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs';
-import { ensureLegacyConfigDir, WINDOW_STATE_FILE } from '@zorva-agent/shared/directories';
+import { ensureInstanceDir, WINDOW_STATE_FILE } from '@zorva-agent/shared/directories';
 import { expect, test } from 'vitest';
 import { loadWindowState } from './window-state.ts';
 
@@ -11,7 +11,7 @@ test.each([
   ['{"windows": {}}', null],
   [JSON.stringify({ windows: [null, { ...sound, bounds: { x: '1' } }, sound] }), { windows: [sound] }],
 ])('a file that holds %s', (text, state) => {
-  ensureLegacyConfigDir();
+  ensureInstanceDir();
   writeFileSync(WINDOW_STATE_FILE, text);
   expect(loadWindowState()).toEqual(state);
 });

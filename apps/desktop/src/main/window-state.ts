@@ -1,7 +1,6 @@
-import { existsSync, mkdirSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { existsSync } from 'node:fs';
 import { isRecord } from '@zorva-agent/core/utils';
-import { WINDOW_STATE_FILE } from '@zorva-agent/shared/directories';
+import { ensureInstanceDir, WINDOW_STATE_FILE } from '@zorva-agent/shared/directories';
 import { atomicWriteFileSync, readJsonFileSync } from '@zorva-agent/shared/utils';
 import type { Bounds } from '@zorva-agent/shell';
 import { mainLog } from './logger.ts';
@@ -29,7 +28,7 @@ export const USUAL_SIZE = { width: 1400, height: 900 };
 /** Never fails: the application has to end all the same. */
 export function saveWindowState(state: WindowState): void {
   try {
-    mkdirSync(dirname(WINDOW_STATE_FILE), { recursive: true, mode: 0o700 });
+    ensureInstanceDir();
     atomicWriteFileSync(WINDOW_STATE_FILE, JSON.stringify(state, null, 2));
     mainLog.info('Saved window state:', state.windows.length, 'windows');
   } catch (error) {

@@ -2,10 +2,10 @@ import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LlmAuthType, LlmConnection, LlmProviderType } from '@zorva-agent/core';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { ensureLegacyConfigDir } from '../directories/index.ts';
+import { ensureInstanceDir } from '../directories/index.ts';
 import { CredentialManager } from './index.ts';
 
-const folder = ensureLegacyConfigDir();
+const folder = ensureInstanceDir();
 let manager: CredentialManager;
 
 beforeEach(() => {

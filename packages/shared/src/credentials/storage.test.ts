@@ -3,13 +3,13 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writ
 import { join } from 'node:path';
 import type { CredentialId } from '@zorva-agent/core';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { ensureLegacyConfigDir } from '../directories/index.ts';
+import { ensureInstanceDir } from '../directories/index.ts';
 import { deriveKey, passwordsOf } from './machine-keys.ts';
 import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 import { SecureStorageBackend } from './storage.ts';
 import { whileLocked } from '../utils/index.ts';
 
-const folder = ensureLegacyConfigDir();
+const folder = ensureInstanceDir();
 const file = join(folder, 'credentials.enc');
 const keyOf = (connectionSlug: string): CredentialId => ({ type: 'llm_api_key', connectionSlug });
 

@@ -3,14 +3,13 @@ import { join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@zorva-agent/core';
 import { explainReason, hasCode, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../directories/index.ts';
+import { ensureInstanceDir, getCredentialsPath } from '../directories/index.ts';
 import { atomicWriteFileSync, createLogger, whileLocked } from '../utils/index.ts';
 import { accountToCredentialId, credentialIdToAccount } from './identifiers.ts';
 import { deriveKey, getStableMachineId, passwordsOf, type Passwords } from './machine-keys.ts';
 import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 
 const log = createLogger('credentials');
-const CREDENTIALS_FILE = join(LEGACY_CONFIG_DIR, 'credentials.enc');
 /** Always the same, so that each write removes what a killed one has left. The lock keeps writers apart. */
 export const TEMPORARY_NAME = 'credentials.enc.tmp';
 
@@ -118,7 +117,8 @@ export class SecureStorageBackend {
     return this.enqueue(() =>
       whileLocked(lockFile(), async () => {
         const isCopy = (name: string) => /^credentials\.enc(?:$|\.unreadable-|.*\.tmp$)/.test(name);
-        for (const name of readdirSync(LEGACY_CONFIG_DIR).filter(isCopy)) rmSync(join(LEGACY_CONFIG_DIR, name));
+        const folder = ensureInstanceDir();
+        for (const name of readdirSync(folder).filter(isCopy)) rmSync(join(folder, name));
         this.keys.clear();
         this.replacedFile = null;
       }),
@@ -147,15 +147,15 @@ export class SecureStorageBackend {
       store.metadata.updatedAt = Date.now();
       const sealed = seal(JSON.stringify(store), await this.keyOf(passwords.current, salt), salt);
       if (file.state === 'corrupted' || file.state === 'undecryptable') this.keepAside(file);
-      atomicWriteFileSync(CREDENTIALS_FILE, sealed, { mode: 0o600, flush: true, temporaryName: TEMPORARY_NAME });
+      atomicWriteFileSync(getCredentialsPath(), sealed, { mode: 0o600, flush: true, temporaryName: TEMPORARY_NAME });
       return true;
     });
   }
 
   /** What is about to be replaced may still be opened elsewhere. It also stays in its place, should the disk be full. */
   private keepAside(file: UnusableFile): void {
-    const kept = `${CREDENTIALS_FILE}.unreadable-${Date.now()}`;
-    copyFileSync(CREDENTIALS_FILE, kept);
+    const kept = `${getCredentialsPath()}.unreadable-${Date.now()}`;
+    copyFileSync(getCredentialsPath(), kept);
     this.replacedFile = file;
     log.error(`${file.reason}. A new one takes its place. Kept as ${kept}`);
   }
@@ -176,7 +176,7 @@ export class SecureStorageBackend {
   private async read({ current, older, isStandIn }: Passwords): Promise<CredentialFile> {
     let bytes: Buffer;
     try {
-      bytes = readFileSync(CREDENTIALS_FILE);
+      bytes = readFileSync(getCredentialsPath());
       closeToOthers();
     } catch (error) {
       if (hasCode(error, 'ENOENT')) return { state: 'missing' };
@@ -222,14 +222,14 @@ export class SecureStorageBackend {
 }
 
 function lockFile(): string {
-  return join(ensureLegacyConfigDir(), 'credentials.enc.lock');
+  return join(ensureInstanceDir(), 'credentials.enc.lock');
 }
 
 /** A file that was restored or copied may be open to all, and every account here can read what its key is made of. */
 function closeToOthers(): void {
-  if (process.platform === 'win32' || !(statSync(CREDENTIALS_FILE).mode & 0o077)) return;
+  if (process.platform === 'win32' || !(statSync(getCredentialsPath()).mode & 0o077)) return;
   try {
-    chmodSync(CREDENTIALS_FILE, 0o600);
+    chmodSync(getCredentialsPath(), 0o600);
   } catch (error) {
     log.error('Other accounts can read the credential file:', error);
   }

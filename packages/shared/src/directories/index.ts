@@ -9,7 +9,7 @@ const usualConfigDir = join(homedir(), '.tolvan-rudozivori');
 /** Configuration, preferences, drafts, themes, tool icons and release notes. */
 export const CONFIG_DIR = process.env.TOLVAN_CONFIG_DIR || process.env.ZORVA_CONFIG_DIR || usualConfigDir;
 
-/** Credentials and the agents' docs: always here. */
+/** What all instances of the application share: the agents' docs and the runtimes' logs. */
 export const LEGACY_CONFIG_DIR = join(homedir(), '.zorva-agent');
 
 /** What two instances must not share: one with another configuration folder has it in there. */
@@ -19,10 +19,24 @@ export const DEFAULT_WORKSPACES_DIR = join(instanceDir, 'workspaces');
 
 export const WINDOW_STATE_FILE = join(instanceDir, 'window-state.json');
 
-/** Makes the folder that holds the credentials, closed to other users. Call it before writing there. */
+/** The sealed store of every key and token. Call `ensureInstanceDir` before writing it. */
+export function getCredentialsPath(): string {
+  return join(instanceDir, 'credentials.enc');
+}
+
+/** Makes the folder of the credentials, the windows' places and the new workspaces, closed to other users. */
+export function ensureInstanceDir(): string {
+  return ensurePrivateDir(instanceDir);
+}
+
+/** Makes the shared folder, closed to other users. Call it before writing there. */
 export function ensureLegacyConfigDir(): string {
-  mkdirSync(LEGACY_CONFIG_DIR, { recursive: true, mode: 0o700 });
-  return LEGACY_CONFIG_DIR;
+  return ensurePrivateDir(LEGACY_CONFIG_DIR);
+}
+
+function ensurePrivateDir(folder: string): string {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return folder;
 }
 
 let assetsRoot: string | undefined;

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { DEFAULT_WORKSPACES_DIR, ensureLegacyConfigDir } from '../directories/index.ts';
+import { DEFAULT_WORKSPACES_DIR, ensureInstanceDir } from '../directories/index.ts';
 import { firstFreeName, toSlug, tryListFolders } from '../utils/index.ts';
 
 // A workspace is a folder anywhere on the disk. This says what lies where in it, and where new ones are made.
@@ -41,7 +41,7 @@ export function getDefaultWorkspacesDir(): string {
 }
 
 export function ensureDefaultWorkspacesDir(): void {
-  ensureLegacyConfigDir();
+  ensureInstanceDir();
   mkdirSync(DEFAULT_WORKSPACES_DIR, { recursive: true });
 }
 
