@@ -37,8 +37,8 @@ async function chooseMethod(tab: string, card: string): Promise<void> {
   await button('次へ').click();
 }
 
-async function openKeyForm(preset: string): Promise<void> {
-  await button('はじめる').click();
+async function openKeyForm(preset: string, beginning = 'はじめる'): Promise<void> {
+  await button(beginning).click();
   await chooseMethod('Claude', 'Anthropic API Key');
   await page.getByRole('button', { name: 'Endpoint' }).click();
   await page.getByRole('menuitem', { name: preset }).click();
@@ -109,8 +109,9 @@ test('a wrong key is called one, and the right one replaces no connection that h
   await button('はじめる').waitFor();
   await page.evaluate(() => window.appBridge.setupLlmConnection({ slug: 'anthropic-api' }));
   await page.reload();
+  await button('Anthropic (API Key) を再認証').waitFor();
 
-  await openKeyForm('Custom');
+  await openKeyForm('Custom', '+ 接続を追加');
   await keyField().fill('a-wrong-key');
   await tryAddress(provider.url);
   expect(await alertText()).toBe('Invalid API key');
@@ -125,6 +126,15 @@ test('a wrong key is called one, and the right one replaces no connection that h
     { slug: 'anthropic-api-2', baseUrl: provider.url, isDefault: true },
   ]);
   expect(JSON.stringify(stored)).not.toContain(key);
+
+  // The one that works is enough to reach the sessions, and the window names what is wrong with the default one.
+  await page.evaluate(() => window.appBridge.setDefaultLlmConnection('anthropic-api'));
+  await page.reload();
+  await page.getByText('既定接続の認証情報が見つかりません。').waitFor();
+  await button('設定を開く').click();
+  await button('再認証').waitFor();
+  await page.evaluate(() => window.appBridge.setDefaultLlmConnection('anthropic-api-2'));
+  await button('再認証').waitFor({ state: 'detached' });
   await application.quit();
   expect(filesWith(provider.url)).not.toEqual([]);
   expect(filesWith(key)).toEqual([]);

@@ -236,7 +236,18 @@ const EMPTY: Scene[] = [
 ];
 
 const WIZARD: Scene[] = [
-  ['welcome', (page) => page.reload(), sees('はじめる')],
+  [
+    'lost credentials',
+    (page) => page.evaluate(() => window.appBridge.setupLlmConnection({ slug: 'anthropic-api' })),
+    (page) => page.reload(),
+    sees(role('heading', '再認証が必要です')),
+  ],
+  [
+    'welcome',
+    (page) => page.evaluate(() => window.appBridge.deleteLlmConnection('anthropic-api')),
+    (page) => page.reload(),
+    sees('はじめる'),
+  ],
   ['methods', click('はじめる'), sees(role('tab', 'Claude'))],
   ['Claude sign-in', ...method('Claude', /Claude Pro\/Max/), sees('Claudeでサインイン')],
   [

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { removeAbandonedRuntimeFolders, runtimeSignIns, setInterceptorPath } from '@zorva-agent/shared/agent';
 import { setRuntimeSignIns, setUrlOpener } from '@zorva-agent/shared/auth';
 import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
-import { getDefaultLlmConnection, getLlmConnection, getWorkspaces } from '@zorva-agent/shared/config';
+import { getPreferredLlmConnections, getWorkspaces } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { claimUrlScheme, openUrl, startHiddenArgument } from '@zorva-agent/shell';
@@ -192,17 +192,13 @@ async function attempt(what: string, step: () => unknown): Promise<void> {
   }
 }
 
-function findDefaultConnection() {
-  return getLlmConnection(getDefaultLlmConnection() ?? '');
-}
-
 async function warnOfLostCredentials(): Promise<void> {
-  const { issues } = await getCredentialManager().checkHealth(findDefaultConnection);
+  const { issues } = await getCredentialManager().checkHealth(getPreferredLlmConnections);
   if (issues.length > 0) mainLog.warn('Credential health check failed:', issues);
 }
 
 function describeConfiguration(): void {
-  const connection = findDefaultConnection();
+  const [connection] = getPreferredLlmConnections();
   setCrashReportTags({
     authType: connection?.authType ?? 'unknown',
     providerType: connection?.providerType ?? 'unknown',

@@ -1,6 +1,6 @@
 import type { Workspace } from './workspaces.ts';
 
-/** Whether an agent can run: how the default connection is paid for, and which workspace is active. */
+/** Whether an agent can run: how its connection is paid for, and which workspace is active. */
 export interface AuthState {
   billing: {
     type: AuthType | null;

@@ -51,6 +51,15 @@ test.each<[string, Partial<LlmConnection>, (() => Promise<void>) | null, AuthSta
   expect(getSetupNeeds(state)).toEqual(needs);
 });
 
+test('another connection that can sign in is enough when the default one cannot', async () => {
+  const key = { name: 'A', providerType: 'anthropic', authType: 'api_key', createdAt: 1 } as const;
+  addLlmConnection({ ...key, slug: 'lost' });
+  addLlmConnection({ ...key, slug: 'one' });
+  expect(getSetupNeeds(await getAuthState())).toEqual(noCredentials);
+  await storeKey();
+  expect(getSetupNeeds(await getAuthState())).toEqual(ready);
+});
+
 test('without a connection everything is missing but the workspace', async () => {
   const workspace = { id: 'w', name: 'W', rootPath: '/w', createdAt: 1 };
   expect((await getAuthState()).workspace).toEqual({ hasWorkspace: false, active: null });

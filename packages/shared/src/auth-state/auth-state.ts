@@ -1,10 +1,5 @@
-import type { AuthState, SetupNeeds } from '@zorva-agent/core';
-import {
-  authTypeToCredentialType,
-  getActiveWorkspace,
-  getDefaultLlmConnection,
-  getLlmConnection,
-} from '../config/index.ts';
+import type { AuthState, AuthType, LlmConnection, SetupNeeds } from '@zorva-agent/core';
+import { authTypeToCredentialType, getActiveWorkspace, getPreferredLlmConnections } from '../config/index.ts';
 import { getCredentialManager } from '../credentials/index.ts';
 
 export async function getAuthState(): Promise<AuthState> {
@@ -21,10 +16,15 @@ export function getSetupNeeds({ billing: { type, hasCredentials } }: AuthState):
   };
 }
 
-/** How the default connection is paid for. */
+/** How the first connection that can sign in is paid for, or else the default one. */
 async function getBilling(): Promise<AuthState['billing']> {
-  const connection = getLlmConnection(getDefaultLlmConnection() ?? '');
-  if (!connection) return { type: null, hasCredentials: false };
-  const hasCredentials = await getCredentialManager().canSignIn(connection);
-  return { type: authTypeToCredentialType(connection.authType), hasCredentials };
+  const connections = getPreferredLlmConnections();
+  for (const connection of connections) {
+    if (await getCredentialManager().canSignIn(connection)) return { type: typeOf(connection), hasCredentials: true };
+  }
+  return { type: connections[0] ? typeOf(connections[0]) : null, hasCredentials: false };
+}
+
+function typeOf({ authType }: LlmConnection): AuthType | null {
+  return authTypeToCredentialType(authType);
 }

@@ -23,6 +23,13 @@ export function getLlmConnection(slug: string): LlmConnection | null {
   return getLlmConnections().find((connection) => connection.slug === slug) ?? null;
 }
 
+/** All connections, the default one first. */
+export function getPreferredLlmConnections(): LlmConnection[] {
+  const defaultSlug = getDefaultLlmConnection();
+  const isDefault = ({ slug }: LlmConnection) => slug === defaultSlug;
+  return getLlmConnections().toSorted((a, b) => Number(isDefault(b)) - Number(isDefault(a)));
+}
+
 /** The slug of the connection that is used where none is chosen. */
 export function getDefaultLlmConnection(): string | null {
   const config = loadUndamagedConfig();

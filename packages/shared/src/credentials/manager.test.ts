@@ -96,11 +96,19 @@ describe('the health check', () => {
     authType: 'oauth',
     createdAt: 1,
   };
-  const issuesWith = async (find: () => LlmConnection | null) => (await manager.checkHealth(find)).issues;
+  const server: LlmConnection = {
+    slug: 'two',
+    name: 'My server',
+    providerType: 'anthropic_compat',
+    authType: 'api_key_with_endpoint',
+    baseUrl: 'http://127.0.0.1:1',
+    createdAt: 1,
+  };
+  const issuesOf = async (...connections: LlmConnection[]) => (await manager.checkHealth(() => connections)).issues;
 
   test('names the default connection that has no credentials', async () => {
-    expect(await manager.checkHealth(() => null)).toEqual({ healthy: true, issues: [] });
-    expect(await manager.checkHealth(() => connection)).toEqual({
+    expect(await manager.checkHealth(() => [])).toEqual({ healthy: true, issues: [] });
+    expect(await manager.checkHealth(() => [connection, server])).toEqual({
       healthy: false,
       issues: [
         {
@@ -109,19 +117,22 @@ describe('the health check', () => {
         },
       ],
     });
+    expect(await issuesOf(server, connection)).toEqual([]);
     const unreadable = () => {
       throw new Error('config.json is damaged');
     };
-    expect(await issuesWith(unreadable)).toEqual([]);
+    expect((await manager.checkHealth(unreadable)).issues).toEqual([]);
   });
 
-  test('tells of a damaged file until the user has signed in again', async () => {
+  test('tells of a damaged file until every connection can sign in again', async () => {
     const damaged = [expect.objectContaining({ type: 'file_corrupted', error: expect.any(String) })];
     writeFileSync(join(folder, 'credentials.enc'), 'no credentials');
-    expect(await issuesWith(() => connection)).toEqual(damaged);
+    expect(await issuesOf(server)).toEqual(damaged);
     await manager.setLlmApiKey('another', 'a');
-    expect(await issuesWith(() => connection)).toEqual(damaged);
+    expect(await issuesOf(connection)).toEqual(damaged);
+    expect(await issuesOf(server, connection)).toEqual(damaged);
+    expect(await issuesOf(server)).toEqual([]);
     await manager.setLlmOAuth('one', { accessToken: 'a' });
-    expect(await issuesWith(() => connection)).toEqual([]);
+    expect(await issuesOf(server, connection)).toEqual([]);
   });
 });

@@ -261,19 +261,22 @@ export class CredentialManager {
     return Boolean(refreshToken);
   }
 
-  /** Why the user has to sign in again, if so. The configuration stands above this module: the caller looks into it. */
-  async checkHealth(findDefaultConnection: () => LlmConnection | null): Promise<CredentialHealthStatus> {
+  /**
+   * Why the user has to sign in again, if so. The connections come from the caller, the default one first, because the
+   * configuration stands above this module.
+   */
+  async checkHealth(findConnections: () => LlmConnection[]): Promise<CredentialHealthStatus> {
     const problem = await this.storage.findProblem();
     if (problem) return statusOf(fileIssue(problem));
-    const connection = readDefaultConnection(findDefaultConnection);
+    const connections = readConnections(findConnections);
+    const canSignIn = await Promise.all(connections.map((connection) => this.canSignIn(connection)));
     const { replacedFile } = this.storage;
-    if (connection && (await this.hasLlmCredentials(connection.slug, connection.authType, connection.providerType)))
-      return statusOf();
-    if (replacedFile) return statusOf(fileIssue(replacedFile));
-    if (!connection || (await this.canSignIn(connection))) return statusOf();
+    if (replacedFile && canSignIn.includes(false)) return statusOf(fileIssue(replacedFile));
+    const [first] = connections;
+    if (!first || canSignIn[0]) return statusOf();
     return statusOf({
       type: 'no_default_credentials',
-      message: `No credentials found for default connection "${connection.name}".`,
+      message: `No credentials found for default connection "${first.name}".`,
     });
   }
 
@@ -307,11 +310,11 @@ function statusOf(...issues: CredentialHealthIssue[]): CredentialHealthStatus {
   return { healthy: issues.length === 0, issues };
 }
 
-function readDefaultConnection(find: () => LlmConnection | null): LlmConnection | null {
+function readConnections(find: () => LlmConnection[]): LlmConnection[] {
   try {
     return find();
   } catch (error) {
-    log.debug('Skipping default connection check - config not available', error);
-    return null;
+    log.debug('Skipping connection check - config not available', error);
+    return [];
   }
 }

@@ -5,8 +5,7 @@ import {
   ensureUsableConfig,
   getActiveWorkspace,
   getConfigPath,
-  getDefaultLlmConnection,
-  getLlmConnection,
+  getPreferredLlmConnections,
 } from '@zorva-agent/shared/config';
 import { getCredentialManager, type LlmOAuthCredentials } from '@zorva-agent/shared/credentials';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
@@ -51,8 +50,7 @@ export function signInHandlers({ sessions, windows }: Services) {
       openai: auth.signInWayOf('openai'),
       copilot: auth.signInWayOf('copilot'),
     }),
-    [IPC_CHANNELS.CREDENTIAL_HEALTH_CHECK]: () =>
-      credentials.checkHealth(() => getLlmConnection(getDefaultLlmConnection() ?? '')),
+    [IPC_CHANNELS.CREDENTIAL_HEALTH_CHECK]: () => credentials.checkHealth(getPreferredLlmConnections),
 
     [IPC_CHANNELS.ONBOARDING_START_CLAUDE_OAUTH]: () =>
       asOutcome(

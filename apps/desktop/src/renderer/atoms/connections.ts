@@ -1,6 +1,9 @@
 import { atom } from 'jotai';
+import { toast } from 'sonner';
 import { z } from 'zod';
+import { CREDENTIAL_ISSUE_TITLE, CREDENTIAL_ISSUES } from '@/lib/credential-issues.ts';
 import { KEYS } from '@/lib/local-storage.ts';
+import { navigate, routes } from '@/lib/navigate.ts';
 import type { LlmConnectionWithStatus } from '../../shared/types.ts';
 import { store } from './store.ts';
 import { storedAtom } from './stored.ts';
@@ -22,5 +25,21 @@ export async function refreshLlmConnections(): Promise<void> {
     store.set(llmConnectionsAtom, await window.appBridge.listLlmConnectionsWithStatus());
   } catch (error) {
     console.error('Failed to load the connections:', error);
+  }
+}
+
+/** For a window that opens although the default connection, or the whole credential file, cannot be used. */
+export async function reportCredentialIssue(): Promise<void> {
+  try {
+    const [issue] = (await window.appBridge.getCredentialHealth()).issues;
+    if (!issue) return;
+    toast.warning(CREDENTIAL_ISSUE_TITLE, {
+      id: CREDENTIAL_ISSUE_TITLE,
+      description: CREDENTIAL_ISSUES[issue.type],
+      duration: 10_000,
+      action: { label: '設定を開く', onClick: () => navigate(routes.view.settings('ai')) },
+    });
+  } catch (error) {
+    console.error('Failed to check the credentials:', error);
   }
 }

@@ -3,7 +3,7 @@ import { atom } from 'jotai';
 import { reportFailure } from '@/lib/failure.ts';
 import { initRendererPerf } from '@/lib/perf.ts';
 import { finishTyping, saveAll } from '@/lib/waiting-saves.ts';
-import { refreshLlmConnections } from './connections.ts';
+import { llmConnectionsAtom, refreshLlmConnections, reportCredentialIssue } from './connections.ts';
 import { loadDrafts } from './drafts.ts';
 import { hasFocusAtom } from './navigation.ts';
 import { unreadCountAtom, updateBadgeCount } from './notifications.ts';
@@ -50,7 +50,12 @@ export async function startWindow(): Promise<void> {
     Promise.all([appBridge.getWindowWorkspace(), appBridge.getSetupNeeds()]),
   );
   store.set(windowWorkspaceIdAtom, workspaceId);
-  if (!needs.isFullyConfigured) return store.set(appStateAtom, 'onboarding');
+  if (!needs.isFullyConfigured) {
+    // The onboarding shows those that have to sign in again, or the wizard when there are none.
+    store.set(llmConnectionsAtom, await untilAnswered(appBridge.listLlmConnectionsWithStatus));
+    return store.set(appStateAtom, 'onboarding');
+  }
+  void reportCredentialIssue();
   // Without a workspace the window was opened while none could be read.
   await (workspaceId ? enterWorkspace() : completeOnboarding());
 }

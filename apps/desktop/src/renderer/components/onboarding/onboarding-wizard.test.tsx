@@ -2,9 +2,11 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import type { LlmConnection } from '@zorva-agent/core';
 import { StrictMode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { llmConnectionsAtom } from '@/atoms/connections.ts';
+import { store } from '@/atoms/store.ts';
 import type { GitBashStatus, Outcome } from '../../../shared/records.ts';
 import { OnboardingWizard } from './onboarding-wizard.tsx';
-import { ReauthScreen } from './reauth-screen.tsx';
+import { Onboarding } from './onboarding.tsx';
 import { useOnboarding, type UseOnboardingOptions } from './use-onboarding.ts';
 
 // What the running application cannot be made to do: be on Windows, fail to save, answer at a chosen moment.
@@ -38,6 +40,7 @@ function show(
     setGitBashPath: outcome(),
     getSignInWays: async () => ({ anthropic: 'runtime', openai: 'runtime', copilot: 'runtime' }),
     getDocsUrl: async () => '',
+    getCredentialHealth: async () => ({ healthy: false, issues: [{ type: 'file_corrupted', message: '' }] }),
     listLlmConnections: vi.fn(async (): Promise<LlmConnection[]> => []),
     testApiConnection: outcome(),
     testOpenAiConnection: outcome(),
@@ -177,11 +180,18 @@ test.each(['path', 're-check'])('without Git Bash, Windows goes on only after a 
   await screen.findByText('Tolvan Agents へようこそ');
 });
 
-test('a failed log-in says why, and can be tried again', async () => {
-  const onLogin = vi.fn().mockRejectedValueOnce(new Error('Offline')).mockRejectedValueOnce('?');
-  render(<ReauthScreen onLogin={onLogin} onReset={() => {}} />);
-  for (const text of ['Offline', 'ログインに失敗しました']) {
-    await press('ログイン');
-    expect(await alertText()).toBe(text);
-  }
+test('connections that have lost their credentials can sign in again, and a failure says why', async () => {
+  const { bridge } = show({});
+  cleanup();
+  const lost = { ...GATEWAY, isAuthenticated: false, isDefault: true };
+  const subscription = { ...lost, slug: 'codex', name: 'ChatGPT', providerType: 'openai', authType: 'oauth' } as const;
+  store.set(llmConnectionsAtom, [lost, subscription]);
+  render(<Onboarding onComplete={() => {}} />);
+  expect(await alertText()).toContain('認証情報ファイルが破損しています');
+  bridge.startChatGptOAuth.mockResolvedValueOnce({ success: false, error: 'Offline' });
+  await press('ChatGPT を再認証');
+  expect(await alertText()).toBe('Offline');
+  await press('戻る');
+  await press('Gateway を再認証');
+  await screen.findByDisplayValue('https://gateway.test');
 });

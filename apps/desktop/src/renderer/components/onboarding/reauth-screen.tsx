@@ -1,62 +1,84 @@
-import { explainFailure } from '@zorva-agent/core/utils';
-import { CircleAlert, RefreshCw } from 'lucide-react';
-import { useState } from 'react';
+import type { LlmConnection, LlmConnectionWithStatus } from '@zorva-agent/core';
+import { CircleAlert } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { ConnectionIcon } from '@/components/entities/connection-icon.tsx';
+import { SettingsCard } from '@/components/settings/settings-card.tsx';
+import { SettingsRow } from '@/components/settings/settings-row.tsx';
 import { Button } from '@/components/ui/button.tsx';
-import { ContinueButton, StepError, StepFormLayout, StepFrame, StepIcon } from './primitives.tsx';
+import { CREDENTIAL_ISSUES } from '@/lib/credential-issues.ts';
+import { StepError, StepFormLayout, StepIcon } from './primitives.tsx';
+import { methodOfConnection } from './setup-methods.ts';
 
 interface ReauthScreenProps {
-  /** When it succeeds, the caller takes the screen away. */
-  onLogin: () => Promise<void>;
-  onReset: () => void;
+  connections: readonly LlmConnectionWithStatus[];
+  /** Without a connection, the user wants to add one. */
+  onSignIn: (connection?: LlmConnection) => void;
 }
 
-/** For a user whose conversations and settings exist, but whose sign-in has run out. */
-export function ReauthScreen({ onLogin, onReset }: ReauthScreenProps) {
-  const [isLoading, setLoading] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
-  async function logIn(): Promise<void> {
-    setLoading(true);
-    setError(null);
-    try {
-      await onLogin();
-    } catch (failure) {
-      setError(explainFailure(failure, 'ログインに失敗しました'));
-      setLoading(false);
-    }
-  }
-
+/** For a user whose conversations and settings exist, but none of whose connections can sign in. */
+export function ReauthScreen({ connections, onSignIn }: ReauthScreenProps) {
+  const fileIssue = useCredentialFileIssue();
   return (
-    <StepFrame>
-      <StepFormLayout
-        icon={
-          <StepIcon className="rounded-full bg-info/10 text-info">
-            <CircleAlert />
-          </StepIcon>
-        }
-        title="セッションの有効期限切れ"
-        description={
-          <>
-            セッションの有効期限が切れました。
-            <br />
-            Tolvan Agentsを引き続き利用するには再度ログインしてください。
-            <span className="mt-2 block text-xs">会話と設定は保存されています。</span>
-          </>
-        }
-        actions={
-          <div className="flex w-full max-w-[320px] flex-col gap-2">
-            <ContinueButton className="flex-none" loading={isLoading} loadingText="ログイン中..." onClick={logIn}>
-              <RefreshCw />
-              ログイン
-            </ContinueButton>
-            <Button variant="ghost" size="sm" className="text-muted-foreground" disabled={isLoading} onClick={onReset}>
-              アプリをリセットして最初からやり直す...
-            </Button>
-          </div>
-        }
-      >
-        {error && <StepError>{error}</StepError>}
-      </StepFormLayout>
-    </StepFrame>
+    <StepFormLayout
+      icon={
+        <StepIcon className="rounded-full bg-info/10 text-info">
+          <CircleAlert />
+        </StepIcon>
+      }
+      title="再認証が必要です"
+      description="サインインできる接続がありません。会話と設定は保存されています。"
+      footer={
+        <Button variant="ghost" size="sm" className="text-muted-foreground" onClick={() => onSignIn()}>
+          + 接続を追加
+        </Button>
+      }
+    >
+      {fileIssue && <StepError>{fileIssue}</StepError>}
+      <SettingsCard>
+        {connections.map((connection) => (
+          <SettingsRow
+            key={connection.slug}
+            label={
+              <span className="flex items-center gap-2">
+                <ConnectionIcon connection={connection} size={14} />
+                <span className="truncate">{connection.name}</span>
+              </span>
+            }
+            description={describeLack(connection)}
+          >
+            {methodOfConnection(connection) && (
+              <Button
+                variant="outline"
+                size="sm"
+                aria-label={`${connection.name} を再認証`}
+                onClick={() => onSignIn(connection)}
+              >
+                再認証
+              </Button>
+            )}
+          </SettingsRow>
+        ))}
+      </SettingsCard>
+    </StepFormLayout>
   );
+}
+
+function describeLack(connection: LlmConnection): string {
+  if (connection.authType === 'oauth') return 'サインインしていないか、期限が切れています';
+  return methodOfConnection(connection) ? 'APIキーがありません' : '認証情報がありません';
+}
+
+/** Why the file with all credentials cannot be opened, if that is the cause. */
+function useCredentialFileIssue(): string | undefined {
+  const [text, setText] = useState<string>();
+  useEffect(() => {
+    window.appBridge.getCredentialHealth().then(
+      ({ issues: [issue] }) => {
+        if (issue && issue.type !== 'no_default_credentials')
+          setText(`${CREDENTIAL_ISSUES[issue.type]}元のファイルは、別の名前で残ります。`);
+      },
+      (error: unknown) => console.error('Failed to check the credentials:', error),
+    );
+  }, []);
+  return text;
 }

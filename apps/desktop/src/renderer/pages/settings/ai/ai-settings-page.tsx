@@ -1,4 +1,4 @@
-import type { CredentialHealthIssueType, LlmConnection, LlmConnectionWithStatus } from '@zorva-agent/core';
+import type { LlmConnection, LlmConnectionWithStatus } from '@zorva-agent/core';
 import { useAtomValue } from 'jotai';
 import { lazy, Suspense, useState } from 'react';
 import { llmConnectionsAtom } from '@/atoms/connections.ts';
@@ -8,6 +8,7 @@ import { SettingsCard, SettingsCardNote } from '@/components/settings/settings-c
 import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-select.tsx';
 import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { Button } from '@/components/ui/button.tsx';
+import { CREDENTIAL_ISSUE_TITLE, CREDENTIAL_ISSUES } from '@/lib/credential-issues.ts';
 import { CardSection } from '../page-parts.tsx';
 import { useChange, useLoaded, useSetting } from '../use-setting.ts';
 import {
@@ -24,12 +25,6 @@ const ConnectionWizard = lazy(async () => ({
   default: (await import('@/components/onboarding/connection-wizard.tsx')).ConnectionWizard,
 }));
 
-const HEALTH_ISSUES: Record<CredentialHealthIssueType, string> = {
-  file_corrupted: '認証情報ファイルが破損しています。再認証してください。',
-  decryption_failed: '別端末の認証情報が検出されました。この端末で再認証してください。',
-  no_default_credentials: '既定接続の認証情報が見つかりません。',
-};
-
 export function AiSettingsPage() {
   const connections = useAtomValue(llmConnectionsAtom);
   const workspaces = useAtomValue(workspacesAtom);
@@ -37,6 +32,7 @@ export function AiSettingsPage() {
   const [wizard, setWizard] = useState<{ connection?: LlmConnection }>();
   const sorted = sortConnections(connections);
   const issue = health.value?.issues[0];
+  const locked = sorted.find(({ isAuthenticated }) => !isAuthenticated);
 
   function closeWizard() {
     setWizard(undefined);
@@ -46,8 +42,8 @@ export function AiSettingsPage() {
   return (
     <>
       {issue && (
-        <SettingsAlert title="認証情報の問題を検出しました" description={HEALTH_ISSUES[issue.type]}>
-          <Button variant="outline" size="sm" onClick={() => setWizard({ connection: sorted[0] })}>
+        <SettingsAlert title={CREDENTIAL_ISSUE_TITLE} description={CREDENTIAL_ISSUES[issue.type]}>
+          <Button variant="outline" size="sm" onClick={() => setWizard({ connection: locked ?? sorted[0] })}>
             再認証
           </Button>
         </SettingsAlert>
