@@ -35,6 +35,12 @@ test.each<[string, object, string[], string[]]>([
     ['llmConnections[1].slug'],
     ['llmConnections[1]', 'defaultLlmConnection'],
   ],
+  [
+    'with a connection that was written by hand',
+    { llmConnections: [{ ...connection, name: undefined, createdAt: undefined }] },
+    [],
+    [],
+  ],
   ['with a default and no connections', { llmConnections: undefined }, [], []],
 ])('a configuration %s', (_, changes, errors, warnings) => {
   write('config.json', { ...config, ...changes });

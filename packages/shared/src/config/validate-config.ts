@@ -22,7 +22,8 @@ const WorkspaceSchema = z.object({
 
 export const LlmConnectionSchema = z.object({
   slug: z.string().min(1),
-  name: z.string().min(1),
+  // An entry that was written by hand works without a name and a date.
+  name: z.string().min(1).optional(),
   providerType: z.enum(PROVIDER_TYPES),
   authType: z.enum([
     'api_key',
@@ -38,7 +39,7 @@ export const LlmConnectionSchema = z.object({
   baseUrl: z.string().nullish(),
   models: z.array(z.union([z.string(), z.object({ id: z.string() })])).nullish(),
   defaultModel: z.string().nullish(),
-  createdAt: z.number(),
+  createdAt: z.number().optional(),
 });
 
 const StoredConfigSchema = z.object({

@@ -1,10 +1,9 @@
 import type { AgentProvider, LlmConnection } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { CredentialsMissingError, findConnectionAccess, NO_KEY } from '@zorva-agent/shared/agent';
+import { CredentialsMissingError, findCodexAccess, findConnectionAccess, NO_KEY } from '@zorva-agent/shared/agent';
 import { ANTHROPIC_URL } from '@zorva-agent/shared/agent/interceptor';
 import { getValidChatGptTokens, getValidClaudeOAuthToken } from '@zorva-agent/shared/auth-state';
 import {
-  authTypeToCredentialType,
   getDefaultModelForConnection,
   getLlmConnection,
   getModelId,
@@ -14,7 +13,7 @@ import {
 } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { discoverModels } from './model-discovery.ts';
-import { modelNotFound, probeMessages, probeModelList, type Endpoint } from './probes.ts';
+import { modelNotFound, probeMessages, probeModelList, probeResponses, type Endpoint } from './probes.ts';
 
 // Whether a connection works: one that is being typed in, or a stored one. Each test fails with a sentence for the user.
 
@@ -67,15 +66,18 @@ async function testCopilotConnection({ slug }: LlmConnection): Promise<void> {
 }
 
 async function testOpenAiConnection(connection: LlmConnection): Promise<void> {
-  const { slug, providerType, authType, baseUrl, defaultModel } = connection;
+  const { slug, providerType, authType, defaultModel } = connection;
   if (providerType === 'openai_compat' && !defaultModel) {
     throw new Error('Default model is required for OpenAI-compatible providers.');
   }
   if (authType === 'oauth') return renewChatGptTokens(slug);
-  const takesKey = authTypeToCredentialType(authType) === 'api_key';
-  if (!takesKey && authType !== 'none') throw new Error('Could not retrieve credentials');
-  const key = takesKey ? await getCredentialManager().getLlmApiKey(slug) : null;
-  await probeModelList({ address: baseUrl || PROVIDERS.openai.address, key }, listModels(connection));
+  const { baseUrl, login } = await findCodexAccess(slug);
+  const address = baseUrl?.replace(/\/v1$/, '') ?? PROVIDERS.openai.address;
+  const endpoint = { address, key: login?.type === 'apiKey' ? login.apiKey : null };
+  await probeModelList(endpoint, listModels(connection));
+  // Many servers list their models and do not have the API that Codex speaks.
+  const model = defaultModel || getDefaultModelForConnection(providerType);
+  await probeResponses(endpoint, [model], explainStoredOpenAi);
 }
 
 async function renewChatGptTokens(connectionSlug: string): Promise<void> {
@@ -145,4 +147,10 @@ const STORED_REFUSALS: [RegExp, string][] = [
 
 function explainStored(reason: string): string | undefined {
   return STORED_REFUSALS.find(([pattern]) => pattern.test(reason))?.[1];
+}
+
+function explainStoredOpenAi(reason: string): string | undefined {
+  if (NO_ENDPOINT.test(reason))
+    return 'Endpoint not found. Ensure the server supports the Responses API (/v1/responses).';
+  return explainStored(reason);
 }

@@ -2,7 +2,7 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { readBody, withoutSecrets } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 
-// The two requests that show whether an address and a key work. Each fails with a sentence for the user.
+// The requests that show whether an address and a key work. Each fails with a sentence for the user.
 
 export interface Endpoint {
   address: string;
@@ -15,6 +15,10 @@ export type Explain = (reason: string, model: string) => string | undefined;
 /** For a whole test. A model on the user's own machine has to be loaded first. */
 const TIME_LIMIT_MS = 60_000;
 const SIZE_LIMIT = 16 * 1024 * 1024;
+
+const FEW_TOKENS = 16; // some gateways take no less
+const TEST_TOOL = { name: 'test_tool', description: 'Test tool for validation' };
+const NO_INPUT = { type: 'object', properties: {} };
 
 const MODEL_LIST_REFUSALS: Record<number, string> = {
   401: 'Invalid API key',
@@ -29,29 +33,43 @@ const refusal = z.object({
 });
 
 /** Asks each model for a few tokens, with a tool on offer and the key where the conversation's runtime puts it. */
-export async function probeMessages(endpoint: Endpoint, models: string[], explain: Explain): Promise<void> {
+export function probeMessages(endpoint: Endpoint, models: string[], explain: Explain): Promise<void> {
+  const headers = { 'anthropic-version': '2023-06-01', 'x-api-key': endpoint.key ?? '' };
+  const tool = { ...TEST_TOOL, input_schema: NO_INPUT };
+  const messages = [{ role: 'user', content: 'hi' }];
+  return probeModels(endpoint, models, explain, '/v1/messages', headers, {
+    max_tokens: FEW_TOKENS,
+    messages,
+    tools: [tool],
+  });
+}
+
+/** The same in the API that Codex speaks. */
+export function probeResponses(endpoint: Endpoint, models: string[], explain: Explain): Promise<void> {
+  const tool = { type: 'function', ...TEST_TOOL, parameters: NO_INPUT };
+  return probeModels(endpoint, models, explain, '/v1/responses', bearer(endpoint), {
+    max_output_tokens: FEW_TOKENS,
+    store: false,
+    input: 'hi',
+    tools: [tool],
+  });
+}
+
+async function probeModels(
+  endpoint: Endpoint,
+  models: string[],
+  explain: Explain,
+  path: string,
+  headers: Record<string, string>,
+  question: object,
+): Promise<void> {
   const signal = AbortSignal.timeout(TIME_LIMIT_MS);
   const unreachable = 'Cannot connect to API server. Check the URL and ensure the server is running.';
   for (const model of models) {
-    const { response, body } = await ask(endpoint, '/v1/messages', unreachable, {
+    const { response, body } = await ask(endpoint, path, unreachable, {
       method: 'POST',
-      headers: {
-        'content-type': 'application/json',
-        'anthropic-version': '2023-06-01',
-        'x-api-key': endpoint.key ?? '',
-      },
-      body: JSON.stringify({
-        model,
-        max_tokens: 16, // some gateways take no less
-        messages: [{ role: 'user', content: 'hi' }],
-        tools: [
-          {
-            name: 'test_tool',
-            description: 'Test tool for validation',
-            input_schema: { type: 'object', properties: {} },
-          },
-        ],
-      }),
+      headers: { 'content-type': 'application/json', ...headers },
+      body: JSON.stringify({ model, ...question }),
       signal,
     });
     const isPage = body.trimStart().startsWith('<');
@@ -72,7 +90,7 @@ export async function probeMessages(endpoint: Endpoint, models: string[], explai
 export async function probeModelList(endpoint: Endpoint, models: string[]): Promise<void> {
   const unreachable = 'Cannot connect to API server. Check the URL and your network connection.';
   const { response, body } = await ask(endpoint, '/v1/models', unreachable, {
-    headers: { 'content-type': 'application/json', ...(endpoint.key && { authorization: `Bearer ${endpoint.key}` }) },
+    headers: { 'content-type': 'application/json', ...bearer(endpoint) },
     signal: AbortSignal.timeout(TIME_LIMIT_MS),
   });
   if (!response.ok) {
@@ -85,6 +103,10 @@ export async function probeModelList(endpoint: Endpoint, models: string[]): Prom
   if (!listed) throw new Error('Failed to parse model list: the answer is no list of models');
   const missing = models.find((model) => !listed.some(({ id }) => id === model));
   if (missing) throw new Error(modelNotFound(missing));
+}
+
+function bearer({ key }: Endpoint): Record<string, string> {
+  return key ? { authorization: `Bearer ${key}` } : {};
 }
 
 export function modelNotFound(model: string): string {

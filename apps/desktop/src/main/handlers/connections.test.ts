@@ -138,6 +138,23 @@ describe('testing', () => {
     expect(await bridge.getCredentialHealth()).toEqual({ healthy: true, issues: [] });
   });
 
+  test('a server for Codex works when it answers a message, not when it only lists its models', async () => {
+    const { bridge } = await startHandlers();
+    const provider = await startFakeProvider();
+    onTestFinished(() => provider.close());
+    const model = 'gpt-5.3-codex';
+    const test = async (baseUrl: string) => {
+      await bridge.setupLlmConnection({ slug: 'codex-api', baseUrl, models: [model], defaultModel: model });
+      return bridge.testLlmConnection('codex-api');
+    };
+    expect(await test(`${provider.url}/v1`)).toEqual({ success: true });
+    expect(provider.requests.at(-1)).toMatchObject({ body: { model } });
+    const listing = await serve(({ method }, response) =>
+      method === 'GET' ? response.end(JSON.stringify({ data: [{ id: model }] })) : response.writeHead(404).end(),
+    );
+    expect(await test(listing)).toEqual(failure('Endpoint not found. Ensure the server supports the Responses API'));
+  });
+
   test.each<[number, string | object, string]>([
     [404, '<html>Our models are elsewhere</html>', 'Endpoint not found.'],
     [200, '<!doctype html><title>Chat</title>', 'Endpoint not found.'],

@@ -44,8 +44,10 @@ export async function findCodexAccess(connectionSlug: string): Promise<CodexAcce
     return { ...access, login: { type: 'chatgptAuthTokens', ...(await findChatGptLogin(connectionSlug)) } };
   }
   const apiKey = await getCredentialManager().getLlmApiKey(connectionSlug);
-  if (!apiKey) throw new ExplainedError(signInRequired(NO_KEY));
-  return { ...access, login: { type: 'apiKey', apiKey } };
+  if (apiKey) return { ...access, login: { type: 'apiKey', apiKey } };
+  // A server of the user's own may want none.
+  if (baseUrl) return access;
+  throw new ExplainedError(signInRequired(NO_KEY));
 }
 
 /** `refusedToken` is one that the provider has turned down before its end. */

@@ -35,6 +35,13 @@ test('with a broken hook nothing is changed, even in Execute', async () => {
   expect(filesWith('secret-of-the-source')).toEqual([join(chat.root, 'sources', 'my-src', 'config.json')]);
 });
 
+test('a server of the user’s own needs no key', async () => {
+  addConnection('open', codex.connect(provider.url));
+  const chat = await TestChat.start(stage, 'safe', 'open');
+  expect(await chat.send('!say hi')).toMatchObject([{ role: 'assistant', content: 'hi' }]);
+  expect(provider.requests.at(-1)?.headers.authorization).toBeUndefined();
+});
+
 test('a provider out of reach is told in words', async () => {
   addConnection('gone', codex.connect('http://127.0.0.1:9'));
   await codex.signIn('gone', KEY);
