@@ -1,8 +1,8 @@
 import type { Message } from '@zorva-agent/core';
-import { expect, test, vi } from 'vitest';
-import { createConversationCallbacks } from './agent-callbacks.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts';
 import { RunningTurn } from './running-turn.ts';
-import { loadStored, TestWorkspace } from './test-session.ts';
+import { loadStored, TestAgent, TestWorkspace } from './test-session.ts';
 
 test('a new conversation hears the last six messages before the one that it answers', async () => {
   const session = await new TestWorkspace().addSession('s');
@@ -31,3 +31,30 @@ test('the id of the conversation is in the file at once', async () => {
   vi.useRealTimers();
   await expect.poll(() => loadStored(session)?.sdkSessionId).toBe('id-1');
 });
+
+test.each([
+  ['of the source that one turn has written', 'sources/shop/config.json', 'echo > sources/shop/config.json', ['one']],
+  ['that a script may have damaged', 'sources/shop/config.json', 'node tidy.js', ['one', 'two']],
+  ['that the application has written', 'config.json', 'node tidy.js', []],
+])(
+  'of two sessions at work, a damaged file %s is told to those that may have damaged it',
+  async (_, file, command, told) => {
+    const workspace = new TestWorkspace();
+    const sessions = await Promise.all(['one', 'two'].map((id) => workspace.addSession(id)));
+    for (const session of sessions) {
+      const agent = new TestAgent(session);
+      onTestFinished(() => agent.dispose());
+      const toolInput = { command: session.id === 'one' ? command : 'npm test' };
+      session.messages = [
+        { id: 'question', role: 'user', content: '', timestamp: 1 },
+        { id: 'call', role: 'tool', content: '', timestamp: 2, toolInput },
+      ];
+      session.turn = new RunningTurn(session.id, { messageId: 'question', text: '' });
+      session.agent = agent;
+      connectAgent(session, agent, () => workspace.registry.all());
+    }
+    for (const { agent } of sessions) agent?.onConfigValidationError?.(file, ['Broken']);
+    const warned = sessions.filter(({ messages }) => messages.some(({ infoLevel }) => infoLevel === 'warning'));
+    expect(warned.map(({ id }) => id)).toEqual(told);
+  },
+);

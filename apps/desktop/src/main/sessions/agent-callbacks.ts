@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import type { AbortReason } from '@zorva-agent/core';
+import type { AbortReason, Message } from '@zorva-agent/core';
 import type { AgentBackend, BackendConfig } from '@zorva-agent/shared/agent';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { addToAnswer } from './answer-messages.ts';
@@ -28,8 +28,15 @@ export function createConversationCallbacks(session: ManagedSession): Conversati
   };
 }
 
-/** Tells the session what its agent needs from the user. */
-export function connectAgent(session: ManagedSession, agent: AgentBackend): void {
+/** The application writes these itself, with every setting that changes. */
+const OWN_FILES = ['config.json', 'preferences.json'];
+
+/** Tells the session what its agent needs from the user. `listSessions` returns those that may be at work beside it. */
+export function connectAgent(
+  session: ManagedSession,
+  agent: AgentBackend,
+  listSessions: () => ManagedSession[] = () => [],
+): void {
   const pause = (reason: AbortReason) => {
     if (session.agent === agent) session.turn?.pause(reason);
   };
@@ -42,7 +49,8 @@ export function connectAgent(session: ManagedSession, agent: AgentBackend): void
     if (addPlan(session, planPath)) pause('plan_submitted');
   };
   agent.onConfigValidationError = (file, errors) => {
-    if (session.turn && session.agent === agent) addConfigWarning(session, file, errors);
+    if (!session.turn || session.agent !== agent) return;
+    if (hasSpoilt(session, file, listSessions())) addConfigWarning(session, file, errors);
   };
   agent.onSourceSilent = (name) => {
     if (session.turn && session.agent === agent) addSilenceWarning(session, name);
@@ -69,12 +77,33 @@ function addPlan(session: ManagedSession, planPath: string): boolean {
   return true;
 }
 
+/**
+ * The agents of all sessions report a damaged file, and none knows who has written it. A turn with a call that names the
+ * file did; without one, a script may have damaged it in any of the turns.
+ */
+function hasSpoilt(session: ManagedSession, file: string, sessions: ManagedSession[]): boolean {
+  if (hasNamed(session, file)) return true;
+  return !OWN_FILES.includes(file) && !sessions.some((other) => hasNamed(other, file));
+}
+
+/** Whether a call of the running turn has the file's name, and that of its folder, in its input. */
+function hasNamed(session: ManagedSession, file: string): boolean {
+  const names = file.split('/').slice(-2);
+  return messagesOfTurn(session).some(({ toolInput }) => {
+    const input = toolInput ? JSON.stringify(toolInput) : '';
+    return names.every((name) => input.includes(name));
+  });
+}
+
+function messagesOfTurn({ messages, turn }: ManagedSession): Message[] {
+  return turn ? messages.slice(messages.findIndex(({ id }) => id === turn.outgoing.messageId) + 1) : [];
+}
+
 /** A command of the turn has damaged the file of a source or skill, which would vanish without a word. */
 function addConfigWarning(session: ManagedSession, file: string, errors: string[]): void {
   const message = `設定ファイルに誤りがあります: ${file} (${errors.join(', ')})`;
   // Each further save of the damaged file reports the same errors: one warning in a turn is enough.
-  const start = session.messages.findIndex(({ id }) => id === session.turn?.outgoing.messageId);
-  if (session.messages.slice(start + 1).some(({ content }) => content === message)) return;
+  if (messagesOfTurn(session).some(({ content }) => content === message)) return;
   addWarning(session, message);
 }
 

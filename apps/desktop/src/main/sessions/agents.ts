@@ -26,9 +26,11 @@ const log = createLogger('session');
 /** Makes the sessions' agents. Each gets keys and settings of its own, never through the shared environment. */
 export class SessionAgents {
   readonly #automationOf?: AutomationOf;
+  readonly #listSessions?: () => ManagedSession[];
 
-  constructor(automationOf?: AutomationOf) {
+  constructor(automationOf?: AutomationOf, listSessions?: () => ManagedSession[]) {
     this.#automationOf = automationOf;
+    this.#listSessions = listSessions;
   }
 
   /**
@@ -83,7 +85,7 @@ export class SessionAgents {
       ...describeOwner(session),
       ...createConversationCallbacks(session),
     });
-    connectAgent(session, agent);
+    connectAgent(session, agent, this.#listSessions);
     if (connection && !session.connectionLocked) {
       // Otherwise windows would go on offering the models of the default connection.
       if (session.llmConnection !== connection.slug) {

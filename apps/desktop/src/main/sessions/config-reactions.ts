@@ -114,10 +114,10 @@ export class ConfigReactions {
   }
 }
 
-/** The watcher's check is stricter than the windows need: a connection that was added by hand may lack `createdAt`. */
+/** The watcher's check is stricter than the windows need: a workspace that was added by hand may lack `createdAt`. */
 function canShowConfig(): boolean {
   const config = loadStoredConfig();
-  const connections = LlmConnectionSchema.omit({ createdAt: true }).array().optional();
+  const connections = LlmConnectionSchema.array().optional();
   return config !== null && connections.safeParse(config.llmConnections).success;
 }
 

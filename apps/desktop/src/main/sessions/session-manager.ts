@@ -48,7 +48,7 @@ export class SessionManager {
       sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event),
     );
     const automationOf = (workspaceId: string) => this.#automations.get(workspaceId);
-    const agents = new SessionAgents(automationOf);
+    const agents = new SessionAgents(automationOf, () => this.#registry.all());
     this.#turns = new SessionTurns(agents, power);
     this.#reactions = new ConfigReactions(this.#registry, sendToWindows, automationOf);
     this.#context = {
