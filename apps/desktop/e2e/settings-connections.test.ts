@@ -135,3 +135,20 @@ test('a connection that is written by hand shows at once, also without the time 
   await page.reload();
   await rowOf('nameless').waitFor();
 });
+
+test('without any connection, the model button and the answer to a message lead to the settings', async () => {
+  await page.evaluate(async () => {
+    for (const { slug } of await window.appBridge.listLlmConnections())
+      await window.appBridge.deleteLlmConnection(slug);
+  });
+  await go(page, 'action/new-session');
+  await page.getByRole('button', { name: '接続なし' }).click();
+  await page.getByRole('menuitem', { name: '接続を追加...' }).click();
+  await page.getByText('接続がありません。接続を追加して開始してください。').waitFor();
+
+  await go(page, 'action/new-session');
+  await send(page, 'Hello');
+  await page.getByText('接続がありません', { exact: true }).waitFor();
+  await button('「設定 → AI」を開く').click();
+  await button('+ 接続を追加').waitFor();
+});

@@ -1,7 +1,7 @@
 import type { TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { buildWindowsSkillsDirError } from '../backend/events/index.ts';
-import { ERROR_DEFINITIONS, runErrorDiagnostics } from '../errors/index.ts';
+import { runErrorDiagnostics } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';
 import type { ClaudeRun } from './claude-run.ts';
 import { CredentialsMissingError } from '../core/connection-access.ts';
@@ -16,9 +16,7 @@ export interface FailedTurn {
 
 /** For a failure that no message of the runtime has told. */
 export async function explainFailure({ error, run, ...place }: FailedTurn): Promise<TypedError> {
-  if (error instanceof CredentialsMissingError) {
-    return { code: 'invalid_credentials', ...ERROR_DEFINITIONS.invalid_credentials };
-  }
+  if (error instanceof CredentialsMissingError) return { code: 'invalid_credentials', ...error.definition };
   const stderr = run?.stderr ?? '';
   const apiError = run ? getLastApiError(run.id) : null;
   return (

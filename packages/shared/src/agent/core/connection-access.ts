@@ -2,7 +2,7 @@ import type { LlmConnection } from '@zorva-agent/core';
 import { getValidClaudeOAuthToken } from '../../auth-state/index.ts';
 import { getDefaultLlmConnection, getLlmConnection, hasAnthropicApi } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
-import { ERROR_DEFINITIONS } from '../errors/index.ts';
+import { ERROR_DEFINITIONS, type ErrorDefinition, NO_CONNECTION } from '../errors/index.ts';
 
 /** Where the runtime finds its model, and as whom it speaks with it. */
 export interface ConnectionAccess {
@@ -42,18 +42,22 @@ const OTHER_ACCESS = [
 
 /** The connection has no credential that can be used, or there is no connection. */
 export class CredentialsMissingError extends Error {
-  constructor() {
-    super(ERROR_DEFINITIONS.invalid_credentials.message);
+  readonly definition: ErrorDefinition;
+
+  constructor(definition = ERROR_DEFINITIONS.invalid_credentials) {
+    super(definition.message);
+    this.definition = definition;
   }
 }
 
 /** To be asked before every start of the runtime: tokens end, and the user may change the connection. */
 export async function findConnectionAccess(slug = getDefaultLlmConnection()): Promise<ConnectionAccess> {
   const connection = getLlmConnection(slug ?? '');
-  const baseUrl = connection?.baseUrl || undefined;
+  if (!connection) throw new CredentialsMissingError(NO_CONNECTION);
+  const baseUrl = connection.baseUrl || undefined;
   // The environment that this process was started with, as it is.
-  if (connection?.authType === 'environment') return { env: baseUrl ? { ANTHROPIC_BASE_URL: baseUrl } : {} };
-  const secret = connection && (await findSecret(connection));
+  if (connection.authType === 'environment') return { env: baseUrl ? { ANTHROPIC_BASE_URL: baseUrl } : {} };
+  const secret = await findSecret(connection);
   // The runtime would look for another account on this machine.
   if (!secret) throw new CredentialsMissingError();
   const env = { ...Object.fromEntries(OTHER_ACCESS.map((name) => [name, undefined])), ANTHROPIC_BASE_URL: baseUrl };

@@ -130,6 +130,13 @@ export const ERROR_DEFINITIONS: Record<ErrorCode, ErrorDefinition> = {
   },
 };
 
+export const NO_CONNECTION: ErrorDefinition = {
+  title: '接続がありません',
+  message: '「設定 → AI」で接続を追加すると、メッセージを送信できます。',
+  actions: [openSettings('接続を追加')],
+  canRetry: false,
+};
+
 /** The provider knows the key, but refuses what it is used for. */
 export const NO_PERMISSION = {
   code: 'invalid_credentials',

@@ -2,7 +2,9 @@ import type { Message } from '@zorva-agent/core';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { ChevronRight, CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
+import { Button } from '@/components/ui/button.tsx';
 import { AnimatedCollapsibleContent } from '@/components/ui/collapsible.tsx';
+import { navigate, routes } from '@/lib/navigate.ts';
 
 const LEVELS = {
   info: { Icon: Info, color: 'text-muted-foreground' },
@@ -10,6 +12,9 @@ const LEVELS = {
   error: { Icon: CircleAlert, color: 'text-destructive-text' },
   success: { Icon: CircleCheck, color: 'text-success-text' },
 };
+
+/** The user can only go on with other credentials. */
+const CREDENTIAL_ERRORS: Message['errorCode'][] = ['invalid_api_key', 'invalid_credentials', 'expired_oauth_token'];
 
 const RAW_LENGTH = 200;
 
@@ -40,6 +45,16 @@ function ErrorMessage({ message }: { message: Message }) {
     <div className="mt-3 w-fit max-w-[80%] rounded-lg bg-destructive/3 px-4 py-3 wrap-anywhere text-destructive-text shadow-tinted select-text [--shadow-color:var(--destructive-rgb)]">
       <div className="mb-0.5 text-xs font-semibold">{message.errorTitle || 'Error'}</div>
       <p className="text-sm whitespace-pre-wrap">{withoutTitle(message)}</p>
+      {CREDENTIAL_ERRORS.includes(message.errorCode) && (
+        <Button
+          variant="outline"
+          size="sm"
+          className="mt-2 text-foreground"
+          onClick={() => navigate(routes.view.settings('ai'))}
+        >
+          「設定 → AI」を開く
+        </Button>
+      )}
       {details.length > 0 && (
         <div data-search-exclude="true">
           <button

@@ -21,7 +21,9 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
   const labels = useAtomValue(labelsAtom);
   const { connections, connection } = useEffectiveConnection(session?.llmConnection);
 
-  const isUnavailable = isSessionConnectionUnavailable(session?.llmConnection, connections);
+  // Without any connection, the model picker leads to the settings.
+  const hasConnections = connections.length > 0;
+  const isUnavailable = hasConnections && isSessionConnectionUnavailable(session?.llmConnection, connections);
 
   function addLabel(labelId: string) {
     const entries = getSessionMeta(sessionId)?.labels ?? [];
@@ -52,7 +54,7 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
         if (response.type !== 'permission') return;
         void respondToPermission(request.sessionId, request.requestId, response.allowed, response.alwaysAllow);
       }}
-      currentModel={session?.model || connection?.defaultModel || ''}
+      currentModel={(hasConnections && session?.model) || connection?.defaultModel || ''}
       onModelChange={(model, connection) => void commands.setSessionModel(sessionId, model, connection)}
       currentConnection={session?.llmConnection}
       onConnectionChange={(connection) => void commands.setSessionConnection(sessionId, connection)}

@@ -13,6 +13,7 @@ import {
   StyledDropdownMenuSubContent,
   StyledDropdownMenuSubTrigger,
 } from '@/components/ui/styled-dropdown.tsx';
+import { navigate, routes } from '@/lib/navigate.ts';
 import type { ContextStatus, FreeFormInputProps } from '../composer-props.ts';
 import { formatContextSize } from './context-usage.ts';
 import { fixedModelOf, groupByProvider, modelsOf, titleOf } from './model-choices.ts';
@@ -25,6 +26,13 @@ export function ModelChoice(props: FreeFormInputProps) {
   const { connections, connection } = useEffectiveConnection(currentConnection);
   const fixedModel = fixedModelOf(connection);
   if (props.connectionUnavailable) return <UnavailableNotice />;
+  if (connections.length === 0 && !currentModel) {
+    return (
+      <StyledDropdownMenuItem onSelect={() => navigate(routes.view.settings('ai'))}>
+        <Row title="接続を追加..." subtitle="設定 → AI" />
+      </StyledDropdownMenuItem>
+    );
+  }
 
   // Also beside a connection with one model: else a new session could never leave it.
   if (isEmptySession && connections.length > 1) {

@@ -43,7 +43,7 @@ export function ModelPicker(props: FreeFormInputProps) {
             ) : (
               <>
                 {showsIcon && connection && <ConnectionIcon connection={connection} size={14} />}
-                <span className="max-w-[180px] truncate">{name}</span>
+                <span className="max-w-[180px] truncate">{name || '接続なし'}</span>
                 {!fixedModel && <ChevronDown className="size-3 shrink-0 opacity-50 @max-[400px]/bar:hidden" />}
               </>
             )}
