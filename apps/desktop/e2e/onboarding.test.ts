@@ -195,6 +195,14 @@ test('each of the three sign-ins can be cancelled, and runs to its end', async (
     .toBe('closed');
   await button('次へ').click();
   await comeBack(await signIn('ChatGPT'));
+  await heading('準備完了！');
+
+  await page.evaluate(() => window.appBridge.chatGptLogout('codex'));
+  await page.reload();
+  const before = browser.opened().length;
+  await page.getByRole('button', { name: 'を再認証' }).click();
+  await expect.poll(browser.opened).toHaveLength(before + 1);
+  await comeBack(new URL(browser.opened()[before] ?? ''));
   await expectSaved('codex');
 
   await chooseMethod('GitHub Copilot', 'Copilot · GitHub');
