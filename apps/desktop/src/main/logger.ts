@@ -3,10 +3,10 @@ import { dirname, join } from 'node:path';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import {
   asLogText,
+  beginningWithoutSecrets,
   createLogger,
   enableDebug,
   redirectLog,
-  withoutSecrets,
   type LogRecord,
 } from '@zorva-agent/shared/utils';
 import { application } from './application.ts';
@@ -47,7 +47,7 @@ export function startLogging(): void {
 /** A record as the console shows it and as the file holds it, without what looks like a secret. */
 export function formatRecord({ level, scope, values }: LogRecord, time: Date): { line: string; json: string } {
   const timestamp = time.toISOString();
-  const texts = values.map((value) => withoutSecrets(asLogText(value)).slice(0, VALUE_LIMIT));
+  const texts = values.map((value) => beginningWithoutSecrets(asLogText(value), VALUE_LIMIT));
   const line = [timestamp, level.toUpperCase().padEnd(5), scope ? `[${scope}]` : '', ...texts].join(' ');
   const message = texts.map((text, at) => (typeof values[at] === 'string' ? text : parseOrKeep(text)));
   return { line, json: JSON.stringify({ timestamp, level, scope, message }) };

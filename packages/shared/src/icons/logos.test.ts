@@ -88,6 +88,7 @@ describe('the thorough lookup', () => {
       `<link rel="icon" href="data:image/png;base64,AA=="> ${small}`,
       'https://example.com/32.png',
     ],
+    ['the first in front of 200,000 broken ones', small + '<link '.repeat(200_000), 'https://example.com/32.png'],
   ])('takes of the icons that the start page names %s', async (_, head, icon) => {
     web.set('https://example.com', { head });
     web.set(icon, 'image');

@@ -52,8 +52,8 @@ async function parseFaviconsFromHtml(site: string): Promise<Favicon[]> {
   } catch {
     return [];
   }
-  const head = /<head[\s>][^]*?<\/head/i.exec(html)?.[0] ?? '';
-  return [...head.matchAll(/<link\s[^>]*>/gi)].flatMap(([tag]) => {
+  const [head = ''] = html.split(/<\/head/i, 1);
+  return [...head.matchAll(/<link\s[^<>]*>/gi)].flatMap(([tag]) => {
     const kinds = attribute(tag, 'rel')?.toLowerCase().split(/\s+/) ?? [];
     const address = attribute(tag, 'href');
     if (!address || !URL.canParse(address, site)) return [];
@@ -70,7 +70,7 @@ function attribute(tag: string, name: string): string | null {
 
 /** A drawing, or the largest picture that is large enough, or else the first. */
 function pickBestFavicon(favicons: Favicon[]): string | null {
-  const width = ({ sizes }: Favicon) => Number(/(\d+)x\d+/i.exec(sizes ?? '')?.[1] ?? 0);
+  const width = ({ sizes }: Favicon) => Number(/(?<!\d)(\d+)x\d+/i.exec(sizes ?? '')?.[1] ?? 0);
   const drawing = favicons.find(({ href }) => href.endsWith('.svg'));
   const [largest] = favicons.filter((favicon) => width(favicon) >= 128).toSorted((a, b) => width(b) - width(a));
   return (drawing ?? largest ?? favicons[0])?.href ?? null;

@@ -5,7 +5,13 @@ import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpServerConfig } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { networkReasonOf } from '../auth/index.ts';
-import { createLogger, createRedactor, cutText, endProcessesWith, withoutSecrets } from '../utils/index.ts';
+import {
+  beginningWithoutSecrets,
+  createLogger,
+  createRedactor,
+  endProcessesWith,
+  withoutSecrets,
+} from '../utils/index.ts';
 import { childEnvironment } from './child-environment.ts';
 import { describeInvalidProperties, findInvalidToolProperties, type InvalidProperty } from './property-names.ts';
 
@@ -58,7 +64,7 @@ export async function validateMcpConnection(
       server.type === 'stdio'
         ? explainProgram(failure, server.command, redact(connection.stderr()))
         : explainAddress(failure, timeout);
-    const error = cutText(redact(text), 2000);
+    const error = beginningWithoutSecrets(text, 2000, redact);
     log.debug(`The server's check failed: ${error}`);
     return { success: false, errorType: 'failed', error };
   } finally {

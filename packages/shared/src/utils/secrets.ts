@@ -1,11 +1,28 @@
+import { cutText } from './cut-text.ts';
 import { escapeRegex } from './escape-regex.ts';
 
 const SECRETS =
-  /\bsk-[\w.*-]+|\b(?:gh[opsur]|github_pat)_\w{16,}|(?<=\bBearer )[\w.~+/=-]{16,}|\beyJ[\w-]+\.[\w.-]+|(?<=:\/\/)[^\s/@]+(?=@)/gi;
+  /\bsk-[\w.*-]+|\b(?:gh[opsur]|github_pat)_\w{16,}|(?<=\bBearer )[\w.~+/=-]{16,}|(?<=:\/\/)[^\s/@]+(?=@)/gi;
+
+/** Also matches the beginning of a token without the rest. Otherwise each "eyJ" in a long word would search all of it. */
+const SIGNED_TOKEN = /\beyJ[\w-]+(\.[\w.-]+)?/gi;
+
+/** Longer than any secret that is looked for. */
+const MAX_SECRET_LENGTH = 10_000;
 
 /** For a text that comes from a program or a provider: some quote the key that they refuse. */
 export function withoutSecrets(text: string): string {
-  return text.replace(SECRETS, '[REDACTED]');
+  return text
+    .replace(SECRETS, '[REDACTED]')
+    .replace(SIGNED_TOKEN, (token, rest?: string) => (rest ? '[REDACTED]' : token));
+}
+
+/** For a text of any length, of which only the beginning is shown: the rest is not searched. */
+export function beginningWithoutSecrets(text: string, maxLength: number, redact = withoutSecrets): string {
+  const searchedLength = maxLength + MAX_SECRET_LENGTH;
+  if (text.length <= searchedLength) return cutText(redact(text), maxLength);
+  // A secret that the first cut divides is not found, so the second one removes what is left of it.
+  return cutText(redact(text.slice(0, searchedLength)).slice(0, -MAX_SECRET_LENGTH), maxLength);
 }
 
 /** A shorter one would be found in every text, and the gaps would tell what it is. */

@@ -43,7 +43,7 @@ export function toUnifiedPatch(body: string, name = 'file'): string {
 
 /** The files of a patch; none if the reader would leave out any of its lines, as it does where the form is not exact. */
 export function parseWholePatch(text: string, name = 'file'): FileDiff[] {
-  const body = text.replace(/\n+$/, '').replace(/^$/gm, ' ');
+  const body = text.replace(/(?<!\n)\n+$/, '').replace(/^$/gm, ' ');
   const patch = /^(---|diff )/.test(body) ? body : `--- a/${name}\n+++ b/${name}\n${body}`;
   try {
     const files = parsePatchFiles(`${patch}\n`, { throwOnError: true }).flatMap((parsed) => parsed.files);

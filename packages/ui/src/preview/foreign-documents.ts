@@ -17,7 +17,9 @@ export function confineHtml(html: string, loadsImages: boolean): string {
 
 /** The hosts that a document names for its images, to tell the user. What this misses stays blocked. */
 export function remoteImageHosts(html: string): string[] {
-  return [...new Set(Array.from(html.matchAll(REMOTE_IMAGES), ([, host = '']) => host.replace(/.*@/, '')))];
+  return [
+    ...new Set(Array.from(html.matchAll(REMOTE_IMAGES), ([, host = '']) => host.slice(host.lastIndexOf('@') + 1))),
+  ];
 }
 
 /** Handles a click inside a document: a web or mail link goes to the host, and no link navigates. Returns its target. */

@@ -29,7 +29,7 @@ export function parseReadResult(text: string): ReadResult {
       totalLines: numberIn(file.totalLines),
     };
   }
-  const lines = text.replace(/\n+$/, '').split('\n');
+  const lines = text.replace(/(?<!\n)\n+$/, '').split('\n');
   const startLine = Number(LINE_NUMBER.exec(text)?.[1]);
   // The last line of a file may be empty, and then lose its tab with the result's trailing blanks.
   const numbered = lines.map((line, index) => new RegExp(`^ *${startLine + index}(?:\\t|$)`).exec(line));

@@ -8,7 +8,7 @@ export function getForegroundColor(): string {
 export function themeSvgContent(svg: string, color: string): string {
   return svg
     .replace(/currentColor/gi, () => color)
-    .replace(/<svg\b([^>]*?)(\/?)>/i, (tag, attributes: string, slash: string) =>
+    .replace(/<svg\b([^<>]*?)(\/?)>/i, (tag, attributes: string, slash: string) =>
       /\bfill\s*=/i.test(attributes) ? tag : `<svg${attributes} fill="${color}"${slash}>`,
     );
 }

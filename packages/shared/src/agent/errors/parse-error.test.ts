@@ -23,6 +23,11 @@ test.each<[unknown, ErrorCode]>([
   });
 });
 
+// Words of which a careless pattern tries all combinations.
+test('a long text is looked through once', () => {
+  expect(parseError('tool not '.repeat(5000)).code).toBe('unknown_error');
+});
+
 test.each([
   ['model "qwen/qwen-2:free" does not support tools', 'Model "qwen/qwen-2:free" does not'],
   ["'gemma' does not support tools", 'Model "gemma" does not'],

@@ -1,7 +1,8 @@
 import type { ErrorCode, TypedError } from '@zorva-agent/core';
 import { ERROR_DEFINITIONS } from './definitions.ts';
 
-// For a failure of which nothing but its text is known.
+// For a failure of which nothing but its text is known. A server can send any text: a pattern that looks far ahead from
+// each of its words would stop the application.
 
 const REFUSED = /\b401\b|unauthorized|invalid api key|invalid x-api-key|authentication failed/;
 const EXITED = /exited with code|process exited/;
@@ -11,7 +12,7 @@ const RULES: [ErrorCode, ...RegExp[]][] = [
   ['data_policy_error', /data policy|privacy/],
   [
     'model_no_tool_support',
-    /no endpoints found that support tool use|function calling not available|(not|n't) support tool|tool[^.]*\bnot\b[^.]*support/,
+    /no endpoints found that support tool use|function calling not available|(not|n't) support tool|tool[^.]{0,99}\bnot\b[^.]{0,99}support/,
   ],
   ['invalid_model', /is not a valid model|model not found|invalid model|issue with the selected model/],
   // Numbers stand alone: a port or an id may contain them.
@@ -67,6 +68,8 @@ export function isSDKErrorText(text: string): boolean {
 /** A bare word after "model" is its name only when it looks like one: "this model does not support tools". */
 function findModel(text: string): string | undefined {
   const match =
-    /model[:\s]+(?:['"]([\w/:.-]+)['"]|([\w/:.-]*[\d/][\w/:.-]*))|['"]([\w/:.-]+)['"]\s+does not support/i.exec(text);
+    /model[:\s]+(?:['"]([\w/:.-]+)['"]|([\w/:.-]{0,99}[\d/][\w/:.-]*))|['"]([\w/:.-]+)['"]\s+does not support/i.exec(
+      text,
+    );
   return match?.slice(1).find(Boolean);
 }

@@ -9,7 +9,7 @@ import { getBashRejectionReason } from '../commands/index.ts';
  */
 export function coverageOfLine(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
   const commands = findChangingCommands(line, rules, cwd)?.map((command) => command.split(' '));
-  if (!commands || commands.flat().some((word) => EXPANDS.test(word))) return null;
+  if (!commands || commands.flat().some(isExpanded)) return null;
   const [command, ...others] = commands;
   // What is fetched must not reach a program that could run it.
   const hosts = command && others.length === 0 ? hostsOf(command) : null;
@@ -34,7 +34,10 @@ function findChangingCommands(line: string, rules: MergedPermissionsConfig, cwd?
 }
 
 /** The shell may make switches of it that stand nowhere: `$_` is what the command before ended with. */
-const EXPANDS = /[$`]|\{.*(?:,|\.\.).*\}/;
+function isExpanded(word: string): boolean {
+  const [, inBraces = ''] = /^[^{]*\{(.*)\}/s.exec(word) ?? [];
+  return /[$`]/.test(word) || /,|\.\./.test(inBraces);
+}
 
 const wordSet = (...lines: string[]) => new Set(lines.flatMap((line) => line.split(' ')));
 

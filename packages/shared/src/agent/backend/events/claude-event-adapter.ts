@@ -252,5 +252,5 @@ function textOf(content: Extract<MessageBlock, { type: 'tool_result' }>['content
 
 /** The runtime adds it to the lines of a file, for the model. */
 function withoutReminder(text: string): string {
-  return text.replace(/\n+<system-reminder>[^]*<\/system-reminder>\s*$/, '');
+  return text.replace(/(?<!\n)\n+<system-reminder>[^]*<\/system-reminder>\s*$/, '');
 }
