@@ -80,6 +80,22 @@ test('a conversation is shared, brought up to date and taken back', async () => 
   expect(events).toEqual([begin, shared, end, begin, end, begin, unshared, end]);
 });
 
+test('the copy holds no key, wherever the conversation has one', async () => {
+  const key = `ghp_${'k3y'.repeat(12)}`;
+  const message: StoredMessage = {
+    id: 'message-4',
+    type: 'tool',
+    content: `GITHUB_TOKEN=${key}`,
+    toolInput: { headers: [{ Authorization: `Bearer ${key}` }], [key]: true },
+    toolResult: `HOME=/\nGITHUB_TOKEN=${key}\n`,
+    errorDetails: [key],
+  };
+  const leaking = await workspace.addSession('two', { name: `Try ${key}`, messages: [message] });
+  expect(await shareToViewer(leaking)).toMatchObject({ success: true });
+  expect(requests[0]?.body).toContain('GITHUB_TOKEN=[REDACTED]');
+  expect(requests[0]?.body).not.toContain('k3y');
+});
+
 test.each([
   [shareToViewer, 413, '', 'Session file is too large to share'],
   [shareToViewer, 500, '', 'Failed to upload session'],

@@ -1,7 +1,7 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { isRecord, reasonOf } from '@zorva-agent/core/utils';
 import { VIEWER_URL } from '@zorva-agent/shared/branding';
 import { loadSession } from '@zorva-agent/shared/sessions';
-import { createLogger, shortenHomePaths } from '@zorva-agent/shared/utils';
+import { createLogger, shortenHomePaths, withoutSecrets } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import type { ShareResult } from '../../shared/session-commands.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -79,10 +79,16 @@ async function request(method: string, path: string, failure: string, body?: str
   throw new Error(reason, { cause: `HTTP status ${answer.status}` });
 }
 
-/** The session's file, with the home folder left out of all paths: it contains the user's name. */
+/** The session's file for everybody to read: without keys, and without the home folder, which contains the user's name. */
 async function readConversation(session: ManagedSession): Promise<string> {
   await flushSession(session);
   const stored = loadSession(session.workspace.rootPath, session.id);
   if (!stored) throw new Error('Session file not found');
-  return JSON.stringify(stored, (_, value: unknown) => (typeof value === 'string' ? shortenHomePaths(value) : value));
+  const clean = (text: string) => withoutSecrets(shortenHomePaths(text));
+  return JSON.stringify(stored, (_, value: unknown) => {
+    if (typeof value === 'string') return clean(value);
+    return isRecord(value)
+      ? Object.fromEntries(Object.entries(value).map(([name, part]) => [clean(name), part]))
+      : value;
+  });
 }
