@@ -133,9 +133,10 @@ test('a killed application starts again at once, with all its windows', async ()
     ]);
 });
 
-test('a killed application takes along what an agent runs, on every runtime', async () => {
+test("an agent's programs get no client secret of the application, and end with it, on every runtime", async () => {
   const backends = { fake: claude, codex, copilot };
   const sample = await start({
+    env: { GOOGLE_OAUTH_CLIENT_SECRET: 'of-the-application' },
     prepare({ home, addSession }) {
       const file = join(configDir(home), 'config.json');
       const config = JSON.parse(readFileSync(file, 'utf8'));
@@ -160,6 +161,8 @@ test('a killed application takes along what an agent runs, on every runtime', as
     await page.evaluate(([id = '', text = '']) => void window.appBridge.sendMessage(id, text), [id, text]);
   }
   await expect.poll(() => running().toSorted()).toEqual(['601', '601', '601', '602', '602', '602']);
+  const informed = findProcessesWith('GOOGLE_OAUTH_CLIENT_SECRET=of-the-application').map(({ pid }) => pid);
+  expect(informed).toEqual([sample.application.process.pid]);
   await sample.application.quit('SIGKILL');
   await expect.poll(running).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import { chmod, cp, readdir, rename, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { clientSettings } from '@zorva-agent/shared/auth/client-settings';
 import type { Plugin } from 'vite';
 import { type Release, releasePaths } from '../../src/main/updates/release.ts';
 import { appFolder, bundlePageScripts, INTERCEPTOR_ENTRY } from '../build.ts';
@@ -12,20 +13,7 @@ import { shipPackages } from './shipped-packages.ts';
 import { type Environment, put, requirePath } from './steps.ts';
 
 /** Who the application is to the services that people sign in to. The only variables that are built into a release. */
-const SIGN_IN_SETTINGS = [
-  ...['GOOGLE', 'SLACK', 'MICROSOFT', 'CLAUDE', 'CHATGPT', 'GITHUB'].map((service) => `${service}_OAUTH_CLIENT_ID`),
-  'GOOGLE_OAUTH_CLIENT_SECRET',
-  'SLACK_OAUTH_CLIENT_SECRET',
-  'SLACK_RELAY_BASE_URL',
-  'CLAUDE_OAUTH_AUTH_URL',
-  'CLAUDE_OAUTH_TOKEN_URL',
-  'CLAUDE_OAUTH_REDIRECT_URI',
-  'TOLVAN_CLAUDE_SIGN_IN',
-  'CHATGPT_OAUTH_AUTH_URL',
-  'CHATGPT_OAUTH_TOKEN_URL',
-  'GITHUB_OAUTH_DEVICE_CODE_URL',
-  'GITHUB_OAUTH_TOKEN_URL',
-];
+const SIGN_IN_SETTINGS = [...Object.keys(clientSettings), 'TOLVAN_CLAUDE_SIGN_IN'];
 
 /** Lays the release out in the folder. It is built anew: nothing of the everyday build gets into it. */
 export async function stageRelease(

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { removeClientSettings } from '@zorva-agent/shared/auth/client-settings';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import {
   alertThroughDesktop,
@@ -29,6 +30,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   });
   if (!instance) exitUntried(0); // the running instance has our command line
 
+  removeClientSettings();
   const endWatch = application.isOnTrial ? watchTrial() : undefined;
   startLogging();
   handleUncaughtFailures();

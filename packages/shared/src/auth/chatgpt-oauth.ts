@@ -1,5 +1,6 @@
 import { joinRunning } from '../utils/index.ts';
 import { createCallbackServer } from './callback-server.ts';
+import { clientSettings } from './client-settings.ts';
 import { openUrl } from './open-url.ts';
 import { requestJson, requestTokens, toTokens, type TokenAnswer } from './provider-request.ts';
 import { signInThroughRuntime } from './runtime-sign-in.ts';
@@ -7,11 +8,11 @@ import { PendingSignIn, requireSettings, type PendingOAuthState } from './subscr
 
 // Signs in to a ChatGPT account. The provider sends the browser back to a port of this machine that it knows.
 
-/** Where ChatGPT is asked, and as which client. Read once, when the application starts. */
+/** Where ChatGPT is asked, and as which client. */
 export const CHATGPT_OAUTH_CONFIG = {
-  CLIENT_ID: process.env.CHATGPT_OAUTH_CLIENT_ID ?? '',
-  AUTH_URL: process.env.CHATGPT_OAUTH_AUTH_URL ?? '',
-  TOKEN_URL: process.env.CHATGPT_OAUTH_TOKEN_URL ?? '',
+  CLIENT_ID: clientSettings.CHATGPT_OAUTH_CLIENT_ID ?? '',
+  AUTH_URL: clientSettings.CHATGPT_OAUTH_AUTH_URL ?? '',
+  TOKEN_URL: clientSettings.CHATGPT_OAUTH_TOKEN_URL ?? '',
   /** Registered for the client. */
   CALLBACK_PORT: Number(process.env.CHATGPT_OAUTH_CALLBACK_PORT || 1455),
 };

@@ -1,16 +1,17 @@
+import { clientSettings } from './client-settings.ts';
 import { openUrl } from './open-url.ts';
 import { ProviderError, requestTokens, type TokenAnswer } from './provider-request.ts';
 import { PendingSignIn, requireSettings, type PendingOAuthState } from './subscription-sign-in.ts';
 
 // Signs in to a Claude subscription. The provider shows the person a code, and the person pastes it here.
 
-/** Where Claude is asked, and as which client. Read once, when the application starts. */
+/** Where Claude is asked, and as which client. */
 export const CLAUDE_OAUTH_CONFIG = {
-  CLIENT_ID: process.env.CLAUDE_OAUTH_CLIENT_ID ?? '',
-  AUTH_URL: process.env.CLAUDE_OAUTH_AUTH_URL ?? '',
-  TOKEN_URL: process.env.CLAUDE_OAUTH_TOKEN_URL ?? '',
+  CLIENT_ID: clientSettings.CLAUDE_OAUTH_CLIENT_ID ?? '',
+  AUTH_URL: clientSettings.CLAUDE_OAUTH_AUTH_URL ?? '',
+  TOKEN_URL: clientSettings.CLAUDE_OAUTH_TOKEN_URL ?? '',
   /** The provider's page that shows the code. */
-  REDIRECT_URI: process.env.CLAUDE_OAUTH_REDIRECT_URI ?? '',
+  REDIRECT_URI: clientSettings.CLAUDE_OAUTH_REDIRECT_URI ?? '',
 };
 
 const SCOPES = 'org:create_api_key user:profile user:inference';

@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import * as z from 'zod';
 import { optional } from '../validation/index.ts';
+import { clientSettings } from './client-settings.ts';
 import { openUrl } from './open-url.ts';
 import { requestJson, toTokens, type TokenAnswer } from './provider-request.ts';
 import { signInThroughRuntime } from './runtime-sign-in.ts';
@@ -8,11 +9,11 @@ import { requireSettings } from './subscription-sign-in.ts';
 
 // Signs in to GitHub (RFC 8628). The person types a short code at the provider's page, while this asks for the outcome.
 
-/** Where GitHub is asked, and as which client. Read once, when the application starts. */
+/** Where GitHub is asked, and as which client. */
 export const GITHUB_OAUTH_CONFIG = {
-  CLIENT_ID: process.env.GITHUB_OAUTH_CLIENT_ID ?? '',
-  DEVICE_CODE_URL: process.env.GITHUB_OAUTH_DEVICE_CODE_URL ?? '',
-  TOKEN_URL: process.env.GITHUB_OAUTH_TOKEN_URL ?? '',
+  CLIENT_ID: clientSettings.GITHUB_OAUTH_CLIENT_ID ?? '',
+  DEVICE_CODE_URL: clientSettings.GITHUB_OAUTH_DEVICE_CODE_URL ?? '',
+  TOKEN_URL: clientSettings.GITHUB_OAUTH_TOKEN_URL ?? '',
 };
 
 const SCOPE = 'read:user';

@@ -1,23 +1,22 @@
-/**
- * Where Google, Slack and Microsoft are asked, and as which client. What a build or a person sets in the environment is
- * read once, when the application starts.
- */
+import { clientSettings } from './client-settings.ts';
+
+/** Where Google, Slack and Microsoft are asked, and as which client. */
 export const oauthSettings = {
   GOOGLE_AUTH_URL: 'https://accounts.google.com/o/oauth2/v2/auth',
   GOOGLE_TOKEN_URL: 'https://oauth2.googleapis.com/token',
   GOOGLE_USERINFO_URL: 'https://www.googleapis.com/oauth2/v2/userinfo',
-  GOOGLE_OAUTH_CLIENT_ID: process.env.GOOGLE_OAUTH_CLIENT_ID,
-  GOOGLE_OAUTH_CLIENT_SECRET: process.env.GOOGLE_OAUTH_CLIENT_SECRET,
+  GOOGLE_OAUTH_CLIENT_ID: clientSettings.GOOGLE_OAUTH_CLIENT_ID,
+  GOOGLE_OAUTH_CLIENT_SECRET: clientSettings.GOOGLE_OAUTH_CLIENT_SECRET,
 
   SLACK_AUTH_URL: 'https://slack.com/oauth/v2/authorize',
   SLACK_TOKEN_URL: 'https://slack.com/api/oauth.v2.access',
   /** Slack sends browsers to https addresses only. The page there sends them on to this machine. */
-  SLACK_RELAY_BASE_URL: process.env.SLACK_RELAY_BASE_URL,
-  SLACK_OAUTH_CLIENT_ID: process.env.SLACK_OAUTH_CLIENT_ID,
-  SLACK_OAUTH_CLIENT_SECRET: process.env.SLACK_OAUTH_CLIENT_SECRET,
+  SLACK_RELAY_BASE_URL: clientSettings.SLACK_RELAY_BASE_URL,
+  SLACK_OAUTH_CLIENT_ID: clientSettings.SLACK_OAUTH_CLIENT_ID,
+  SLACK_OAUTH_CLIENT_SECRET: clientSettings.SLACK_OAUTH_CLIENT_SECRET,
 
   MICROSOFT_AUTH_URL: 'https://login.microsoftonline.com/common/oauth2/v2.0/authorize',
   MICROSOFT_TOKEN_URL: 'https://login.microsoftonline.com/common/oauth2/v2.0/token',
   MICROSOFT_GRAPH_ME_URL: 'https://graph.microsoft.com/v1.0/me',
-  MICROSOFT_OAUTH_CLIENT_ID: process.env.MICROSOFT_OAUTH_CLIENT_ID,
+  MICROSOFT_OAUTH_CLIENT_ID: clientSettings.MICROSOFT_OAUTH_CLIENT_ID,
 };

@@ -1,0 +1,27 @@
+/**
+ * As which clients the application signs people in, and where. Read once, when the application starts. The names are
+ * written out, because the build of a release puts its values in their place.
+ */
+export const clientSettings = {
+  GOOGLE_OAUTH_CLIENT_ID: process.env.GOOGLE_OAUTH_CLIENT_ID,
+  GOOGLE_OAUTH_CLIENT_SECRET: process.env.GOOGLE_OAUTH_CLIENT_SECRET,
+  SLACK_OAUTH_CLIENT_ID: process.env.SLACK_OAUTH_CLIENT_ID,
+  SLACK_OAUTH_CLIENT_SECRET: process.env.SLACK_OAUTH_CLIENT_SECRET,
+  SLACK_RELAY_BASE_URL: process.env.SLACK_RELAY_BASE_URL,
+  MICROSOFT_OAUTH_CLIENT_ID: process.env.MICROSOFT_OAUTH_CLIENT_ID,
+  CLAUDE_OAUTH_CLIENT_ID: process.env.CLAUDE_OAUTH_CLIENT_ID,
+  CLAUDE_OAUTH_AUTH_URL: process.env.CLAUDE_OAUTH_AUTH_URL,
+  CLAUDE_OAUTH_TOKEN_URL: process.env.CLAUDE_OAUTH_TOKEN_URL,
+  CLAUDE_OAUTH_REDIRECT_URI: process.env.CLAUDE_OAUTH_REDIRECT_URI,
+  CHATGPT_OAUTH_CLIENT_ID: process.env.CHATGPT_OAUTH_CLIENT_ID,
+  CHATGPT_OAUTH_AUTH_URL: process.env.CHATGPT_OAUTH_AUTH_URL,
+  CHATGPT_OAUTH_TOKEN_URL: process.env.CHATGPT_OAUTH_TOKEN_URL,
+  GITHUB_OAUTH_CLIENT_ID: process.env.GITHUB_OAUTH_CLIENT_ID,
+  GITHUB_OAUTH_DEVICE_CODE_URL: process.env.GITHUB_OAUTH_DEVICE_CODE_URL,
+  GITHUB_OAUTH_TOKEN_URL: process.env.GITHUB_OAUTH_TOKEN_URL,
+};
+
+/** To be called before the first program starts, because every program inherits the environment. */
+export function removeClientSettings(env = process.env): void {
+  for (const name of Object.keys(clientSettings)) delete env[name];
+}
