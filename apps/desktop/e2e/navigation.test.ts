@@ -157,6 +157,7 @@ describe('a link', () => {
     ['action/new-session?workdir=/etc', '/etc'],
     ['action/new-session?input=Hidden+words&send=true', 'Hidden words'],
     ['action/new-session?input=Tidy+up%F3%A0%81%81&send=true', 'Tidy upU+E0041'],
+    ['action/copy?text=rm+-rf', 'rm -rf'],
   ])('%s asks first, and does nothing after a no', async (path, fact) => {
     const before = [await sessionCount(), await storedSession(page, 'cart')];
     await link(path);
@@ -171,6 +172,16 @@ describe('a link', () => {
     await page.getByRole('alertdialog').getByRole('button', { name: '送信' }).click();
     await isAt(/^state\/done\/session\//);
     await page.locator('main').getByText('!say Linked').first().waitFor();
+  });
+
+  test('brings no characters into the message field that are not seen, also after a reload', async () => {
+    await link('action/new-session?input=Tidy+up%F3%A0%81%81');
+    await isAt(/session\/\d/);
+    await expect.poll(() => composer(page).textContent()).toBe('Tidy up');
+    await page.evaluate(() => window.appBridge.setDraft('cart', 'Written\u{E0041} earlier'));
+    await openRoute(page, CART);
+    await expect.poll(() => composer(page).textContent()).toBe('Written earlier');
+    await composer(page).fill('');
   });
 
   test('that is broken says so, and changes nothing', async () => {

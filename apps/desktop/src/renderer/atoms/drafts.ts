@@ -1,5 +1,6 @@
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
+import { withoutHidden } from '@/lib/hidden-characters.ts';
 import { isWaiting, saveNow, saveSoon } from '@/lib/waiting-saves.ts';
 import type { FileAttachment } from '../../shared/types.ts';
 import { getSessionMeta } from './sessions.ts';
@@ -74,7 +75,8 @@ export async function loadDrafts(): Promise<void> {
   try {
     const stored = new Map(Object.entries(await window.appBridge.getAllDrafts()));
     for (const id of new Set([...stored.keys(), ...draftAtomFamily.getParams()])) {
-      const text = stored.get(id) ?? '';
+      // A link may have brought it.
+      const text = withoutHidden(stored.get(id) ?? '');
       if (typedIn.has(id) || isWaiting(subjectOf(id)) || text === getDraft(id)) continue;
       store.set(draftAtomFamily(id), (draft) => ({ ...draft, text }));
     }

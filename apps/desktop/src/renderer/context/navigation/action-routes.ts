@@ -5,6 +5,7 @@ import { sendMessage } from '@/atoms/send-message.ts';
 import * as commands from '@/atoms/session-commands.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
+import { withoutHidden } from '@/lib/hidden-characters.ts';
 import type { ParsedActionRoute } from '../../../shared/route-parser.ts';
 import type { ContentBadge, PermissionMode, SessionFilter } from '../../../shared/types.ts';
 import { showView } from './views.ts';
@@ -69,9 +70,9 @@ async function newSession(workspaceId: string, params: ParsedActionRoute['params
   showView({ navigator: 'sessions', filter, details: { type: 'session', sessionId: id } });
 
   if (!input) return;
-  if (params.send !== 'true') return setDraftText(id, input);
+  if (params.send !== 'true') return setDraftText(id, withoutHidden(input));
   const isSent = await sendMessage(id, input, [], undefined, parseBadges(input, params.badges));
-  if (!isSent) restoreDraft(id, { text: input, attachments: [] });
+  if (!isSent) restoreDraft(id, { text: withoutHidden(input), attachments: [] });
 }
 
 async function signIn(workspaceId: string, sourceSlug: string): Promise<void> {

@@ -18,7 +18,7 @@ export function linkAction({ action, actionParams }: DeepLinkNavigation): Parsed
   return action ? { type: 'action', name: action, id, params } : null;
 }
 
-/** Null for an action that deletes nothing, sends nothing, and does not change what an agent may do or is told. */
+/** Null for an action that deletes, sends and replaces nothing, and does not change what an agent may do or is told. */
 export function questionFor({ name, id, params }: ParsedActionRoute): LinkQuestion | null {
   const mode = modeOf(params);
   const modeName = mode && `${PERMISSION_MODE_CONFIG[mode].displayName} (${mode})`;
@@ -36,6 +36,14 @@ export function questionFor({ name, id, params }: ParsedActionRoute): LinkQuesti
         confirmLabel: '変更',
         facts: facts({ セッション: session, 権限モード: modeName }),
       };
+    case 'copy':
+      return params.text
+        ? {
+            title: 'クリップボードの内容を置き換えますか？',
+            confirmLabel: '置き換え',
+            facts: facts({ テキスト: params.text }),
+          }
+        : null;
     case 'new-session': {
       const { input, workdir, systemPrompt, model } = params;
       const isSent = params.send === 'true';

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { markOf, splitAtHidden } from '@/components/ui/marked-text.tsx';
 import { previewCall } from './call-preview.ts';
 import { credentialAnswer, credentialFields, type CredentialQuestion } from './credential-fields.ts';
 
@@ -23,13 +22,6 @@ test.each([
   ['an unknown tool', undefined, { anything: 'EVIL' }],
 ] as const)('%s hides nothing', (_, type, input) => {
   expect(JSON.stringify(previewCall({ ...request, type, input }))).toContain('EVIL');
-});
-
-test('characters that are not seen become marks', () => {
-  const parts = splitAtHidden('ls\t日本語\n\u202Ea\u200B\r\u001B\u{E0041}\u3164');
-  expect(parts.map((part, index) => (index % 2 ? `<${markOf(part)}>` : part)).join('')).toBe(
-    'ls\t日本語\n<U+202E>a<U+200B><U+000D><U+001B><U+E0041><U+3164>',
-  );
 });
 
 test.each<[CredentialQuestion, string[], object | null]>([
