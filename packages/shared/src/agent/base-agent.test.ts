@@ -5,6 +5,7 @@ import type { AgentEvent, BasePermissionRequest } from '@zorva-agent/core';
 import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ensureConfigDir } from '../config/index.ts';
 import { setBundledAssetsRoot } from '../directories/index.ts';
+import { ensureDefaultPermissions } from '../permissions/index.ts';
 import { BaseAgent } from './base-agent.ts';
 import type { AgentEventStream, BackendConfig, TurnRequest } from './backend/types.ts';
 import { extractSkillContent } from './core/skill-content.ts';
@@ -15,6 +16,7 @@ const workspace = { id: 'w', name: 'W', rootPath: '', createdAt: 1 };
 beforeAll(() => {
   setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   ensureConfigDir();
+  ensureDefaultPermissions();
   workspace.rootPath = mkdtempSync(join(homedir(), 'workspace-'));
 });
 
@@ -35,7 +37,8 @@ class OneToolAgent extends BaseAgent {
     return this.conversation.recoveryContext;
   };
   needsToAsk = () => this.permissionManager.evaluateToolCall('Bash', { command: 'make build' }).kind;
-  judge = (id: string, name: string, input: unknown) => this.toolJudge.judge(id, name, input, workspace.rootPath);
+  judge = (id: string, name: string, input: unknown, cwd = workspace.rootPath) =>
+    this.toolJudge.judge(id, name, input, cwd);
 }
 
 function createAgent(config: Partial<BackendConfig> = {}): OneToolAgent {
@@ -91,6 +94,24 @@ test('a yes is for one call, also where a model gives two the same id', async ()
   for (const requestId of asked) agent.respondToPermission(requestId, false);
   expect(await Promise.all(calls)).toMatchObject([{ kind: 'ready' }, { kind: 'refuse' }, { kind: 'refuse' }]);
   expect(new Set(asked).size).toBe(3);
+});
+
+test('"always" is for what was asked about, also when another call has come from another folder meanwhile', async () => {
+  const agent = createAgent({ session: { ...session('two-folders'), permissionMode: 'ask' } });
+  const asked = (agent.onPermissionRequest = vi.fn());
+  // In a folder that gives npm orders, a yes to it holds only once.
+  const project = join(workspace.rootPath, 'npm-project');
+  mkdirSync(project);
+  writeFileSync(join(project, '.npmrc'), '');
+  const build = (id: string) => agent.judge(id, 'Bash', { command: 'npm ls && make' });
+  const first = build('perm-1');
+  await agent.judge('perm-2', 'Bash', { command: 'ls' }, project);
+  agent.respondToPermission('perm-1', true, true);
+  await first;
+  const second = build('perm-3');
+  agent.respondToPermission('perm-3', false);
+  expect(await second).toMatchObject({ kind: 'ready' });
+  expect(asked).toHaveBeenCalledOnce();
 });
 
 test('Explore mode does not ask for a better text of a file that it protects', async () => {

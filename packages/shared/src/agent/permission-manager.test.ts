@@ -175,8 +175,7 @@ describe('with the built-in rules', () => {
   ])('each time with a yes, also in Explore mode: %s', (_, [name, input]) => {
     for (const mode of ['safe', 'ask'] as const) {
       const manager = newManager(mode);
-      expect(manager.canAlwaysAllow(name, input)).toBe(false);
-      manager.alwaysAllow(name, input);
+      expect(manager.findCoverage(name, input)).toEqual([]);
       expect(manager.evaluateToolCall(name, input).kind).toBe('ask');
     }
   });
@@ -243,7 +242,7 @@ describe('rules of a person', () => {
 describe('"always allow"', () => {
   const askAgain = (first: string, then: string[]) => {
     const manager = newManager('ask');
-    manager.alwaysAllow('Bash', { command: first });
+    manager.alwaysAllow(manager.findCoverage('Bash', { command: first }));
     return then.filter((command) => manager.evaluateToolCall('Bash', { command }).kind === 'ask');
   };
 
@@ -319,10 +318,10 @@ describe('"always allow"', () => {
   test('to a tool means this tool, to a request to an API this request', () => {
     const manager = newManager('ask');
     const refund = { method: 'POST', path: '/v1/refunds' };
-    manager.alwaysAllow('Write', { file_path: join(workspace, 'a') });
-    manager.alwaysAllow('mcp__crm__create', {});
-    manager.alwaysAllow('mcp__stripe__api_stripe', refund);
-    manager.alwaysAllow('Monitor', { command: 'ls' });
+    manager.alwaysAllow(manager.findCoverage('Write', { file_path: join(workspace, 'a') }));
+    manager.alwaysAllow(manager.findCoverage('mcp__crm__create', {}));
+    manager.alwaysAllow(manager.findCoverage('mcp__stripe__api_stripe', refund));
+    manager.alwaysAllow(manager.findCoverage('Monitor', { command: 'ls' }));
     const calls: [string, unknown][] = [
       ['Write', { file_path: join(workspace, 'b') }],
       ['mcp__crm__create', { x: 1 }],
@@ -343,7 +342,7 @@ describe('"always allow"', () => {
     symlinkSync(homedir(), join(project, 'home'));
     const askAgainAfter = (first: string, ...then: string[]) => {
       const manager = newManager('ask');
-      manager.alwaysAllow('Write', { file_path: first });
+      manager.alwaysAllow(manager.findCoverage('Write', { file_path: first }));
       return then.filter((file_path) => manager.evaluateToolCall('Write', { file_path }).kind === 'ask');
     };
     const inProject = [join(project, 'src/a.ts'), join(project, 'b/c.md')];

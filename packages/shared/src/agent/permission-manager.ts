@@ -54,18 +54,17 @@ export class PermissionManager {
     return result;
   }
 
-  /** Remembers the user's "always allow" to a call. */
-  alwaysAllow(toolName: string, toolInput: unknown): void {
-    for (const entry of this.#findCoverage(toolName, toolInput)) this.#alwaysAllowed.add(entry);
-  }
-
-  /** Whether a yes can hold for later calls too. A dangerous one is asked about each time. */
-  canAlwaysAllow(toolName: string, toolInput: unknown): boolean {
-    return this.#findCoverage(toolName, toolInput).length > 0;
-  }
-
-  #findCoverage(toolName: string, toolInput: unknown): string[] {
+  /**
+   * What "always allow" would cover of the call that was judged last. Empty for a dangerous one, which is asked about each
+   * time. To be found out before the next call is judged, because that may come from another folder.
+   */
+  findCoverage(toolName: string, toolInput: unknown): string[] {
     return findCoverage(toToolCall(toolName, toolInput), this.#session()) ?? [];
+  }
+
+  /** Remembers the user's "always allow". */
+  alwaysAllow(coverage: readonly string[]): void {
+    for (const entry of coverage) this.#alwaysAllowed.add(entry);
   }
 
   /** The runtimes run a call when nobody answers for it. */

@@ -23,11 +23,18 @@ interface JudgedParts {
   sourceManager: SourceManager;
 }
 
+interface Question {
+  request: BasePermissionRequest;
+  /** What an "always" to it is for. */
+  coverage: readonly string[];
+  answer(isAllowed: boolean): void;
+}
+
 /** Decides on the tool calls of one agent, and asks the user where the permission mode wants that. */
 export class ToolJudge {
   readonly #agent: JudgedAgent;
   readonly #parts: JudgedParts;
-  readonly #questions = new Map<string, { request: BasePermissionRequest; answer: (isAllowed: boolean) => void }>();
+  readonly #questions = new Map<string, Question>();
   readonly #askedIds = new Set<string>();
 
   constructor(agent: JudgedAgent, parts: JudgedParts) {
@@ -59,19 +66,20 @@ export class ToolJudge {
       type ?? 'file_write'
     ];
     const description = `${what}: ${command}`;
-    const isOnceOnly = permissionManager.canAlwaysAllow(toolName, input) ? undefined : true;
-    const isAllowed = await this.ask({ requestId, toolName, type, command, description, input, isOnceOnly });
+    const isAllowed = await this.ask({ requestId, toolName, type, command, description, input });
     return isAllowed ? { ...prepared, wasAsked: true } : { kind: 'refuse', reason: 'User denied permission' };
   }
 
   /** Waits for the user, however long that takes. */
-  ask(request: BasePermissionRequest): Promise<boolean> {
+  ask(request: Omit<BasePermissionRequest, 'isOnceOnly'>): Promise<boolean> {
     if (!this.#agent.onPermissionRequest) return Promise.resolve(false);
+    const coverage = this.#parts.permissionManager.findCoverage(request.toolName, request.input);
+    const isOnceOnly = coverage.length === 0 || undefined;
     // The model's provider chooses the ids. With one for two calls, the yes to the first would let the second run.
     const requestId = firstFreeName(request.requestId, (id) => this.#askedIds.has(id));
     this.#askedIds.add(requestId);
     return new Promise((answer) => {
-      const question = { request: { ...request, requestId }, answer };
+      const question = { request: { ...request, requestId, isOnceOnly }, coverage, answer };
       this.#questions.set(requestId, question);
       this.#agent.onPermissionRequest?.(question.request);
     });
@@ -82,8 +90,7 @@ export class ToolJudge {
     const question = this.#questions.get(requestId);
     if (!question) return;
     this.#questions.delete(requestId);
-    const { toolName, input } = question.request;
-    if (isAllowed && isAlways) this.#parts.permissionManager.alwaysAllow(toolName, input);
+    if (isAllowed && isAlways) this.#parts.permissionManager.alwaysAllow(question.coverage);
     question.answer(isAllowed);
     this.#agent.onPermissionResolved?.(requestId);
   }
