@@ -15,6 +15,7 @@ export { PathProcessor } from '../utils/index.ts';
 export * from './standalone/index.ts';
 export { CredentialsMissingError, findConnectionAccess, NO_KEY } from './core/connection-access.ts';
 export { findCodexAccess } from './codex/access.ts';
+export { deleteStoredConversation } from './claude/stored-conversations.ts';
 export { listCodexModels } from './codex/index.ts';
 export { listCopilotModels } from './copilot/index.ts';
 export { runtimeSignIns } from './runtime-sign-ins.ts';

@@ -1,6 +1,9 @@
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { beforeEach, expect, test } from 'vitest';
@@ -54,6 +57,28 @@ test('what runs for a session ends before its folder goes, and nothing brings th
   expect(turn.stopRequested).toBe(true);
   expect(session).toMatchObject({ turn: null, messageQueue: [] });
   expect(workspace.events).toEqual([{ type: 'session_deleted', sessionId: 'one' }]);
+});
+
+test("the Claude runtime's copy goes with the last session that has the conversation, and no other does", async () => {
+  const [own, shared, foreign] = [randomUUID(), randomUUID(), randomUUID()];
+  const claude = join(homedir(), '.claude');
+  const copyOf = (id: string) =>
+    [`projects/-shop/${id}.jsonl`, `projects/-shop/${id}/subagents/agent.jsonl`, `file-history/${id}/a@v1`].map(
+      (file) => join(claude, file),
+    );
+  for (const file of [own, shared, foreign].flatMap(copyOf)) {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, '');
+  }
+  const parent = await workspace.addSession('parent', { sdkSessionId: own });
+  await workspace.addSession('child', { parentSessionId: 'parent', sdkSessionId: shared });
+  const twin = await workspace.addSession('twin', { sdkSessionId: shared });
+  const left = () => [own, shared, foreign].map((id) => copyOf(id).filter(existsSync).length);
+
+  await deleteSessionCascade(workspace.registry, parent);
+  expect(left()).toEqual([0, 3, 3]);
+  await deleteSession(workspace.registry, twin);
+  expect(left()).toEqual([0, 0, 3]);
 });
 
 test('a family goes as a whole, also when an agent neither stops nor ends well', async () => {

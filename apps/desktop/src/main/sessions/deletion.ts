@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { deleteStoredConversation } from '@zorva-agent/shared/agent';
 import * as storage from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { dropAgent } from './answering.ts';
@@ -43,9 +44,17 @@ async function endSession(registry: SessionRegistry, session: ManagedSession): P
   session.messageQueue = [];
   const report = (error: unknown) => log.error(`Not all of session ${session.id} could be ended:`, error);
   await Promise.race([agent?.abort('user_stop'), sleep(STOP_LIMIT_MS)]).catch(report);
+  const conversationId = agent?.getSessionId() ?? session.sdkSessionId;
   dropAgent(session);
   await ensureMessagesLoaded(session).catch(report); // They know of the commands that still run.
   endShells(session);
+  // A session in a copied workspace may go on with the same conversation.
+  if (!conversationId || registry.all().some(({ sdkSessionId }) => sdkSessionId === conversationId)) return;
+  try {
+    deleteStoredConversation(conversationId);
+  } catch (error) {
+    report(error);
+  }
 }
 
 function deleteFolder({ id, workspace }: ManagedSession): boolean {
