@@ -12,6 +12,7 @@ import {
   migrateLegacyLlmConnectionsConfig,
   migrateOrphanedDefaultConnections,
 } from './migrations.ts';
+import { ANTHROPIC_MODELS } from './models.ts';
 import { getConfigPath } from './stored-config.ts';
 
 beforeAll(() => {
@@ -103,19 +104,24 @@ test('connections get what they lack', () => {
   expect(config).not.toHaveProperty('modelDefaults');
 });
 
-test('Opus 4.5 becomes Opus 4.6, once', () => {
+test('a chosen Opus 4.5 stays, and an older list also offers Opus 4.6', () => {
   const opus45 = { id: 'claude-opus-4-5-20251101', name: 'Opus 4.5' };
+  const chosen = { ...anthropic, defaultModel: opus45.id };
   write({
     llmConnections: [
-      { ...anthropic, models: [opus45, 'x'], defaultModel: opus45.id },
-      { ...anthropic, slug: 'b', models: ['claude-opus-4-6', opus45.id, 'x'], defaultModel: 'x' },
-      { ...anthropic, slug: 'c', providerType: 'bedrock', models: [opus45.id], defaultModel: opus45.id },
+      chosen,
+      { ...chosen, slug: 'b', models: ['x', opus45] },
+      { ...chosen, slug: 'c', models: [opus45.id, 'claude-opus-4-6'] },
+      { ...chosen, slug: 'd', models: [opus45.id], providerType: 'bedrock' },
     ],
   });
+  start();
+  const listOf = (models: unknown) => ({ models, defaultModel: opus45.id });
   expect(start().llmConnections).toMatchObject([
-    { models: [{ id: 'claude-opus-4-6', name: 'Opus 4.6' }, 'x'], defaultModel: 'claude-opus-4-6' },
-    { models: ['claude-opus-4-6', 'x'], defaultModel: 'x' },
-    { models: [opus45.id], defaultModel: opus45.id },
+    listOf(ANTHROPIC_MODELS),
+    listOf(['x', { id: 'claude-opus-4-6', name: 'Opus 4.6' }, opus45]),
+    listOf([opus45.id, 'claude-opus-4-6']),
+    listOf([opus45.id]),
   ]);
 });
 
@@ -138,7 +144,7 @@ test('a workspace keeps only a default connection that exists', () => {
   start();
   const defaults = folders.map((folder) => loadWorkspaceConfig(folder)?.defaults);
   expect(defaults.map((found) => found?.defaultLlmConnection)).toEqual([undefined, 'a']);
-  expect(defaults.map((found) => found?.model)).toEqual(['claude-opus-4-6', 'claude-opus-4-6']);
+  expect(defaults.map((found) => found?.model)).toEqual(['claude-opus-4-5-20251101', 'claude-opus-4-5-20251101']);
 });
 
 test('credentials move only to a connection that exists and has none', async () => {

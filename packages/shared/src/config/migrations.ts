@@ -10,7 +10,7 @@ import {
   isOpenAIProvider,
 } from './connection-rules.ts';
 import { ensureDefaultLlmConnection, getLlmConnection, getOfferedModels } from './connections.ts';
-import { getModelProvider, isCodexModel } from './models.ts';
+import { ANTHROPIC_MODELS, getModelProvider, isCodexModel } from './models.ts';
 import { loadStoredConfig, saveConfig } from './stored-config.ts';
 import { changeWorkspaceDefaults } from './workspace-defaults.ts';
 
@@ -39,17 +39,12 @@ export function migrateLegacyLlmConnectionsConfig(): void {
   const older = olderSettingsSchema.parse(config);
   for (const key in olderSettingsSchema.shape) Reflect.deleteProperty(config, key);
 
-  const isFirstTime = !config.llmConnections;
   const connections = (config.llmConnections ??= makeConnections(older));
   ensureDefaultLlmConnection(config);
   connections.forEach(migrateLlmConnection);
   backfillAllConnectionModels(connections);
   migrateModelDefaultsToConnections(config, older);
-  // A connection that was made just now has the built-in list of models, which stays whole.
-  if (!isFirstTime) {
-    connections.forEach(migrateOpus45ToOpus46);
-    migrateWorkspaceOpus45ToOpus46();
-  }
+  connections.forEach(offerOpus46);
   if (JSON.stringify(config) !== before) saveConfig(config);
 }
 
@@ -174,23 +169,13 @@ function chooseModel(connection: LlmConnection, id: string): void {
 const OPUS_45 = 'claude-opus-4-5-20251101';
 const OPUS_46 = 'claude-opus-4-6';
 
-function migrateOpus45ToOpus46(connection: LlmConnection): void {
+/** For a list of models from the time before Opus 4.6. The chosen model stays. */
+function offerOpus46(connection: LlmConnection): void {
   if (connection.providerType !== 'anthropic') return;
-  if (connection.defaultModel === OPUS_45) connection.defaultModel = OPUS_46;
   const models = getOfferedModels(connection);
   const ids = models.map(getModelId);
-  if (!ids.includes(OPUS_45)) return;
-  connection.models = ids.includes(OPUS_46)
-    ? models.filter((model) => getModelId(model) !== OPUS_45)
-    : models.map((model) => {
-        if (getModelId(model) !== OPUS_45) return model;
-        return typeof model === 'string' ? OPUS_46 : { ...model, id: OPUS_46, name: model.name?.replace('4.5', '4.6') };
-      });
-}
-
-function migrateWorkspaceOpus45ToOpus46(): void {
-  changeWorkspaceDefaults(
-    (defaults) => (defaults.model === OPUS_45 ? { ...defaults, model: OPUS_46 } : defaults),
-    'Failed to change the default model of a workspace:',
-  );
+  const position = ids.indexOf(OPUS_45);
+  if (position === -1 || ids.includes(OPUS_46)) return;
+  const opus46 = ANTHROPIC_MODELS.find(({ id }) => id === OPUS_46);
+  connection.models = models.toSpliced(position, 0, opus46 && typeof models[position] === 'object' ? opus46 : OPUS_46);
 }
