@@ -82,12 +82,13 @@ test('a conversation is shared, brought up to date and taken back', async () => 
 
 test('the copy holds no key, wherever the conversation has one', async () => {
   const key = `ghp_${'k3y'.repeat(12)}`;
+  vi.stubEnv('AWS_SECRET_ACCESS_KEY', 'k3y/of+no-known/form');
   const message: StoredMessage = {
     id: 'message-4',
     type: 'tool',
     content: `GITHUB_TOKEN=${key}`,
     toolInput: { headers: [{ Authorization: `Bearer ${key}` }], [key]: true },
-    toolResult: `HOME=/\nGITHUB_TOKEN=${key}\n`,
+    toolResult: `HOME=/\nGITHUB_TOKEN=${key}\nAWS_SECRET_ACCESS_KEY=k3y/of+no-known/form\n`,
     errorDetails: [key],
   };
   const leaking = await workspace.addSession('two', { name: `Try ${key}`, messages: [message] });

@@ -1,7 +1,8 @@
 import { isRecord, reasonOf } from '@zorva-agent/core/utils';
 import { VIEWER_URL } from '@zorva-agent/shared/branding';
+import { BLOCKED_ENV_VARS } from '@zorva-agent/shared/mcp';
 import { loadSession } from '@zorva-agent/shared/sessions';
-import { createLogger, shortenHomePaths, withoutSecrets } from '@zorva-agent/shared/utils';
+import { createLogger, createRedactor, shortenHomePaths, withoutSecrets } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import type { ShareResult } from '../../shared/session-commands.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -84,7 +85,9 @@ async function readConversation(session: ManagedSession): Promise<string> {
   await flushSession(session);
   const stored = loadSession(session.workspace.rootPath, session.id);
   if (!stored) throw new Error('Session file not found');
-  const clean = (text: string) => withoutSecrets(shortenHomePaths(text));
+  // Not every key can be told by its form, and a command such as "env" prints those of our environment.
+  const redact = createRedactor(BLOCKED_ENV_VARS.map((name) => process.env[name] ?? ''));
+  const clean = (text: string) => withoutSecrets(redact(shortenHomePaths(text)));
   return JSON.stringify(stored, (_, value: unknown) => {
     if (typeof value === 'string') return clean(value);
     return isRecord(value)
