@@ -116,6 +116,16 @@ test('a changed address and a sign-out hold from the next call', async () => {
   expect(shop.requests).toEqual([]);
 });
 
+test('the server that is asked is the one that the address names, whatever stands behind a "#"', async () => {
+  const other = await startApi((_, response) => response.end());
+  onTestFinished(other.close);
+  const shop = await connect((_, response) => response.end(), { authType: 'bearer' });
+  const api = { ...shop.api, baseUrl: `${shop.url}#@127.0.0.1:${other.port}` };
+  addSource(shop.root, 'shop', { api, isAuthenticated: true });
+  await shop.call();
+  expect([shop.requests.length, other.requests]).toEqual([1, []]);
+});
+
 test('a provider out of reach is no reason to sign in again, but a token that cannot be renewed is', async () => {
   const shop = await connect((_, response) => response.writeHead(503).end(), { authType: 'bearer' });
   Object.assign(oauthSettings, { GOOGLE_TOKEN_URL: `${shop.url}/token`, GOOGLE_OAUTH_CLIENT_ID: 'c' });

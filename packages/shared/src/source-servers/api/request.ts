@@ -39,8 +39,10 @@ export async function sendApiRequest(
 }
 
 export function buildUrl({ api, credential }: ApiAccess, { method, path, params = {} }: ApiRequest): string {
+  // Cut off, because a "#" that is escaped below would make the host of "https://shop.example#@other.example" a user name.
+  const base = api.baseUrl.replace(/#.*/s, '');
   // Joined as texts: resolved against the base, a path could name another host.
-  const address = path === undefined ? api.baseUrl : api.baseUrl.replace(/\/$/, '') + path.replace(/^\/?/, '/');
+  const address = path === undefined ? base : base.replace(/\/$/, '') + path.replace(/^\/?/, '/');
   const isKeyInQuery = api.authType === 'query' && typeof credential === 'string';
   const pairs = Object.entries(method === 'GET' ? params : {})
     .filter(([, value]) => value !== null && value !== undefined)
