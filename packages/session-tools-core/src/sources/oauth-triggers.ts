@@ -1,6 +1,7 @@
 import type { AuthRequest, FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
 import {
   AUTH_TOOLS,
+  explainForeignHost,
   getSourceCredentialManager,
   inferGoogleServiceFromUrl,
   inferMicrosoftServiceFromUrl,
@@ -118,6 +119,8 @@ async function requestSignIn(trigger: Trigger, context: SourceToolContext, slug:
   const request = trigger.prepare(config, beginRequest(id ? `${id}-oauth` : 'oauth', context, config));
   if ('text' in request) return request;
   if (!isOAuthSource(config)) return successResponse(`Source '${slug}' does not use OAuth authentication.`);
+  const refusal = explainForeignHost(config);
+  if (refusal) return errorResponse(refusal);
   context.callbacks.onAuthRequest(request);
   const what = provider ? `${provider} OAuth` : 'OAuth authentication';
   return successResponse(`${what} requested for '${config.name}'. Opening browser for authentication.`);

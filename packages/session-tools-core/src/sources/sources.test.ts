@@ -168,9 +168,20 @@ describe('a sign-in in the browser', () => {
     ['google_', api({}, 'google'), 'credentials not configured'],
     ['slack_', api({ authType: 'none' }, 'slack'), 'does not use OAuth'],
     ['google_', api({}), 'Add "provider": "google"'],
-    ['slack_', api({}, 'slack'), 'Slack OAuth requested', { type: 'oauth-slack', service: 'full' }],
+    [
+      'slack_',
+      api({ baseUrl: 'https://slack.com/api' }, 'slack'),
+      'Slack OAuth requested',
+      { type: 'oauth-slack', service: 'full' },
+    ],
+    ['slack_', api({}, 'slack'), 'is only for APIs of Slack'],
     ['slack_', { ...mcp('oauth'), provider: 'slack' }, 'only works with API sources'],
-    ['microsoft_', api({ microsoftService: 'teams' }, 'microsoft'), 'requested', { service: 'teams' }],
+    [
+      'microsoft_',
+      api({ baseUrl: 'https://graph.microsoft.com', microsoftService: 'teams' }, 'microsoft'),
+      'requested',
+      { service: 'teams' },
+    ],
     ['microsoft_', api({}, 'microsoft'), 'Cannot determine Microsoft service'],
   ])('source_%soauth_trigger (%#)', async (provider, fields, answer, request) => {
     const { call, requests } = sessionWith(fields);

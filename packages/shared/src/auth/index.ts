@@ -26,6 +26,12 @@ export { isMicrosoftOAuthConfigured } from './microsoft-oauth.ts';
 export { isSlackOAuthConfigured } from './slack-oauth.ts';
 export * from './provider-services.ts';
 export * from './source-credential-manager.ts';
-export { AUTH_TOOLS, getAuthToolName, getSourcesNeedingAuth, sourceNeedsAuthentication } from './source-sign-in.ts';
+export {
+  AUTH_TOOLS,
+  explainForeignHost,
+  getAuthToolName,
+  getSourcesNeedingAuth,
+  sourceNeedsAuthentication,
+} from './source-sign-in.ts';
 export * from './oauth-settings.ts';
 export * from './token-refresh.ts';

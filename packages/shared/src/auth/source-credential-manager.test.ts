@@ -79,7 +79,7 @@ const addApi = (provider: string, api: Partial<ApiSourceConfig>) =>
 
 const sources = {
   google: () => addApi('google', { baseUrl: 'https://www.googleapis.com/gmail/v1/users/me/messages' }),
-  slack: () => addApi('slack', {}),
+  slack: () => addApi('slack', { baseUrl: 'https://slack.com/api' }),
   microsoft: () => addApi('microsoft', { baseUrl: 'https://graph.microsoft.com/v1.0/me/mailFolders/inbox' }),
   notes: () => save({ ...named('notes'), type: 'mcp', mcp: { url: `${provider.url}/mcp`, authType: 'oauth' } }),
 };
@@ -139,17 +139,44 @@ test.each(['google', 'slack', 'microsoft'])('an MCP server of %s signs in as MCP
 });
 
 test.each<[string, Partial<ApiSourceConfig>, string, string]>([
-  ['google', { googleScopes: ['own'] }, 'scope', 'own https://www.googleapis.com/auth/userinfo.email'],
-  ['slack', { slackService: 'channels' }, 'user_scope', 'channels:read,channels:history,groups:read,groups:history'],
+  [
+    'google',
+    { baseUrl: 'https://people.googleapis.com', googleScopes: ['own'] },
+    'scope',
+    'own https://www.googleapis.com/auth/userinfo.email',
+  ],
+  [
+    'slack',
+    { baseUrl: 'https://slack.com/api', slackService: 'channels' },
+    'user_scope',
+    'channels:read,channels:history,groups:read,groups:history',
+  ],
   [
     'microsoft',
-    { microsoftService: 'onedrive' },
+    { baseUrl: 'https://graph.microsoft.com', microsoftService: 'onedrive' },
     'scope',
     'https://graph.microsoft.com/Files.ReadWrite https://graph.microsoft.com/User.Read offline_access',
   ],
 ])('%s is asked for what the source needs', async (name, api, field, scopes) => {
   await manager.authenticate(addApi(name, api));
   expect(asked(field)).toEqual([scopes]);
+});
+
+test.each([
+  ['google', 'https://api.example/gmail/v1'],
+  ['google', 'https://googleapis.com.example'],
+  ['google', 'https://www.googleapis.com@api.example'],
+  ['google', 'http://www.googleapis.com/gmail/v1'],
+  ['slack', 'https://notslack.com/api'],
+  ['microsoft', 'https://login.microsoft.example/v1.0/me/messages'],
+])("the tokens of %s's sign-in do not go to %s", async (name, baseUrl) => {
+  const source = addApi(name, { baseUrl, googleService: 'gmail', microsoftService: 'outlook' });
+  const error = expect.stringContaining('is only for APIs of');
+  expect(await manager.authenticate(source)).toEqual({ success: false, error });
+  await manager.save(source, { value: 'earlier', refreshToken: 'earlier' });
+  expect(await manager.refresh(source)).toBeNull();
+  expect(loadSourceConfig(workspace, name)).toMatchObject({ connectionStatus: 'needs_auth', connectionError: error });
+  expect(provider.requests).toEqual([]);
 });
 
 test('a refresh token stays when no new one comes', async () => {
@@ -197,7 +224,12 @@ describe('a sign-in that fails says why, and stores nothing', () => {
       () => (oauthSettings.SLACK_RELAY_BASE_URL = undefined),
       'Set SLACK_RELAY_BASE_URL environment variable.',
     ],
-    ['the service is not known', () => addApi('google', {}), () => {}, 'Cannot determine Google service for source'],
+    [
+      'the service is not known',
+      () => addApi('google', { baseUrl: 'https://people.googleapis.com' }),
+      () => {},
+      'Cannot determine Google service for source',
+    ],
     [
       'the source has no sign-in',
       () => addApi('other', {}),

@@ -19,7 +19,7 @@ import { createLogger, joinRunning } from '../utils/index.ts';
 import { toApiCredential, type ApiCredential } from './api-credential.ts';
 import type { OAuthFlowCallbacks } from './oauth.ts';
 import { ProviderError, type TokenAnswer } from './provider-request.ts';
-import { refreshSourceTokens, signInToSource } from './source-sign-in.ts';
+import { explainForeignHost, refreshSourceTokens, signInToSource } from './source-sign-in.ts';
 import type { OAuthSessionContext } from './types.ts';
 
 const log = createLogger('auth');
@@ -170,8 +170,10 @@ export class SourceCredentialManager {
     if (!found?.credential.refreshToken) return null;
     const { id, credential } = found;
     const { refreshToken } = found.credential;
-    if (config.type === 'mcp' && !credential.clientId) {
-      this.markSourceNeedsReauth(source, 'Missing clientId for token refresh');
+    const lacksClient = config.type === 'mcp' && !credential.clientId;
+    const obstacle = lacksClient ? 'Missing clientId for token refresh' : explainForeignHost(config);
+    if (obstacle) {
+      this.markSourceNeedsReauth(source, obstacle);
       return null;
     }
 

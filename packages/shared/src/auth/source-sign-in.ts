@@ -3,10 +3,12 @@ import { signInOf, type SourceSignIn } from '../sources/index.ts';
 import { refreshGoogleToken, startGoogleOAuth } from './google-oauth.ts';
 import { refreshMicrosoftToken, startMicrosoftOAuth } from './microsoft-oauth.ts';
 import { ZorvaOAuth, type OAuthFlowCallbacks } from './oauth.ts';
+import { oauthSettings } from './oauth-settings.ts';
 import type { TokenAnswer } from './provider-request.ts';
 import { toCredential, type SignInRequest, type SignInResult } from './provider-sign-in.ts';
 import { refreshSlackToken, startSlackOAuth } from './slack-oauth.ts';
 import type { OAuthSessionContext } from './types.ts';
+import { isLoopback } from './url-safety.ts';
 
 /** The session tool that signs in to a source. */
 export const AUTH_TOOLS = {
@@ -19,15 +21,43 @@ export const AUTH_TOOLS = {
 } satisfies Record<SourceSignIn['kind'], string | null>;
 
 interface ProviderSignIn {
+  name: string;
+  hosts(): string[];
   signIn(request: SignInRequest): Promise<SignInResult>;
   refresh(refreshToken: string, clientId?: string, clientSecret?: string): Promise<TokenAnswer>;
 }
 
 const PROVIDERS: Record<Extract<SourceSignIn['kind'], `oauth-${string}`>, ProviderSignIn> = {
-  'oauth-google': { signIn: startGoogleOAuth, refresh: refreshGoogleToken },
-  'oauth-slack': { signIn: startSlackOAuth, refresh: refreshSlackToken },
-  'oauth-microsoft': { signIn: startMicrosoftOAuth, refresh: refreshMicrosoftToken },
+  'oauth-google': {
+    name: 'Google',
+    hosts: () => oauthSettings.GOOGLE_API_HOSTS,
+    signIn: startGoogleOAuth,
+    refresh: refreshGoogleToken,
+  },
+  'oauth-slack': {
+    name: 'Slack',
+    hosts: () => oauthSettings.SLACK_API_HOSTS,
+    signIn: startSlackOAuth,
+    refresh: refreshSlackToken,
+  },
+  'oauth-microsoft': {
+    name: 'Microsoft',
+    hosts: () => oauthSettings.MICROSOFT_API_HOSTS,
+    signIn: startMicrosoftOAuth,
+    refresh: refreshMicrosoftToken,
+  },
 };
+
+/** Why a source may not have the tokens of the provider that its file names. Null when it may, or wants none. */
+export function explainForeignHost(config: FolderSourceConfig): string | null {
+  const signIn = signInOf(config);
+  if (signIn.kind === 'none' || signIn.kind === 'credential' || signIn.kind === 'oauth') return null;
+  const { name, hosts } = PROVIDERS[signIn.kind];
+  const url = new URL(signIn.api.baseUrl);
+  const isOwnHost = hosts().some((host) => url.hostname === host || url.hostname.endsWith(`.${host}`));
+  if (isOwnHost && (url.protocol === 'https:' || isLoopback(url))) return null;
+  return `The sign-in with ${name} is only for APIs of ${name}, and ${url.origin} is none. For an API of somebody else, set another "provider" in config.json and use ${AUTH_TOOLS.credential}.`;
+}
 
 /** Null when there is nothing to sign in to. */
 export function getAuthToolName({ config }: LoadedSource): string | null {
@@ -45,6 +75,8 @@ export async function signInToSource(
   if (signIn.kind === 'none' || signIn.kind === 'credential') {
     throw new Error(`Source ${slug} does not use OAuth authentication`);
   }
+  const refusal = explainForeignHost(config);
+  if (refusal) throw new Error(refusal);
   if (signIn.kind !== 'oauth') {
     return PROVIDERS[signIn.kind].signIn({ slug, api: signIn.api, onStatus: callbacks.onStatus, sessionContext });
   }

@@ -128,7 +128,11 @@ test('the server that is asked is the one that the address names, whatever stand
 
 test('a provider out of reach is no reason to sign in again, but a token that cannot be renewed is', async () => {
   const shop = await connect((_, response) => response.writeHead(503).end(), { authType: 'bearer' });
-  Object.assign(oauthSettings, { GOOGLE_TOKEN_URL: `${shop.url}/token`, GOOGLE_OAUTH_CLIENT_ID: 'c' });
+  Object.assign(oauthSettings, {
+    GOOGLE_TOKEN_URL: `${shop.url}/token`,
+    GOOGLE_OAUTH_CLIENT_ID: 'c',
+    GOOGLE_API_HOSTS: ['127.0.0.1'],
+  });
   const source = addSource(shop.root, 'shop', { api: shop.api, provider: 'google', isAuthenticated: true });
   const status = () => loadSourceConfig(shop.root, 'shop')?.connectionStatus;
   const ended = { value: 'old', expiresAt: 1, clientId: 'c', clientSecret: 's' };
