@@ -21,6 +21,14 @@ export interface CredentialId {
   sourceId?: string;
 }
 
+/** Who has given an MCP server's tokens, and where they are renewed. The MCP server may name another one later. */
+export interface TokenIssuer {
+  url: string;
+  tokenEndpoint: string;
+  /** The MCP server, as the issuer knows it. */
+  resource: string;
+}
+
 export interface StoredCredential {
   /** The secret itself. */
   value: string;
@@ -29,6 +37,7 @@ export interface StoredCredential {
   tokenType?: string;
   clientId?: string;
   clientSecret?: string;
+  issuer?: TokenIssuer;
   idToken?: string;
   /** Whether our own sign-in obtained a Claude token, or a command-line tool did. */
   source?: 'native' | 'cli';

@@ -19,7 +19,12 @@ const metadataSchema = z.object({
   token_endpoint: z.string(),
   registration_endpoint: optional(z.string().min(1)),
 });
-export type OAuthMetadata = z.infer<typeof metadataSchema>;
+
+export interface OAuthMetadata extends z.infer<typeof metadataSchema> {
+  issuer: string;
+  /** The MCP server, as the authorization server knows it (RFC 8707). The tokens are for no other one. */
+  resource: string;
+}
 
 const protectedResourceSchema = z.object({
   resource: z.string(),
@@ -30,6 +35,8 @@ interface Discovery {
   mcpUrl: URL;
   log: (line: string) => void;
   signal?: AbortSignal;
+  /** The name that the server has for itself. */
+  resource?: string;
   /** Why the first address that is not safe was not taken. */
   refusal?: string;
 }
@@ -43,19 +50,14 @@ export async function discoverOAuthMetadata(
   if (!URL.canParse(mcpUrl)) throw new Error(`Invalid MCP URL: ${publicPart(mcpUrl)}`);
   log(`Discovering OAuth metadata for ${publicPart(mcpUrl)}`);
   const discovery: Discovery = { mcpUrl: new URL(mcpUrl), log, signal };
-  const wellKnown = getMcpBaseUrl(mcpUrl) + WELL_KNOWN;
+  const { origin, pathname } = discovery.mcpUrl;
   const metadata =
     (await discoverViaProtectedResource(discovery)) ??
-    (await tryFetchAuthServerMetadata(discovery, wellKnown)) ??
-    (await tryFetchAuthServerMetadata(discovery, wellKnown + discovery.mcpUrl.pathname));
+    (await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN, origin)) ??
+    (await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN + pathname, origin + pathname));
   if (metadata) return metadata;
   const reason = discovery.refusal ? `. ${discovery.refusal}` : '';
   throw new Error(`No OAuth metadata found for ${publicPart(mcpUrl)}${reason}`);
-}
-
-/** The server without the path. What is no address stays as it is. */
-export function getMcpBaseUrl(mcpUrl: string): string {
-  return URL.canParse(mcpUrl) ? new URL(mcpUrl).origin : mcpUrl;
 }
 
 /** The query of an address, or the part before its host, may hold a key. */
@@ -71,8 +73,8 @@ async function discoverViaProtectedResource(discovery: Discovery): Promise<OAuth
     const { origin, pathname } = new URL(server);
     // One that has a path of its own may have the document below it, or, by the book, at the host's root.
     return (
-      (await tryFetchAuthServerMetadata(discovery, server + WELL_KNOWN)) ??
-      (pathname === '/' ? null : await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN + pathname))
+      (await tryFetchAuthServerMetadata(discovery, server + WELL_KNOWN, server)) ??
+      (pathname === '/' ? null : await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN + pathname, server))
     );
   } catch (error) {
     discovery.signal?.throwIfAborted();
@@ -105,13 +107,19 @@ async function findAuthorizationServer(discovery: Discovery, url: string): Promi
   if (!isSuccess(status)) throw new Error(`${status} at metadata endpoint`);
   const { data } = protectedResourceSchema.safeParse(safeJsonParse(text));
   if (!data) throw new Error('Invalid protected resource metadata format');
+  discovery.resource = data.resource;
   const server = data.authorization_servers?.[0];
   if (!server) throw new Error('No authorization_servers in protected resource metadata');
   await refuseUnsafe(discovery, server, 'authorization server URL');
   return server.replace(/\/$/, '');
 }
 
-async function tryFetchAuthServerMetadata(discovery: Discovery, url: string): Promise<OAuthMetadata | null> {
+/** `server` is the authorization server that is asked. It speaks for no other one. */
+async function tryFetchAuthServerMetadata(
+  discovery: Discovery,
+  url: string,
+  server: string,
+): Promise<OAuthMetadata | null> {
   const { log, signal } = discovery;
   log(`  Trying: ${url}`);
   try {
@@ -119,17 +127,31 @@ async function tryFetchAuthServerMetadata(discovery: Discovery, url: string): Pr
     if (!isSuccess(status)) throw new Error(`${status} at ${url}`);
     const { data } = metadataSchema.safeParse(safeJsonParse(text));
     if (!data) throw new Error(`Invalid metadata at ${url} (missing required fields)`);
+    const { issuer = server } = data;
+    if (!isSameAddress(issuer, server)) refuse(discovery, `Invalid metadata at ${url} (the issuer is ${issuer})`);
     const endpoints = [data.authorization_endpoint, data.token_endpoint, data.registration_endpoint];
     if (!endpoints.every((endpoint) => endpoint === undefined || isSecure(endpoint, discovery.mcpUrl))) {
       refuse(discovery, `Invalid metadata at ${url} (endpoints must use HTTPS)`);
     }
     log(`  ✓ Found OAuth metadata at ${url}`);
-    return data;
+    return { ...data, issuer, resource: resourceOf(discovery) };
   } catch (error) {
     signal?.throwIfAborted();
     log(`  ✗ ${reasonOf(error)}`);
     return null;
   }
+}
+
+/** A server could name another one as itself, and so get tokens that are good there. */
+function resourceOf({ mcpUrl, resource = '' }: Discovery): string {
+  const isOwnName = URL.canParse(resource) && new URL(resource).origin === mcpUrl.origin;
+  return isOwnName ? resource : mcpUrl.origin + mcpUrl.pathname;
+}
+
+/** Many servers write a slash at the end in one place and leave it out in another. */
+function isSameAddress(...addresses: [string, string]): boolean {
+  const [one, other] = addresses.map((address) => URL.canParse(address) && new URL(address).href.replace(/\/$/, ''));
+  return one !== false && one === other;
 }
 
 /** Tokens travel encrypted, or stay on this machine. */

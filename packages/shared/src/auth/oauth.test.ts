@@ -156,6 +156,32 @@ describe('discovery', () => {
     expect(status.filter((line) => line.includes('Unsafe'))).toHaveLength(3);
   });
 
+  test.each([
+    ['of another issuer', 'https://login.example'],
+    ['of a part of another issuer', 'https://mcp.example/tenant'],
+  ])('takes no metadata %s: a server could have people sign in there, and get the tokens', async (_, issuer) => {
+    provider.answers.set('/mcp', () => ({}));
+    const honest = { issuer, authorization_endpoint: 'https://login.example/authorize' };
+    for (const path of [WELL_KNOWN, `${WELL_KNOWN}/mcp`]) {
+      provider.answers.set(path, () => ({ body: { ...honest, token_endpoint: 'https://mcp.example/token' } }));
+    }
+    await expect(client('https://mcp.example/mcp').authenticate()).rejects.toThrow(`the issuer is ${issuer}`);
+    expect(provider.pages).toEqual([]);
+  });
+
+  test.each([
+    ['https://mcp.example/', 'https://mcp.example/'],
+    ['https://login.example/mcp', 'https://mcp.example/mcp'],
+  ])('asks for tokens for the server itself, also when it calls itself %s', async (named, resource) => {
+    provider.answers.set(RESOURCE, () => ({
+      body: { resource: named, authorization_servers: ['https://login.example'] },
+    }));
+    const { tokens, clientId, issuer } = await client('https://mcp.example/mcp?key=secret').authenticate();
+    await client('https://mcp.example/mcp').refreshAccessToken(tokens.refreshToken ?? '', clientId, issuer);
+    const sent = [...asked('/authorize'), ...asked('/token')].map(({ fields }) => fields.resource);
+    expect(sent).toEqual([resource, resource, resource]);
+  });
+
   test('lets the server of a company name another one inside', async () => {
     provider.answers.set('/mcp', () => hint(`"https://inside.example${RESOURCE}"`));
     await client('https://inside.example/mcp').checkAuthRequired();

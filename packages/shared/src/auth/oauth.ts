@@ -1,3 +1,4 @@
+import type { TokenIssuer } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { buildOAuthDeeplinkUrl } from './callback-page.ts';
@@ -5,7 +6,7 @@ import { createCallbackServer } from './callback-server.ts';
 import { discoverOAuthMetadata, publicPart, type OAuthMetadata } from './discovery.ts';
 import { openUrl } from './open-url.ts';
 import { generatePKCE, generateState } from './pkce.ts';
-import { requestJson, requestTokens, type TokenAnswer } from './provider-request.ts';
+import { ProviderError, requestJson, requestTokens, type TokenAnswer } from './provider-request.ts';
 import type { OAuthSessionContext } from './types.ts';
 
 const CALLBACK_ADDRESS = {
@@ -46,8 +47,8 @@ export class ZorvaOAuth {
     this.#context = context;
   }
 
-  /** The client id is needed again to refresh the tokens. */
-  async authenticate(): Promise<{ tokens: OAuthTokens; clientId: string }> {
+  /** The client id and the issuer are needed again to refresh the tokens. */
+  async authenticate(): Promise<{ tokens: OAuthTokens; clientId: string; issuer: TokenIssuer }> {
     this.cancel();
     this.#flow = new AbortController();
     const { signal } = this.#flow;
@@ -67,7 +68,7 @@ export class ZorvaOAuth {
     const deeplinkUrl = buildOAuthDeeplinkUrl(this.#context);
     const server = await this.#step(
       'Failed to start callback server',
-      createCallbackServer({ state, issuer: metadata.issuer ?? '', deeplinkUrl, address: CALLBACK_ADDRESS }),
+      createCallbackServer({ state, issuer: metadata.issuer, deeplinkUrl, address: CALLBACK_ADDRESS }),
     );
     signal.addEventListener('abort', server.close);
     try {
@@ -83,6 +84,7 @@ export class ZorvaOAuth {
         state,
         code_challenge: challenge,
         code_challenge_method: 'S256',
+        resource: metadata.resource,
       });
       this.#report('Waiting for you to authorize in browser...');
       const code = readCode((await server.promise).query);
@@ -95,22 +97,44 @@ export class ZorvaOAuth {
         redirect_uri: server.redirectUri,
         client_id: clientId,
         code_verifier: verifier,
+        resource: metadata.resource,
       });
       const failure = 'Failed to exchange code for tokens';
       const tokens = toOAuthTokens(await requestTokens(metadata.token_endpoint, { failure, body, signal }));
       this.#report('Tokens received successfully!');
-      return { tokens, clientId };
+      return { tokens, clientId, issuer: toTokenIssuer(metadata) };
     } finally {
       server.close();
     }
   }
 
-  /** Keeps the refresh token when the server gives no new one. */
-  async refreshAccessToken(refreshToken: string, clientId: string): Promise<OAuthTokens> {
-    const { token_endpoint } = await discoverOAuthMetadata(this.#mcpUrl, this.#report);
-    const body = new URLSearchParams({ grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId });
-    const answer = await requestTokens(token_endpoint, { failure: 'Failed to refresh token', body });
-    return { refreshToken, ...toOAuthTokens(answer) };
+  /**
+   * Keeps the refresh token when the server gives no new one. Without `known`, which earlier versions did not keep, the
+   * issuer that the MCP server names now is asked, and is to be kept from then on.
+   */
+  async refreshAccessToken(
+    refreshToken: string,
+    clientId: string,
+    known?: TokenIssuer,
+  ): Promise<OAuthTokens & { issuer: TokenIssuer }> {
+    const issuer = known ?? (await this.#findIssuer());
+    const { tokenEndpoint, resource } = issuer;
+    const body = new URLSearchParams({
+      grant_type: 'refresh_token',
+      refresh_token: refreshToken,
+      client_id: clientId,
+      resource,
+    });
+    try {
+      const answer = await requestTokens(tokenEndpoint, { failure: 'Failed to refresh token', body });
+      return { refreshToken, ...toOAuthTokens(answer), issuer };
+    } catch (error) {
+      const isGone = error instanceof ProviderError && (error.status === 404 || error.status === 410);
+      const moved = known && isGone ? await this.#findIssuer() : issuer;
+      // No other issuer may have the refresh token.
+      if (moved.url !== issuer.url || moved.tokenEndpoint === tokenEndpoint) throw error;
+      return this.refreshAccessToken(refreshToken, clientId, moved);
+    }
   }
 
   /** Whether the server says where to sign in. */
@@ -129,6 +153,10 @@ export class ZorvaOAuth {
   /** Ends a running sign-in with "OAuth flow cancelled". */
   cancel(): void {
     this.#flow.abort(new Error('OAuth flow cancelled'));
+  }
+
+  async #findIssuer(): Promise<TokenIssuer> {
+    return toTokenIssuer(await discoverOAuthMetadata(this.#mcpUrl, this.#report));
   }
 
   async #getClientId({ registration_endpoint }: OAuthMetadata, redirectUri: string, signal: AbortSignal) {
@@ -171,6 +199,10 @@ async function registerClient(endpoint: string, redirectUri: string, signal: Abo
   const { data } = z.object({ client_id: z.string().min(1) }).safeParse(answer);
   if (!data) throw new Error(`${failure}: no client_id in the answer`);
   return data.client_id;
+}
+
+function toTokenIssuer({ issuer: url, token_endpoint: tokenEndpoint, resource }: OAuthMetadata): TokenIssuer {
+  return { url, tokenEndpoint, resource };
 }
 
 function readCode({ error, code }: Record<string, string>): string {

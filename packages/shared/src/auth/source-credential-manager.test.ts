@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { ApiSourceConfig, FolderSourceConfig, LoadedSource, StoredCredential } from '@zorva-agent/core';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
 import { allowCredentialWrites, blockCredentialWrites } from '../credentials/test-obstacle.ts';
 import { deleteSource, ensureSourcesDir, loadSource, loadSourceConfig, saveSourceConfig } from '../sources/index.ts';
@@ -358,6 +358,48 @@ describe('refreshing', () => {
     const token = await manager.refresh(source).finally(allowCredentialWrites);
     expect(token).toBe('new');
     expect(logged.filter((text) => text.startsWith('Failed to store the new token'))).toHaveLength(1);
+  });
+
+  describe('of an MCP server goes to whoever has given the tokens', () => {
+    /** From now on, the server says that people sign in at the other provider. */
+    async function signInAndMove(): Promise<[LoadedSource, TestProvider]> {
+      const source = await signIn('notes');
+      const other = await TestProvider.start();
+      onTestFinished(() => other.close());
+      const url = `${other.url}/.well-known`;
+      for (const name of ['oauth-protected-resource', 'oauth-authorization-server']) {
+        provider.answers.set(`/.well-known/${name}`, async () => ({
+          body: await (await fetch(`${url}/${name}`)).text(),
+        }));
+      }
+      return [source, other];
+    }
+
+    test('whatever the server says by then', async () => {
+      const [source, other] = await signInAndMove();
+      expect(await manager.refresh(source)).toMatch(/^access-/);
+      provider.answers.set('/token', () => ({ status: 404 }));
+      await manager.refresh(source);
+      expect(other.requests.filter(({ path }) => path === '/token')).toEqual([]);
+    });
+
+    test('also when it has moved its endpoint', async () => {
+      const source = await signIn('notes');
+      provider.answers.set('/token', () => ({ status: 404 }));
+      provider.answers.set('/.well-known/oauth-authorization-server', () => ({
+        body: { authorization_endpoint: `${provider.url}/auth`, token_endpoint: `${provider.url}/v2/token` },
+      }));
+      expect(await manager.refresh(source)).toMatch(/^access-/);
+      expect((await manager.load(source))?.issuer?.tokenEndpoint).toBe(`${provider.url}/v2/token`);
+    });
+
+    test('which is noted at the first refresh, where an earlier version has kept the tokens only', async () => {
+      const source = await signIn('notes');
+      const { issuer } = (await manager.load(source)) ?? {};
+      await change(source, { issuer: undefined });
+      expect(await manager.refresh(source)).toMatch(/^access-/);
+      expect((await manager.load(source))?.issuer).toEqual(issuer);
+    });
   });
 
   test('asks for a new sign-in when nobody knows the client of an MCP server', async () => {

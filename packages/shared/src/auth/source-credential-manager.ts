@@ -18,7 +18,7 @@ import {
 import { createLogger, joinRunning } from '../utils/index.ts';
 import { toApiCredential, type ApiCredential } from './api-credential.ts';
 import type { OAuthFlowCallbacks } from './oauth.ts';
-import { ProviderError, type TokenAnswer } from './provider-request.ts';
+import { ProviderError } from './provider-request.ts';
 import { explainForeignHost, refreshSourceTokens, signInToSource } from './source-sign-in.ts';
 import type { OAuthSessionContext } from './types.ts';
 
@@ -178,9 +178,9 @@ export class SourceCredentialManager {
     }
 
     const credentials = getCredentialManager();
-    let tokens: TokenAnswer | null;
+    let renewed: StoredCredential | null;
     try {
-      tokens = await refreshSourceTokens(config, credential);
+      renewed = await refreshSourceTokens(config, credential);
     } catch (error) {
       const reason = `Token refresh failed: ${reasonOf(error)}`;
       log.debug(`${config.slug}: ${reason}`);
@@ -191,15 +191,14 @@ export class SourceCredentialManager {
       // The one of a newer sign-in, or the old one as long as it lasts.
       return this.getToken(source);
     }
-    if (!tokens) return null;
+    if (!renewed) return null;
 
-    const { accessToken: value, refreshToken: next = refreshToken, expiresAt } = tokens;
     try {
-      await credentials.replace(id, refreshToken, { ...credential, value, refreshToken: next, expiresAt });
+      await credentials.replace(id, refreshToken, renewed);
     } catch (error) {
       log.error(`Failed to store the new token of ${config.slug}:`, error);
     }
-    return value;
+    return renewed.value;
   }
 }
 

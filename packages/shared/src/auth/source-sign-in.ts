@@ -80,21 +80,26 @@ export async function signInToSource(
   if (signIn.kind !== 'oauth') {
     return PROVIDERS[signIn.kind].signIn({ slug, api: signIn.api, onStatus: callbacks.onStatus, sessionContext });
   }
-  const { tokens, clientId } = await new ZorvaOAuth(signIn, callbacks, sessionContext).authenticate();
-  return { credential: { ...toCredential(tokens), clientId, tokenType: tokens.tokenType } };
+  const { tokens, clientId, issuer } = await new ZorvaOAuth(signIn, callbacks, sessionContext).authenticate();
+  return { credential: { ...toCredential(tokens), clientId, tokenType: tokens.tokenType, issuer } };
 }
 
-/** Null when the source has nothing that can be refreshed. */
+/** The credential with new tokens. Null when the source has nothing that can be refreshed. */
 export async function refreshSourceTokens(
   config: FolderSourceConfig,
-  { refreshToken, clientId, clientSecret }: StoredCredential,
-): Promise<TokenAnswer | null> {
+  credential: StoredCredential,
+): Promise<StoredCredential | null> {
+  const { refreshToken, clientId, clientSecret, issuer } = credential;
   const signIn = signInOf(config);
   if (!refreshToken || signIn.kind === 'none' || signIn.kind === 'credential') return null;
-  if (signIn.kind !== 'oauth') return PROVIDERS[signIn.kind].refresh(refreshToken, clientId, clientSecret);
+  if (signIn.kind !== 'oauth') {
+    const tokens = await PROVIDERS[signIn.kind].refresh(refreshToken, clientId, clientSecret);
+    return { ...credential, ...toCredential({ ...tokens, refreshToken: tokens.refreshToken ?? refreshToken }) };
+  }
   if (!clientId) throw new Error('Missing clientId for token refresh');
   const silent = { onStatus: () => {}, onError: () => {} };
-  return new ZorvaOAuth(signIn, silent).refreshAccessToken(refreshToken, clientId);
+  const tokens = await new ZorvaOAuth(signIn, silent).refreshAccessToken(refreshToken, clientId, issuer);
+  return { ...credential, ...toCredential(tokens), issuer: tokens.issuer };
 }
 
 /** Whether a source is of use only once somebody has signed in. */
