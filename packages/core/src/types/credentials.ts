@@ -15,7 +15,7 @@ export type CredentialType =
 export interface CredentialId {
   type: CredentialType;
   connectionSlug?: string;
-  /** Of a source's credential: the name of the workspace's folder. */
+  /** Of a source's credential: the path of the workspace's folder. */
   workspaceId?: string;
   /** The source's slug. */
   sourceId?: string;

@@ -121,8 +121,6 @@ export interface LoadedSource {
   guide: SourceGuide | null;
   folderPath: string;
   workspaceRootPath: string;
-  /** The name of the workspace's folder, under which the source's credentials are kept. Not `Workspace.id`. */
-  workspaceId: string;
   iconPath?: string;
   /** For pages, which get only a part of the configuration: tells them that any of it has changed. */
   configModifiedAt?: number;

@@ -26,6 +26,7 @@ export { isMicrosoftOAuthConfigured } from './microsoft-oauth.ts';
 export { isSlackOAuthConfigured } from './slack-oauth.ts';
 export * from './provider-services.ts';
 export * from './source-credential-manager.ts';
+export { followMovedWorkspace, migrateSourceCredentials } from './source-credential-places.ts';
 export {
   AUTH_TOOLS,
   explainForeignHost,

@@ -1,4 +1,3 @@
-import { basename } from 'node:path';
 import type {
   CredentialId,
   CredentialType,
@@ -7,8 +6,9 @@ import type {
   StoredCredential,
 } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { getCredentialManager } from '../credentials/index.ts';
+import { credentialScopeOf, getCredentialManager } from '../credentials/index.ts';
 import {
+  getServerUrl,
   isOAuthSource,
   loadSourceConfig,
   markSourceAuthenticated,
@@ -19,6 +19,7 @@ import { createLogger, joinRunning } from '../utils/index.ts';
 import { toApiCredential, type ApiCredential } from './api-credential.ts';
 import type { OAuthFlowCallbacks } from './oauth.ts';
 import { ProviderError } from './provider-request.ts';
+import { bindingOf, deleteSourceCredentials, type SourceCredential } from './source-credential-places.ts';
 import { explainForeignHost, refreshSourceTokens, signInToSource } from './source-sign-in.ts';
 import type { OAuthSessionContext } from './types.ts';
 
@@ -29,14 +30,6 @@ export interface SourceSignInResult {
   error?: string;
   /** Whose account it is: an e-mail address, or the name of a Slack workspace. */
   email?: string;
-}
-
-/**
- * The server's address is kept with the credential, as `origin`, and no other one gets it: somebody may edit the source's
- * file, or open a stranger's workspace whose folder has the same name.
- */
-interface SourceCredential extends StoredCredential {
-  origin?: string;
 }
 
 /** A token is refreshed so long before its end. */
@@ -64,19 +57,20 @@ export class SourceCredentialManager {
 
   /** Fails for a source without a server: its credential would go to any address that the file names later. */
   async save(source: LoadedSource, credential: StoredCredential): Promise<void> {
-    const { config } = source;
-    const origin = originOf(config);
-    if (!origin) throw new Error(`Source ${config.slug} is a local program or folder, which takes no credential`);
-    const bound: SourceCredential = { ...credential, origin };
+    const { config, workspaceRootPath } = source;
+    const binding = bindingOf(workspaceRootPath, config);
+    if (!binding.origin)
+      throw new Error(`Source ${config.slug} is a local program or folder, which takes no credential`);
+    const bound: SourceCredential = { ...credential, ...binding };
     return getCredentialManager().set(getCredentialId(source), bound);
   }
 
   /**
-   * Deletes every credential of a source: when the source is deleted, and when a new one is made. They are kept under
+   * Deletes every credential of a source: before the source is deleted, and before a new one is made. They are kept under
    * its slug, which may have been that of a source whose folder somebody removed.
    */
   delete(workspaceRoot: string, slug: string): Promise<void> {
-    return getCredentialManager().deleteSourceCredentials(basename(workspaceRoot), slug);
+    return deleteSourceCredentials(workspaceRoot, slug);
   }
 
   /** Null when there is none, or it has expired. */
@@ -132,7 +126,7 @@ export class SourceCredentialManager {
    * while it lasts, then null. When only a new sign-in helps, it is null and the source is marked. Never fails.
    */
   refresh(source: LoadedSource): Promise<string | null> {
-    const key = [source.workspaceId, source.config.slug, originOf(source.config)].join('::');
+    const key = [source.folderPath, getServerUrl(source.config)?.origin].join('::');
     return joinRunning(this.#refreshes, key, () => this.#refresh(source));
   }
 
@@ -217,23 +211,17 @@ async function find(source: LoadedSource) {
   const types = [own.type];
   // A person may have typed in a token although the configuration says OAuth.
   if (config.type === 'mcp') types.push(own.type === 'source_oauth' ? 'source_bearer' : 'source_oauth');
-  const origin = originOf(config);
+  const origin = getServerUrl(config)?.origin;
   for (const type of types) {
     const id = { ...own, type };
     const credential: SourceCredential | null = await getCredentialManager().get(id);
-    // Those of earlier versions name no server.
-    if (credential?.value && (credential.origin ?? origin) === origin) return { id, credential };
+    if (credential?.value && credential.origin === origin) return { id, credential };
   }
   return null;
 }
 
-function originOf(config: FolderSourceConfig): string | undefined {
-  if (config.type === 'api') return new URL(config.api.baseUrl).origin;
-  return config.type === 'mcp' && config.mcp.transport !== 'stdio' ? new URL(config.mcp.url).origin : undefined;
-}
-
-function getCredentialId({ config, workspaceId }: LoadedSource): CredentialId {
-  return { type: credentialTypeOf(config), workspaceId, sourceId: config.slug };
+function getCredentialId({ config, workspaceRootPath }: LoadedSource): CredentialId {
+  return { type: credentialTypeOf(config), workspaceId: credentialScopeOf(workspaceRootPath), sourceId: config.slug };
 }
 
 function credentialTypeOf(config: FolderSourceConfig): CredentialType {

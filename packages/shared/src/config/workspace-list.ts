@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { StoredConfig, Workspace } from '@zorva-agent/core';
 import { normalizePathForComparison } from '@zorva-agent/core/utils';
-import { getCredentialManager } from '../credentials/index.ts';
+import { credentialScopeOf, getCredentialManager } from '../credentials/index.ts';
 import { findIconFile, isIconUrl } from '../icons/index.ts';
 import { getOrCreateLatestSession } from '../sessions/index.ts';
 import { expandPath, isEntryName } from '../utils/index.ts';
@@ -51,7 +51,7 @@ export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'na
   const config = loadUndamagedConfig();
   if (!config) throw new Error('No config found');
   const given = { ...workspace, rootPath: expandPath(workspace.rootPath) };
-  // The credentials of its sources are stored under the folder's name, and a drive's root has none.
+  // A workspace is named after its folder, and a drive's root has no name.
   if (!basename(given.rootPath)) {
     throw new Error('ドライブ全体はワークスペースにできません。その中のフォルダを選んでください。');
   }
@@ -95,7 +95,8 @@ export async function removeWorkspace(id: string): Promise<boolean> {
   saveConfig({ ...config, workspaces });
   deleteWorkspaceData(id);
 
-  // Credentials belong to a folder name, which other workspaces may have too.
+  await getCredentialManager().deleteWorkspaceCredentials(credentialScopeOf(removed.rootPath));
+  // Those of earlier versions belong to a folder name, which other workspaces may have too.
   const folderName = basename(removed.rootPath);
   if (!workspaces.some(({ rootPath }) => basename(rootPath) === folderName)) {
     await getCredentialManager().deleteWorkspaceCredentials(folderName);

@@ -1,4 +1,5 @@
 import type { CredentialId, CredentialType } from '@zorva-agent/core';
+import { normalizePathForComparison } from '@zorva-agent/core/utils';
 
 // A credential is stored under its account key: the type and what it belongs to, joined by "::".
 
@@ -32,6 +33,11 @@ export function isLlmCredential(type: CredentialType): boolean {
 
 export function isSourceCredential(type: CredentialType): boolean {
   return SOURCE_CREDENTIAL_TYPES.includes(type);
+}
+
+/** The `workspaceId` of a source's credential. By the whole path, because two workspaces' folders may have the same name. */
+export function credentialScopeOf(workspaceRoot: string): string {
+  return normalizePathForComparison(workspaceRoot);
 }
 
 export function credentialIdToAccount({ type, connectionSlug, workspaceId, sourceId }: CredentialId): string {

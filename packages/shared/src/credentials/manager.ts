@@ -105,7 +105,7 @@ export class CredentialManager {
     await this.storage.deleteAll({ connectionSlug });
   }
 
-  /** Source credentials are kept under the name of the workspace's folder, not under `Workspace.id`. */
+  /** Source credentials are kept under `credentialScopeOf` the workspace's folder, not under `Workspace.id`. */
   async deleteWorkspaceCredentials(workspaceId: string): Promise<void> {
     await this.storage.deleteAll({ workspaceId });
   }

@@ -33,6 +33,12 @@ export function signInOf(config: FolderSourceConfig): SourceSignIn {
   }
 }
 
+/** Where the source's server is asked. Undefined for a program or a folder. */
+export function getServerUrl(config: FolderSourceConfig): URL | undefined {
+  if (config.type === 'api') return new URL(config.api.baseUrl);
+  return config.type === 'mcp' && config.mcp.transport !== 'stdio' ? new URL(config.mcp.url) : undefined;
+}
+
 /** Whether the user signs in in the browser. */
 export function isOAuthSource(config: FolderSourceConfig): boolean {
   const { kind } = signInOf(config);

@@ -1,5 +1,5 @@
 import { existsSync, rmSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import type { FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
 import {
   createLogger,
@@ -51,7 +51,6 @@ export function loadSource(workspaceRoot: string, slug: string): LoadedSource | 
       guide: loadSourceGuide(workspaceRoot, slug),
       folderPath: getSourcePath(workspaceRoot, slug),
       workspaceRootPath: workspaceRoot,
-      workspaceId: basename(workspaceRoot),
       iconPath: findSourceIcon(workspaceRoot, slug),
     }
   );

@@ -53,8 +53,11 @@ export function sourceHandlers({ windows }: Services) {
     [IPC_CHANNELS.SOURCES_DELETE]: taking([text, text], async (_, workspaceId, slug) => {
       const { rootPath } = getWorkspaceOrThrow(workspaceId);
       if (!isEntryName(slug)) return;
-      deleteSource(rootPath, slug);
-      await credentials.delete(rootPath, slug);
+      try {
+        await credentials.delete(rootPath, slug);
+      } finally {
+        deleteSource(rootPath, slug);
+      }
       if (removeFromDefaults(rootPath, slug)) windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
     }),
     [IPC_CHANNELS.SOURCES_START_OAUTH]: taking([text, text], (_, workspaceId, slug) =>

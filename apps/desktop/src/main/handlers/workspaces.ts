@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename, isAbsolute, join } from 'node:path';
 import { normalizePathForComparison } from '@zorva-agent/core/utils';
+import { followMovedWorkspace } from '@zorva-agent/shared/auth';
 import { addWorkspace, getWorkspaces, setActiveWorkspace } from '@zorva-agent/shared/config';
 import { expandPath, isEntryName, paths, readJsonFileSync } from '@zorva-agent/shared/utils';
 import {
@@ -21,10 +22,11 @@ const workspaceFile = z.object({ id: text, name: text, slug: text, createdAt: z.
 export function workspaceHandlers({ windows }: Services) {
   return {
     [IPC_CHANNELS.GET_WORKSPACES]: () => getWorkspaces(),
-    [IPC_CHANNELS.CREATE_WORKSPACE]: taking([text, text.optional()], (_, folder, name) => {
+    [IPC_CHANNELS.CREATE_WORKSPACE]: taking([text, text.optional()], async (_, folder, name) => {
       if (!isAbsolute(paths.expandTilde(folder))) throw new Error('Only absolute folder paths are allowed');
       const rootPath = expandPath(folder);
-      if (hasForeignConfig(rootPath)) {
+      const isListed = isListedWorkspace(rootPath);
+      if (!isListed && hasForeignConfig(rootPath)) {
         const file = join(rootPath, 'config.json');
         throw new Error(
           `${file} はワークスペースの設定ではなく、上書きされてしまいます。別のフォルダを選んでください。`,
@@ -32,6 +34,7 @@ export function workspaceHandlers({ windows }: Services) {
       }
       const isNew = !isValidWorkspace(rootPath);
       const workspace = addWorkspace({ name: name || basename(rootPath), rootPath });
+      if (!isListed) await followMovedWorkspace(rootPath);
       if (name && !isNew) renameWorkspaceFolder(rootPath, name);
       setActiveWorkspace(workspace.id);
       ipcLog.info(`${isNew ? 'Created' : 'Added'} the workspace at ${rootPath}`);
@@ -46,10 +49,13 @@ export function workspaceHandlers({ windows }: Services) {
   } satisfies Partial<Handlers>;
 }
 
-function hasForeignConfig(rootPath: string): boolean {
+function isListedWorkspace(rootPath: string): boolean {
   const path = normalizePathForComparison(rootPath);
-  const isListed = getWorkspaces().some((workspace) => normalizePathForComparison(workspace.rootPath) === path);
-  if (isListed || !isValidWorkspace(rootPath)) return false;
+  return getWorkspaces().some((workspace) => normalizePathForComparison(workspace.rootPath) === path);
+}
+
+function hasForeignConfig(rootPath: string): boolean {
+  if (!isValidWorkspace(rootPath)) return false;
   try {
     return !workspaceFile.safeParse(readJsonFileSync(join(rootPath, 'config.json'))).success;
   } catch {

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { migrateSourceCredentials } from '@zorva-agent/shared/auth';
 import {
   migrateLegacyCredentials,
   migrateLegacyLlmConnectionsConfig,
@@ -31,6 +32,7 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
     loadSessionsFromDisk(registry); // also when the configuration is damaged
   }
   await migrateLegacyCredentials();
+  await migrateSourceCredentials();
 }
 
 /**

@@ -175,7 +175,6 @@ describe('an agent', () => {
       guide: null,
       folderPath: '/',
       workspaceRootPath: session.workspaceRootPath,
-      workspaceId: 'w',
     };
     agent.setAllSources([source]);
     agent.onSourceActivationRequest = async () => {

@@ -23,7 +23,6 @@ const load = (config: FolderSourceConfig): LoadedSource => ({
   guide: null,
   folderPath: `/w/sources/${config.slug}`,
   workspaceRootPath: '/w',
-  workspaceId: 'w',
 });
 
 const oauth: McpSource['mcp'] = { url: 'https://acme.example/mcp', authType: 'oauth' };

@@ -57,7 +57,6 @@ export const mockSources: LoadedSource[] = sourceConfigs.map((config) => ({
   guide: null,
   folderPath: `/mock/sources/${config.slug}`,
   workspaceRootPath: `/mock/workspaces/${WORKSPACE_ID}`,
-  workspaceId: WORKSPACE_ID,
 }));
 
 /** By slug. They come through the bridge, since a source's own `icon` cannot be a data URL. */
