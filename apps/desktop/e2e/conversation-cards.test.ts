@@ -69,6 +69,7 @@ test('a sign-in card leaves the keys to a user who is typing, and saves what is 
   expect(await composer(page).textContent()).toBe('Half a sentence');
   await composer(page).clear();
 
+  await page.getByText('接続先: http://127.0.0.1:9').waitFor();
   await field.fill(' secret-token ');
   await field.press('Enter');
   await page.getByText('Shop Connected').waitFor();

@@ -82,6 +82,8 @@ type UserRequest =
   | { type: 'permission_resolved'; requestId: string }
   | { type: 'plan_submitted'; message: Message }
   | { type: 'auth_request'; message: Message; request: AuthRequest }
+  /** The user has seen another address than the source has by now, and is asked anew. */
+  | { type: 'auth_address_changed'; requestId: string; sourceUrl?: string; error: string }
   | { type: 'auth_completed'; requestId: string; success: boolean; cancelled?: boolean; error?: string };
 
 type SessionChange =

@@ -18,8 +18,6 @@ export interface CredentialAuthRequest extends SourceAuthRequest {
   hint?: string;
   headerName?: string;
   headerNames?: string[];
-  /** Lets a password manager recognise the service. */
-  sourceUrl?: string;
   /** Only with the mode "basic", where absent means yes. */
   passwordRequired?: boolean;
 }
@@ -32,6 +30,8 @@ interface SourceAuthRequest {
   sessionId: string;
   sourceSlug: string;
   sourceName: string;
+  /** The server that the credential is for, without a query. Shown to the user, who gives it to no other one. */
+  sourceUrl?: string;
 }
 
 export type CredentialInputMode = 'bearer' | 'basic' | 'header' | 'query' | 'multi-header';

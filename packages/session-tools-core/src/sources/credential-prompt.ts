@@ -52,7 +52,6 @@ For a source that does not sign in with OAuth. The user sees a secure form, whos
       mode,
       headerName: api?.headerName,
       headerNames,
-      sourceUrl: config.type === 'mcp' && config.mcp.transport !== 'stdio' ? config.mcp.url : api?.baseUrl,
     });
     return successResponse(`Authentication requested for '${config.name}'. Waiting for user input.`);
   },

@@ -1,6 +1,7 @@
 import { randomInt } from 'node:crypto';
 import type { AuthRequest, FolderSourceConfig, LoadedSource } from '@zorva-agent/core';
 import { AUTH_TOOLS, getAuthToolName } from '@zorva-agent/shared/auth';
+import { getServerAddress } from '@zorva-agent/shared/sources';
 import * as z from 'zod';
 
 /** What the tools for sources need of a session. */
@@ -13,9 +14,10 @@ export interface SourceToolContext {
 export const signInInput = z.object({ sourceSlug: z.string().describe('The slug of the source to authenticate') });
 
 /** What requests of all kinds have. */
-export function beginRequest(idPrefix: string, { sessionId }: SourceToolContext, { slug, name }: FolderSourceConfig) {
+export function beginRequest(idPrefix: string, { sessionId }: SourceToolContext, config: FolderSourceConfig) {
+  const { slug, name } = config;
   const requestId = `${idPrefix}-${Date.now()}-${randomInt(36 ** 6).toString(36)}`;
-  return { requestId, sessionId, sourceSlug: slug, sourceName: name };
+  return { requestId, sessionId, sourceSlug: slug, sourceName: name, sourceUrl: getServerAddress(config) };
 }
 
 /** The line that tells an agent how to sign in; null for a source that needs no sign-in. */

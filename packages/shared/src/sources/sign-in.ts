@@ -39,6 +39,12 @@ export function getServerUrl(config: FolderSourceConfig): URL | undefined {
   return config.type === 'mcp' && config.mcp.transport !== 'stdio' ? new URL(config.mcp.url) : undefined;
 }
 
+/** The same as people may see it: a query, or what stands before the host, can hold a key. */
+export function getServerAddress(config: FolderSourceConfig): string | undefined {
+  const url = getServerUrl(config);
+  return url && url.origin + url.pathname;
+}
+
 /** Whether the user signs in in the browser. */
 export function isOAuthSource(config: FolderSourceConfig): boolean {
   const { kind } = signInOf(config);

@@ -12,7 +12,13 @@ let workspace: TestWorkspace;
 let session: ManagedSession;
 let toldToAgent: string[];
 const sendMessage = async (_: ManagedSession, text: string) => void toldToAgent.push(text);
-const request = { requestId: 'r', sessionId: 's', sourceSlug: 'shop', sourceName: 'Shop' };
+const request = {
+  requestId: 'r',
+  sessionId: 's',
+  sourceSlug: 'shop',
+  sourceName: 'Shop',
+  sourceUrl: 'https://shop.example/',
+};
 
 beforeEach(async () => {
   workspace = new TestWorkspace();
@@ -54,6 +60,26 @@ test.each<[CredentialInputMode, Partial<ApiSourceConfig>, Partial<CredentialResp
     { type: 'auth_completed', requestId: 'r', success: true },
     { type: 'sources_changed' },
   ]);
+});
+
+test.each([
+  ['https://other.example', 'https://other.example/'],
+  ['https://shop.example@other.example/v1?key=secret', 'https://other.example/v1'],
+])('a key that was entered for one server is not stored for %s', async (baseUrl, sourceUrl) => {
+  addSource({});
+  addSignInRequest(session, { ...request, type: 'credential', mode: 'bearer' });
+  addSource({ baseUrl });
+  expect(await answer({ value: 'key' })).toBe(true);
+  const credentialOf = async () => {
+    const source = loadSource(session.workspace.rootPath, 'shop');
+    return source && getSourceCredentialManager().getApiCredential(source);
+  };
+  expect([await credentialOf(), toldToAgent]).toEqual([null, []]);
+  // The form stays open, and shows the new server.
+  expect(session.messages).toMatchObject([{ authStatus: 'pending', authSourceUrl: sourceUrl }]);
+  expect(workspace.events.at(-1)).toMatchObject({ type: 'auth_address_changed', requestId: 'r', sourceUrl });
+  await answer({ value: 'another key' });
+  expect(await credentialOf()).toBe('another key');
 });
 
 test('a request is answered once, also after a restart', async () => {

@@ -1,7 +1,7 @@
 import type { AuthRequest, LoadedSource, Message } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { getSourceCredentialManager, type SourceSignInResult } from '@zorva-agent/shared/auth';
-import { loadSource, markSourceAuthenticated } from '@zorva-agent/shared/sources';
+import { getServerAddress, getServerUrl, loadSource, markSourceAuthenticated } from '@zorva-agent/shared/sources';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { CredentialResponse } from '../../shared/records.ts';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
@@ -37,6 +37,7 @@ export function addSignInRequest(session: ManagedSession, request: AuthRequest):
     authRequestType: request.type,
     authSourceSlug: request.sourceSlug,
     authSourceName: request.sourceName,
+    authSourceUrl: request.sourceUrl,
     authStatus: 'pending',
     ...(request.type === 'credential' && {
       authCredentialMode: request.mode,
@@ -45,7 +46,6 @@ export function addSignInRequest(session: ManagedSession, request: AuthRequest):
       authHint: request.hint,
       authHeaderName: request.headerName,
       authHeaderNames: request.headerNames,
-      authSourceUrl: request.sourceUrl,
       authPasswordRequired: request.passwordRequired,
     }),
   });
@@ -65,7 +65,7 @@ export async function startSessionOAuth(
   const outcome = await signIn(session, request, (source) =>
     getSourceCredentialManager().authenticate(source, undefined, context),
   );
-  await completeAuthRequest(session, request, outcome, sendMessage);
+  if (outcome) await completeAuthRequest(session, request, outcome, sendMessage);
 }
 
 /** The user has filled in the form, or closed it. Returns whether the session was waiting for it. */
@@ -81,7 +81,7 @@ export async function handleCredentialInput(
   const outcome = response.cancelled
     ? { success: false, cancelled: true }
     : await signIn(session, request, (source) => storeCredential(source, request, response));
-  await completeAuthRequest(session, request, outcome, sendMessage);
+  if (outcome) await completeAuthRequest(session, request, outcome, sendMessage);
   return true;
 }
 
@@ -93,18 +93,33 @@ async function findRequest(session: ManagedSession, requestId: string): Promise<
   return undefined;
 }
 
+/** Null when the user is asked anew, because the source has another server by now than the one that they were shown. */
 async function signIn(
-  { workspace }: ManagedSession,
-  { authSourceSlug: slug = '' }: Message,
+  session: ManagedSession,
+  request: Message,
   run: (source: LoadedSource) => Promise<AuthResult>,
-): Promise<AuthResult> {
+): Promise<AuthResult | null> {
+  const { authSourceSlug: slug = '', authSourceUrl: shownAddress = '' } = request;
   try {
-    const source = loadSource(workspace.rootPath, slug);
-    return source ? await run(source) : { success: false, error: `Source ${slug} not found` };
+    const source = loadSource(session.workspace.rootPath, slug);
+    if (!source) return { success: false, error: `Source ${slug} not found` };
+    const server = getServerUrl(source.config);
+    const isShown = URL.canParse(shownAddress) && new URL(shownAddress).origin === server?.origin;
+    if (!server || isShown) return await run(source);
+    showNewAddress(session, request, getServerAddress(source.config));
+    return null;
   } catch (error) {
     log.error(`The sign-in to ${slug} failed:`, error);
     return { success: false, error: reasonOf(error) };
   }
+}
+
+function showNewAddress(session: ManagedSession, request: Message, sourceUrl?: string): void {
+  request.authSourceUrl = sourceUrl;
+  request.authError = '接続先が変わったため、何も保存していません。接続先を確認して、もう一度お試しください。';
+  persistSession(session);
+  const { authRequestId: requestId = '', authError: error } = request;
+  session.tell({ type: 'auth_address_changed', requestId, sourceUrl, error });
 }
 
 async function storeCredential(

@@ -131,14 +131,17 @@ test('the end of a compaction takes the place of its status line', () => {
   expect(session).toMatchObject({ currentStatus: undefined, messages: [{}, { role: 'info', content: 'Compacted' }] });
 });
 
-test('a sign-in request ends once', () => {
+test('a sign-in request ends once, and shows where the source leads until then', () => {
   const message = { ...user('r', 2), role: 'auth-request', authRequestId: 'r', authStatus: 'pending' } as const;
   const session = after(
     [
+      { type: 'auth_address_changed', requestId: 'r', sourceUrl: 'https://new.example', error: 'Moved' },
       { type: 'auth_completed', requestId: 'r', success: false, error: 'No' },
       { type: 'auth_completed', requestId: 'r', success: true },
     ],
     { ...working, messages: [message] },
   );
-  expect(session.messages).toMatchObject([{ authStatus: 'failed', authError: 'No' }]);
+  expect(session.messages).toMatchObject([
+    { authStatus: 'failed', authError: 'No', authSourceUrl: 'https://new.example' },
+  ]);
 });

@@ -47,6 +47,8 @@ function changeOf(session: Session, event: EventOfSession): Change {
       return { messages: placeMessage(session.messages, event.message), lastMessageRole: 'plan' };
     case 'auth_request':
       return { messages: placeMessage(session.messages, event.message), isProcessing: false };
+    case 'auth_address_changed':
+      return turn.changeAuthRequest(session, event, { authSourceUrl: event.sourceUrl, authError: event.error });
     case 'auth_completed':
       return turn.handleAuthCompleted(session, event);
     case 'async_operation':

@@ -74,15 +74,20 @@ export function handleUsageUpdate({ tokenUsage }: Session, event: EventOf<'usage
   return { tokenUsage: { ...sums, inputTokens, contextWindow: contextWindow || tokenUsage?.contextWindow } };
 }
 
-export function handleAuthCompleted({ messages }: Session, event: EventOf<'auth_completed'>): Change {
-  const { requestId, success, cancelled, error } = event;
-  return {
-    messages: changeMessages(
-      messages,
-      ({ authRequestId, authStatus }) => authRequestId === requestId && authStatus === 'pending',
-      () => ({ authStatus: success ? 'completed' : cancelled ? 'cancelled' : 'failed', authError: error }),
-    ),
-  };
+export function handleAuthCompleted(session: Session, event: EventOf<'auth_completed'>): Change {
+  const { success, cancelled, error } = event;
+  const authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
+  return changeAuthRequest(session, event, { authStatus, authError: error });
+}
+
+/** A request that has ended stays as it is. */
+export function changeAuthRequest(
+  { messages }: Session,
+  { requestId }: { requestId: string },
+  change: Partial<Message>,
+): Change {
+  const isWaiting = ({ authRequestId, authStatus }: Message) => authRequestId === requestId && authStatus === 'pending';
+  return { messages: changeMessages(messages, isWaiting, () => change) };
 }
 
 /** Nothing of a turn that has ended goes on running. What was sent into the background does. */

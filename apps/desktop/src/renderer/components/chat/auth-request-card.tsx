@@ -87,12 +87,15 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
     <div ref={cardRef} className="overflow-clip rounded-[8px] bg-background shadow-minimal">
       {type === 'credential' ? (
         <CredentialForm
+          // What was typed was meant for the server that was shown then.
+          key={message.authSourceUrl}
           request={questionOf(message)}
           autoFocus={false}
           isSubmitting={waitsFor !== null}
           onResponse={respond}
         >
           <AuthCardHeader title={`${name} Authentication`}>{message.authDescription}</AuthCardHeader>
+          <Destination message={message} />
         </CredentialForm>
       ) : waitsFor === 'browser' ? (
         <AuthCardHeader className="p-4" icon={<Spinner className="text-xs" />} title={`${name} Authenticating...`}>
@@ -103,6 +106,7 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
           <AuthCardHeader className="p-4" title={`${name} ${PROVIDERS[type]}${type === 'oauth' ? '' : ' Sign-In'}`}>
             {message.authDescription}
           </AuthCardHeader>
+          <Destination message={message} className="px-4 pb-4" />
           <AnswerBar>
             <Button size="sm" data-tutorial="oauth-sign-in-button" disabled={waitsFor !== null} onClick={signIn}>
               Sign in with {PROVIDERS[type]}
@@ -118,6 +122,25 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
           </AnswerBar>
         </>
       )}
+    </div>
+  );
+}
+
+/** The only server that gets what the person enters here. The rest of the card is the agent's own words. */
+function Destination({ message, className }: { message: Message; className?: string }) {
+  const { authSourceUrl: address = '', authError: notice } = message;
+  if (!URL.canParse(address)) return null;
+  const { protocol, host, origin } = new URL(address);
+  return (
+    <div className={cn('space-y-1 text-xs wrap-anywhere', className)}>
+      {notice && (
+        <p role="alert" className="text-destructive-text">
+          {notice}
+        </p>
+      )}
+      <p>
+        接続先: <strong className="font-medium">{protocol === 'https:' ? host : origin}</strong>
+      </p>
     </div>
   );
 }

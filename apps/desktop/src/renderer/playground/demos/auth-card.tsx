@@ -36,6 +36,7 @@ function createAuthMessage(request: AuthCardProps): Message {
     authRequestType: request.authType,
     authSourceSlug: slug,
     authSourceName: request.sourceName,
+    authSourceUrl: `https://api.${slug}.example`,
     authStatus: request.authStatus,
     authCredentialMode: request.mode,
     authLabels: request.labels,
