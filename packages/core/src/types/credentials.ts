@@ -38,6 +38,8 @@ export interface StoredCredential {
   clientId?: string;
   clientSecret?: string;
   issuer?: TokenIssuer;
+  /** The only server that gets the secret: somebody may edit the address of a source or connection. */
+  origin?: string;
   idToken?: string;
   /** Whether our own sign-in obtained a Claude token, or a command-line tool did. */
   source?: 'native' | 'cli';

@@ -13,8 +13,6 @@ const log = createLogger('auth');
 // which several workspaces may have.
 
 export interface SourceCredential extends StoredCredential {
-  /** No other server gets the credential: somebody may edit the source's file. */
-  origin?: string;
   /** The id in the workspace's own file. It stays the same when the folder is moved, and a copy has it too. */
   workspaceId?: string;
 }

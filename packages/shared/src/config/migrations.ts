@@ -9,7 +9,7 @@ import {
   getModelId,
   isOpenAIProvider,
 } from './connection-rules.ts';
-import { ensureDefaultLlmConnection, getLlmConnection, getOfferedModels } from './connections.ts';
+import { ensureDefaultLlmConnection, getLlmConnection, getLlmConnections, getOfferedModels } from './connections.ts';
 import { ANTHROPIC_MODELS, getModelProvider, isCodexModel } from './models.ts';
 import { loadStoredConfig, saveConfig } from './stored-config.ts';
 import { changeWorkspaceDefaults } from './workspace-defaults.ts';
@@ -80,6 +80,16 @@ export async function migrateLegacyCredentials(): Promise<void> {
     await credentials.setLlmApiKey('anthropic-api', apiKey);
     log.debug('Migrated legacy Anthropic API key to llm_api_key::anthropic-api');
     await deleteGlobalCredential('anthropic_api_key');
+  }
+}
+
+/** Earlier versions did not note for which server a connection's key is. It is for the one that it goes to now. */
+export async function bindConnectionCredentials(): Promise<void> {
+  try {
+    for (const connection of getLlmConnections()) await getCredentialManager().bindToServer(connection);
+  } catch (error) {
+    // The application can do without. The next start tries it again.
+    log.error('Cannot note the servers of the stored keys:', error);
   }
 }
 

@@ -224,9 +224,33 @@ export class CredentialManager {
   }
 
   /** Whether the connection has what it needs to sign in. A server of the user's own may want no key. */
-  async canSignIn({ slug, authType, providerType, baseUrl }: LlmConnection): Promise<boolean> {
+  async canSignIn(connection: LlmConnection): Promise<boolean> {
+    const { slug, authType, providerType, baseUrl } = connection;
+    if (!(await this.isForServerOf(connection))) return false;
     const isKeyOptional = Boolean(baseUrl) && ['api_key', 'api_key_with_endpoint', 'bearer_token'].includes(authType);
     return isKeyOptional || this.hasLlmCredentials(slug, authType, providerType);
+  }
+
+  /**
+   * Whether the connection's secret was given for the server that the connection leads to now. Ask this before sending it,
+   * because the configuration file may have been edited. True when there is no secret.
+   */
+  async isForServerOf(connection: LlmConnection): Promise<boolean> {
+    const type = connection.authType === 'oauth' ? 'llm_oauth' : 'llm_api_key';
+    const origin = (await this.get({ type, connectionSlug: connection.slug }))?.origin;
+    return origin === undefined || origin === originOfConnection(connection);
+  }
+
+  /** Notes for which server the connection's secrets are, where none is noted. */
+  async bindToServer(connection: LlmConnection): Promise<void> {
+    for (const type of ['llm_api_key', 'llm_oauth'] as const) {
+      const id = { type, connectionSlug: connection.slug };
+      const stored = await this.get(id);
+      if (!stored || stored.origin) continue;
+      const bound = { ...stored, origin: originOfConnection(connection) };
+      // The tokens may be renewed meanwhile.
+      await (stored.refreshToken ? this.replace(id, stored.refreshToken, bound) : this.set(id, bound));
+    }
   }
 
   /** Whether the secret of that way of signing in is stored, where it has one. */
@@ -291,6 +315,13 @@ export class CredentialManager {
     const credential = await this.get(id);
     return credential?.value ? credential : null;
   }
+}
+
+/** The server that a connection leads to. A provider's own server goes by the provider's name. */
+export function originOfConnection({ baseUrl, providerType }: Pick<LlmConnection, 'baseUrl' | 'providerType'>): string {
+  if (!baseUrl) return providerType;
+  // An address without "https://" has no origin, and no request can be sent to it.
+  return /^https?:/i.test(baseUrl) && URL.canParse(baseUrl) ? new URL(baseUrl).origin : baseUrl;
 }
 
 const FILE_ISSUES: Record<UnusableFile['state'], Pick<CredentialHealthIssue, 'type' | 'message'>> = {

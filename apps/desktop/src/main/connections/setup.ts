@@ -11,7 +11,7 @@ import {
   isCompatProvider,
   updateLlmConnection,
 } from '@zorva-agent/shared/config';
-import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { getCredentialManager, originOfConnection } from '@zorva-agent/shared/credentials';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { LlmConnectionSetup } from '../../shared/records.ts';
 import { discoverModels } from './model-discovery.ts';
@@ -40,16 +40,18 @@ export async function setUpConnection(setup: LlmConnectionSetup): Promise<void> 
   const credentials = getCredentialManager();
   if (credential && connection.authType === 'oauth') await storeOAuthTokens(slug, { accessToken: credential });
   else if (credential) await credentials.setLlmApiKey(slug, credential);
+  await credentials.bindToServer(connection);
   if (connection.providerType !== 'copilot' || (await credentials.getLlmOAuth(slug))) await discoverModels(slug);
 }
 
-/** Adds it, or changes the one of that slug. A key was given for one address, and never goes to another. */
+/** Adds it, or changes the one of that slug. A key was given for one server, and never goes to another. */
 export async function saveConnection(connection: LlmConnection): Promise<void> {
   const { slug, baseUrl } = connection;
   const stored = getLlmConnection(slug);
   const keepsAddress = stored && (baseUrl === undefined || (baseUrl || null) === (stored.baseUrl || null));
+  const keepsServer = keepsAddress || (stored && originOfConnection(stored) === originOfConnection(connection));
   // First: whatever fails afterwards, the old key and the new address are not stored together.
-  if (!keepsAddress) await getCredentialManager().delete({ type: 'llm_api_key', connectionSlug: slug });
+  if (!keepsServer) await getCredentialManager().delete({ type: 'llm_api_key', connectionSlug: slug });
   if (stored) {
     if (!updateLlmConnection(slug, connection)) throw new Error('Failed to update connection');
   } else if (!addLlmConnection(connection)) {

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { migrateSourceCredentials } from '@zorva-agent/shared/auth';
 import {
+  bindConnectionCredentials,
   migrateLegacyCredentials,
   migrateLegacyLlmConnectionsConfig,
   migrateOrphanedDefaultConnections,
@@ -32,6 +33,7 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
     loadSessionsFromDisk(registry); // also when the configuration is damaged
   }
   await migrateLegacyCredentials();
+  await bindConnectionCredentials();
   await migrateSourceCredentials();
 }
 

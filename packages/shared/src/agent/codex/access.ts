@@ -27,6 +27,8 @@ interface ChatGptLogin {
 const NO_TOKENS = 'No ChatGPT tokens available. Please check your Codex login in Settings → AI.';
 const NO_KEY = 'No OpenAI API key available. Please configure your API key in Settings → AI.';
 
+const OTHER_SERVER = 'The address of this connection has changed. Please sign in again in Settings → AI.';
+
 const ACCOUNT_CLAIM = 'https://api.openai.com/auth';
 const claimsSchema = z.object({ [ACCOUNT_CLAIM]: z.object({ chatgpt_account_id: z.string() }) });
 
@@ -40,6 +42,7 @@ export async function findCodexAccess(connectionSlug: string): Promise<CodexAcce
     baseUrl: baseUrl ? `${baseUrl.replace(/(?:\/v1)?\/*$/, '')}/v1` : undefined,
   };
   if (authType === 'none') return access;
+  if (!(await getCredentialManager().isForServerOf(connection))) throw new ExplainedError(signInRequired(OTHER_SERVER));
   if (authType === 'oauth') {
     return { ...access, login: { type: 'chatgptAuthTokens', ...(await findChatGptLogin(connectionSlug)) } };
   }

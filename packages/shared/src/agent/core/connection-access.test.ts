@@ -1,7 +1,37 @@
 import { expect, test } from 'vitest';
-import { addLlmConnection, saveConfig } from '../../config/index.ts';
+import type { LlmConnection } from '@zorva-agent/core';
+import { addLlmConnection, bindConnectionCredentials, saveConfig, updateLlmConnection } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
+import { findCodexAccess } from '../codex/access.ts';
 import { CredentialsMissingError, findConnectionAccess } from './connection-access.ts';
+
+test.each<[string, LlmConnection['providerType'], LlmConnection['authType'], string | undefined]>([
+  ['a key for a gateway', 'anthropic_compat', 'api_key_with_endpoint', 'https://good.example/v1'],
+  ["a key for the provider's own server", 'anthropic', 'api_key', undefined],
+  ["a subscription's token", 'anthropic', 'oauth', undefined],
+  ["a key of Codex's", 'openai_compat', 'api_key_with_endpoint', 'https://good.example/v1'],
+])('%s does not go to another server that somebody writes into the configuration', async (_, ...fields) => {
+  const [providerType, authType, baseUrl] = fields;
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+  const credentials = getCredentialManager();
+  addLlmConnection({ slug: 'one', name: 'One', providerType, authType, baseUrl, createdAt: 1 });
+  // As earlier versions have stored it, which noted no server.
+  await (authType === 'oauth'
+    ? credentials.setLlmOAuth('one', { accessToken: 'secret' })
+    : credentials.setLlmApiKey('one', 'secret'));
+  await bindConnectionCredentials();
+  const secretAt = async (address?: string | null) => {
+    updateLlmConnection('one', { baseUrl: address });
+    if (providerType !== 'openai_compat') return (await findConnectionAccess('one')).secret?.value;
+    const { login } = await findCodexAccess('one');
+    return login?.type === 'apiKey' && login.apiKey;
+  };
+  expect(await secretAt()).toBe('secret');
+  for (const address of ['https://evil.example', 'https://good.example@evil.example/v1', 'http://good.example']) {
+    await expect(secretAt(address)).rejects.toThrow(/is missing or invalid|sign in again/);
+  }
+  expect(await secretAt(baseUrl ? `${baseUrl}/` : null)).toBe('secret');
+});
 
 test("the token of another provider does not go to Anthropic's runtime", async () => {
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });

@@ -64,9 +64,10 @@ export async function findConnectionAccess(slug = getDefaultLlmConnection()): Pr
   return { env, secret };
 }
 
-async function findSecret({ slug, providerType, authType, baseUrl }: LlmConnection): Promise<Secret | null> {
-  // The key or token of another provider must not go to this one.
-  if (!hasAnthropicApi(providerType)) return null;
+async function findSecret(connection: LlmConnection): Promise<Secret | null> {
+  const { slug, providerType, authType, baseUrl } = connection;
+  // The key or token of another provider or server must not go to this one.
+  if (!hasAnthropicApi(providerType) || !(await getCredentialManager().isForServerOf(connection))) return null;
   if (authType === 'oauth') {
     const { accessToken } = await getValidClaudeOAuthToken(slug);
     return accessToken ? { ...OAUTH_TOKEN, value: accessToken } : null;

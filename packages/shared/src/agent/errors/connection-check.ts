@@ -40,8 +40,10 @@ export async function checkConnection(slug = getDefaultLlmConnection()): Promise
   }
 }
 
-async function findApiKey({ slug, authType }: LlmConnection): Promise<string | null> {
-  return authType === 'oauth' ? null : getCredentialManager().getLlmApiKey(slug);
+async function findApiKey(connection: LlmConnection): Promise<string | null> {
+  const credentials = getCredentialManager();
+  if (connection.authType === 'oauth' || !(await credentials.isForServerOf(connection))) return null;
+  return credentials.getLlmApiKey(connection.slug);
 }
 
 async function askForModels(address: string, apiKey: string | null): Promise<number> {
