@@ -1,6 +1,6 @@
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { safeJsonParse } from '../utils/index.ts';
+import { cutText, safeJsonParse } from '../utils/index.ts';
 import { optional } from '../validation/index.ts';
 import { send, type HttpAnswer } from './http.ts';
 import { isLoopback, isUrlSafeToFetch, leadsInside } from './url-safety.ts';
@@ -128,7 +128,8 @@ async function tryFetchAuthServerMetadata(
     const { data } = metadataSchema.safeParse(safeJsonParse(text));
     if (!data) throw new Error(`Invalid metadata at ${url} (missing required fields)`);
     const { issuer = server } = data;
-    if (!isSameAddress(issuer, server)) refuse(discovery, `Invalid metadata at ${url} (the issuer is ${issuer})`);
+    if (!isSameAddress(issuer, server))
+      refuse(discovery, `Invalid metadata at ${url} (the issuer is ${cutText(issuer, 200)})`);
     const endpoints = [data.authorization_endpoint, data.token_endpoint, data.registration_endpoint];
     if (!endpoints.every((endpoint) => endpoint === undefined || isSecure(endpoint, discovery.mcpUrl))) {
       refuse(discovery, `Invalid metadata at ${url} (endpoints must use HTTPS)`);

@@ -14,7 +14,7 @@ const log = createLogger('auth');
 
 export interface SourceCredential extends StoredCredential {
   /** The id in the workspace's own file. It stays the same when the folder is moved, and a copy has it too. */
-  workspaceId?: string;
+  folderId?: string;
 }
 
 /**
@@ -45,7 +45,7 @@ export async function followMovedWorkspace(root: string): Promise<void> {
   for (const id of await credentials.list()) {
     if (!id.workspaceId || !id.sourceId || !isAbsolute(id.workspaceId)) continue;
     const credential: SourceCredential | null = await credentials.get(id);
-    if (credential?.workspaceId === folderId && hasLeft(id.workspaceId, folderId)) await moveTo(root, id);
+    if (credential?.folderId === folderId && hasLeft(id.workspaceId, folderId)) await moveTo(root, id);
   }
 }
 
@@ -71,9 +71,9 @@ function hasLeft(root: string, folderId: string): boolean {
   return config !== null && config.id !== folderId;
 }
 
-/** What is noted with a new credential. */
-export function bindingOf(root: string, config: FolderSourceConfig): Pick<SourceCredential, 'origin' | 'workspaceId'> {
-  return { origin: getServerUrl(config)?.origin, workspaceId: loadWorkspaceConfig(root)?.id };
+/** What a credential notes of the source that it was given for. */
+export function bindingOf(root: string, config: FolderSourceConfig): Pick<SourceCredential, 'origin' | 'folderId'> {
+  return { origin: getServerUrl(config)?.origin, folderId: loadWorkspaceConfig(root)?.id };
 }
 
 async function moveTo(root: string, id: CredentialId): Promise<void> {

@@ -27,8 +27,6 @@ export function signInHandlers({ sessions, windows }: Services) {
       `${name} OAuth failed`,
       async () => {
         await storeOAuthTokens(slug, await getTokens(logStatus(name)));
-        const connection = getLlmConnection(slug);
-        if (connection) await credentials.bindToServer(connection);
         windows.broadcastToAll(IPC_CHANNELS.LLM_CONNECTIONS_CHANGED);
       },
       explainSignInFailure,
