@@ -9,7 +9,7 @@ import type {
   ToolDisplayMeta,
   TypedError,
 } from '@zorva-agent/core';
-import type { SessionStatus } from './session.ts';
+import type { PageHeader, SessionStatus } from './session.ts';
 import type { ChangeCommand } from './session-commands.ts';
 
 /** What happens to a session, told to every window of its workspace. */
@@ -99,6 +99,8 @@ type SessionChange =
   | { type: 'async_operation'; isOngoing: boolean }
   /** The session's file could not be written. Its changes stand all the same. */
   | { type: 'save_failed'; error: string }
+  /** Others have written messages into the session's file, such as another instance. */
+  | { type: 'conversation_changed'; summary: Partial<PageHeader> }
   /** The name was changed in the session's file, not by the application. */
   | { type: 'name_changed'; name?: string }
   | { type: 'working_directory_changed'; workingDirectory: string }

@@ -65,6 +65,8 @@ interface MessageContent {
 
   /** Text between the tool calls of a turn, not its answer. */
   isIntermediate?: boolean;
+  /** Text that was still coming in when the file was written. The whole text has the same id. */
+  isPartial?: boolean;
   turnId?: string;
 
   errorCode?: ErrorCode | 'response_too_large';

@@ -1,5 +1,8 @@
+import { createHash } from 'node:crypto';
 import { readdirSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { CONFIG_DIR } from '../directories/index.ts';
 import { ensureFolder } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { sanitizeSessionId } from './ids.ts';
@@ -9,8 +12,10 @@ import { sanitizeSessionId } from './ids.ts';
 
 export const SESSION_FILE = 'session.jsonl';
 
-/** The session file while it is being written. */
-export const TEMPORARY_SESSION_FILE = 'session.jsonl.tmp';
+const instance = createHash('sha256').update(`${hostname()} ${CONFIG_DIR}`).digest('hex').slice(0, 8);
+
+/** The session file while it is being written. Each instance has its own, because two may write a session at once. */
+export const TEMPORARY_SESSION_FILE = `session.jsonl.${instance}.tmp`;
 
 export function getSessionPath(workspaceRoot: string, sessionId: string): string {
   return join(getWorkspaceSessionsPath(workspaceRoot), sanitizeSessionId(sessionId));

@@ -18,8 +18,10 @@ export {
   type StoredHeader,
   withoutTags,
 } from './header.ts';
+export { getKnownFile, readStamp, rememberFile } from './known-files.ts';
 export {
   expandSessionPath,
+  formatSessionFile,
   loadSession,
   makeSessionPathPortable,
   readLongSessionHeader,

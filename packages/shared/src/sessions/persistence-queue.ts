@@ -2,9 +2,12 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { StoredSession } from '@zorva-agent/core';
-import { atomicWriteFile, atomicWriteFileSync, createLogger } from '../utils/index.ts';
+import { atomicWriteFile, atomicWriteFileSync, createLogger, isFolder } from '../utils/index.ts';
+import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { ensureSessionDir, getSessionPath, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
+import { pickSessionFields } from './header.ts';
 import { validateSessionId } from './ids.ts';
+import { getKnownFile, isChangedByOthers, readStamp, rememberFile } from './known-files.ts';
 import { assertReadWhole, formatSessionFile, loadSession } from './session-file.ts';
 
 const log = createLogger('sessions');
@@ -18,6 +21,8 @@ const DELAY_MS = 400;
 const REST_FACTOR = 20;
 const RETRY_MS = 5000;
 const FLUSH_ALL_LIMIT_MS = 10_000;
+/** How often a write begins again because others have written the file meanwhile. */
+const MAX_TRIES = 5;
 
 /**
  * Writes sessions that change many times a second: each one whole, with all that has changed since the last time. A copy
@@ -26,6 +31,11 @@ const FLUSH_ALL_LIMIT_MS = 10_000;
 export class SessionPersistenceQueue {
   /** Called once for each copy that cannot be written. `enqueue` does not fail then: the write is tried again. */
   onFailure?: (sessionId: string, error: unknown) => void;
+  /**
+   * Called before a write replaces what others have written into the session's file. Returns the copy to write in its
+   * place, which has all that is new in the file.
+   */
+  onChangedByOthers?: (session: StoredSession) => StoredSession;
   /**
    * The newest copy of each session that is not on the disk yet. The key is the session's folder, because a copied
    * workspace has sessions with the same ids.
@@ -55,7 +65,7 @@ export class SessionPersistenceQueue {
     this.#flushAfter(Math.max(DELAY_MS, rest), folder);
   }
 
-  /** Writes the session's waiting copy now. Resolves also when that fails; then the copy is written later. */
+  /** Writes the session's waiting copy now. Rejects when that fails; then the copy is written later. */
   flush(sessionId: string, workspaceRoot: string): Promise<void> {
     return this.#flush(getSessionPath(workspaceRoot, sessionId));
   }
@@ -64,7 +74,7 @@ export class SessionPersistenceQueue {
   async flushAll(): Promise<void> {
     const limit = sleep(FLUSH_ALL_LIMIT_MS, 'late', { ref: false });
     for (let round = 0; this.#unsaved.size > 0; round++) {
-      const flushes = [...this.#unsaved.keys()].map((folder) => this.#flush(folder));
+      const flushes = [...this.#unsaved.keys()].map((folder) => this.#flush(folder).catch(isReported));
       // A failed write needs some time: a full disk must get room, or a folder come back.
       const flushed = Promise.all([...flushes, sleep(round * 100)]);
       if ((await Promise.race([limit, flushed])) === 'late') return;
@@ -75,7 +85,7 @@ export class SessionPersistenceQueue {
   flushAllSync(): void {
     for (const session of this.#unsaved.values()) {
       try {
-        writeSessionSync(session);
+        writeSessionSync(this.#withChangesByOthers(session));
       } catch (error) {
         logFailure(session.id, error);
       }
@@ -109,7 +119,7 @@ export class SessionPersistenceQueue {
   }
 
   async #flush(folder: string): Promise<void> {
-    while (this.#writes.has(folder)) await this.#writes.get(folder);
+    while (this.#writes.has(folder)) await this.#writes.get(folder)?.catch(isReported);
     const session = this.#unsaved.get(folder);
     if (!session) return;
     this.#stopTimer(folder);
@@ -121,7 +131,7 @@ export class SessionPersistenceQueue {
   async #write(folder: string, session: StoredSession): Promise<void> {
     try {
       const start = performance.now();
-      const written = writeSession(session);
+      const written = this.#writeWithChangesByOthers(folder, session);
       // Count only the time that blocks this process. A slow disk must not make a short session wait.
       const now = performance.now();
       this.#restsUntil.set(folder, now + (now - start) * REST_FACTOR);
@@ -133,8 +143,27 @@ export class SessionPersistenceQueue {
       if (this.#unsaved.has(folder) && !this.#timers.has(folder)) this.#flushAfter(RETRY_MS, folder);
       if (!this.#failed.has(session)) this.onFailure?.(session.id, error);
       this.#failed.add(session);
+      if (this.#unsaved.has(folder)) throw error; // else the session was deleted meanwhile
+    } finally {
+      this.#writes.delete(folder);
     }
-    this.#writes.delete(folder);
+  }
+
+  async #writeWithChangesByOthers(folder: string, session: StoredSession): Promise<void> {
+    for (let tries = 1; ; tries++) {
+      const stamp = readStamp(join(folder, SESSION_FILE));
+      try {
+        return await writeSession(this.#withChangesByOthers(session), stamp);
+      } catch (error) {
+        const isLast = tries === MAX_TRIES || !this.#unsaved.has(folder);
+        if (isLast || !(error instanceof ChangedMeanwhile)) throw error;
+      }
+    }
+  }
+
+  #withChangesByOthers(session: StoredSession): StoredSession {
+    const isChanged = isChangedByOthers(session.workspaceRootPath, session.id);
+    return (isChanged && this.onChangedByOthers?.(session)) || session;
   }
 
   /** Or earlier, when the session waits for an earlier moment already. */
@@ -142,7 +171,7 @@ export class SessionPersistenceQueue {
     const due = performance.now() + delay;
     if ((this.#timers.get(folder)?.due ?? Infinity) <= due) return;
     this.#stopTimer(folder);
-    this.#timers.set(folder, { timer: setTimeout(() => void this.#flush(folder), delay), due });
+    this.#timers.set(folder, { timer: setTimeout(() => void this.#flush(folder).catch(isReported), delay), due });
   }
 
   #stopTimer(folder: string): void {
@@ -154,10 +183,10 @@ export class SessionPersistenceQueue {
 /** The one writer of session files. */
 export const sessionPersistenceQueue = new SessionPersistenceQueue();
 
-/** Writes a complete session at once. */
+/** Writes a complete session at once. Resolves also when that fails; then it is written later. */
 export async function saveSession(session: StoredSession): Promise<void> {
   sessionPersistenceQueue.enqueue(session);
-  await sessionPersistenceQueue.flush(session.id, session.workspaceRootPath);
+  await sessionPersistenceQueue.flush(session.id, session.workspaceRootPath).catch(isReported);
 }
 
 /** The newest copy of a session, from the queue or the disk. Null when neither has a readable one. */
@@ -184,24 +213,52 @@ export async function updateStoredSession(
   return true;
 }
 
-async function writeSession(session: StoredSession): Promise<void> {
+class ChangedMeanwhile extends Error {
+  override readonly message = 'Others have written the file at the same time';
+}
+
+/** Fails when the file no longer has the given stamp. Then it has something that the session may lack. */
+async function writeSession(session: StoredSession, stampBefore: string | undefined): Promise<void> {
   // The folders are made before the first wait: a session that is deleted during the write stays deleted.
-  const folder = ensureSessionDir(session.workspaceRootPath, session.id);
-  await atomicWriteFile(join(folder, SESSION_FILE), formatSessionFile({ ...session }, folder), {
+  const { file, content, remember } = prepareWrite(session);
+  await atomicWriteFile(file, content, {
     temporaryName: TEMPORARY_SESSION_FILE,
     flush: true,
     readOld: assertReadWhole,
+    beforeReplacing: (temporary) => {
+      const stamp = readStamp(file);
+      if (stamp && stamp !== stampBefore) throw new ChangedMeanwhile();
+      remember(temporary);
+    },
   });
 }
 
 function writeSessionSync(session: StoredSession): void {
-  const folder = ensureSessionDir(session.workspaceRootPath, session.id);
+  const { folder, file, content, remember } = prepareWrite(session);
   // An asynchronous write may be about to rename its older copy over the file. Without that copy it cannot.
   rmSync(join(folder, TEMPORARY_SESSION_FILE), { force: true });
-  atomicWriteFileSync(join(folder, SESSION_FILE), formatSessionFile({ ...session }, folder), {
-    readOld: assertReadWhole,
-  });
+  atomicWriteFileSync(file, content, { readOld: assertReadWhole, beforeReplacing: remember });
 }
+
+function prepareWrite({ ...session }: StoredSession) {
+  const { id, workspaceRootPath } = session;
+  assertWorkspaceThere(session);
+  const folder = ensureSessionDir(workspaceRootPath, id);
+  const remember = (temporary: string) => {
+    const stamp = readStamp(temporary);
+    if (stamp) rememberFile(workspaceRootPath, id, { stamp, fields: pickSessionFields(session) });
+  };
+  return { folder, file: join(folder, SESSION_FILE), content: formatSessionFile(session, folder), remember };
+}
+
+/** A session that was stored before is not stored anew where its drive was mounted. */
+function assertWorkspaceThere({ id, workspaceRootPath }: StoredSession): void {
+  const folder = getWorkspaceSessionsPath(workspaceRootPath);
+  if (getKnownFile(workspaceRootPath, id) && !isFolder(folder)) throw new Error(`There is no folder ${folder}`);
+}
+
+/** For a failed write: `onFailure` has told of it, and it is tried again. */
+function isReported(): void {}
 
 function logFailure(sessionId: string, error: unknown): void {
   log.error(`Failed to write session ${sessionId}:`, error);

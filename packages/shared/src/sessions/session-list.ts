@@ -30,6 +30,11 @@ export function listSessions(workspaceRoot: string): SessionMetadata[] {
   return sessions;
 }
 
+/** One session as `listSessions` has it. */
+export function readSessionMetadata(workspaceRoot: string, sessionId: string): SessionMetadata | undefined {
+  return readSessions(workspaceRoot, [sessionId])[0];
+}
+
 export function listActiveSessions(workspaceRoot: string): SessionMetadata[] {
   return listSessions(workspaceRoot).filter(({ isArchived }) => !isArchived);
 }

@@ -20,6 +20,8 @@ export interface WriteOptions {
   temporaryName?: string;
   /** Reads the old file. When this fails, the new content would lose something, and the old file is kept beside it. */
   readOld?: (file: string) => unknown;
+  /** Gets the finished temporary file right before it replaces the old one. When this fails, the old file stays. */
+  beforeReplacing?: (temporary: string) => void;
 }
 
 /**
@@ -38,6 +40,7 @@ export function atomicWriteFileSync(
     // The process's umask has narrowed the mode of the new file.
     if (mode !== undefined) fs.chmodSync(temporary, mode);
     const keptFile = options.readOld ? keepDamagedFile(target, options.readOld, linkOrMove) : null;
+    options.beforeReplacing?.(temporary);
     retrySync(() => fs.renameSync(temporary, target));
     return keptFile;
   } catch (error) {
@@ -58,6 +61,7 @@ export async function atomicWriteFile(
     await fsAsync.writeFile(temporary, content, { flag: 'wx', mode, flush: options.flush });
     if (mode !== undefined) await fsAsync.chmod(temporary, mode);
     if (options.readOld) keepDamagedFile(target, options.readOld, linkOrMove);
+    options.beforeReplacing?.(temporary);
     await retry(() => fsAsync.rename(temporary, target));
   } catch (error) {
     await fsAsync.rm(temporary, { force: true });

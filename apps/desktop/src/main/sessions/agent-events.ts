@@ -86,8 +86,10 @@ export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, even
 function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'text_complete' }>): void {
   const { type, text, isIntermediate, turnId, parentToolUseId } = event;
   sendStreamedText(session);
+  const { id } = session.streamed ?? {};
   session.streamed = undefined;
   const message = addToAnswer(session, {
+    id,
     role: 'assistant',
     content: text,
     isIntermediate,

@@ -1,13 +1,13 @@
 import { generateMessageId, type Message } from '@zorva-agent/core';
 import type { ManagedSession } from './managed-session.ts';
-import { createMessage } from './messages.ts';
+import { createMessage, type NewMessage } from './messages.ts';
 import type { OutgoingMessage } from './running-turn.ts';
 
 /** Text that streams in is sent this often, however many pieces it comes in. */
 const SEND_INTERVAL_MS = 50;
 
 /** Adds a message to the answer of the running turn. Later messages, which belong to no answer, stay behind it. */
-export function addToAnswer(session: ManagedSession, fields: Omit<Message, 'id' | 'timestamp'>): Message {
+export function addToAnswer(session: ManagedSession, fields: NewMessage): Message {
   const { messages } = session;
   const message = createMessage(fields);
   const end = findEndOfAnswer(session);
@@ -24,7 +24,7 @@ export function findMessage({ messages }: ManagedSession, { messageId }: Outgoin
 
 /** The agent has written more of a text. */
 export function addStreamedText(session: ManagedSession, text: string, turnId?: string): void {
-  const streamed = (session.streamed ??= { text: '', unsent: '' });
+  const streamed = (session.streamed ??= { id: generateMessageId(), text: '', unsent: '' });
   if (!streamed.unsent) setTimeout(sendStreamedText, SEND_INTERVAL_MS, session);
   streamed.unsent += text;
   streamed.turnId = turnId ?? streamed.turnId;
@@ -52,12 +52,12 @@ export function interruptAnswer(session: ManagedSession, isSilent = false): void
 export function withStreamedText(session: ManagedSession): Message[] {
   const { messages, streamed } = session;
   if (!streamed?.text) return messages;
-  const { text: content, turnId } = streamed;
+  const { id, text: content, turnId } = streamed;
   const end = findEndOfAnswer(session);
   const timestamp = messages[end - 1]?.timestamp ?? Date.now();
   const flags = { isStreaming: true, isPending: true };
   return messages.toSpliced(end, 0, {
-    id: generateMessageId(),
+    id,
     role: 'assistant',
     content,
     timestamp,

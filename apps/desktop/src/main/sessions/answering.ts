@@ -135,7 +135,7 @@ function describeUnseen(messages: Message[]): string {
 function noteArrival(session: ManagedSession, messages: Message[]): void {
   for (const message of messages) Object.assign(message, { isQueued: undefined, isUnseen: undefined });
   persistSession(session);
-  void flushSession(session);
+  flushSession(session).catch(() => {}); // Windows have been told, and it is tried again.
 }
 
 async function renewCredentials(

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import {
   createConfigWatcher,
   LlmConnectionSchema,
@@ -7,16 +6,15 @@ import {
   type ConfigWatcherCallbacks,
 } from '@zorva-agent/shared/config';
 import { listLabels } from '@zorva-agent/shared/labels/storage';
-import { sessionPersistenceQueue, type StoredHeader } from '@zorva-agent/shared/sessions';
 import { loadAllSkills } from '@zorva-agent/shared/skills';
-import { listStatuses, validateSessionStatus } from '@zorva-agent/shared/statuses';
+import { listStatuses } from '@zorva-agent/shared/statuses';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { EventChannel, Events } from '../../shared/events.ts';
-import { changedFields, type EventContent } from '../../shared/session-events.ts';
 import { loadPageSources } from '../page-sources.ts';
 import type { AutomationOf } from './automation.ts';
+import { takeOverChanges } from './changes-by-others.ts';
 import { createStatusLookup, loadAddedWorkspace } from './loading.ts';
-import type { ManagedSession } from './managed-session.ts';
+import { isAheadOfFile } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 /** Sends an event to the windows that show the workspace. Null stands for all windows. */
@@ -103,11 +101,11 @@ export class ConfigReactions {
       onHooksConfigChange: () => automation()?.reloadHooks(),
       onViewsChange: tellOfLabels, // they have no event of their own
       onWorkspacePermissionsChange: () => send(workspaceId, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
-      onSessionMetadataChange: (sessionId, header) => {
+      onSessionMetadataChange: (sessionId) => {
         const session = this.#registry.get(sessionId);
         // A copied workspace has sessions with the same ids.
         if (session?.workspace.rootPath !== rootPath || isAheadOfFile(session)) return;
-        takeOverHeader(session, header);
+        takeOverChanges(session);
         automation()?.noticeChanges(session);
       },
     };
@@ -130,14 +128,6 @@ function ensureLabelsFile(rootPath: string): void {
   }
 }
 
-/**
- * The session's file was written, most often by this application, which may have changed the session again since. Then
- * the file is older than the session, and must not be taken over.
- */
-function isAheadOfFile({ id, workspace, turn }: ManagedSession): boolean {
-  return Boolean(turn || sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath));
-}
-
 /** Sessions keep a status that has left the file: the next edit may bring it back. Until then they are shown as "todo". */
 function tellOfShownStatuses(registry: SessionRegistry, rootPath: string, changedIds: string[]): void {
   const statusOf = createStatusLookup();
@@ -145,23 +135,4 @@ function tellOfShownStatuses(registry: SessionRegistry, rootPath: string, change
     if (session.workspace.rootPath !== rootPath || !changedIds.includes(session.sessionStatus ?? 'todo')) continue;
     session.tell({ type: 'session_status_changed', sessionStatus: statusOf(session) });
   }
-}
-
-function takeOverHeader(session: ManagedSession, header: StoredHeader): void {
-  const change = (event: EventContent) => {
-    Object.assign(session, changedFields(event));
-    session.tell(event);
-  };
-  const shownStatus = () => validateSessionStatus(session.workspace.rootPath, session.sessionStatus);
-  const { name, labels = [], isFlagged = false } = header;
-  if (!isDeepStrictEqual(labels, session.labels ?? [])) change({ type: 'labels_changed', labels });
-  if (isFlagged !== (session.isFlagged ?? false)) change({ type: isFlagged ? 'session_flagged' : 'session_unflagged' });
-  const storedStatus = header.sessionStatus ?? header.todoState ?? 'todo';
-  if (storedStatus !== (session.sessionStatus ?? 'todo')) {
-    const before = shownStatus();
-    session.sessionStatus = storedStatus;
-    const sessionStatus = shownStatus();
-    if (sessionStatus !== before) session.tell({ type: 'session_status_changed', sessionStatus });
-  }
-  if (name !== session.name) change({ type: 'name_changed', name });
 }

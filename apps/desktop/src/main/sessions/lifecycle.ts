@@ -11,6 +11,7 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import { keepStreamedText } from './agent-events.ts';
 import { findMessage, interruptAnswer } from './answer-messages.ts';
 import { dropAgent } from './answering.ts';
+import { keepChangesInSaves } from './changes-by-others.ts';
 import { loadSessionsFromDisk } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession, tellOfFailedSaves } from './persistence.ts';
@@ -26,6 +27,7 @@ const LAST_WORDS_LIMIT_MS = 4000;
 /** Once, at the start. The registry is filled before the first wait; agents can be made when this has resolved. */
 export async function startSessions(registry: SessionRegistry): Promise<void> {
   tellOfFailedSaves(registry);
+  keepChangesInSaves(registry);
   try {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();

@@ -2,19 +2,21 @@ import { existsSync } from 'node:fs';
 import type { Message, StoredAttachment, StoredMessage, Workspace } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { readFileAttachment } from '@zorva-agent/shared/attachments';
-import { getLlmConnections, getWorkspaces } from '@zorva-agent/shared/config';
+import { getWorkspaces } from '@zorva-agent/shared/config';
 import { getSessionFilePath, getSessionPath, listSessions, loadNewestSession } from '@zorva-agent/shared/sessions';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { createLogger, isFolder } from '@zorva-agent/shared/utils';
-import { getWorkspaceSessionsPath, loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
+import { getWorkspaceSessionsPath } from '@zorva-agent/shared/workspaces';
 import type { PageHeader, Session } from '../../shared/session.ts';
 import { withStreamedText } from './answer-messages.ts';
 import { watchBackground } from './background-calls.ts';
-import { createManagedSession, type ManagedSession } from './managed-session.ts';
+import { takeOverChanges } from './changes-by-others.ts';
+import type { ManagedSession } from './managed-session.ts';
 import { storedToMessage } from './messages.ts';
 import { UNREADABLE_CONVERSATION } from './persistence.ts';
 import type { OutgoingMessage } from './running-turn.ts';
 import type { SessionRegistry } from './session-registry.ts';
+import { sessionMaker } from './stored-sessions.ts';
 
 const log = createLogger('session');
 
@@ -32,17 +34,18 @@ export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: strin
 }
 
 /**
- * Reads the conversation, unless that was done before. Messages that waited to be sent when the application ended come
+ * Reads the conversation, or what others have added to it since that was done. Messages that waited to be sent when the application ended come
  * into the session's queue.
  */
 export async function ensureMessagesLoaded(session: ManagedSession): Promise<void> {
+  takeOverChanges(session);
   if (session.messagesLoaded) return;
   // No wait from here on, or two callers at the same time would read it twice.
   const stored = loadNewestSession(session.workspace.rootPath, session.id);
   // If it counted as empty, the next save would empty the file.
   if (!stored && !isGone(session)) throw new Error(UNREADABLE_CONVERSATION);
   const messages = stored?.messages ?? [];
-  session.messages = messages.map(storedToMessage).map(closeTool);
+  session.messages = messages.map(closeTool).map(storedToMessage);
   session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;
   session.messageQueue.push(...messages.filter(({ type, isQueued }) => type === 'user' && isQueued).map(toOutgoing));
   session.messagesLoaded = true;
@@ -81,29 +84,14 @@ function withoutTakenMark(messages: Message[], { turn }: ManagedSession): Messag
 
 function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace): void {
   try {
-    const connections = new Set(getLlmConnections().map(({ slug }) => slug));
-    const { workingDirectory } = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
-    const stored = listSessions(workspace.rootPath);
-    // A copied workspace has sessions with the same ids. They must not replace those of the first workspace.
-    const sessions = stored.filter(({ id }) => !registry.get(id));
-    const leftOut = stored.length - sessions.length;
-    if (leftOut > 0) log.warn(`${leftOut} sessions of ${workspace.rootPath} are another workspace's too: left out`);
-    for (const metadata of sessions) {
-      const session = createManagedSession(workspace, metadata, registry.sendToWorkspace);
-      session.workingDirectory ??= workingDirectory;
-      dropMissingConnection(session, connections);
-      registry.add(session);
+    const toSession = sessionMaker(workspace, registry.sendToWorkspace);
+    for (const metadata of listSessions(workspace.rootPath)) {
+      // A copied workspace has sessions with the same ids. They must not replace those of the first workspace.
+      if (!registry.get(metadata.id)) registry.add(toSession(metadata));
     }
   } catch (error) {
     log.error(`Failed to load the sessions of ${workspace.rootPath}:`, error);
   }
-}
-
-function dropMissingConnection(session: ManagedSession, connections: ReadonlySet<string>): void {
-  const { id, llmConnection } = session;
-  if (!llmConnection || connections.has(llmConnection)) return;
-  log.warn(`The connection "${llmConnection}" of session ${id} is gone`);
-  Object.assign(session, { llmConnection: undefined, connectionLocked: false });
 }
 
 /** False also when the whole workspace is missing, because its drive is not connected. */
@@ -112,7 +100,7 @@ function isGone({ id, workspace: { rootPath } }: ManagedSession): boolean {
 }
 
 /** A tool that was working when the application ended has no result. It would be shown as working for ever. */
-function closeTool(message: Message): Message {
+function closeTool(message: StoredMessage): StoredMessage {
   if (message.toolStatus !== 'executing') return message;
   return { ...message, toolStatus: 'completed', isError: true, content: 'Interrupted', toolResult: 'Interrupted' };
 }

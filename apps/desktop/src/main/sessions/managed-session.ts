@@ -26,11 +26,13 @@ export interface ManagedSession extends StoredFields, Summary {
   /** A turn changes the session only as long as it stands here. */
   turn: RunningTurn | null;
   /** The text that streams in, as long as it is not whole. Windows have `text`, and get `unsent` in a moment. */
-  streamed?: { text: string; unsent: string; turnId?: string };
+  streamed?: { id: string; text: string; unsent: string; turnId?: string };
   /** What waits for the running turn to end, in order. */
   messageQueue: OutgoingMessage[];
-  /** Resolves when the last message that was sent is on the disk. */
+  /** Resolves when the last message that was sent is on the disk, or the disk has refused it. */
   sentTextStored?: Promise<void>;
+  /** What was sent and is not on the disk yet. */
+  unstoredTexts: string[];
   /** The next message tells the agent that its last answer was cut short. */
   wasInterrupted?: boolean;
   /** The user has accepted a plan since the application started, and it waits for the compaction. */
@@ -63,6 +65,7 @@ export function createManagedSession(
     messagesLoaded: false,
     turn: null,
     messageQueue: [],
+    unstoredTexts: [],
     tell: (event: EventContent) => {
       if (!session.isDeleted) sendToWorkspace(workspace.id, { ...event, sessionId: session.id });
     },

@@ -8,9 +8,11 @@ export function nextTimestamp(): number {
   return lastTimestamp;
 }
 
+/** What `createMessage` takes. Without an id, the message gets one. */
+export type NewMessage = Omit<Message, 'id' | 'timestamp'> & Partial<Pick<Message, 'id'>>;
+
 /** A message that belongs at the end of a conversation. */
-export function createMessage(fields: Omit<Message, 'id' | 'timestamp'>): Message {
-  const id = generateMessageId();
+export function createMessage({ id = generateMessageId(), ...fields }: NewMessage): Message {
   return {
     id: fields.role === 'plan' ? id.replace('msg', 'plan') : id,
     timestamp: nextTimestamp(),
@@ -20,9 +22,18 @@ export function createMessage(fields: Omit<Message, 'id' | 'timestamp'>): Messag
 
 export function messageToStored(message: Message): StoredMessage {
   const { id, role, content, timestamp, statusType, infoLevel, isStreaming, isPending, ...rest } = message;
-  return { id, type: role, content, timestamp, ...rest };
+  return { id, type: role, content, timestamp, ...rest, ...(isStreaming && { isPartial: true }) };
 }
 
+const readMessages = new WeakSet<Message>();
+
 export function storedToMessage({ type, timestamp = Date.now(), ...rest }: StoredMessage): Message {
-  return { ...rest, role: type, timestamp };
+  const message = { ...rest, role: type, timestamp };
+  readMessages.add(message);
+  return message;
+}
+
+/** False for a message that this process has made. */
+export function isFromFile(message: Message): boolean {
+  return readMessages.has(message);
 }

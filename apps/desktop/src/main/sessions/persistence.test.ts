@@ -99,7 +99,7 @@ test('windows hear once of a change that the disk refuses, and it is saved when 
   mkdirSync(join(obstacle, 'full'), { recursive: true });
 
   await changeSession(refused, { type: 'session_flagged' });
-  await flushSession(refused);
+  await expect(flushSession(refused)).rejects.toThrow();
   expect(events.map(({ type }) => type)).toEqual(['save_failed', 'session_flagged']);
 
   rmSync(obstacle, { recursive: true });

@@ -1,8 +1,9 @@
-import type { SessionPersistentFields, StoredSession } from '@zorva-agent/core';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import {
   getSessionFilePath,
-  loadNewestSession,
+  loadSession,
   pickSessionFields,
   readLongSessionHeader,
   readSessionHeader,
@@ -15,6 +16,8 @@ import { messageToStored } from './messages.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');
+
+const RETRY_MS = 5000;
 
 export const UNREADABLE_CONVERSATION = 'セッションのファイルから会話を読み取れません。';
 
@@ -42,23 +45,36 @@ export function tellOfFailedSaves(registry: SessionRegistry): void {
   };
 }
 
-/** Writes a waiting save at once. Resolves when it is in the session's file. */
+/** Resolves when the session is in its file, however long the disk refuses it. */
+export async function untilSaved(session: ManagedSession): Promise<void> {
+  while (!session.isDeleted) {
+    try {
+      return await flushSession(session);
+    } catch {
+      await sleep(RETRY_MS, undefined, { ref: false });
+    }
+  }
+}
+
+/** The session has changes that are not in its file yet, or will soon have some. */
+export function isAheadOfFile({ id, workspace, turn }: ManagedSession): boolean {
+  return Boolean(turn || sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath));
+}
+
+/** Writes a waiting save at once. Resolves when it is in the session's file, and fails when it cannot be written now. */
 export function flushSession({ id, workspace }: ManagedSession): Promise<void> {
   return sessionPersistenceQueue.flush(id, workspace.rootPath);
 }
 
-function toStoredSession(session: ManagedSession): StoredSession {
-  const { id, workspace, messagesLoaded } = session;
-  if (!messagesLoaded) {
-    const stored = loadNewestSession(workspace.rootPath, id);
-    if (!stored) throw new Error(UNREADABLE_CONVERSATION);
-    return { ...toStoredFields(session, stored), messages: stored.messages };
-  }
+export function toStoredSession(session: ManagedSession): StoredSession {
+  const { id, workspace } = session;
   const stored = sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath) ?? readHeader(session);
+  if (!stored && !session.messagesLoaded) throw new Error(UNREADABLE_CONVERSATION);
   return {
     ...toStoredFields(session, stored),
     /** Read only when the file is written. Otherwise each save would copy a long conversation. */
     get messages() {
+      if (!session.messagesLoaded) return readMessages(session);
       const messages = withStreamedText(session).filter(({ role }) => role !== 'status');
       return messages.map(messageToStored);
     },
@@ -69,8 +85,12 @@ function toStoredFields(
   session: ManagedSession,
   stored: Partial<SessionPersistentFields & Pick<StoredSession, 'tokenUsage'>> | null,
 ): Omit<StoredSession, 'messages'> {
+  const { llmConnection, connectionLocked } = session.llmConnection ? session : (stored ?? session);
   return {
     ...pickSessionFields(session),
+    // One that is missing here may exist on another computer that shares the folder.
+    llmConnection,
+    connectionLocked,
     // Only the file has them until the conversation is read.
     enabledSourceSlugs: session.enabledSourceSlugs ?? stored?.enabledSourceSlugs,
     // This one is changed only in the file.
@@ -79,7 +99,14 @@ function toStoredFields(
   };
 }
 
-function readHeader({ id, workspace }: ManagedSession) {
+function readMessages({ id, workspace }: ManagedSession): StoredMessage[] {
+  const stored = loadSession(workspace.rootPath, id);
+  // If it counted as empty, the file would be emptied.
+  if (!stored) throw new Error(UNREADABLE_CONVERSATION);
+  return stored.messages;
+}
+
+export function readHeader({ id, workspace }: ManagedSession) {
   const file = getSessionFilePath(workspace.rootPath, id);
   return readSessionHeader(file) ?? readLongSessionHeader(file);
 }

@@ -1,5 +1,6 @@
 import { createLogger } from '@zorva-agent/shared/utils';
 import { changedFields, type EventContent } from '../../shared/session-events.ts';
+import { takeOverChanges } from './changes-by-others.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { flushSession, persistSession } from './persistence.ts';
 
@@ -7,9 +8,10 @@ const log = createLogger('session');
 
 /** Changes a session, also on the disk. */
 export async function changeStored(session: ManagedSession, fields: Partial<ManagedSession>): Promise<void> {
+  takeOverChanges(session);
   Object.assign(session, fields);
   persistSession(session);
-  await flushSession(session);
+  await flushSession(session).catch(() => {}); // Windows have been told, and it is tried again.
 }
 
 /**

@@ -1,12 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { Message } from '@zorva-agent/core';
-import { addWorkspace } from '@zorva-agent/shared/config';
-import { getSessionPath, loadSession } from '@zorva-agent/shared/sessions';
+import { addWorkspace, getSessionDraft } from '@zorva-agent/shared/config';
+import { getSessionFilePath, getSessionPath, loadSession } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
@@ -173,6 +173,23 @@ test('a draft is emptied only once the text that was sent is on the disk', async
   while (!events.some(({ type }) => type === 'user_message')) await eventLoop();
   // From now on, a page's draft is without it.
   await sessions.setDraft(id, '');
+  expect(loadSession(rootPath, id)?.messages).toMatchObject([{ content: 'Long thought about' }]);
+});
+
+test('a draft stays as long as the disk refuses the text that was sent', async () => {
+  first.use({ when: 'Long thought about', reply: { hang: true } });
+  const { id } = await sessions.createSession(workspace.id);
+  await sessions.setDraft(id, 'Long thought about');
+  const file = getSessionFilePath(rootPath, id);
+  rmSync(file);
+  mkdirSync(join(file, 'full'), { recursive: true });
+  void sessions.sendMessage(id, 'Long thought about');
+  while (!events.some(({ type }) => type === 'user_message')) await eventLoop();
+  await sessions.setDraft(id, '');
+  expect(getSessionDraft(id)).toBe('Long thought about');
+
+  rmSync(file, { recursive: true });
+  await expect.poll(() => getSessionDraft(id), { timeout: 60_000 }).toBeNull();
   expect(loadSession(rootPath, id)?.messages).toMatchObject([{ content: 'Long thought about' }]);
 });
 

@@ -158,8 +158,9 @@ export class SessionManager {
 
   /** A page drops a text from its draft once it is sent. If the draft were written first, a kill would lose the text. */
   async setDraft(sessionId: string, text: string): Promise<void> {
-    await this.#registry.get(sessionId)?.sentTextStored;
-    setSessionDraft(sessionId, text);
+    const session = this.#registry.get(sessionId);
+    await session?.sentTextStored;
+    setSessionDraft(sessionId, [...(session?.unstoredTexts ?? []), text].filter(Boolean).join('\n'));
   }
 
   cancelProcessing(sessionId: string, isSilent?: boolean): void {

@@ -10,7 +10,7 @@ import { watchBackground } from './background-calls.ts';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { createMessage } from './messages.ts';
-import { flushSession, persistSession } from './persistence.ts';
+import { flushSession, persistSession, untilSaved } from './persistence.ts';
 import { getLastAnswer, isSessionBeingViewed, markSessionRead } from './read-state.ts';
 import { RunningTurn, type OutgoingMessage } from './running-turn.ts';
 import { changeSession, changeStored } from './session-changes.ts';
@@ -73,8 +73,7 @@ export class SessionTurns {
     session.messages.push(message);
     session.lastMessageRole = 'user';
     persistSession(session);
-    // Saved at once, before the draft is dropped: the text must survive if the application is killed.
-    session.sentTextStored = flushSession(session).then(() => forgetDraft(session, text));
+    session.sentTextStored = storeSentText(session, text);
     const { optimisticMessageId } = options;
     const status = mustWait ? 'queued' : 'accepted';
     session.tell({ type: 'user_message', message, status, optimisticMessageId });
@@ -176,6 +175,21 @@ function holdBack(session: ManagedSession, outgoing: OutgoingMessage): Message |
   const message = findMessage(session, outgoing);
   if (!message?.isQueued) return undefined;
   return Object.assign(message, { isQueued: undefined, isUnseen: !isRuntimeCommand(message.content) || undefined });
+}
+
+/** Saved at once, before the draft is dropped: the text must survive if the application is killed. */
+async function storeSentText(session: ManagedSession, text: string): Promise<void> {
+  session.unstoredTexts.push(text);
+  const forget = () => {
+    session.unstoredTexts.splice(session.unstoredTexts.indexOf(text), 1);
+    forgetDraft(session, text);
+  };
+  try {
+    await flushSession(session);
+    forget();
+  } catch {
+    void untilSaved(session).then(forget);
+  }
 }
 
 /** The page does this too, but its window may close at once. Then the sent text would come back as a draft. */

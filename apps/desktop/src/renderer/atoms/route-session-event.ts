@@ -12,6 +12,7 @@ import {
   ensureSessionMessagesLoaded,
   getSession,
   getSessionMeta,
+  reloadSessionMessages,
   removeSession,
   sessionMetaMapAtom,
   sessionsLoadedAtom,
@@ -50,6 +51,8 @@ function handleEffects(event: EventOfSession): void {
       return reportAgentError(event.sessionId, event.error);
     case 'typed_error':
       return reportAgentError(event.sessionId, event.error);
+    case 'conversation_changed':
+      return reportLoading(event.sessionId, reloadSessionMessages(event.sessionId));
     case 'save_failed':
       return reportFailure('セッションをディスクに保存できませんでした', new Error(event.error));
     case 'complete': {
@@ -62,7 +65,11 @@ function handleEffects(event: EventOfSession): void {
 
 /** One that another window, a hook or an agent has begun. */
 function fetchSession(id: string): void {
-  ensureSessionMessagesLoaded(id).catch((error: unknown) => console.error(`Failed to load session ${id}:`, error));
+  reportLoading(id, ensureSessionMessagesLoaded(id));
+}
+
+function reportLoading(id: string, loading: Promise<unknown>): void {
+  loading.catch((error: unknown) => console.error(`Failed to load session ${id}:`, error));
 }
 
 function forgetSession(id: string): void {

@@ -88,9 +88,16 @@ export function updateSessionById(
 /** Fetches a session once. The page may not know it yet. Null when the window's workspace has no such session. */
 export function ensureSessionMessagesLoaded(id: string): Promise<Session | null> {
   if (store.get(loadedSessionsAtom).has(id)) return Promise.resolve(getSession(id));
-  const running = sessionLoadingPromises.get(id);
-  if (running) return running;
-  // A new list of sessions has come meanwhile when this is false.
+  return sessionLoadingPromises.get(id) ?? fetchSession(id);
+}
+
+/** For a conversation that has changed outside this application. Does nothing when the page does not have it. */
+export async function reloadSessionMessages(id: string): Promise<void> {
+  if (store.get(loadedSessionsAtom).has(id) || sessionLoadingPromises.has(id)) await fetchSession(id);
+}
+
+function fetchSession(id: string): Promise<Session | null> {
+  // A newer request or a new list of sessions has come meanwhile when this is false.
   const isWanted = () => sessionLoadingPromises.get(id) === loading;
   const loading: Promise<Session | null> = window.appBridge
     .getSessionMessages(id)

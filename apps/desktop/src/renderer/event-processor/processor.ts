@@ -51,6 +51,8 @@ function changeOf(session: Session, event: EventOfSession): Change {
       return turn.changeAuthRequest(session, event, { authSourceUrl: event.sourceUrl, authError: event.error });
     case 'auth_completed':
       return turn.handleAuthCompleted(session, event);
+    case 'conversation_changed':
+      return event.summary;
     case 'async_operation':
       return { isAsyncOperationOngoing: event.isOngoing };
     case 'title_regenerating':

@@ -1,0 +1,53 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { configDir } from './running-application.ts';
+import { type RunningSample, startSample } from './sample-home.ts';
+import { go, send, started } from './window-driver.ts';
+
+// A workspace's folder may be another instance's too.
+
+const ID = 'talk';
+let first: RunningSample;
+let second: RunningSample;
+
+beforeAll(async () => {
+  const messages = [{ id: 'm1', type: 'user', content: 'Earlier question', timestamp: 1 }] as const;
+  first = await startSample({
+    withSessions: false,
+    prepare: ({ addSession }) => addSession({ id: ID, name: 'Talk', messages: [...messages] }),
+  });
+  second = await startSample({
+    withSessions: false,
+    prepare: ({ home }) => {
+      const file = join(configDir(home), 'config.json');
+      const config = JSON.parse(readFileSync(file, 'utf8'));
+      writeFileSync(file, JSON.stringify({ ...config, workspaces: [first.workspace, config.workspaces[1]] }));
+    },
+  });
+});
+afterAll(() => Promise.all([first.stop(), second.stop()]));
+
+const conversation = (page: Page) => page.locator('[data-conversation]').innerText();
+const open = async ({ application }: RunningSample) => {
+  const page = await started(await application.onlyPage());
+  await go(page, `allSessions/session/${ID}`);
+  await expect.poll(() => conversation(page)).toMatch('Earlier question');
+  return page;
+};
+
+test('two instances show one conversation, and neither takes messages from the other', async () => {
+  const [one, other] = [await open(first), await open(second)];
+  await send(one, '!slow One two three four five six seven eight nine ten');
+  await expect.poll(() => conversation(other)).toMatch(/ten\s[^]*One two/);
+  await other.evaluate((id) => window.appBridge.sessionCommand(id, { type: 'flag' }), ID);
+  for (const page of [one, other]) await expect.poll(() => conversation(page)).toMatch(/ten\s[^]*One two .* ten/);
+  await send(other, '!say From the other');
+  await expect.poll(() => conversation(one)).toMatch(/One two .* ten[^]*From the other\s[^]*From the other/);
+
+  await second.restart();
+  const stored = await conversation(await open(second));
+  expect(stored).toMatch(/^[^]*Earlier question[^]*One two .* ten[^]*From the other\s[^]*From the other/);
+  expect(stored.match(/One two/g)).toHaveLength(2);
+});
