@@ -1,12 +1,12 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { go, send, started } from './window-driver.ts';
+import { go, row, send, started } from './window-driver.ts';
 
-// A workspace's folder may be another instance's too.
+// A workspace's folder may be another instance's too, and it may come and go with its drive.
 
 const ID = 'talk';
 let first: RunningSample;
@@ -50,4 +50,22 @@ test('two instances show one conversation, and neither takes messages from the o
   const stored = await conversation(await open(second));
   expect(stored).toMatch(/^[^]*Earlier question[^]*One two .* ten[^]*From the other\s[^]*From the other/);
   expect(stored.match(/One two/g)).toHaveLength(2);
+});
+
+test('a workspace whose drive is not there says so, and its sessions come with the drive', async () => {
+  const { rootPath } = first.workspace;
+  await first.application.quit();
+  renameSync(rootPath, `${rootPath}-away`);
+  await first.restart();
+  const page = await started(await first.application.onlyPage());
+  await expect.poll(() => page.locator('body').innerText()).toMatch(rootPath);
+  if (process.env.PICTURES) {
+    for (const colorScheme of ['light', 'dark'] as const) {
+      await page.emulateMedia({ colorScheme });
+      await page.waitForTimeout(500);
+      await page.screenshot({ path: `${process.env.PICTURES}/${colorScheme}.png` });
+    }
+  }
+  renameSync(`${rootPath}-away`, rootPath);
+  await row(page, ID).waitFor();
 });

@@ -12,6 +12,8 @@ export interface Workspace {
   lastAccessedAt?: number;
   iconUrl?: string;
   sessionId?: string;
+  /** Its folder is not there, most often because its drive is not connected. Not stored. */
+  isMissing?: boolean;
 }
 
 /** The configuration file in a workspace's folder. */

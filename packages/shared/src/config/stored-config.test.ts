@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
@@ -54,23 +54,25 @@ test('saving keeps what this version does not know', () => {
   expect(saved()).toEqual({ ...config, activeWorkspaceId: 'a', activeSessionId: null });
 });
 
-test('a deleted workspace folder comes back, unless its drive is gone or only its configuration is damaged', () => {
+test('a workspace that has lost its configuration file gets a new one, and nothing takes the place of a missing drive', () => {
   const damaged = join(homedir(), 'damaged');
   createWorkspaceAtPath(damaged, 'Damaged');
   writeFileSync(join(damaged, 'config.json'), '{');
+  mkdirSync(join(homedir(), 'lost/sessions'), { recursive: true });
   mkdirSync(join(homedir(), 'drive'));
-  write({ workspaces: [entry('deleted'), entry('unplugged', '~/drive/folder/unplugged'), entry('damaged')] });
+  const onDrives = [entry('below', '~/drive/below'), entry('drive')];
+  write({ workspaces: [...onDrives, entry('lost'), entry('damaged')] });
 
-  expect(loadStoredConfig()?.workspaces).toHaveLength(3);
-  expect(existsSync(join(homedir(), 'deleted/statuses/config.json'))).toBe(true);
-  expect(existsSync(join(homedir(), 'drive/folder'))).toBe(false);
+  expect(loadStoredConfig()?.workspaces).toHaveLength(4);
+  expect(readdirSync(join(homedir(), 'drive'))).toEqual([]);
+  expect(existsSync(join(homedir(), 'lost/config.json'))).toBe(true);
   expect(readFileSync(join(damaged, 'config.json'), 'utf8')).toBe('{');
 });
 
-test('a folder that cannot be made does not keep the others from being made', () => {
-  writeFileSync(join(homedir(), 'file'), '');
-  rmSync(join(homedir(), 'a'), { recursive: true, force: true });
-  write({ workspaces: [entry('file', '~/file'), entry('a')] });
+test('a configuration that cannot be restored does not keep the others from it', () => {
+  for (const id of ['blocked', 'a']) mkdirSync(join(homedir(), id, 'sessions'), { recursive: true });
+  writeFileSync(join(homedir(), 'blocked/sources'), '');
+  write({ workspaces: [entry('blocked'), entry('a')] });
   expect(loadStoredConfig()?.workspaces).toHaveLength(2);
   expect(existsSync(join(homedir(), 'a/config.json'))).toBe(true);
 });

@@ -1,11 +1,18 @@
 import { existsSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { type LlmConnection, SETTINGS, type Settings, type StoredConfig, type Workspace } from '@zorva-agent/core';
 import * as z from 'zod';
 import { CONFIG_DIR } from '../directories/index.ts';
-import { createLogger, expandPath, readJsonFileSync, toPortablePath, writeJsonFileSync } from '../utils/index.ts';
+import {
+  createLogger,
+  expandPath,
+  isFolder,
+  readJsonFileSync,
+  toPortablePath,
+  writeJsonFileSync,
+} from '../utils/index.ts';
 import { listOf, optional } from '../validation/index.ts';
-import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/index.ts';
+import { createWorkspaceAtPath, getWorkspaceSessionsPath, isValidWorkspace } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 
 const log = createLogger('config');
@@ -62,7 +69,7 @@ export function getConfigPath(): string {
 
 /**
  * The global configuration; null when none can be read. Use it only where the work can go on without a configuration,
- * and `loadUndamagedConfig` everywhere else. A workspace folder that was deleted is made again.
+ * and `loadUndamagedConfig` everywhere else. A workspace that has lost its configuration file gets a new one.
  */
 export function loadStoredConfig(): StoredConfig | null {
   let config: StoredConfig;
@@ -71,7 +78,7 @@ export function loadStoredConfig(): StoredConfig | null {
   } catch {
     return null;
   }
-  config.workspaces.forEach(restoreFolder);
+  config.workspaces.forEach(restoreWorkspaceConfig);
   return config;
 }
 
@@ -109,12 +116,12 @@ function withActiveWorkspace(config: StoredConfig): StoredConfig {
   return { ...config, activeWorkspaceId: active?.id ?? null };
 }
 
-function restoreFolder({ rootPath, name }: Workspace): void {
-  // When the folder around it is missing too, its drive is not connected: do not put an empty workspace in its place.
-  if (isValidWorkspace(rootPath) || !existsSync(dirname(rootPath))) return;
+function restoreWorkspaceConfig({ rootPath, name }: Workspace): void {
+  // Without sessions, this may be where its drive is connected later: do not put an empty workspace in its place.
+  if (isValidWorkspace(rootPath) || !isFolder(getWorkspaceSessionsPath(rootPath))) return;
   try {
     createWorkspaceAtPath(rootPath, name);
   } catch (error) {
-    log.debug(`Failed to make the workspace folder again: ${rootPath}`, error);
+    log.debug(`Failed to restore the configuration of the workspace ${rootPath}`, error);
   }
 }

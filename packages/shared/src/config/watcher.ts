@@ -26,6 +26,7 @@ import {
   getWorkspacePath,
   getWorkspaceSkillsPath,
   getWorkspaceSourcesPath,
+  isValidWorkspace,
   loadWorkspaceConfig,
 } from '../workspaces/index.ts';
 import { getLlmConnections } from './connections.ts';
@@ -82,9 +83,9 @@ export class ConfigWatcher {
     const skillsDir = getWorkspaceSkillsPath(this.workspaceDir);
     for (const folder of [getAppThemesDir(), getAppPermissionsDir()]) mkdirSync(folder, { recursive: true });
     try {
-      for (const folder of [this.workspaceDir, sourcesDir, skillsDir]) ensureFolder(folder);
+      if (isValidWorkspace(this.workspaceDir)) for (const folder of [sourcesDir, skillsDir]) ensureFolder(folder);
     } catch (error) {
-      // Its drive is read-only or not connected. Folders that appear later are found all the same.
+      // Its drive is read-only. Folders that appear later are found all the same.
       log.debug('Cannot complete the workspace:', error);
     }
     this.#isRunning = true;

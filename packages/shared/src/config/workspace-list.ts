@@ -23,6 +23,7 @@ export function getWorkspaces(): Workspace[] {
     ...entry,
     name: loadWorkspaceConfig(entry.rootPath)?.name || basename(entry.rootPath) || 'Untitled',
     iconUrl: getIconUrl(entry),
+    isMissing: !isValidWorkspace(entry.rootPath) || undefined,
   }));
 }
 

@@ -4,7 +4,7 @@ import type { ViewConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { writtenColor } from '../colors/schema.ts';
 import { LABEL_CONFIG_FILE } from '../labels/index.ts';
-import { createLogger, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, isFolder, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
 import { ifGiven, listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
 
 const log = createLogger('views');
@@ -83,6 +83,8 @@ function loadViewsConfig(workspaceRoot: string): ViewsFile {
 
 function saveViewsConfig(workspaceRoot: string, content: ViewsFile): ViewsFile {
   try {
+    // Otherwise the folder would be made for the file, where the workspace's drive is to be.
+    if (!isFolder(workspaceRoot)) throw new Error(`There is no folder ${workspaceRoot}`);
     writeJsonFileSync(join(workspaceRoot, VIEWS_FILE), withLeftOut(content));
     return content;
   } catch (error) {
@@ -93,7 +95,8 @@ function saveViewsConfig(workspaceRoot: string, content: ViewsFile): ViewsFile {
 
 function seedDefaults(workspaceRoot: string): ViewsFile {
   log.debug('No config found, seeding with default views');
-  return saveViewsConfig(workspaceRoot, { version: 1, views: getDefaultViews() });
+  const content = { version: 1, views: getDefaultViews() };
+  return isFolder(workspaceRoot) ? saveViewsConfig(workspaceRoot, content) : content;
 }
 
 const labelsWithViews = z.looseObject({ smartLabels: listOf(viewSchema) });

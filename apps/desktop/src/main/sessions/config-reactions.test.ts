@@ -1,12 +1,14 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { setSpellCheck } from '@zorva-agent/shared/config';
-import { getSessionFilePath } from '@zorva-agent/shared/sessions';
+import { addWorkspace, getWorkspaces, setSpellCheck } from '@zorva-agent/shared/config';
+import { getSessionFilePath, saveSession } from '@zorva-agent/shared/sessions';
 import { createStatus, deleteStatus } from '@zorva-agent/shared/statuses';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ConfigReactions } from './config-reactions.ts';
+import { createSession } from './creation.ts';
 import { getSessions } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
@@ -124,6 +126,27 @@ test.each([
   reactions.setupConfigWatcher(rootPath, 'w'); // a second window
   writeFile(join(rootPath, path), content);
   await expect.poll(() => sent).toContainEqual(event);
+});
+
+test('a workspace whose drive is connected late gets its sessions then, and nothing takes its place before', async () => {
+  const place = mkdtempSync(join(homedir(), 'drive-'));
+  const drive = join(place, 'drive');
+  const { id } = addWorkspace({ name: 'Late', rootPath: join(drive, 'late') });
+  await saveSession({ id: 'late-lake', workspaceRootPath: join(drive, 'late'), createdAt: 1, messages: [] });
+  renameSync(drive, join(place, 'away'));
+  mkdirSync(drive); // the mount point
+
+  reactions.setupConfigWatcher(join(drive, 'late'), id);
+  const { registry } = workspace;
+  expect(getWorkspaces().find((listed) => listed.id === id)?.isMissing).toBe(true);
+  await expect(createSession(registry, id)).rejects.toThrow('見つかりません');
+  expect(readdirSync(drive)).toEqual([]);
+
+  rmdirSync(drive);
+  renameSync(join(place, 'away'), drive);
+  await expect.poll(() => getSessions(registry, id), { timeout: 10_000 }).toMatchObject([{ id: 'late-lake' }]);
+  expect(sent).toContainEqual([null, 'settings:changed']);
+  expect(getWorkspaces().find((listed) => listed.id === id)?.isMissing).toBeUndefined();
 });
 
 test("a change of the application's file is told once, however many workspaces are watched", async () => {

@@ -8,6 +8,7 @@ import {
 import { listLabels } from '@zorva-agent/shared/labels/storage';
 import { loadAllSkills } from '@zorva-agent/shared/skills';
 import { listStatuses } from '@zorva-agent/shared/statuses';
+import { isValidWorkspace } from '@zorva-agent/shared/workspaces';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { EventChannel, Events } from '../../shared/events.ts';
 import { loadPageSources } from '../page-sources.ts';
@@ -44,7 +45,7 @@ export class ConfigReactions {
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
     if (this.#watchers.has(workspaceRootPath)) return;
     loadAddedWorkspace(this.#registry, workspaceId);
-    ensureLabelsFile(workspaceRootPath);
+    if (isValidWorkspace(workspaceRootPath)) ensureLabelsFile(workspaceRootPath);
     const callbacks = {
       // Every watcher sees the application's own files. Only the first reports them.
       ...(this.#watchers.size === 0 && this.#createApplicationCallbacks()),
@@ -80,7 +81,10 @@ export class ConfigReactions {
     let statusIds = new Set(listStatuses(rootPath).map(({ id }) => id));
     const tellOfLabels = () => send(null, IPC_CHANNELS.LABELS_CHANGED, workspaceId);
     return {
-      onWorkspaceConfigChange: () => send(null, IPC_CHANNELS.SETTINGS_CHANGED),
+      onWorkspaceConfigChange: () => {
+        loadAddedWorkspace(this.#registry, workspaceId); // its drive may have been connected only now
+        send(null, IPC_CHANNELS.SETTINGS_CHANGED);
+      },
       onSourceChange: sendSources,
       onSourcesListChange: sendSources,
       onSourcePermissionsChange: sendSources,

@@ -47,6 +47,8 @@ export async function createSubSession(
 function findWorkspace(nameOrId: string): Workspace {
   const workspace = getWorkspaceByNameOrId(nameOrId);
   if (!workspace) throw new Error(`Workspace ${nameOrId} not found`);
+  // The folder may be where its drive is connected later. The session would then be out of sight.
+  if (workspace.isMissing) throw new Error(`ワークスペースのフォルダ ${workspace.rootPath} が見つかりません。`);
   return workspace;
 }
 

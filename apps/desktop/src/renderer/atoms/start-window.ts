@@ -14,7 +14,7 @@ import { selection } from './selection.ts';
 import { dropUltrathink } from './session-options.ts';
 import { initializeSessions, sessionsLoadedAtom, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
-import { refreshWorkspaces } from './workspaces.ts';
+import { activeWorkspaceAtom, refreshWorkspaces } from './workspaces.ts';
 
 export type AppState = 'loading' | 'onboarding' | 'ready';
 
@@ -39,7 +39,7 @@ export async function startWindow(): Promise<void> {
   appBridge.onSessionEvent(routeSessionEvent);
   appBridge.onLlmConnectionsChanged(() => void refreshLlmConnections());
   appBridge.onSettingsChanged(() => {
-    for (const refresh of [refreshWorkspaces, refreshLlmConnections, updateBadgeCount]) void refresh();
+    for (const refresh of [followWorkspaces, refreshLlmConnections, updateBadgeCount]) void refresh();
   });
   appBridge.onWindowFocusChange((hasFocus) => store.set(hasFocusAtom, hasFocus));
   appBridge.beforePageEnds(finishTyping);
@@ -58,6 +58,13 @@ export async function startWindow(): Promise<void> {
   void reportCredentialIssue();
   // Without a workspace the window was opened while none could be read.
   await (workspaceId ? enterWorkspace() : completeOnboarding());
+}
+
+/** When the drive of the window's workspace is connected, its sessions come. */
+async function followWorkspaces(): Promise<void> {
+  const wasMissing = store.get(activeWorkspaceAtom)?.isMissing;
+  await refreshWorkspaces();
+  if (wasMissing && !store.get(activeWorkspaceAtom)?.isMissing) await loadSessions();
 }
 
 /** Asks again for as long as that fails, while the window says why. */

@@ -4,6 +4,7 @@ import { lazy, memo, Suspense } from 'react';
 import { navigationStateAtom } from '@/atoms/navigation.ts';
 import { isMultiSelectActiveAtom } from '@/atoms/selection.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { activeWorkspaceAtom } from '@/atoms/workspaces.ts';
 import { MultiSelectPanel } from '@/components/session-list/multi-select-panel.tsx';
 import { Panel, PanelNote } from '@/components/ui/panel.tsx';
 import { reportCrash } from '@/lib/crash-reports.ts';
@@ -50,6 +51,7 @@ export const MainContentPanel = memo(function MainContentPanel() {
 function Page({ state }: { state: NavigationState }) {
   const workspaceId = useAtomValue(windowWorkspaceIdAtom) ?? '';
   const isMultiSelectActive = useAtomValue(isMultiSelectActiveAtom);
+  const isMissing = useAtomValue(activeWorkspaceAtom)?.isMissing;
   switch (state.navigator) {
     case 'settings':
       return <SettingsPage subpage={state.subpage} />;
@@ -67,6 +69,7 @@ function Page({ state }: { state: NavigationState }) {
     case 'sessions':
       if (isMultiSelectActive) return <MultiSelectPanel />;
       if (state.details) return <ChatPage sessionId={state.details.sessionId} />;
+      if (isMissing) return null; // The list says so.
       return (
         <PanelNote>{state.filter.kind === 'flagged' ? 'No flagged conversations' : 'No conversations yet'}</PanelNote>
       );

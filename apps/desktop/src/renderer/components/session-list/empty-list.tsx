@@ -1,15 +1,28 @@
 import { findExpressionFault } from '@zorva-agent/shared/views';
 import { useAtomValue } from 'jotai';
-import { AlertCircle, Archive, Inbox } from 'lucide-react';
+import { AlertCircle, Archive, Inbox, Unplug } from 'lucide-react';
 import { ANY_ID } from '@/atoms/session-filter.ts';
 import { viewsAtom } from '@/atoms/workspace-data.ts';
+import { activeWorkspaceAtom } from '@/atoms/workspaces.ts';
 import { Button } from '@/components/ui/button.tsx';
 import { EmptyList } from '@/components/ui/empty.tsx';
 import { navigate, routes } from '@/lib/navigate.ts';
 import type { SessionFilter } from '../../../shared/navigation.ts';
 
 export function NoSessions({ filter }: { filter: SessionFilter }) {
+  const workspace = useAtomValue(activeWorkspaceAtom);
   const brokenView = useBrokenView(filter);
+  if (workspace?.isMissing) {
+    return (
+      <EmptyList
+        icon={<Unplug />}
+        title="ワークスペースのフォルダが見つからないよ"
+        description="ドライブやネットワークの接続を確認してね。フォルダが戻ると、セッションが自動で表示されるよ。"
+      >
+        <span className="text-xs wrap-anywhere text-muted-foreground select-text">{workspace.rootPath}</span>
+      </EmptyList>
+    );
+  }
   if (brokenView) {
     return (
       <EmptyList
