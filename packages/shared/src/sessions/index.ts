@@ -1,4 +1,5 @@
 export * from './ids.ts';
+export * from './copied-sessions.ts';
 export {
   ensureAttachmentsDir,
   ensureSessionDir,

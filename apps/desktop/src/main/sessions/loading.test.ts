@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredAttachment, StoredMessage, StoredSession, Workspace } from '@zorva-agent/core';
@@ -60,19 +60,38 @@ test('lists the last active first, without conversations, also when one workspac
   expect(second?.id).toBe('old');
 });
 
-test('a copy of a workspace does not take away its sessions, and one that is added later brings its own', async () => {
-  await store('one');
-  const copy = join(mkdtempSync(join(homedir(), 'place-')), 'copy');
-  cpSync(workspace.rootPath, copy, { recursive: true });
-  addWorkspace({ name: 'Copy', rootPath: copy });
-  const registry = load();
-  expect(registry.all()).toMatchObject([{ id: 'one', workspace: { id: workspace.id } }]);
+test('a copied workspace opens with its sessions, which have ids and conversations of their own', async () => {
+  const attachment = join(getSessionPath(workspace.rootPath, 'one'), 'attachments/1_notes.txt');
+  const messages = [{ ...hello, content: attachment }];
+  await store('one', { sdkSessionId: 'known-to-the-runtime', messages });
+  await store('child', { parentSessionId: 'one' });
+  const place = mkdtempSync(join(homedir(), 'place-'));
+  cpSync(workspace.rootPath, join(place, 'copy'), { recursive: true });
+  symlinkSync(workspace.rootPath, join(place, 'link'), 'junction');
+  const copy = addWorkspace({ name: 'Copy', rootPath: join(place, 'copy') });
+  const link = addWorkspace({ name: 'Link', rootPath: join(place, 'link') });
 
+  for (let starts = 0; starts < 2; starts++) {
+    const registry = load();
+    const idsIn = ({ id }: Workspace) => getSessions(registry, id).map((session) => session.id);
+    expect(idsIn(workspace).toSorted()).toEqual(['child', 'one']);
+    expect(idsIn(copy).toSorted()).toEqual(['child-2', 'one-2']);
+    expect(idsIn(link)).toEqual([]);
+    expect(registry.require('child-2').parentSessionId).toBe('one-2');
+    expect(registry.require('one').sdkSessionId).toBe('known-to-the-runtime');
+    expect(registry.require('one-2').sdkSessionId).toMatch(/^[\da-f-]{36}$/);
+    const shown = await getSession(registry, 'one-2');
+    const ownAttachment = join(getSessionPath(copy.rootPath, 'one-2'), 'attachments/1_notes.txt');
+    expect(shown?.messages).toMatchObject([{ content: ownAttachment }]);
+  }
+});
+
+test('a workspace that is added later brings its sessions', async () => {
+  const registry = load();
   workspace = makeWorkspace();
   await store('two');
   for (let windows = 0; windows < 2; windows++) loadAddedWorkspace(registry, workspace.id);
-  expect(getSessions(registry, workspace.id).map(({ id }) => id)).toEqual(['two']);
-  expect(registry.all()).toHaveLength(2);
+  expect(getSessions(registry).map(({ id }) => id)).toEqual(['two']);
 });
 
 test('a tool that worked when the application ended does not work any more', async () => {

@@ -3,7 +3,15 @@ import type { Message, StoredAttachment, StoredMessage, Workspace } from '@zorva
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { readFileAttachment } from '@zorva-agent/shared/attachments';
 import { getWorkspaces } from '@zorva-agent/shared/config';
-import { getSessionFilePath, getSessionPath, listSessions, loadNewestSession } from '@zorva-agent/shared/sessions';
+import {
+  getExistingSessionIds,
+  getSessionFilePath,
+  getSessionPath,
+  isSameSession,
+  listSessions,
+  loadNewestSession,
+  renewSessionIds,
+} from '@zorva-agent/shared/sessions';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { createLogger, isFolder } from '@zorva-agent/shared/utils';
 import { getWorkspaceSessionsPath } from '@zorva-agent/shared/workspaces';
@@ -26,7 +34,7 @@ export function loadSessionsFromDisk(registry: SessionRegistry): void {
   log.info(`Loaded ${registry.all().length} sessions`);
 }
 
-/** For a workspace that a window shows. It may have been added after the start, with sessions in its folder. */
+/** For a workspace that was added after the start, with sessions in its folder, or whose drive was not connected then. */
 export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: string): void {
   if (registry.all().some(({ workspace }) => workspace.id === workspaceId)) return;
   const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
@@ -34,8 +42,8 @@ export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: strin
 }
 
 /**
- * Reads the conversation, or what others have added to it since that was done. Messages that waited to be sent when the application ended come
- * into the session's queue.
+ * Reads the conversation, or what others have written since it was read. Messages that waited to be sent when the
+ * application ended come into the session's queue.
  */
 export async function ensureMessagesLoaded(session: ManagedSession): Promise<void> {
   takeOverChanges(session);
@@ -85,13 +93,25 @@ function withoutTakenMark(messages: Message[], { turn }: ManagedSession): Messag
 function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace): void {
   try {
     const toSession = sessionMaker(workspace, registry.sendToWorkspace);
+    renewCopiedSessions(registry, workspace);
     for (const metadata of listSessions(workspace.rootPath)) {
-      // A copied workspace has sessions with the same ids. They must not replace those of the first workspace.
+      // Sessions are looked up by their id alone, so one that is listed twice belongs to the first workspace.
       if (!registry.get(metadata.id)) registry.add(toSession(metadata));
     }
   } catch (error) {
     log.error(`Failed to load the sessions of ${workspace.rootPath}:`, error);
   }
+}
+
+function renewCopiedSessions(registry: SessionRegistry, { rootPath }: Workspace): void {
+  const isCopied = (id: string) => {
+    const original = registry.get(id)?.workspace.rootPath;
+    return original !== undefined && !isSameSession(getSessionPath(original, id), getSessionPath(rootPath, id));
+  };
+  const ids = [...getExistingSessionIds(rootPath)].filter(isCopied);
+  if (ids.length === 0) return;
+  log.info(`${ids.length} sessions of ${rootPath} are copies, and get new ids`);
+  renewSessionIds(rootPath, ids, (id) => registry.get(id) !== undefined);
 }
 
 /** False also when the whole workspace is missing, because its drive is not connected. */
