@@ -59,6 +59,12 @@ test('a session that is opened again shows what others have written since', asyn
   expect(workspace.events).toMatchObject([{ type: 'conversation_changed', sessionId: session.id }]);
 });
 
+test('a message that another instance is about to send is not sent from here too', async () => {
+  writeElsewhere(({ messages }) => void messages.push({ ...answer, type: 'user', isQueued: true }));
+  await ensureMessagesLoaded(session);
+  expect([session.messages.length, session.messageQueue]).toEqual([3, []]);
+});
+
 test('when two instances answer at once, each save keeps the messages and the changes of the other', async () => {
   await ensureMessagesLoaded(session);
   session.turn = new RunningTurn(session.id, { messageId: 'message-1', text: 'Hello' });

@@ -131,7 +131,7 @@ function mergeMessages({ messages, turn }: ManagedSession, theirs: StoredMessage
     const index = places.get(stored.id) ?? -1;
     const message = messages[index];
     if (!message) added.push(storedToMessage(stored));
-    else if (!(isAhead && isOwn(message)) && !isDeepStrictEqual(messageToStored(message), stored)) {
+    else if (!(isAhead && isOwn(message)) && !isStoredAs(message, stored)) {
       messages[index] = storedToMessage(stored);
       hasChanged = true;
     }
@@ -143,4 +143,10 @@ function mergeMessages({ messages, turn }: ManagedSession, theirs: StoredMessage
     messages.splice(messages.findLastIndex(({ timestamp }) => timestamp <= message.timestamp) + 1, 0, message);
   }
   return hasChanged || outdated.length > 0 || added.length > 0;
+}
+
+function isStoredAs(message: Message, stored: StoredMessage): boolean {
+  const own = messageToStored(message);
+  // The file leaves out fields that are undefined.
+  return isDeepStrictEqual(own, stored) || JSON.stringify(own) === JSON.stringify(stored);
 }

@@ -55,7 +55,10 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   const messages = stored?.messages ?? [];
   session.messages = messages.map(closeTool).map(storedToMessage);
   session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;
-  session.messageQueue.push(...messages.filter(({ type, isQueued }) => type === 'user' && isQueued).map(toOutgoing));
+  // Another instance sends its own.
+  const isWaiting = ({ type, isQueued, timestamp = 0 }: StoredMessage) =>
+    type === 'user' && isQueued && timestamp <= session.foundAt;
+  session.messageQueue.push(...messages.filter(isWaiting).map(toOutgoing));
   session.messagesLoaded = true;
 }
 
