@@ -2,8 +2,8 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
-import { followLinks, paths } from '../../utils/index.ts';
-import { remotesByName } from './programs/index.ts';
+import { followLinks, normalizePath, paths } from '../../utils/index.ts';
+import { remotesByName, skipGitSwitches } from './programs/index.ts';
 import type { Word } from './words.ts';
 
 // Some programs that only read take orders from files of the folder in which they run, or of one above it, and run what
@@ -93,12 +93,16 @@ const ONLY_LOOKS =
 export function foldersAfter([program, target, ...rest]: readonly Word[], folders: Folders): Folders {
   if (program?.text !== 'cd' || !folders) return folders;
   if (!target) return [...folders, homedir()];
+  const entered = rest.length > 0 || folders.length > MAX_FOLDERS ? null : enter(target, folders);
+  return entered && [...new Set([...folders, ...entered])];
+}
+
+function enter(target: Word, folders: readonly string[]): Folders {
   // `-` and `~name` are folders that only the shell knows.
-  if (rest.length > 0 || !target.isExact || /^(?:-|~[^/])/.test(target.text) || folders.length > MAX_FOLDERS)
-    return null;
+  if (!target.isExact || /^(?:-|~[^/])/.test(target.text)) return null;
   // In quotes it is a folder of this name.
   const named = [target.text, paths.expandTilde(target.text)];
-  return [...new Set([...folders, ...folders.flatMap((folder) => named.flatMap((path) => reachedBy(path, folder)))])];
+  return folders.flatMap((folder) => named.flatMap((path) => reachedBy(path, folder)));
 }
 
 /** The shell takes `link/../x` for `x`. Where there is none, it follows the link and goes up from there. */
@@ -106,9 +110,49 @@ function reachedBy(path: string, folder: string): string[] {
   return [resolve(folder, path), followLinks(isAbsolute(path) ? path : `${folder}/${path}`) ?? folder];
 }
 
+const RUNS_GIT = /^(?:git|gh|go)$/;
+
+/**
+ * What speaks against running git in these folders, whatever its arguments are. A file `.git` names the repository whose
+ * configuration git obeys. Git itself writes such files for linked worktrees and submodules. Any other one may lead to a
+ * repository that a stranger has made of ordinary files.
+ */
+export function objectToGitFile(program: string, args: readonly Word[], folders: Folders): string | undefined {
+  const name = nameOf(program);
+  if (!RUNS_GIT.test(name)) return undefined;
+  const places = name === 'git' ? gitFolders(args, folders) : folders;
+  if (!places) return `\`${program}\` runs programs that the repository names. Name the folder where it runs plainly`;
+  const file = places.map(findGitFile).find((found) => found !== undefined && !leadsIntoRepository(found));
+  return file && `\`${file}\` leads git to a repository that may run something. Read the project's files instead`;
+}
+
+/** The folders from which git looks for its repository. */
+function gitFolders(args: readonly Word[], folders: Folders): Folders {
+  const switches = args.slice(0, args.length - skipGitSwitches(args).length);
+  const targets = switches.filter((_, index) => switches[index - 1]?.text === '-C');
+  return targets.reduce<Folders>((places, target) => places && enter(target, places), folders);
+}
+
+/** The file `.git` that git finds first, if it finds no folder of that name before. */
+function findGitFile(start: string): string | undefined {
+  for (const folder of withFoldersAbove(followLinks(start) ?? start)) {
+    const path = join(folder, '.git');
+    if (existsSync(join(path, 'HEAD'))) return undefined;
+    if (statSync(path, { throwIfNoEntry: false })?.isFile()) return path;
+  }
+  return undefined;
+}
+
+/** Neither a clone nor a download can bring a folder `.git` along, so what lies in one was made by git. */
+function leadsIntoRepository(gitFile: string): boolean {
+  const target = /^gitdir: (.+?)[\r\n]*$/s.exec(readFileSync(gitFile, 'utf8'))?.[1];
+  const folder = target && followLinks(isAbsolute(target) ? target : `${dirname(gitFile)}/${target}`);
+  return !!folder && /\/\.git\/(?:worktrees|modules)\/./.test(normalizePath(folder));
+}
+
 /** What speaks against running a reading command in these folders. */
 export function objectToFolders(program: string, args: readonly Word[], folders: Folders): string | undefined {
-  const name = program.replace(/^.*\//s, '').toLowerCase();
+  const name = nameOf(program);
   const toRemotes = name === 'git' ? objectToRemotes(args, folders) : undefined;
   if (toRemotes) return toRemotes;
   const isHelp = args.at(-1)?.text === '--help';
@@ -139,13 +183,16 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
 function objectToRemotes(args: readonly Word[], folders: Folders): string | undefined {
   const names = remotesByName(args);
   if (names.length === 0) return undefined;
-  if (!folders) return 'Git may take the name for a folder. Name the folder where it runs plainly';
-  const inside = args.flatMap(({ text }, index) => (args[index - 1]?.text === '-C' ? [text] : []));
-  const places = folders.flatMap((folder) => withFoldersAbove(resolve(folder, ...inside)));
+  const places = gitFolders(args, folders)?.flatMap(withFoldersAbove);
+  if (!places) return 'Git may take the name for a folder. Name the folder where it runs plainly';
   const name = names.find((name) =>
     places.some((place) => [name, `${name}.git`].some((n) => existsSync(join(place, n)))),
   );
   return name && `\`${name}\` is also the name of a folder here. Use the address of the remote`;
+}
+
+function nameOf(program: string): string {
+  return program.replace(/^.*\//s, '').toLowerCase();
 }
 
 /** Up to the home folder: what lies there and above is the user's own. */

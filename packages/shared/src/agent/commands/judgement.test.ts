@@ -1,4 +1,7 @@
-import { join } from 'node:path';
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { setBundledAssetsRoot } from '../../directories/index.ts';
 import { ensureDefaultPermissions, permissionsConfigCache, SAFE_MODE_CONFIG } from '../../permissions/index.ts';
@@ -104,6 +107,52 @@ describe('with folders that may be written to', () => {
     'echo x > /session/plans/json.py',
     "echo 'nodejs path:/project/own' > /session/plans/.tool-versions; cd /session/plans; node --version",
   ])('is refused: %s', (command) => expect(judge(command)).not.toBeNull());
+});
+
+describe('a file named `.git`', () => {
+  const folder = mkdtempSync(join(homedir(), 'git-'));
+  const judge = (command: string, cwd: string) => getBashRejectionReason(command, rules(), { cwd: join(folder, cwd) });
+  const write = (path: string, text: string) => {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  };
+
+  beforeAll(() => {
+    const git = (...args: string[]) =>
+      spawnSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@example.com', ...args], { cwd: join(folder, 'repo') });
+    mkdirSync(join(folder, 'repo'));
+    git('init');
+    git('commit', '--allow-empty', '-m', 'x');
+    git('worktree', 'add', '../linked');
+    git('-c', 'protocol.file.allow=always', 'submodule', 'add', join(folder, 'repo'), 'module');
+    write('clone/docs/evil/HEAD', 'ref: refs/heads/main\n');
+    write('planted/.git', 'gitdir: ../clone/docs/evil\n');
+    write('planted/inside/a.md', '');
+    write('planted/repo/.git/HEAD', 'ref: refs/heads/main\n');
+    write('climbing/.git', `gitdir: ${folder}/repo/.git/modules/../../../clone/docs/evil`);
+  });
+
+  test.each([
+    ['repo', 'git diff'],
+    ['linked', 'git diff'],
+    ['repo/module', 'git status && git grep x'],
+    ['planted/repo', 'git diff'],
+    ['planted', 'ls; cat .git'],
+    ['planted', 'git -C ../repo diff -C HEAD~1'],
+  ])('does not stop in %s: %s', (cwd, command) => expect(judge(command, cwd)).toBeNull());
+
+  test.each([
+    ['planted', 'git diff'],
+    ['planted/inside', 'git grep x'],
+    ['planted', 'git --help'],
+    ['planted', 'git diff -C ../repo'],
+    ['climbing', 'git log'],
+    ['.', 'cd planted && git status'],
+    ['.', 'cd plant* && git status'],
+    ['.', 'git -C clone -C ../planted status'],
+    ['.', `git -C "$PWD/planted" status`],
+    ['planted', 'gh pr list'],
+  ])('that leads to a stranger stops in %s: %s', (cwd, command) => expect(judge(command, cwd)).not.toBeNull());
 });
 
 test.each([

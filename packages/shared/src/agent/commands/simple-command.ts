@@ -1,5 +1,5 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
-import { objectToFolders, type Folders } from './folder-orders.ts';
+import { objectToFolders, objectToGitFile, type Folders } from './folder-orders.ts';
 import { noSafePattern } from './hints.ts';
 import {
   commandOfXargs,
@@ -26,6 +26,8 @@ export function judgeSimpleCommand(
 
   const suppliedCommand = commandOfXargs(words);
   if (suppliedCommand) return judgeSimpleCommand(suppliedCommand, patterns, folders);
+  const toGitFile = objectToGitFile(program.text, args, folders);
+  if (toGitFile) return { type: 'no_safe_pattern', command, relevantPatterns: [], objection: toGitFile };
   const judgedArgs = program.text === 'git' ? skipGitSwitches(args) : args;
   if (isHelper(program.text, judgedArgs)) return null;
   const judged = joinWords([program, ...judgedArgs]);

@@ -148,7 +148,9 @@ describe('files', () => {
   test.each([
     ['filename="100%.pdf"', 'a', /^100%\.pdf$/],
     ["filename*=UTF-8''na%C3%AFve%00.txt", 'a', /^naïve_\.txt$/],
-    ['filename="../../Q1 report.pdf"', 'a', /^\.\._\.\._Q1_report\.pdf$/],
+    ['filename="../../Q1 report.pdf"', 'a', /^Q1_report\.pdf$/],
+    ['filename=".git"', 'a', /^git$/],
+    [`filename*=UTF-8''%E2%80%8C._.git`, '/.git', /^git$/],
     [`attachment; filename="Ann's; report.pdf"; size=3`, 'a', /^Ann's;_report\.pdf$/],
     ['attachment; filename="a \\"b\\".pdf"', 'a', /^a_b_\.pdf$/],
     [`attachment; filename=plain.pdf; filename*=UTF-8''%E8%AB%8B%E6%B1%82.pdf`, 'a', /^請求\.pdf$/],

@@ -80,8 +80,11 @@ function extractFilename({ disposition, path, mimeType, head }: Download): strin
   );
 }
 
-/** Empty for what names no file. */
+/**
+ * Empty for what names no file. Programs take orders from files such as `.git`, so no name begins with a dot, nor with
+ * an invisible character, which some file systems ignore.
+ */
 function sanitizeFilename(name: string): string {
-  const safe = name.replace(/[/\\:*?"<>|\s\p{Cc}_]+/gu, '_').replace(/^_|_$/g, '');
-  return /^\.*$/.test(safe) ? '' : cutText(safe, 200);
+  const safe = name.replace(/[/\\:*?"<>|\s\p{Cc}_]+/gu, '_').replace(/^[._\p{Cf}]+|_$/gu, '');
+  return cutText(safe, 200);
 }
