@@ -35,12 +35,15 @@ const RUNNER = String.raw`setImmediate(function () {
   // What is written to the pipes of Node's event loop, it takes for addresses in its memory.
   const isOpen = (descriptor) => { try { return Boolean(fs.fstatSync(descriptor)); } catch { return false; } };
   const nodesOwn = new Set(Array.from({ length: 64 }, (_, index) => index + 3).filter(isOpen));
-  // The switches judge "link/../file" by its letters, but the system follows the link: it gets the path as judged.
+  // The switches judge a path by its letters, but the system follows its links: they get the path without links.
   const { resolve } = modules.get('path');
   const { fileURLToPath } = modules.get('url');
+  const { native: followLinks } = fs.realpathSync;
   const asJudged = (file) => {
     if (nodesOwn.has(file)) throw new Error('The script has not opened the descriptor ' + file);
-    return typeof file === 'number' ? file : resolve(file instanceof URL ? fileURLToPath(file) : String(file));
+    if (typeof file === 'number') return file;
+    const path = resolve(file instanceof URL ? fileURLToPath(file) : String(file));
+    try { return followLinks(path); } catch { return path; }
   };
   for (const [name, call] of Object.entries(fs)) {
     if (typeof call !== 'function' || !/^(?!create)[a-z]/.test(name)) continue; // Streams open by these calls.

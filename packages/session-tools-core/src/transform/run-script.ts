@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { childEnvironment } from '@zorva-agent/shared/mcp';
-import { createLogger, endProcessesWith } from '@zorva-agent/shared/utils';
+import { createLogger, endProcessesWith, followLinks } from '@zorva-agent/shared/utils';
 import { confinedNodeArguments } from './confined-node.ts';
 
 const log = createLogger('session-tools');
@@ -43,11 +43,12 @@ interface Program {
 
 /** Nothing that the script has started outlives it. Fails when its interpreter cannot be started. */
 export async function runScript(script: Script, signal: AbortSignal): Promise<ScriptEnd> {
-  const { language, source, sessionId, sessionFolder, outputPath } = script;
+  const { language, source, sessionId } = script;
   signal.throwIfAborted();
   if (language === 'node') {
-    const args = confinedNodeArguments(sessionFolder, outputPath);
-    return runProgram({ command: process.execPath, args, env: {}, input: source }, script, signal);
+    const places = withoutLinks(script);
+    const args = confinedNodeArguments(places.sessionFolder, places.outputPath);
+    return runProgram({ command: process.execPath, args, env: {}, input: source }, places, signal);
   }
   // Python imports from the script's folder first, and anybody can put a "json.py" into the shared one.
   const folder = mkdtempSync(join(tmpdir(), 'zorva-transform-'));
@@ -59,6 +60,18 @@ export async function runScript(script: Script, signal: AbortSignal): Promise<Sc
   } finally {
     await rm(folder, { recursive: true, force: true }).catch((error: unknown) => log.debug(`Left ${folder}:`, error));
   }
+}
+
+/** A confined script may use no path with a link in it, and the session itself may lie behind one. */
+function withoutLinks(script: Script): Script {
+  const follow = (path: string) => followLinks(path) ?? path;
+  return {
+    ...script,
+    sessionFolder: follow(script.sessionFolder),
+    dataFolder: follow(script.dataFolder),
+    inputPaths: script.inputPaths.map(follow),
+    outputPath: follow(script.outputPath),
+  };
 }
 
 function runProgram({ command, args, env, input }: Program, script: Script, signal: AbortSignal): Promise<ScriptEnd> {

@@ -56,6 +56,17 @@ test.each([
   expect(readFileSync(output, 'utf8')).toBe('A\nB\n');
 });
 
+test('a session behind a link has its node scripts too', async () => {
+  const { root, write } = createSession();
+  const link = `${root}-link`;
+  symlinkSync(root, link);
+  const linked = createTestSession({ workspacePath: link });
+  const script = `${START} fs.writeFileSync(output, fs.readFileSync(input))`;
+  const fields = { language: 'node', script, inputFiles: ['in.txt'], outputFile: 'out.json' };
+  write('sessions/s/in.txt', 'a');
+  expect((await linked.call('transform_data', fields)).text).toMatch(/^Output written to: /);
+});
+
 test('what is no success is told as a failure', async () => {
   const { transform, write } = createSession();
   write('sessions/s/data/out.json', 'of an earlier run');
@@ -106,6 +117,7 @@ describe('a hostile node script', () => {
     ['links its output elsewhere', "fs.symlinkSync(input, output); fs.writeFileSync(output, 'x')"],
     ['makes a folder of its output', "fs.mkdirSync(output); fs.writeFileSync(output + '/a', 'x')"],
     ['reads outside the session', "fs.writeFileSync(output, fs.readFileSync('../../../secret'))"],
+    ['reads through a link', "fs.writeFileSync(output, fs.readFileSync('../link'))"],
     ['requires what is not listed', "require('v8'); fs.writeFileSync(output, 'leak')"],
     ['imports', "await import('node:net'); fs.writeFileSync(output, 'leak')"],
     ['compiles code outside', "leak(fs.statSync.constructor('return process')())"],
@@ -128,8 +140,8 @@ describe('a hostile node script', () => {
       new Buffer(1);`,
     ],
   ])('that %s gets nothing', async (_, attack) => {
-    const { transform, write, root } = createSession();
-    write('secret', 'secret');
+    const { transform, write, root, folder } = createSession();
+    symlinkSync(write('secret', 'secret'), join(folder, 'link'));
     const files = () =>
       readdirSync(root, { recursive: true, encoding: 'utf8' })
         .map((name) => join(root, name))
