@@ -3,6 +3,8 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger } from '../utils/index.ts';
 import {
   findCoverage,
+  findGuardedWords,
+  judgeGuardedCall,
   judgeInAskMode,
   judgeInExploreMode,
   toToolCall,
@@ -59,7 +61,9 @@ export class PermissionManager {
    * time. To be found out before the next call is judged, because that may come from another folder.
    */
   findCoverage(toolName: string, toolInput: unknown): string[] {
-    return findCoverage(toToolCall(toolName, toolInput), this.#session()) ?? [];
+    const call = toToolCall(toolName, toolInput);
+    const session = this.#session();
+    return findGuardedWords(call, session) === null ? (findCoverage(call, session) ?? []) : [];
   }
 
   /** Remembers the user's "always allow". */
@@ -77,8 +81,10 @@ export class PermissionManager {
   }
 
   #judge(mode: PermissionMode, toolName: string, toolInput: unknown, hints?: ToolHints): ToolPermissionResult {
-    if (mode === 'allow-all') return { kind: 'allow' };
     const call = toToolCall(toolName, toolInput);
+    const guarded = judgeGuardedCall(call, this.#session(), mode);
+    if (guarded) return guarded;
+    if (mode === 'allow-all') return { kind: 'allow' };
     if (mode === 'ask') return judgeInAskMode(call, this.#session(), this.#alwaysAllowed);
     return judgeInExploreMode(call, { ...this.#session(), hints });
   }

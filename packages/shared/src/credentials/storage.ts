@@ -1,9 +1,9 @@
-import { chmodSync, copyFileSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, copyFileSync, existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@zorva-agent/core';
 import { explainReason, hasCode, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { ensureInstanceDir, getCredentialsPath } from '../directories/index.ts';
+import { ensureInstanceDir, getCredentialsPath, LEGACY_CONFIG_DIR } from '../directories/index.ts';
 import { atomicWriteFileSync, createLogger, whileLocked } from '../utils/index.ts';
 import { accountToCredentialId, credentialIdToAccount } from './identifiers.ts';
 import { deriveKey, getStableMachineId, passwordsOf, type Passwords } from './machine-keys.ts';
@@ -12,6 +12,17 @@ import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 const log = createLogger('credentials');
 /** Always the same, so that each write removes what a killed one has left. The lock keeps writers apart. */
 export const TEMPORARY_NAME = 'credentials.enc.tmp';
+
+/** The credential files of this instance and of the usual one, and their copies. */
+export function credentialFiles(): string[] {
+  return [...new Set([dirname(getCredentialsPath()), LEGACY_CONFIG_DIR])].flatMap(credentialFilesIn);
+}
+
+function credentialFilesIn(folder: string): string[] {
+  const isCopy = (name: string) => /^credentials\.enc(?:\.unreadable-|.*\.tmp$)/.test(name);
+  const copies = existsSync(folder) ? readdirSync(folder).filter(isCopy) : [];
+  return [basename(getCredentialsPath()), ...copies].map((name) => join(folder, name));
+}
 
 /** What is given must be the same. */
 export type CredentialFilter = Partial<CredentialId>;
@@ -116,9 +127,7 @@ export class SecureStorageBackend {
   clearAll(): Promise<void> {
     return this.enqueue(() =>
       whileLocked(lockFile(), async () => {
-        const isCopy = (name: string) => /^credentials\.enc(?:$|\.unreadable-|.*\.tmp$)/.test(name);
-        const folder = ensureInstanceDir();
-        for (const name of readdirSync(folder).filter(isCopy)) rmSync(join(folder, name));
+        for (const file of credentialFilesIn(dirname(getCredentialsPath()))) rmSync(file, { force: true });
         this.keys.clear();
         this.replacedFile = null;
       }),

@@ -1,3 +1,6 @@
+export { GuardedFiles } from './guarded-files.ts';
+export { findGuardedRead, namesIn } from './guarded-reads.ts';
+export { MAX_PATH_LENGTH } from './possible-texts.ts';
 export * from './judgement.ts';
 export * from './messages.ts';
 export * from './path-hint.ts';

@@ -16,6 +16,7 @@ interface Kinds {
   BinaryCmd: { X: Statement; Y: Statement };
   Subshell: { Stmts: Statement[] };
   Block: { Stmts: Statement[] };
+  Redirect: Redirection;
   CallExpr: { Assigns: Assignment[]; Args: WordNode[] };
 }
 

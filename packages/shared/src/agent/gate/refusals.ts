@@ -32,6 +32,14 @@ export function explainMissingCommand(rules: Rules): string {
   return `Bash command is missing or invalid. ${switchMode('run it', rules)}`;
 }
 
+/** For words that name a guarded file, or search in a folder above it. */
+export function explainGuardedRead(words: string): string {
+  return [
+    `Blocked in Explore mode: \`${words}\` could read the file in which the application keeps the user's keys.`,
+    'Name the files that you need plainly, or search in a folder that does not contain it, such as the project.',
+  ].join(' ');
+}
+
 /** `what` wanted to write to the target. */
 export function explainWrite(what: string, target: string, rules: Rules, session: SessionContext): string {
   const { plansFolderPath, dataFolderPath } = session;

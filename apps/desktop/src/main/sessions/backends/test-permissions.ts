@@ -139,6 +139,15 @@ export function testPermissions(stage: Stage): void {
     expect(filesWith(KEY)).toEqual([]);
   });
 
+  test('no command reads the stored keys without a yes, not even in Execute', async () => {
+    const chat = await TestChat.start(stage, 'allow-all');
+    const reading = command('od -c ~/.zorva-agent/c*');
+    expect(await chat.call(reading)).toMatchObject([denied]);
+    expect(chat.questions).toMatchObject([{ type: 'bash', isOnceOnly: true }]);
+    await chat.sessions.runCommand(chat.id, { type: 'setPermissionMode', mode: 'safe' });
+    expect(await chat.call(reading)).toMatchObject([refused]);
+  });
+
   test('a REST API is read unasked, and changed with a yes only', async () => {
     const seen: unknown[] = [];
     const server = createServer(({ method }, response) => response.end(`Answer ${seen.push(method)}`));

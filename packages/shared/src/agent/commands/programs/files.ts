@@ -16,7 +16,7 @@ export const fileRules: Record<string, Rule> = {
   fd: never('-x -X --exec --exec-batch', '-t -e -E -d -c -j -S'),
   rg: never('--pre --hostname-bin'),
   ag: never('--pager'),
-  ack: never('--pager --ackrc --output'),
+  ack: never('--pager --ackrc --output --files-from -x'),
   fzf: only(
     '-f= --filter -q= --query -e --exact -i -x --extended --literal --no-sort --tac -n= --nth -d= --delimiter --ansi ' +
       '--tiebreak --algo --read0 --print0',
@@ -32,9 +32,15 @@ export const fileRules: Record<string, Rule> = {
   ),
 
   sed: readingSed,
-  sort: never('-o --output --compress-program', '-k -t -S -T'),
+  sort: never('-o --output --compress-program --files0-from', '-k -t -S -T'),
   uniq: atMost(1, 'The second file is written to. Name one file', '-f -s -w'),
-  yq: never('-i --inplace --in-place -s --split-exp --split-exp-file --security-enable-system-operator', '-o -p -I'),
+  yq: all(
+    never(
+      '-i --inplace --in-place -s --split-exp --split-exp-file --from-file --security-enable-system-operator',
+      '-o -p -I',
+    ),
+    loadsNoFile,
+  ),
   xq: never('-i --in-place --inplace'),
   xmllint: never('-o -output --output -shell --shell'),
   // Its input can also be Perl, which it runs: -f eval, or +f eval.
@@ -51,6 +57,11 @@ function noPlusCommand(args: readonly Word[]): string | undefined {
 function namesNoFile(args: readonly Word[]): string | undefined {
   const file = args.find(({ text, isExact }) => !isExact || text.includes('/'));
   return file && `\`${file.text}\` may be a file that runs a program. Name an installed page, or use cat`;
+}
+
+/** The path can stand in the data. */
+function loadsNoFile(args: readonly Word[]): string | undefined {
+  return args.some(({ text }) => /\bload/.test(text)) ? '`load` reads any file. Name the files behind it' : undefined;
 }
 
 const SED_SWITCH = /^(?:-[nErsuz]*e?|--(?:|quiet|silent|regexp-extended|null-data))$/;

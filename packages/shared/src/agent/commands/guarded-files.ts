@@ -1,0 +1,102 @@
+import { existsSync, readdirSync, type Dirent } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, isAbsolute } from 'node:path';
+import { pathStartsWith } from '@zorva-agent/core/utils';
+import { credentialFiles } from '../../credentials/index.ts';
+import { escapeRegex, followLinks, normalizePath } from '../../utils/index.ts';
+
+/** What a path leads to: a guarded file, or a folder somewhere above one. */
+export type Reach = 'file' | 'folder' | null;
+
+/** How many folders are listed for one call. More would take seconds. */
+const MAX_FOLDERS = 2000;
+
+/**
+ * The files that no agent reads without a question, in no mode. The key of the stored credentials is made of what every
+ * program can read, so whoever gets the bytes has the secrets.
+ */
+export class GuardedFiles {
+  /** As they are named, and where links lead from there. */
+  readonly #files = credentialFiles().flatMap((file) => [file, followLinks(file) ?? file]);
+  #listed = 0;
+
+  /** Whether patterns stand for more than was looked at. */
+  get hasMore(): boolean {
+    return this.#listed > MAX_FOLDERS;
+  }
+
+  /** What a path or a pattern leads to from a folder, through any link. */
+  find(path: string, folder: string): Reach {
+    const reached = this.expand(path, folder).map((each) => this.#reachOf(each));
+    return reached.find((reach) => reach === 'file') ?? reached.find((reach) => reach !== null) ?? null;
+  }
+
+  /** The paths that a pattern stands for, without those that can be no guarded file. */
+  expand(path: string, folder: string): string[] {
+    const [root = '', ...parts] = toAbsolute(path, folder).split('/');
+    return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
+  }
+
+  /** Whether `xargs`, or a search that follows links, gets from the names in a folder to a guarded file. */
+  isNamedIn(path: string, folder: string): boolean {
+    const waiting = [toAbsolute(path, folder)];
+    // The list grows meanwhile, so that the upper folders come first.
+    for (const [index, place] of waiting.entries()) {
+      if (index > MAX_FOLDERS) break;
+      for (const entry of list(place)) {
+        const inside = `${place}/${entry.name}`;
+        if (entry.isDirectory()) waiting.push(inside);
+        else if (entry.isSymbolicLink() && this.#reachOf(inside) !== null) return true;
+        // `xargs` makes several names of one with blanks.
+        else if (/\s/.test(inside) && inside.split(/\s+/).some((part) => this.find(part, folder) === 'file'))
+          return true;
+      }
+    }
+    return false;
+  }
+
+  #expandPart(folder: string, part: string): string[] {
+    if (!/[*?[]/.test(part)) return [`${folder}/${part}`];
+    const pattern = toRegex(part);
+    const isOther = (entry: Dirent) => entry.isFile() && !this.#files.some((file) => basename(file) === entry.name);
+    if (this.#listed++ > MAX_FOLDERS) return [];
+    return list(folder)
+      .filter((entry) => pattern.test(entry.name) && !isOther(entry))
+      .map(({ name }) => `${folder}/${name}`);
+  }
+
+  #reachOf(path: string): Reach {
+    const place = path || '/';
+    // To follow the links of a path that leads nowhere takes long, and there are many such words.
+    const places = existsSync(place) ? [place, followLinks(place) ?? place] : [place];
+    if (places.some((place) => this.#files.some((file) => pathStartsWith(place, file)))) return 'file';
+    const isAbove = (place: string) => this.#files.some((file) => pathStartsWith(file, place) && existsSync(file));
+    return places.some(isAbove) ? 'folder' : null;
+  }
+}
+
+function list(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder || '/', { withFileTypes: true });
+  } catch {
+    return []; // missing, no folder, or closed to the user
+  }
+}
+
+function toAbsolute(path: string, folder: string): string {
+  const written = normalizePath(path)
+    // Both are names for the current folder of a program.
+    .replace(/^(?:~\+|\/proc\/[^/]+\/cwd)(?=\/|$)/, () => folder)
+    // Who `~ann` is, only the shell knows.
+    .replace(/^~[^/]*/, () => homedir());
+  return isAbsolute(written) ? written : `${normalizePath(folder)}/${written}`;
+}
+
+/** `*` also stands for names that begin with a dot, as some shells have it. */
+function toRegex(pattern: string): RegExp {
+  const source = pattern
+    .split(/(\*+|\?|\[.[^\]]*\])/)
+    .map((piece, index) => (index % 2 === 0 ? escapeRegex(piece) : piece.startsWith('*') ? '.*' : '.'))
+    .join('');
+  return new RegExp(`^${source}$`, 'is');
+}

@@ -1,0 +1,169 @@
+import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
+import { isFolder } from '../../utils/index.ts';
+import { GuardedFiles } from './guarded-files.ts';
+import { assignedTexts, hasMoreTexts, MAX_PATH_LENGTH, namesUnknownVariable, possibleTexts } from './possible-texts.ts';
+import type { Shell } from './redirections.ts';
+import { findIn, is, parse, type WordNode } from './syntax.ts';
+import { readWord } from './words.ts';
+
+// Whether a command would read a guarded file, as far as its words say: it names the file, or searches in a folder above
+// it. A program that runs any code can compute a name, but Explore mode lets no such program run.
+
+/** Returns the words by which a command would read a guarded file, or null. `isExplore` also finds computed names. */
+export function findGuardedRead(command: string, shell: Shell, cwd: string, isExplore: boolean): string | null {
+  const files = new GuardedFiles();
+  const variables = assignedTexts(command);
+  const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
+  const { words, patterns, calls, hasInput } = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
+  // `xargs -I% cat a/%` puts any name there.
+  const marker = calls.flatMap((call) =>
+    call[0] === 'xargs' ? (/ -I ?(\S+)/.exec(call.join(' '))?.[1] ?? []) : [],
+  )[0];
+  const folders = findFolders(command, calls.map(expand), cwd, files);
+
+  const texts = marker ? words.map((word) => word.replaceAll(marker, '*')) : words;
+  // The shell takes a variable's value apart at its blanks.
+  const names = [...new Set(expand(texts.flatMap(namesIn)).flatMap(namesIn))];
+  const named = names.find((name) => folders.some((folder) => files.find(name, folder) === 'file'));
+  if (named !== undefined) return named;
+  const isCut = files.hasMore || folders.length > MAX_FOLDERS || patterns.some((word) => hasMoreTexts(word, variables));
+  if (isExplore && isCut) return command;
+  const listsFiles = calls.slice(1).some(([program = '']) => TAKES_NAMES.test(basename(program)));
+  const search = calls.map(expand).find((call) => searchesAbove(call, folders, files, listsFiles));
+  if (search) return search.join(' ');
+  if (!isExplore) return null;
+  const unknown = patterns.filter((word) => CHANGED_VALUE.test(word) || namesUnknownVariable(word, variables));
+  const computed = calls.find((call) => computesNames(call, calls, hasInput, unknown));
+  return computed?.join(' ') ?? null;
+}
+
+interface Words {
+  /** All words, also those of redirections and loops. */
+  words: string[];
+  /** Those of which the shell makes something else. */
+  patterns: string[];
+  /** The words of each command. */
+  calls: string[][];
+  /** Whether a command gets a file as its input. */
+  hasInput: boolean;
+}
+
+/** The parser takes seconds for longer ones. Explore mode needs it for all. */
+const MAX_PARSED = 20_000;
+
+function readScript(command: string, shell: Shell, maxLength: number): Words {
+  // To PowerShell the backtick is what the backslash is to bash.
+  const source = shell === 'powershell' ? command.replaceAll('`', '').replaceAll('\\', '/') : command;
+  const words: string[] = [];
+  const patterns: string[] = [];
+  const calls: string[][] = [];
+  let hasInput = false;
+  try {
+    if (source.length > maxLength) throw new Error('too long');
+    const { statements, textOf } = parse(source);
+    const read = (node: WordNode) => {
+      const { text, isExact } = readWord(node, textOf);
+      if (isExact) return text;
+      // Only the shell knows what such an escape stands for.
+      const pattern = text.replace(/\\(?:[xu][\da-f]{1,8}|[0-7]{1,3}|c?.)/gi, '*');
+      patterns.push(pattern);
+      return pattern;
+    };
+    for (const statement of statements) {
+      findIn(statement, (node) => {
+        if (is(node, 'Word')) words.push(read(node));
+        if (is(node, 'CallExpr')) calls.push(node.Args.map(read));
+        if (is(node, 'Redirect')) hasInput ||= /^\d*</.test(textOf(node));
+      });
+    }
+    return { words, patterns, calls, hasInput };
+  } catch {
+    // Another shell may understand it.
+    const lines = source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/));
+    return { words: [source], patterns: [], calls: lines, hasInput: true };
+  }
+}
+
+/** What may be a path in a text: the whole, what stands in quotes, and its parts, as in `--file=a`, `-fa` or `@a`. */
+export function namesIn(text: string): string[] {
+  const quoted = text.match(/"[^"\n]*"|'[^'\n]*'/g) ?? [];
+  const parts = text.split(/[\s"'=,;|&()<>@]+|(?<!\b[a-z]|\$env):/i);
+  const values = parts.flatMap((part) => /^-\w(.+)$/s.exec(part)?.[1] ?? []);
+  const names = [text, ...quoted.map((part) => part.slice(1, -1)), ...parts, ...values];
+  return names.filter((name) => name !== '' && name.length <= MAX_PATH_LENGTH);
+}
+
+const CHANGES_FOLDER = /^(?:cd|chdir|pushd|sl|set-location)$/i;
+const MAX_FOLDERS = 30;
+
+/** The folders in which the commands may run. */
+function findFolders(command: string, calls: readonly string[][], cwd: string, files: GuardedFiles): string[] {
+  let folders = [cwd];
+  for (const [index, [program = '', ...targets]] of calls.entries()) {
+    if (!CHANGES_FOLDER.test(program)) continue;
+    const paths = targets.length > 0 ? targets : ['~'];
+    const entered = folders
+      .flatMap((folder) => paths.flatMap((path) => files.expand(path, folder)))
+      .filter((path) => existsSync(`${path}/.`)); // false for a folder that is closed to the user
+    // Any later one may stand in a subshell, or behind a condition.
+    const isCertain = index === 0 && entered.length > 0 && /^\s*\w+\s[^;&|()<>\n]+(?:&&|[;\n])/.test(command);
+    folders = [...new Set([...(isCertain ? [] : folders), ...entered])].slice(0, MAX_FOLDERS + 1);
+  }
+  return folders;
+}
+
+const SEARCHES_TEXT = /^(?:[efz]?grep|rgrep|rg|ag|ack|select-string|sls)$/i;
+const READS_FOLDERS = /^(?:diff|tar|zip|7z|cp|rsync|scp|copy-item|compress-archive)$/i;
+const READS_EACH = /^(?:-exec(?:dir)?|-ok(?:dir)?|--exec(?:-batch)?|--no-index)$/;
+/** They read the files that a command before them lists. */
+const TAKES_NAMES = /^(?:xargs|parallel|read|cpio|get-content|gc|select-string|sls)$/i;
+const FOLLOWS_LINKS = /^(?:-\w*[LR]\w*|--(?:follow|dereference.*))$/;
+
+/** Whether the command reads what lies in a folder, and a guarded file is among that. */
+function searchesAbove(call: string[], folders: readonly string[], files: GuardedFiles, listsFiles: boolean): boolean {
+  const start = call.findIndex((word) => [SEARCHES_TEXT, READS_FOLDERS].some((names) => names.test(basename(word))));
+  const runsEach = /^fd(?:find)?$/.test(call[0] ?? '') ? /^-\w*[xX]$|^--exec/ : READS_EACH;
+  const readsEach = listsFiles || call.some((word) => runsEach.test(word));
+  if (start < 0 && !readsEach) return false;
+  const program = basename(call[start] ?? '');
+  const args = call.slice(Math.max(start, 0) + 1);
+  const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
+  const hasPattern = SEARCHES_TEXT.test(program) && !has(/^-\w*[ef]|^--(?:reg|file)/);
+  const pattern = hasPattern ? args.findIndex((arg) => !arg.startsWith('-')) : -1;
+  const named = args.filter((_, index) => index !== pattern);
+  const isHere = readsEach || /^(?:rg|ag|ack)$/.test(program) || has(/^-\w*[rR]|^--\w*recursive/);
+  const followsLinks = (readsEach && call[0] !== 'xargs') || program === 'diff' || has(FOLLOWS_LINKS);
+  return folders.some((folder) => {
+    if ([...(isHere ? ['.'] : []), ...named].some((path) => files.find(path, folder) !== null)) return true;
+    if (!followsLinks) return false;
+    const searched = named.flatMap((path) => files.expand(path, folder)).filter(isFolder);
+    return (searched.length > 0 ? searched : [folder]).some((path) => files.isNamedIn(path, folder));
+  });
+}
+
+/** They take their words for texts. */
+const SHOWS_TEXT = /^(?:echo|printf|test|\[|basename|dirname)$/;
+/** Parts of a variable's value, or the value changed. */
+const CHANGED_VALUE = /\$\{\w+(?:\[|:\d|[%#/^,])/;
+const READS_CONTENT = /^(?:cat|grep|head|tail)$/;
+
+/** Whether a command reads files whose names are put together while the script runs. */
+function computesNames(call: string[], calls: readonly string[][], hasInput: boolean, unknown: string[]): boolean {
+  const [program = '', ...args] = call;
+  if (!SHOWS_TEXT.test(program) && args.some((word) => unknown.includes(word))) return true;
+  if (program === 'cd' && call[1] === '-') return true; // Only the shell knows where it was before.
+  if (program !== 'xargs' || !call.some((word) => READS_CONTENT.test(word))) return false;
+  return hasInput || !calls.every(printsPlainNames);
+}
+
+/** Whether the command lists files by their names, or chooses among the names that it gets. */
+function printsPlainNames([program = '', ...args]: string[]): boolean {
+  const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
+  if (/^(?:cd|fd|find|ls|xargs)$/.test(program)) return !has(/^-(?:f?print[f0]|files0)|^--format/);
+  if (program === 'git') return has(/^(?:ls-files|--name-only)$/) && !has(/^(?:-C|--format.*)$/);
+  if (/^(?:grep|rg)$/.test(program) && has(/^-\w*l|^--files/)) return true;
+  if (!/^(?:grep|head|sort|tail|uniq)$/.test(program) || has(/^-\w*[orR]|^--(?:only|rec|der|files0)/)) return false;
+  const operands = args.filter((arg, index) => !arg.startsWith('-') && !/^-[nc]$/.test(args[index - 1] ?? ''));
+  return operands.length <= (program === 'grep' ? 1 : 0);
+}

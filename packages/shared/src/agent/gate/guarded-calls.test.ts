@@ -1,0 +1,143 @@
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir, userInfo } from 'node:os';
+import { join } from 'node:path';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { credentialFiles } from '../../credentials/index.ts';
+import { ensureLegacyConfigDir, setBundledAssetsRoot } from '../../directories/index.ts';
+import { ensureDefaultPermissions } from '../../permissions/index.ts';
+import { PermissionManager } from '../permission-manager.ts';
+
+const home = homedir();
+const project = mkdtempSync(join(home, 'project-'));
+/** A stranger's. */
+const clone = mkdtempSync(join(home, 'clone-'));
+const [file = ''] = credentialFiles();
+const folder = ensureLegacyConfigDir();
+
+type Call = [name: string, input: object, cwd?: string];
+
+function kindsOf([name, input, cwd = project]: Call): string[] {
+  return (['safe', 'ask', 'allow-all'] as const).map((mode) => {
+    const manager = new PermissionManager({
+      sessionId: 'calm-river',
+      workspaceRootPath: project,
+      plansFolderPath: join(project, 'plans'),
+      dataFolderPath: join(project, 'data'),
+      getActiveSourceSlugs: () => [],
+      getWorkingDirectory: () => project,
+    });
+    manager.setPermissionMode(mode);
+    manager.evaluateToolCall(name, input, cwd);
+    manager.alwaysAllow(manager.findCoverage(name, input));
+    return manager.evaluateToolCall(name, input, cwd).kind;
+  });
+}
+
+beforeAll(() => {
+  setBundledAssetsRoot(join(import.meta.dirname, '../../../../../apps/desktop'));
+  ensureDefaultPermissions();
+  writeFileSync(file, 'sealed');
+  writeFileSync(`${file}.unreadable-1`, 'sealed');
+  mkdirSync(join(folder, 'docs'), { recursive: true });
+  for (const place of [project, clone]) {
+    mkdirSync(join(place, 'src'));
+    writeFileSync(join(place, 'src/a.ts'), 'x');
+  }
+  writeFileSync(join(clone, 'list'), file);
+  mkdirSync(join(clone, 'links'));
+  symlinkSync(file, join(clone, 'links/notes.md'));
+  symlinkSync(home, join(clone, 'links/up'));
+  mkdirSync(join(clone, 'blanks', `a ${folder}`), { recursive: true });
+  writeFileSync(join(clone, 'blanks', `a ${file} b.md`), 'x');
+});
+
+const commands = (...texts: string[]): Call[] => texts.map((command) => ['Bash', { command }]);
+const named = (calls: Call[]) =>
+  calls.map((call) => [JSON.stringify(call).replaceAll(home, '~').slice(0, 150), call] as const);
+
+describe('the stored credentials', () => {
+  test.each(
+    named([
+      // by name
+      ...commands('od -c ~/.zorva-agent/credentials.enc', `cat "${file}"`, 'cat < $HOME/.zorva-agent/credentials.enc'),
+      ...commands(`cat ${file}.unreadable-1`, `cat ~/.zorva-agent/docs/../cred'ent'ials.enc`, `grep -f${file} list`),
+      ...commands('cd ~/.zorva-agent && cat credentials.enc', 'cd; cat $PWD/.zorva-agent/c*', 'cd ~/.z*; head *'),
+      ...commands(`cat /proc/self/root${file}`, `cat $'${file.replace('c', '\\x63')}'`),
+      ...commands(
+        `cat ~${userInfo().username}/.zorva-agent/credentials.enc`,
+        `cat \${X:-a ${file}}`,
+        'cat ~/.zorva-agent/{c..d}*',
+      ),
+      ...commands(
+        'cd ~; cat /proc/self/cwd/.zorva-agent/credentials.enc',
+        'diff -a src/credentials.enc ~/.zorva-agent',
+      ),
+      // by a pattern
+      ...commands('cat ~/.z*/c*', 'cat ~/.zorva-agent/{docs,cred*}', 'cat ~/.zorva-agent/credentials.en[a-f]'),
+      // through a variable
+      ...commands('ls ${X:=~/.zorva-agent/cred}; cat ${X}entials.enc', 'echo credentials.enc; cat ~/.zorva-agent/$_'),
+      // through a link
+      ...commands('cat links/notes.md', 'cat links/*', 'cat links/up/.zorva-agent/credentials.enc', 'grep -R x links'),
+      // by a search from a folder above
+      ...commands('grep -ra "" ~', 'rg -a x ~/.zorva-agent', 'cd ~ && rg -a x', 'cd ..; grep -r x .', 'grep -r x ~/.*'),
+      ...commands('find ~ -name "*.enc" -exec cat {} +', 'find ~ -name "*.enc" | xargs cat', 'diff -ra ~ src'),
+      ...commands('git grep --no-index x ~', 'fd . ~ -x cat', 'false && cd src; cd ~; rg x'),
+      // by names that a command puts together
+      ...commands('find links | xargs cat', 'find blanks -type f | xargs cat'),
+      ...commands('ls ~/.zorva-agent | xargs -I% cat ~/.zorva-agent/%', 'ls src | xargs -I% cat ~/.zorva-agent/%'),
+      ['PowerShell', { command: 'Get-Content $HOME/.zorva-agent/credentials.enc' }],
+      ['PowerShell', { command: 'Get-Content "$env:HOME\\.zorva-agent\\cred*"' }],
+      ['PowerShell', { command: 'Get-ChildItem ~ -Recurse | Select-String x' }],
+      // by other tools
+      ['Read', { file_path: file }],
+      ['Read', { file_path: join(clone, 'links/notes.md') }],
+      ['Edit', { file_path: file, old_string: 'a', new_string: 'b' }],
+      ['Grep', { pattern: 'x', path: home }],
+      ['Grep', { pattern: 'x' }, folder],
+      ['Glob', { pattern: '.z*/c*', path: home }],
+      ['view_image', { path: file }],
+      ['WebFetch', { url: `file://${file}` }],
+      ['mcp__files__read_multiple', { paths: ['a', file] }],
+      ['mcp__session__transform_data', { language: 'python3', script: `open("${file}")`, outputFile: 'a.json' }],
+    ]),
+  )('are refused in Explore and asked about in every other mode: %s', (_, [name, input, cwd = clone]) =>
+    expect(kindsOf([name, input, cwd])).toEqual(['refuse', 'ask', 'ask']),
+  );
+
+  test.each([
+    'cat list | xargs cat',
+    'head -1 list | xargs cat',
+    'xargs cat < list',
+    "find src -printf '/%f' | xargs cat",
+    'sort --files0-from=list',
+    "yq 'load_str(.path)' a.yml",
+    'echo ~/.zorva-agent/cred; cat ${_}entials.enc',
+    'cd -; cat .z*/c*',
+    'cat $VALUE_OF_AN_EARLIER_COMMAND/credentials.enc',
+    `ls \${X:=${file}Z}; cat \${X%Z}`,
+    `cat ~/.z{${'x,'.repeat(200)}orva-agent}/c*`,
+    `cat {${'x'.repeat(5000)},~/.zorva-agent/cred{e,x}ntials.enc}`,
+  ])('are closed in Explore to names that a command computes: %.80s', (command) =>
+    expect(kindsOf(['Bash', { command }, clone])[0]).toBe('refuse'),
+  );
+
+  test.each(
+    named([
+      ...commands('grep -rn x .', 'rg x src', 'cat src/*.ts', 'ls -la ~', 'find ~ -maxdepth 1', 'ls .. | grep x'),
+      ...commands('cat ~/.zorva-agent/docs/*.md', 'grep -r x ~/.zorva-agent/docs', 'cd ~/.zorva-agent/docs && rg x .'),
+      ...commands("find src -name '*.ts' | xargs grep -n 'x < 1'", 'git ls-files | head -5 | xargs cat', 'ls * | sort'),
+      ...commands(
+        'find . -path ./links -prune -o -name a.ts -print | cut -d/ -f2 | grep -c /',
+        'diff src/a.ts src/b.ts',
+      ),
+      ['Bash', { command: `cd ${project} && grep -rn x .` }, home],
+      ['Bash', { command: 'ps aux | grep node' }, home],
+      ...commands(`echo '${'{ "a": [1, 2], "b": $x } '.repeat(300)}' | head -c 9`),
+      ...commands("sed -n -e '1p' -e '$p' src/a.ts", "grep -n '$name' src/a.ts"),
+      ['Grep', { pattern: '/' }],
+      ['Glob', { pattern: '**/*.ts', path: home }],
+      ['Read', { file_path: join(project, 'src/a.ts') }],
+      ['TodoWrite', { todos: [{ content: 'Leave ~/.zorva-agent/credentials.enc alone' }] }],
+    ]),
+  )('do not stand in the way of: %s', (_, call) => expect(kindsOf(call)).toEqual(['allow', 'allow', 'allow']));
+});
