@@ -59,13 +59,6 @@ test('a workspace whose drive is not there says so, and its sessions come with t
   await first.restart();
   const page = await started(await first.application.onlyPage());
   await expect.poll(() => page.locator('body').innerText()).toMatch(rootPath);
-  if (process.env.PICTURES) {
-    for (const colorScheme of ['light', 'dark'] as const) {
-      await page.emulateMedia({ colorScheme });
-      await page.waitForTimeout(500);
-      await page.screenshot({ path: `${process.env.PICTURES}/${colorScheme}.png` });
-    }
-  }
   renameSync(`${rootPath}-away`, rootPath);
   await row(page, ID).waitFor();
 });
