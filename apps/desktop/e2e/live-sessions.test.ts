@@ -94,6 +94,7 @@ test('a draft that one window has sent leaves the other, and only the window wit
   await open(second, 'answer');
   expect(await composer(second).textContent()).toBe('');
   await expect.poll(() => storedSession(first, 'answer')).toMatchObject({ hasUnread: false });
+  await row(first, 'answer').getByText('新着').waitFor({ state: 'detached' });
 });
 
 test('a question shows in both windows, also after a reload, and goes from both when it is over', async () => {

@@ -110,6 +110,7 @@ test('a wrong key is called one, and the right one replaces no connection that h
   await page.evaluate(() => window.appBridge.setupLlmConnection({ slug: 'anthropic-api' }));
   await page.reload();
   await button('Anthropic (API Key) を再認証').waitFor();
+  const otherWindow = await application.newPage(() => page.evaluate(() => window.appBridge.menuNewWindow()));
 
   await openKeyForm('Custom', '+ 接続を追加');
   await keyField().fill('a-wrong-key');
@@ -119,6 +120,7 @@ test('a wrong key is called one, and the right one replaces no connection that h
   await keyField().fill(` ${key} `);
   await keyField().press('Enter');
   await finishAndChat();
+  await started(otherWindow);
 
   const stored = await connections();
   expect(stored).toMatchObject([

@@ -9,6 +9,8 @@ import type { WindowManager } from './window-manager.ts';
 export class Notifications {
   readonly #shell: Pick<Shell, 'notify'>;
   readonly #windows: WindowManager;
+  /** By workspace, as its windows count them. */
+  readonly #unreadCounts = new Map<string, number>();
   #badgeCount = 0;
 
   constructor(shell: Pick<Shell, 'notify'>, windows: WindowManager) {
@@ -33,7 +35,10 @@ export class Notifications {
   }
 
   /** Only the launchers of Linux show it. Never fails. */
-  async updateBadgeCount(count: number): Promise<void> {
+  async updateBadgeCount(workspaceId: string, unreadCount: number): Promise<void> {
+    this.#unreadCounts.set(workspaceId, unreadCount);
+    const shown = [...this.#unreadCounts].filter(([id]) => this.#windows.getAllWindowsForWorkspace(id).length > 0);
+    const count = shown.reduce((sum, [, unread]) => sum + unread, 0);
     if (count === this.#badgeCount) return;
     this.#badgeCount = count;
     try {

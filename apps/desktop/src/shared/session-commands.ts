@@ -33,6 +33,8 @@ const changeCommand = z.discriminatedUnion('type', [
   command('setSessionStatus', { state: text }),
   command('setLabels', { labels: texts }),
   command('setPermissionMode', { mode: permissionMode }),
+  command('setThinkingLevel', { level: thinkingLevel }),
+  command('markUnread', {}),
   command('setConnection', { connectionSlug: text }),
   command('setSources', { sourceSlugs: texts }),
   command('updateWorkingDirectory', { dir: text }),
@@ -43,9 +45,7 @@ export const sessionCommand = z.discriminatedUnion(
   'type',
   [
     changeCommand,
-    command('setThinkingLevel', { level: thinkingLevel }),
     command('markRead', {}),
-    command('markUnread', {}),
     /** With an empty session id, no session of the workspace is being viewed any more. */
     command('setActiveViewing', { workspaceId: text }),
     command('showInFinder', {}),

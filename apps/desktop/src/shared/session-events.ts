@@ -5,6 +5,7 @@ import type {
   Message,
   PermissionMode,
   SessionPersistentFields,
+  ThinkingLevel,
   TokenUsage,
   ToolDisplayMeta,
   TypedError,
@@ -108,6 +109,8 @@ type SessionChange =
   | { type: 'session_model_changed'; model: string | null }
   | { type: 'connection_changed'; connectionSlug: string }
   | { type: 'permission_mode_changed'; permissionMode: PermissionMode }
+  | { type: 'thinking_level_changed'; thinkingLevel: ThinkingLevel }
+  | { type: 'unread_changed'; hasUnread: boolean }
   | { type: 'sources_changed'; enabledSourceSlugs: string[] }
   | { type: 'labels_changed'; labels: string[] }
   | { type: 'session_status_changed'; sessionStatus: SessionStatus }
@@ -150,6 +153,10 @@ export function eventOfCommand(command: ChangeCommand): EventContent {
       return { type: 'labels_changed', labels: command.labels };
     case 'setPermissionMode':
       return { type: 'permission_mode_changed', permissionMode: command.mode };
+    case 'setThinkingLevel':
+      return { type: 'thinking_level_changed', thinkingLevel: command.level };
+    case 'markUnread':
+      return { type: 'unread_changed', hasUnread: true };
     case 'setConnection':
       return { type: 'connection_changed', connectionSlug: command.connectionSlug };
     case 'setSources':
@@ -174,6 +181,10 @@ export function changedFields(event: EventContent): Partial<SessionPersistentFie
       return { llmConnection: event.connectionSlug };
     case 'permission_mode_changed':
       return { permissionMode: event.permissionMode };
+    case 'thinking_level_changed':
+      return { thinkingLevel: event.thinkingLevel };
+    case 'unread_changed':
+      return { hasUnread: event.hasUnread };
     case 'sources_changed':
       return { enabledSourceSlugs: event.enabledSourceSlugs };
     case 'labels_changed':

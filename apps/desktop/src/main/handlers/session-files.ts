@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { atomicWriteFileSync, watchFolders } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { SessionFile } from '../../shared/records.ts';
+import type { BridgePage } from '../bridge.ts';
 import { taking, text } from './arguments.ts';
 import { scanDirectory } from './folder-tree.ts';
 import { orElse } from './replies.ts';
@@ -15,11 +16,11 @@ const NOTES_FILE = 'notes.md';
 const QUIET_MS = 100;
 
 export function sessionFileHandlers({ sessions, windows }: Services) {
-  // One for all windows: the latest request counts.
-  let stopWatching: (() => void) | undefined;
-  const unwatch = () => {
-    stopWatching?.();
-    stopWatching = undefined;
+  /** By page id: each page shows the files of one session. */
+  const watchers = new Map<number, () => void>();
+  const unwatch = ({ id }: BridgePage) => {
+    watchers.get(id)?.();
+    watchers.delete(id);
   };
 
   return {
@@ -27,11 +28,15 @@ export function sessionFileHandlers({ sessions, windows }: Services) {
       const folder = sessions.getSessionPath(id);
       return folder ? scanDirectory(folder, isWorthShowing) : [];
     }),
-    [IPC_CHANNELS.WATCH_SESSION_FILES]: taking([text], (_, id) => {
+    [IPC_CHANNELS.WATCH_SESSION_FILES]: taking([text], (page, id) => {
       const folder = sessions.getSessionPath(id);
       if (!folder) return;
-      unwatch();
-      stopWatching = watchSessionFolder(folder, () => windows.broadcastToAll(IPC_CHANNELS.SESSION_FILES_CHANGED, id));
+      unwatch(page);
+      const tell = () => {
+        if (page.isReachable) windows.sendToPage(page.id, IPC_CHANNELS.SESSION_FILES_CHANGED, id);
+        else unwatch(page); // its window has closed
+      };
+      watchers.set(page.id, watchSessionFolder(folder, tell));
     }),
     [IPC_CHANNELS.UNWATCH_SESSION_FILES]: unwatch,
 

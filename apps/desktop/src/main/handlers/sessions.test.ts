@@ -53,6 +53,22 @@ test("a session's files are listed without what is hidden, empty or unreadable, 
   ]);
 });
 
+test('each page follows the files of the session that it shows', async () => {
+  const { bridge, openPage, workspace, events } = await startHandlers();
+  const other = openPage(2);
+  const sessions = await Promise.all([1, 2].map(() => bridge.createSession(workspace.id)));
+  await Promise.all(sessions.map(({ id }, at) => [bridge, other][at]?.watchSessionFiles(id)));
+  onTestFinished(() => bridge.unwatchSessionFiles());
+  for (const { sessionFolderPath = '' } of sessions) writeFile(join(sessionFolderPath, 'data/a.md'), 'x');
+  for (const { id } of sessions) {
+    await expect.poll(() => events).toContainEqual([IPC_CHANNELS.SESSION_FILES_CHANGED, id]);
+  }
+  await other.unwatchSessionFiles();
+  events.length = 0;
+  for (const { sessionFolderPath = '' } of sessions) writeFile(join(sessionFolderPath, 'data/b.md'), 'x');
+  await expect.poll(() => events).toEqual([[IPC_CHANNELS.SESSION_FILES_CHANGED, sessions[0]?.id]]);
+});
+
 test('the search leaves out hidden sessions', async () => {
   const { bridge, workspace } = await startHandlers();
   for (const id of ['shown', 'hidden']) {

@@ -34,13 +34,15 @@ export async function startHandlers() {
   const services = { sessions, windows } as unknown as Services;
   registerIpcHandlers(new Bridge({ answer: (channel, handler) => void handlers.set(channel, handler) }), services);
 
-  const page = { id: 1, isReachable: true, send() {} };
-  const bridge = createAppBridge({
-    call: async (channel, ...args) => handlers.get(channel)?.(page, ...args),
-    tell() {},
-    hear: () => () => {},
-    beforeEnd: () => () => {},
-    versions: { runtime: '', engine: '', shell: '' },
-  });
-  return { bridge, workspace, events };
+  const openPage = (id: number) => {
+    const page = { id, isReachable: true, send() {} };
+    return createAppBridge({
+      call: async (channel, ...args) => handlers.get(channel)?.(page, ...args),
+      tell() {},
+      hear: () => () => {},
+      beforeEnd: () => () => {},
+      versions: { runtime: '', engine: '', shell: '' },
+    });
+  };
+  return { bridge: openPage(1), openPage, workspace, events };
 }

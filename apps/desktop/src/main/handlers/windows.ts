@@ -28,6 +28,8 @@ export function windowHandlers({ shell, windows, sessions, notifications, quit }
     windowOf(page)?.page.changeZoom((factor) => Math.min(ZOOM.most, Math.max(ZOOM.least, change(factor))));
   const confirm = async (page: BridgePage, box: Omit<MessageBox, 'buttons'>, yes: string) =>
     (await shell.ask(windowOf(page), { ...box, buttons: ['Cancel', yes], defaultButton: 0, cancelButton: 0 })) === 1;
+  const updateBadge = (page: BridgePage, unreadCount: number) =>
+    notifications.updateBadgeCount(windows.getWorkspaceForWindow(page.id) ?? '', unreadCount);
 
   return {
     [IPC_CHANNELS.GET_WINDOW_WORKSPACE]: (page) => {
@@ -97,8 +99,8 @@ export function windowHandlers({ shell, windows, sessions, notifications, quit }
     [IPC_CHANNELS.NOTIFICATION_SHOW]: taking([text, text, text, text], (page, ...texts) =>
       notifications.tellOfAnswer(page.id, ...texts),
     ),
-    [IPC_CHANNELS.BADGE_UPDATE]: (_, count) => notifications.updateBadgeCount(check(z.int(), count)),
-    [IPC_CHANNELS.BADGE_CLEAR]: () => notifications.updateBadgeCount(0),
+    [IPC_CHANNELS.BADGE_UPDATE]: (page, count) => updateBadge(page, check(z.int(), count)),
+    [IPC_CHANNELS.BADGE_CLEAR]: (page) => updateBadge(page, 0),
     [IPC_CHANNELS.AUTO_LAUNCH_GET]: () => getLoginItem(application),
     [IPC_CHANNELS.AUTO_LAUNCH_SET]: async (_, isOn) => {
       await setAutoLaunch(check(flag, isOn));

@@ -33,6 +33,8 @@ test('opening a session reads it up to its last answer, unless that is still com
   expect(loadStored(session)).not.toHaveProperty('lastReadMessageId');
   await markSessionRead(session);
   expect(loadStored(session)).toMatchObject({ hasUnread: false, lastReadMessageId: 'message-2' });
+  const told = [false, true, false].map((hasUnread) => ({ type: 'unread_changed', hasUnread, sessionId: 'one' }));
+  expect(workspace.events).toEqual(told);
 });
 
 test('one session of a workspace is being viewed, or none', async () => {

@@ -1,9 +1,9 @@
 import type { Message } from '@zorva-agent/core';
 import type { ManagedSession } from './managed-session.ts';
-import { changeStored } from './session-changes.ts';
+import { changeSession } from './session-changes.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
-// Whether the user has seen a session's last answer. Pages mark their own copy themselves: no event tells them.
+// Whether the user has seen a session's last answer.
 
 /** The session that the user has open, by workspace. With several windows, the one opened last. */
 const viewedSessions = new Map<string, string>();
@@ -32,11 +32,11 @@ export async function markSessionRead(session: ManagedSession): Promise<void> {
   if (session.turn) return;
   const lastReadMessageId = getLastAnswer(session.messages)?.id ?? session.lastReadMessageId;
   if (lastReadMessageId === session.lastReadMessageId && !session.hasUnread) return;
-  await changeStored(session, { lastReadMessageId, hasUnread: false });
+  await changeSession(session, { type: 'unread_changed', hasUnread: false }, { lastReadMessageId });
 }
 
 export async function markSessionUnread(session: ManagedSession): Promise<void> {
-  await changeStored(session, { lastReadMessageId: undefined, hasUnread: true });
+  await changeSession(session, { type: 'unread_changed', hasUnread: true }, { lastReadMessageId: undefined });
 }
 
 /** The agent's last message, not counting texts between tool calls. */

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { flushSession } from './persistence.ts';
 import { loadStored, TestAgent, TestWorkspace } from './test-session.ts';
 import { respondToPermission, setSessionPermissionMode, setSessionThinkingLevel } from './turn-controls.ts';
 
@@ -11,12 +10,12 @@ test('what the user sets holds for the agent that is there, and for the next one
   expect(respondToPermission(session, 'question', true, false)).toBe(true);
 
   await setSessionPermissionMode(session, 'allow-all');
-  setSessionThinkingLevel(session, 'max');
+  await setSessionThinkingLevel(session, 'max');
   expect([agent.getPermissionMode(), agent.getThinkingLevel()]).toEqual(['allow-all', 'max']);
   expect(workspace.events).toEqual([
     { type: 'permission_mode_changed', permissionMode: 'allow-all', sessionId: session.id },
+    { type: 'thinking_level_changed', thinkingLevel: 'max', sessionId: session.id },
   ]);
-  await flushSession(session);
   expect(loadStored(session)).toMatchObject({ permissionMode: 'allow-all', thinkingLevel: 'max' });
   agent.dispose();
 });

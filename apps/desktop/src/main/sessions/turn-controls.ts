@@ -1,6 +1,5 @@
 import type { PermissionMode, ThinkingLevel } from '@zorva-agent/core';
 import type { ManagedSession } from './managed-session.ts';
-import { persistSession } from './persistence.ts';
 import { changeSession } from './session-changes.ts';
 
 // What the user answers and sets while the agent works.
@@ -23,8 +22,7 @@ export async function setSessionPermissionMode(session: ManagedSession, permissi
 }
 
 /** From the next turn on. */
-export function setSessionThinkingLevel(session: ManagedSession, thinkingLevel: ThinkingLevel): void {
+export async function setSessionThinkingLevel(session: ManagedSession, thinkingLevel: ThinkingLevel): Promise<void> {
   session.agent?.setThinkingLevel(thinkingLevel);
-  session.thinkingLevel = thinkingLevel;
-  persistSession(session);
+  await changeSession(session, { type: 'thinking_level_changed', thinkingLevel });
 }

@@ -28,12 +28,9 @@ export const setSessionPermissionMode = (id: string, mode: PermissionMode) =>
   changeSession(id, { type: 'setPermissionMode', mode });
 export const setWorkingDirectory = (id: string, dir: string) =>
   changeSession(id, { type: 'updateWorkingDirectory', dir });
-
-// The main process sends no event for these.
 export const setSessionThinkingLevel = (id: string, level: ThinkingLevel) =>
-  sendSessionCommand(id, { type: 'setThinkingLevel', level }, { thinkingLevel: level });
-export const markSessionUnread = (id: string) =>
-  sendSessionCommand(id, { type: 'markUnread' }, { hasUnread: true, lastReadMessageId: undefined });
+  changeSession(id, { type: 'setThinkingLevel', level });
+export const markSessionUnread = (id: string) => changeSession(id, { type: 'markUnread' });
 
 /** The user looks at this session, so answers that arrive there are not unread. An empty id stands for none. */
 export function setActiveViewingSession(id: string): Promise<boolean> {

@@ -56,8 +56,7 @@ export async function startWindow(): Promise<void> {
     return store.set(appStateAtom, 'onboarding');
   }
   void reportCredentialIssue();
-  // Without a workspace the window was opened while none could be read.
-  await (workspaceId ? enterWorkspace() : completeOnboarding());
+  await completeOnboarding();
 }
 
 /** When the drive of the window's workspace is connected, its sessions come. */
@@ -84,6 +83,8 @@ async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer
 
 /** After a failure the window stays in the onboarding. */
 export async function completeOnboarding(): Promise<void> {
+  if (store.get(windowWorkspaceIdAtom)) return enterWorkspace();
+  // The window was opened while no workspace could be read.
   try {
     const [first] = await window.appBridge.getWorkspaces();
     if (first) {

@@ -42,6 +42,7 @@ function show(
     getDocsUrl: async () => '',
     getCredentialHealth: async () => ({ healthy: false, issues: [{ type: 'file_corrupted', message: '' }] }),
     listLlmConnections: vi.fn(async (): Promise<LlmConnection[]> => []),
+    onLlmConnectionsChanged: () => () => {},
     testApiConnection: outcome(),
     testOpenAiConnection: outcome(),
     setupLlmConnection: outcome(),

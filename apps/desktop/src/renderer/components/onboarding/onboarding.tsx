@@ -1,5 +1,5 @@
 import type { LlmConnection } from '@zorva-agent/core';
-import { useState } from 'react';
+import { type ComponentProps, useEffect, useEffectEvent, useState } from 'react';
 import { llmConnectionsAtom } from '@/atoms/connections.ts';
 import { store } from '@/atoms/store.ts';
 import { OnboardingWizard } from './onboarding-wizard.tsx';
@@ -16,7 +16,7 @@ export function Onboarding({ onComplete }: { onComplete: () => void }) {
   return (
     <StepFrame>
       {connections.length > 0 && !signIn ? (
-        <ReauthScreen connections={connections} onSignIn={(connection) => setSignIn({ connection })} />
+        <Reauth connections={connections} onSetUp={onComplete} onSignIn={(connection) => setSignIn({ connection })} />
       ) : (
         <Wizard onComplete={onComplete} {...(signIn && again)} />
       )}
@@ -24,6 +24,34 @@ export function Onboarding({ onComplete }: { onComplete: () => void }) {
   );
 }
 
+function Reauth({ onSetUp, ...screen }: ComponentProps<typeof ReauthScreen> & { onSetUp: () => void }) {
+  useSetupElsewhere(onSetUp);
+  return <ReauthScreen {...screen} />;
+}
+
 function Wizard(options: UseOnboardingOptions) {
-  return <OnboardingWizard onboarding={useOnboarding({ ...options, makesDefault: true })} />;
+  const onboarding = useOnboarding({ ...options, makesDefault: true });
+  const { step, credentialStatus } = onboarding.state;
+  const isOwnSetup = credentialStatus === 'validating' || step === 'complete';
+  useSetupElsewhere(() => isOwnSetup || options.onComplete());
+  return <OnboardingWizard onboarding={onboarding} />;
+}
+
+/** Calls `onSetUp` when the set-up is complete. Another window may have done it. */
+function useSetupElsewhere(onSetUp: () => void): void {
+  const report = useEffectEvent(onSetUp);
+  useEffect(() => {
+    const { appBridge } = window;
+    let isShown = true;
+    const unsubscribe = appBridge.onLlmConnectionsChanged(() => {
+      appBridge.getSetupNeeds().then(
+        ({ isFullyConfigured }) => isShown && isFullyConfigured && report(),
+        (error: unknown) => console.error('[Onboarding] Failed to look for a set-up in another window:', error),
+      );
+    });
+    return () => {
+      isShown = false;
+      unsubscribe();
+    };
+  }, []);
 }
