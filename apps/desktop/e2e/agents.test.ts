@@ -69,7 +69,6 @@ test('agents are made and edited; a bad or taken slug keeps the form', async () 
   await button('スケジュールを追加').click();
   await field('cron').fill('0 0 31 2 *');
   await field('実行するプロンプト').fill('週報を書く');
-  await button('Save').click();
   await expect
     .poll(() => stored('sales-bot'))
     .toMatchObject({
@@ -77,9 +76,7 @@ test('agents are made and edited; a bad or taken slug keeps the form', async () 
       skillSlugs: ['review'],
       schedules: [{ cron: '0 0 31 2 *', prompt: '週報を書く', enabled: true }],
     });
-  await button(/^Sav/).waitFor({ state: 'detached' });
   await field('アイコン（絵文字）').fill('');
-  await button('Save').click();
   await expect.poll(() => stored('sales-bot')).not.toHaveProperty('icon');
 });
 

@@ -133,7 +133,7 @@ export const REQUEST_MEMBERS = {
 
   readPreferences: [IPC_CHANNELS.PREFERENCES_READ, 0],
   writePreferences: [IPC_CHANNELS.PREFERENCES_WRITE, 1],
-  updateProfile: [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE, 1],
+  updateProfile: [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE, 2],
 
   getDraft: [IPC_CHANNELS.DRAFTS_GET, 1],
   setDraft: [IPC_CHANNELS.DRAFTS_SET, 2],
@@ -142,7 +142,7 @@ export const REQUEST_MEMBERS = {
 
   getSessionFiles: [IPC_CHANNELS.GET_SESSION_FILES, 1],
   getSessionNotes: [IPC_CHANNELS.GET_SESSION_NOTES, 1],
-  setSessionNotes: [IPC_CHANNELS.SET_SESSION_NOTES, 2],
+  setSessionNotes: [IPC_CHANNELS.SET_SESSION_NOTES, 3],
   watchSessionFiles: [IPC_CHANNELS.WATCH_SESSION_FILES, 1],
   unwatchSessionFiles: [IPC_CHANNELS.UNWATCH_SESSION_FILES, 0],
   searchSessionContent: [IPC_CHANNELS.SEARCH_SESSIONS, 3],
@@ -166,7 +166,7 @@ export const REQUEST_MEMBERS = {
   listAgents: [IPC_CHANNELS.AGENTS_LIST, 1],
   getAgent: [IPC_CHANNELS.AGENTS_GET, 1],
   createAgent: [IPC_CHANNELS.AGENTS_CREATE, 1],
-  updateAgent: [IPC_CHANNELS.AGENTS_UPDATE, 2],
+  updateAgent: [IPC_CHANNELS.AGENTS_UPDATE, 3],
   deleteAgent: [IPC_CHANNELS.AGENTS_DELETE, 1],
 
   listGoals: [IPC_CHANNELS.GOALS_LIST, 1],

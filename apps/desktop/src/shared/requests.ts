@@ -91,7 +91,8 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.GET_PENDING_PLAN_EXECUTION](sessionId: string): PendingPlanExecution | null;
   [IPC_CHANNELS.GET_SESSION_FILES](sessionId: string): SessionFile[];
   [IPC_CHANNELS.GET_SESSION_NOTES](sessionId: string): string;
-  [IPC_CHANNELS.SET_SESSION_NOTES](sessionId: string, content: string): void;
+  /** `read` is the text that was edited. What others have written since then is kept. */
+  [IPC_CHANNELS.SET_SESSION_NOTES](sessionId: string, content: string, read: string): void;
   [IPC_CHANNELS.WATCH_SESSION_FILES](sessionId: string): void;
   [IPC_CHANNELS.UNWATCH_SESSION_FILES](): void;
   [IPC_CHANNELS.SEARCH_SESSIONS](workspaceId: string, query: string, searchId?: string): SessionSearchResult[];
@@ -233,8 +234,11 @@ export interface Requests extends SettingRequests {
 
   [IPC_CHANNELS.PREFERENCES_READ](): { content: string; exists: boolean; path: string };
   [IPC_CHANNELS.PREFERENCES_WRITE](content: string): Outcome;
-  /** Changes these fields and nothing else. An empty one is removed. */
-  [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE](changes: Partial<Profile>): void;
+  /**
+   * Changes these fields and nothing else. An empty one is removed. `readNotes` are the notes that were edited: what
+   * others have written in them since then is kept.
+   */
+  [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE](changes: Partial<Profile>, readNotes?: string): void;
   [IPC_CHANNELS.DRAFTS_GET](sessionId: string): string | null;
   [IPC_CHANNELS.DRAFTS_SET](sessionId: string, text: string): void;
   [IPC_CHANNELS.DRAFTS_DELETE](sessionId: string): void;
@@ -265,7 +269,8 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.AGENTS_LIST](workspaceId: string): AgentSummary[];
   [IPC_CHANNELS.AGENTS_GET](slug: string): AgentDefinition | null;
   [IPC_CHANNELS.AGENTS_CREATE](options: CreateAgentOptions): AgentDefinition;
-  [IPC_CHANNELS.AGENTS_UPDATE](slug: string, updates: UpdateAgentOptions): AgentDefinition | null;
+  /** `readPrompt` is the system prompt that was edited. What others have written in it since then is kept. */
+  [IPC_CHANNELS.AGENTS_UPDATE](slug: string, updates: UpdateAgentOptions, readPrompt?: string): AgentDefinition | null;
   [IPC_CHANNELS.AGENTS_DELETE](slug: string): boolean;
   [IPC_CHANNELS.GOALS_LIST](agentSlug: string): Objective[];
   [IPC_CHANNELS.GOALS_CREATE](agentSlug: string, options: NewObjective): Objective;

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import type { AgentDefinition, AgentSummary, CreateAgentOptions, UpdateAgentOptions } from '@zorva-agent/core';
 import { isRecord } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '../directories/index.ts';
-import { createLogger, isEntryName, isFolder, tryListFolders, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, isEntryName, isFolder, mergeTexts, tryListFolders, writeJsonFileSync } from '../utils/index.ts';
 import { toAgent } from './agent-file.ts';
 
 const log = createLogger('agents');
@@ -91,12 +91,25 @@ export function loadAgentSummaries(workspaceId: string): AgentSummary[] {
   }));
 }
 
-/** A field without a value is removed. Null, and nothing is written, when the agent cannot be read. */
-export function updateAgent(workspaceId: string, slug: string, updates: UpdateAgentOptions): AgentDefinition | null {
+/**
+ * A field without a value is removed. Null, and nothing is written, when the agent cannot be read. `readPrompt` is the
+ * system prompt that was edited: what others have written in it since then is kept.
+ */
+export function updateAgent(
+  workspaceId: string,
+  slug: string,
+  updates: UpdateAgentOptions,
+  readPrompt?: string,
+): AgentDefinition | null {
   const stored = readStored(workspaceId, slug);
   if (!stored) return null;
   const { id, createdAt } = stored.content;
-  const fields = Object.entries({ ...stored.content, ...updates, id, slug, createdAt, updatedAt: Date.now() });
+  const changes = { ...updates };
+  if (changes.systemPrompt !== undefined && readPrompt !== undefined) {
+    const { systemPrompt = '' } = toAgent(stored.content, slug);
+    changes.systemPrompt = mergeTexts(readPrompt, changes.systemPrompt ?? '', systemPrompt) || null;
+  }
+  const fields = Object.entries({ ...stored.content, ...changes, id, slug, createdAt, updatedAt: Date.now() });
   const content = Object.fromEntries(fields.filter(([, value]) => value !== null));
   writeAgentFile(stored.file, content);
   const agent = toAgent(content, slug);

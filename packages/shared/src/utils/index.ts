@@ -17,6 +17,7 @@ export {
 } from './debug.ts';
 export * from './escape-regex.ts';
 export * from './lock.ts';
+export * from './merge-texts.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';
 export * from './processes.ts';
 export * from './read-body.ts';

@@ -89,7 +89,10 @@ export function agentHandlers({ windows, sessions }: Services) {
     [IPC_CHANNELS.AGENTS_LIST]: inWorkspace(none, agents.loadAgentSummaries),
     [IPC_CHANNELS.AGENTS_GET]: taking([text], inWorkspace(nothing, agents.loadAgent)),
     [IPC_CHANNELS.AGENTS_CREATE]: taking([newAgent], inWorkspace(noWorkspace, announced(agents.createAgent))),
-    [IPC_CHANNELS.AGENTS_UPDATE]: taking([text, agentUpdates], inWorkspace(noWorkspace, announced(agents.updateAgent))),
+    [IPC_CHANNELS.AGENTS_UPDATE]: taking(
+      [text, agentUpdates, text.optional()],
+      inWorkspace(noWorkspace, announced(agents.updateAgent)),
+    ),
     [IPC_CHANNELS.AGENTS_DELETE]: taking([text], inWorkspace(no, announced(agents.deleteAgent))),
     [IPC_CHANNELS.GOALS_LIST]: taking([text], inWorkspace(none, listGoals)),
     [IPC_CHANNELS.GOALS_CREATE]: taking([text, newObjective], inWorkspace(noWorkspace, agents.createObjective)),

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicWriteFileSync, watchFolders } from '@zorva-agent/shared/utils';
+import { atomicWriteFileSync, mergeTexts, watchFolders } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { SessionFile } from '../../shared/records.ts';
 import type { BridgePage } from '../bridge.ts';
@@ -43,15 +43,20 @@ export function sessionFileHandlers({ sessions, windows }: Services) {
     [IPC_CHANNELS.GET_SESSION_NOTES]: taking([text], (_, id) =>
       orElse('', 'Failed to read session notes', () => {
         const folder = sessions.getSessionPath(id);
-        return folder && existsSync(join(folder, NOTES_FILE)) ? readFileSync(join(folder, NOTES_FILE), 'utf8') : '';
+        return folder ? readNotes(folder) : '';
       }),
     ),
-    [IPC_CHANNELS.SET_SESSION_NOTES]: taking([text, text], (_, id, notes) => {
+    [IPC_CHANNELS.SET_SESSION_NOTES]: taking([text, text, text], (_, id, notes, read) => {
       const folder = sessions.getSessionPath(id);
       if (!folder) throw new Error(`Session not found: ${id}`);
-      atomicWriteFileSync(join(folder, NOTES_FILE), notes);
+      atomicWriteFileSync(join(folder, NOTES_FILE), mergeTexts(read, notes, readNotes(folder)));
     }),
   } satisfies Partial<Handlers>;
+}
+
+function readNotes(folder: string): string {
+  const file = join(folder, NOTES_FILE);
+  return existsSync(file) ? readFileSync(file, 'utf8') : '';
 }
 
 function isWorthShowing(entry: SessionFile): boolean {

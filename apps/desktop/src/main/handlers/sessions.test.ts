@@ -30,7 +30,7 @@ test('a message for a session that is gone ends in an error and the end of the t
       { type: 'complete', sessionId: 'gone' },
     ]);
   expect(await bridge.sessionCommand('gone', { type: 'copyPath' })).toEqual({ success: false });
-  await expect(bridge.setSessionNotes('gone', 'Note')).rejects.toThrow('Session not found: gone');
+  await expect(bridge.setSessionNotes('gone', 'Note', '')).rejects.toThrow('Session not found: gone');
 });
 
 test("a session's files are listed without what is hidden, empty or unreadable, and their changes are told", async () => {
@@ -45,8 +45,9 @@ test("a session's files are listed without what is hidden, empty or unreadable, 
   symlinkSync('nowhere', join(folder, 'data/broken'));
   await expect.poll(() => events).toContainEqual([IPC_CHANNELS.SESSION_FILES_CHANGED, id]);
 
-  await bridge.setSessionNotes(id, 'メモ');
-  expect(await bridge.getSessionNotes(id)).toBe('メモ');
+  await bridge.setSessionNotes(id, 'メモ', '');
+  await bridge.setSessionNotes(id, 'Another window', '');
+  expect(await bridge.getSessionNotes(id)).toBe('メモ\nAnother window');
   expect(await bridge.getSessionFiles(id)).toMatchObject([
     { name: 'data', children: [{ name: 'a.md', size: 1, path: join(folder, 'data/a.md') }, { name: 'B.md' }] },
     { name: 'notes.md' },

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import type { Settings } from '@zorva-agent/core';
 import * as config from '@zorva-agent/shared/config';
-import { safeJsonParse, stripBom, writeJsonFileSync } from '@zorva-agent/shared/utils';
+import { mergeTexts, safeJsonParse, stripBom, writeJsonFileSync } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { PROFILE_FIELDS } from '../../shared/records.ts';
@@ -50,8 +50,11 @@ export function settingsHandlers({ windows, sessions, notifications, power }: Se
         writeJsonFileSync(config.getPreferencesPath(), check(z.looseObject({}), safeJsonParse(content)));
       }),
     ),
-    [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE]: taking([profileChanges], (_, changes) => {
+    [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE]: taking([profileChanges, text.optional()], (_, changes, readNotes) => {
       const { city, country, ...fields } = changes;
+      if ('notes' in fields && readNotes !== undefined) {
+        fields.notes = mergeTexts(readNotes, fields.notes ?? '', config.loadPreferences().notes ?? '') || undefined;
+      }
       const location = { ...('city' in changes && { city }), ...('country' in changes && { country }) };
       config.updatePreferences({ ...fields, ...(Object.keys(location).length > 0 && { location }) });
     }),

@@ -127,7 +127,8 @@ export async function reorderStatuses(orderedIds: string[]): Promise<void> {
   }
 }
 
-function whenOwn(event: 'onAgentsChanged' | 'onStatusesChanged' | 'onLabelsChanged') {
+/** For an event that carries the id of the workspace that it concerns. */
+export function whenOwn(event: 'onAgentsChanged' | 'onStatusesChanged' | 'onLabelsChanged') {
   return (reload: () => void, workspaceId: string) =>
     window.appBridge[event]((changedId) => {
       if (changedId === workspaceId) reload();

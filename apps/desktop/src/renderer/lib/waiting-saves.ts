@@ -18,21 +18,24 @@ export function isWaiting(subject: unknown): boolean {
   return waiting.has(subject);
 }
 
-/** Does nothing when nothing waits. Rejects when the save fails. */
+/** Does nothing when nothing waits. A save that rejects has reported its failure, and waits for the next occasion. */
 export async function saveNow(subject: unknown): Promise<void> {
   const due = waiting.get(subject);
   if (!due) return;
   clearTimeout(due.timer);
   waiting.delete(subject);
-  const saved = due.save();
+  const saved = due.save().catch(() => {
+    if (!waiting.has(subject)) waiting.set(subject, due);
+  });
   running.add(saved);
-  await saved.finally(() => running.delete(saved));
+  await saved;
+  running.delete(saved);
 }
 
 /** Resolves when everything is saved, including saves that had already begun. */
 export async function saveAll(): Promise<void> {
-  for (const subject of waiting.keys()) saveNow(subject).catch(() => {});
-  await Promise.allSettled(running);
+  for (const subject of [...waiting.keys()]) void saveNow(subject);
+  await Promise.all(running);
 }
 
 /** Before the page ends. */

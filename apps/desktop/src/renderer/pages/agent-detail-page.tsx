@@ -1,13 +1,16 @@
 import type { AgentDefinition } from '@zorva-agent/core';
 import { Bot } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { AgentForm, toDraft } from '@/components/agents/agent-form.tsx';
-import { DEFAULT_ICON, notifyOfFailure, PageBody, Slug } from '@/components/agents/parts.tsx';
+import { useState } from 'react';
+import { createResource, useResource } from '@/atoms/resource.ts';
+import { whenOwn } from '@/atoms/workspace-data.ts';
+import { AgentForm, toDraft, toUpdates } from '@/components/agents/agent-form.tsx';
+import { DEFAULT_ICON, PageBody, Slug } from '@/components/agents/parts.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { confirm } from '@/components/ui/confirm.tsx';
 import { Empty, EmptyMedia, EmptyTitle } from '@/components/ui/empty.tsx';
 import { PanelHeader } from '@/components/ui/panel-header.tsx';
 import { PanelNote } from '@/components/ui/panel.tsx';
+import { useEditedFields } from '@/hooks/use-edited-fields.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 
@@ -17,13 +20,18 @@ export function AgentDetailPage({ agentSlug, workspaceId }: { agentSlug: string;
 }
 
 function AgentLoader({ slug }: { slug: string }) {
-  const [agent, setAgent] = useState<AgentDefinition | null>();
-  useEffect(() => {
-    window.appBridge.getAgent(slug).then(setAgent, () => setAgent(null));
-  }, [slug]);
+  const [resource] = useState(() =>
+    createResource<AgentDefinition | null>({
+      name: `agent ${slug}`,
+      initial: null,
+      load: () => window.appBridge.getAgent(slug),
+      subscribe: whenOwn('onAgentsChanged'),
+    }),
+  );
+  const { value: agent, loading, reload } = useResource(resource);
 
-  if (agent === undefined) return <PanelNote>Loading agent...</PanelNote>;
-  if (agent) return <AgentEditor agent={agent} onSaved={setAgent} />;
+  if (loading) return <PanelNote>Loading agent...</PanelNote>;
+  if (agent) return <AgentEditor agent={agent} reload={reload} />;
   return (
     <Empty>
       <EmptyMedia variant="icon">
@@ -34,25 +42,21 @@ function AgentLoader({ slug }: { slug: string }) {
   );
 }
 
-function AgentEditor({ agent, onSaved }: { agent: AgentDefinition; onSaved: (agent: AgentDefinition) => void }) {
+function AgentEditor({ agent, reload }: { agent: AgentDefinition; reload: () => Promise<void> }) {
   const { slug } = agent;
-  const [draft, setDraft] = useState(() => toDraft(agent));
-  const [isSaving, setIsSaving] = useState(false);
-  const isDirty = JSON.stringify(draft) !== JSON.stringify(toDraft(agent));
-
-  async function save() {
-    setIsSaving(true);
-    try {
-      const { icon, systemPrompt, model } = draft;
-      const removals = { icon: icon || null, systemPrompt: systemPrompt || null, model: model || null };
-      const saved = await window.appBridge.updateAgent(slug, { ...draft, ...removals });
-      if (saved) onSaved(saved);
-    } catch (error) {
-      notifyOfFailure(error, 'Failed to save');
-    } finally {
-      setIsSaving(false);
-    }
-  }
+  const stored = toDraft(agent);
+  const {
+    form = stored,
+    change,
+    leave,
+  } = useEditedFields({
+    stored,
+    async save(changes, read) {
+      await window.appBridge.updateAgent(slug, toUpdates(changes), read.systemPrompt);
+      await reload();
+    },
+    failureTitle: 'エージェントを保存できませんでした',
+  });
 
   async function remove() {
     if (!(await confirm({ title: `Delete agent "${slug}"? This cannot be undone.`, isDestructive: true }))) return;
@@ -65,30 +69,25 @@ function AgentEditor({ agent, onSaved }: { agent: AgentDefinition; onSaved: (age
   return (
     <>
       <PanelHeader
-        title={draft.name || slug}
+        title={form.name || slug}
         badge={
           <>
             <span aria-hidden className="order-first max-w-6 shrink-0 overflow-hidden whitespace-nowrap">
-              {draft.icon || DEFAULT_ICON}
+              {form.icon || DEFAULT_ICON}
             </span>
             <Slug className="shrink-10">({slug})</Slug>
           </>
         }
         actions={
-          <>
-            {isDirty && (
-              <Button size="sm" disabled={isSaving} onClick={() => void save()}>
-                {isSaving ? 'Saving...' : 'Save'}
-              </Button>
-            )}
-            <Button variant="outline" size="sm" className="text-destructive-text" onClick={() => void remove()}>
-              削除
-            </Button>
-          </>
+          <Button variant="outline" size="sm" className="text-destructive-text" onClick={() => void remove()}>
+            削除
+          </Button>
         }
       />
       <PageBody>
-        <AgentForm draft={draft} onChange={(change) => setDraft((shown) => ({ ...shown, ...change }))} />
+        <div className="contents" onBlur={leave}>
+          <AgentForm draft={form} onChange={change} />
+        </div>
       </PageBody>
     </>
   );

@@ -1,4 +1,4 @@
-import type { AgentDefinition, LoadedSkill } from '@zorva-agent/core';
+import type { AgentDefinition, LoadedSkill, UpdateAgentOptions } from '@zorva-agent/core';
 import { useAtomValue } from 'jotai';
 import { createResource } from '@/atoms/resource.ts';
 import { withMember } from '@/atoms/stored.ts';
@@ -28,6 +28,14 @@ export function toDraft(agent: AgentDefinition) {
   const { name, icon = '', systemPrompt = '', permissionMode, model = '', isActive } = agent;
   const { skillSlugs, enabledSourceSlugs, schedules } = agent;
   return { name, icon, systemPrompt, permissionMode, model, isActive, skillSlugs, enabledSourceSlugs, schedules };
+}
+
+/** An empty text is removed. An agent without a name keeps the one that it has. */
+export function toUpdates(changes: Partial<AgentDraft>): UpdateAgentOptions {
+  const updates: UpdateAgentOptions = { ...changes };
+  for (const field of ['icon', 'systemPrompt', 'model'] as const) if (changes[field] === '') updates[field] = null;
+  if (!changes.name?.trim()) delete updates.name;
+  return updates;
 }
 
 /** Without the skills of the selected session's project, which the agent's runs do not have. */

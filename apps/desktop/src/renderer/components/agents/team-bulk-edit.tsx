@@ -25,9 +25,9 @@ export function TeamBulkEdit({ members }: { members: Member[] }) {
     if (!(await confirm({ title: `チーム内の ${affectedCount} エージェントに一括変更を適用しますか？` }))) return;
     setIsApplying(true);
     try {
-      for (const { slug, plan } of rows) {
+      for (const { slug, definition, plan } of rows) {
         if (!plan || Object.keys(plan.update).length === 0) continue;
-        await window.appBridge.updateAgent(slug, plan.update);
+        await window.appBridge.updateAgent(slug, plan.update, definition?.systemPrompt ?? '');
       }
       void notify('チーム一括変更を適用しました');
     } catch (error) {

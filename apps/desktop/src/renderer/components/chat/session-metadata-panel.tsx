@@ -1,6 +1,7 @@
-import { useAtomValue } from 'jotai';
+import { atom, useAtomValue } from 'jotai';
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { z } from 'zod';
+import { createResource, useResource } from '@/atoms/resource.ts';
 import { renameSession } from '@/atoms/session-commands.ts';
 import { getSessionMeta, type SessionMeta, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { Input } from '@/components/ui/input.tsx';
@@ -8,10 +9,10 @@ import { Label } from '@/components/ui/label.tsx';
 import { PanelHeader } from '@/components/ui/panel-header.tsx';
 import { ResizeHandle } from '@/components/ui/resize-handle.tsx';
 import { Textarea } from '@/components/ui/textarea.tsx';
+import { useDelayedSave } from '@/hooks/delayed-save.ts';
+import { useEditedFields } from '@/hooks/use-edited-fields.ts';
 import { t } from '@/i18n/index.ts';
-import { reportFailure } from '@/lib/failure.ts';
 import * as storage from '@/lib/local-storage.ts';
-import { useDelayedSave } from './delayed-save.ts';
 import { SessionFilesSection } from './session-files-section.tsx';
 
 const DEFAULT_METADATA_HEIGHT = 250;
@@ -103,18 +104,17 @@ function NameField({ session }: { session: SessionMeta }) {
 
 function NotesField({ sessionId }: { sessionId: string }) {
   const id = useId();
-  const [notes, setNotes] = useState<string | null>(null);
-  const { schedule, flush } = useDelayedSave(async (text) => {
-    if (!getSessionMeta(sessionId)) return; // deleted, and its notes with it
-    await window.appBridge
-      .setSessionNotes(sessionId, text)
-      .catch((error) => reportFailure('メモを保存できませんでした', error));
+  const [resource] = useState(() => createNotesResource(sessionId));
+  const { value: stored, reload } = useResource(resource);
+  const { form, change, leave } = useEditedFields({
+    stored,
+    async save({ notes = '' }, read) {
+      if (!getSessionMeta(sessionId)) return; // deleted, and its notes with it
+      await window.appBridge.setSessionNotes(sessionId, notes, read.notes ?? '');
+      await reload();
+    },
+    failureTitle: 'メモを保存できませんでした',
   });
-  useEffect(() => {
-    window.appBridge
-      .getSessionNotes(sessionId)
-      .then(setNotes, (error) => reportFailure('メモを読み込めませんでした', error));
-  }, [sessionId]);
   return (
     <div className="flex flex-1 flex-col gap-1.5">
       <Label htmlFor={id} className="text-xs text-muted-foreground">
@@ -124,15 +124,25 @@ function NotesField({ sessionId }: { sessionId: string }) {
         id={id}
         className="field-sizing-fixed flex-1 resize-none"
         spellCheck={false}
-        disabled={notes === null}
-        value={notes ?? ''}
-        placeholder={notes === null ? texts().loading : texts().addNotes}
-        onChange={({ target }) => {
-          setNotes(target.value);
-          schedule(target.value);
-        }}
-        onBlur={flush}
+        disabled={!form}
+        value={form?.notes ?? ''}
+        placeholder={form ? texts().addNotes : texts().loading}
+        // Nothing moves the caret away while the field has the focus.
+        onFocus={({ target }) => change({ notes: target.value })}
+        onChange={({ target }) => change({ notes: target.value })}
+        onBlur={leave}
       />
     </div>
   );
+}
+
+/** They lie in a file of the session's folder, which other windows and the agent write too. */
+function createNotesResource(sessionId: string) {
+  return createResource<{ notes: string } | undefined>({
+    name: 'the notes',
+    keyAtom: atom(sessionId),
+    initial: undefined,
+    load: async () => ({ notes: await window.appBridge.getSessionNotes(sessionId) }),
+    subscribe: (reload) => window.appBridge.onSessionFilesChanged((id) => id === sessionId && reload()),
+  });
 }

@@ -7,7 +7,7 @@ import { CardSection, NotLoaded } from './page-parts.tsx';
 import { usePreferences } from './use-preferences.ts';
 
 export function PreferencesPage() {
-  const { form, path, error, change, flush, reload } = usePreferences();
+  const { form, path, error, change, leave, reload } = usePreferences();
   if (!form || !path) {
     return (
       <NotLoaded error={error}>
@@ -26,8 +26,8 @@ export function PreferencesPage() {
   const bind = (field: keyof Profile) => ({
     inCard: true,
     value: form[field],
-    onChange: (value: string) => change(field, value),
-    onBlur: flush,
+    onChange: (value: string) => change({ [field]: value }),
+    onBlur: leave,
   });
   const input = (field: keyof Profile, label: string, description: string, placeholder: string) => (
     <SettingsInput {...{ label, description, placeholder }} {...bind(field)} />

@@ -2,9 +2,10 @@ import { useEffect, useId } from 'react';
 import { saveNow, saveSoon } from '@/lib/waiting-saves.ts';
 
 /** Saves a text once typing pauses, and at once when its field or the page goes. `flush` saves what waits. */
-export function useDelayedSave<Text = string>(
-  save: (text: Text) => Promise<unknown>,
-): { schedule(text: Text): void; flush(): void } {
+export function useDelayedSave(save: (text: string) => Promise<unknown>): {
+  schedule(text: string): void;
+  flush(): void;
+} {
   const id = useId();
   useEffect(() => () => void saveNow(id), [id]);
   return {

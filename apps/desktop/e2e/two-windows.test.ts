@@ -1,0 +1,67 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type RunningSample, startSample } from './sample-home.ts';
+import { go, started, untilShown } from './window-driver.ts';
+
+// Two windows edit the same text. Whoever saves last must not bring back what the other has replaced.
+
+let sample: RunningSample;
+let first: Page;
+let second: Page;
+
+beforeAll(async () => {
+  sample = await startSample();
+  first = await started(await sample.application.onlyPage());
+  second = await started(await sample.application.newPage(() => first.keyboard.press('Control+Shift+N')));
+});
+afterAll(() => sample?.stop());
+
+const notes = (page: Page) => page.locator('[data-region]:not([inert])').getByLabel('メモ', { exact: true });
+const prompt = (page: Page) => page.getByRole('textbox', { name: 'システムプロンプト' });
+const agentName = (page: Page) => page.getByRole('textbox', { name: '名前', exact: true });
+
+test('notes follow their file, and a save keeps what others have written since', async () => {
+  for (const page of [first, second]) {
+    await go(page, 'allSessions/session/cart');
+    await untilShown(page, 'cart');
+    if (!(await notes(page).isVisible())) await page.getByRole('button', { name: 'サイドバーを開く' }).last().click();
+    await expect.poll(() => notes(page).isEnabled()).toBe(true);
+  }
+  const file = join(sample.workspace.rootPath, 'sessions/cart/notes.md');
+  await notes(first).fill('A long memo\nof two lines');
+  await expect.poll(() => notes(second).inputValue()).toBe('A long memo\nof two lines');
+  await notes(second).press('Control+End');
+  await notes(second).pressSequentially('!');
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('A long memo\nof two lines!');
+
+  // An agent writes while both fields have the focus.
+  writeFileSync(file, 'From the agent\nA long memo\nof two lines!');
+  await notes(second).pressSequentially('?');
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('From the agent\nA long memo\nof two lines!?');
+  for (const page of [first, second]) {
+    await notes(page).blur();
+    await expect.poll(() => notes(page).inputValue()).toBe('From the agent\nA long memo\nof two lines!?');
+  }
+});
+
+test("an agent's instructions outlast a click elsewhere, and a window that saves another field", async () => {
+  await first.evaluate(() => window.appBridge.createAgent({ slug: 'bot', name: 'Bot' }));
+  const stored = () => first.evaluate(() => window.appBridge.getAgent('bot'));
+  for (const page of [first, second]) {
+    await go(page, 'agents/agent/bot');
+    await prompt(page).waitFor();
+  }
+  await prompt(first).fill('Answer politely');
+  await go(first, 'agents');
+  await expect.poll(stored).toMatchObject({ systemPrompt: 'Answer politely' });
+  await expect.poll(() => prompt(second).inputValue()).toBe('Answer politely');
+
+  await prompt(second).fill('Answer politely\nBe brief');
+  await first.evaluate(() => window.appBridge.updateAgent('bot', { systemPrompt: 'In Japanese\nAnswer politely' }));
+  await agentName(second).fill('Robot');
+  await go(second, 'agents');
+  const systemPrompt = 'In Japanese\nAnswer politely\nBe brief';
+  await expect.poll(stored).toMatchObject({ name: 'Robot', systemPrompt });
+});

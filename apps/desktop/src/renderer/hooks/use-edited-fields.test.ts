@@ -1,0 +1,52 @@
+import { act, renderHook } from '@testing-library/react';
+import { toast } from 'sonner';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { saveAll } from '@/lib/waiting-saves.ts';
+import { useEditedFields } from './use-edited-fields.ts';
+
+interface Fields {
+  name: string;
+  text: string;
+}
+
+const save = vi.fn(async (_changes: Partial<Fields>, _read: Partial<Fields>) => {});
+const open = (stored: Fields) =>
+  renderHook((stored: Fields) => useEditedFields({ stored, save, failureTitle: 'Not saved' }), { initialProps: stored });
+
+beforeEach(() => {
+  save.mockReset();
+  for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+test('each save sends what was changed since the last one, with what it had replaced', async () => {
+  const { result, rerender } = open({ name: 'A', text: 'one' });
+  act(() => result.current.change({ text: 'one two' }));
+  let finish = () => {};
+  save.mockImplementationOnce(() => new Promise((resolve) => (finish = resolve)));
+  const first = saveAll();
+  act(() => result.current.change({ text: 'one two three' }));
+  finish();
+  await act(() => first);
+  rerender({ name: 'B', text: 'from elsewhere' });
+  expect(result.current.form).toEqual({ name: 'B', text: 'one two three' });
+
+  await act(() => result.current.leave());
+  expect(save.mock.calls).toEqual([
+    [{ text: 'one two' }, { text: 'one' }],
+    [{ text: 'one two three' }, { text: 'one two' }],
+  ]);
+  expect(result.current.form).toEqual({ name: 'B', text: 'from elsewhere' });
+});
+
+test('what could not be saved stays in the form, and is sent with the next occasion', async () => {
+  const told = vi.spyOn(toast, 'error').mockReturnValue('');
+  const { result } = open({ name: 'A', text: 'one' });
+  save.mockRejectedValueOnce(new Error('The disk is full'));
+  act(() => result.current.change({ text: 'two' }));
+  await act(() => result.current.leave());
+  expect(told).toHaveBeenCalledOnce();
+  expect(result.current.form).toEqual({ name: 'A', text: 'two' });
+  await act(saveAll);
+  expect(save).toHaveBeenLastCalledWith({ text: 'two' }, { text: 'one' });
+  expect(save).toHaveBeenCalledTimes(2);
+});

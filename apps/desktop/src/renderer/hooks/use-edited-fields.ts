@@ -1,0 +1,68 @@
+import { atom, useAtomValue } from 'jotai';
+import { useEffect, useId, useState } from 'react';
+import { store } from '@/atoms/store.ts';
+import { reportFailure } from '@/lib/failure.ts';
+import { saveNow, saveSoon } from '@/lib/waiting-saves.ts';
+
+interface Edits<Fields> {
+  typed: Partial<Fields>;
+  /** What the main process had for these fields when they were edited, or what it was sent last. */
+  read: Partial<Fields>;
+}
+
+interface EditedFieldsOptions<Fields> {
+  /** What the main process has. Absent until it has come. */
+  stored: Fields | undefined;
+  /** Sends only what was changed, with the values that the form had read. Resolves when `stored` is fresh. */
+  save: (changes: Partial<Fields>, read: Partial<Fields>) => Promise<unknown>;
+  failureTitle: string;
+}
+
+/**
+ * A form over something that other windows and agents change too. An edited field shows what was typed until the user
+ * leaves it, and all others follow what is stored. What could not be saved stays, for the next try.
+ */
+export function useEditedFields<Fields extends object>({ stored, save, failureTitle }: EditedFieldsOptions<Fields>) {
+  const id = useId();
+  const [editsAtom] = useState(() => atom<Edits<Fields>>({ typed: {}, read: {} }));
+  const { typed } = useAtomValue(editsAtom, { store });
+  useEffect(() => () => void saveNow(id), [id]);
+
+  function change(changes: Partial<Fields>): void {
+    const edits = store.get(editsAtom);
+    const read = { ...select({ ...stored }, (field) => field in changes), ...edits.read };
+    store.set(editsAtom, { typed: { ...edits.typed, ...changes }, read });
+    saveSoon(id, saveChanges);
+  }
+
+  async function saveChanges(): Promise<void> {
+    const { typed, read } = store.get(editsAtom);
+    const changes = select(typed, (field) => typed[field] !== read[field]);
+    if (Object.keys(changes).length === 0) return;
+    store.set(editsAtom, { typed, read: { ...read, ...changes } });
+    try {
+      await save(changes, read);
+    } catch (error) {
+      store.set(editsAtom, (edits) => ({ ...edits, read: { ...edits.read, ...read } }));
+      reportFailure(failureTitle, error);
+      throw error;
+    }
+  }
+
+  /** For when the focus leaves a field. */
+  async function leave(): Promise<void> {
+    await saveNow(id);
+    store.set(editsAtom, ({ typed, read }) => {
+      const isUnsaved = (field: keyof Fields) => typed[field] !== read[field];
+      return { typed: select(typed, isUnsaved), read: select(read, isUnsaved) };
+    });
+  }
+
+  return { form: stored && { ...stored, ...typed }, change, leave };
+}
+
+function select<Fields extends object>(fields: Fields, isWanted: (field: keyof Fields) => boolean): Partial<Fields> {
+  const selected: Partial<Fields> = {};
+  for (const field in fields) if (isWanted(field)) selected[field] = fields[field];
+  return selected;
+}
