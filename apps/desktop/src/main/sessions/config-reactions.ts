@@ -63,6 +63,7 @@ export class ConfigReactions {
     const send = this.#send;
     return {
       onConfigChange: () => send(null, IPC_CHANNELS.SETTINGS_CHANGED),
+      onPreferencesChange: () => send(null, IPC_CHANNELS.SETTINGS_CHANGED),
       onValidationError: (file) => {
         if (file === 'config.json' && canShowConfig()) send(null, IPC_CHANNELS.SETTINGS_CHANGED);
       },

@@ -56,6 +56,13 @@ export function set(key: StorageKey, value: unknown, suffix?: string | null): vo
   }
 }
 
+/** Calls `listener` when another window has set the value. Returns what ends this. */
+export function onChangeElsewhere(key: StorageKey, listener: () => void, suffix?: string | null): () => void {
+  const hear = (event: StorageEvent) => event.key === fullKey(key, suffix) && listener();
+  window.addEventListener('storage', hear);
+  return () => window.removeEventListener('storage', hear);
+}
+
 function fullKey(key: StorageKey, suffix?: string | null): string {
   return suffix ? `zorva-${key}:${suffix}` : `zorva-${key}`;
 }

@@ -10,6 +10,7 @@ import { PanelHeader } from '@/components/ui/panel-header.tsx';
 import { PanelNote } from '@/components/ui/panel.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/components/ui/tabs.tsx';
 import { listAgentTeams } from '@/lib/agent-teams.ts';
+import { KEYS, onChangeElsewhere } from '@/lib/local-storage.ts';
 
 type DashboardTab = 'agents' | 'teams';
 
@@ -25,8 +26,10 @@ export function AgentDashboard({ workspaceId }: { workspaceId: string }) {
 function Dashboard({ workspaceId }: { workspaceId: string }) {
   const agents = useAtomValue(agentsAtom);
   const [teams, setTeams] = useState(() => listAgentTeams(workspaceId));
-  // Another window may have changed them.
-  useEffect(() => setTeams(listAgentTeams(workspaceId)), [workspaceId, agents.length]);
+  useEffect(
+    () => onChangeElsewhere(KEYS.agentTeams, () => setTeams(listAgentTeams(workspaceId)), workspaceId),
+    [workspaceId],
+  );
   const [tab, setTab] = useState<DashboardTab>('agents');
   const [shownForms, setShownForms] = useState({ agents: false, teams: false });
   const formOf = (owner: DashboardTab) => ({

@@ -15,7 +15,7 @@ const fileShape = z.object({
 
 /** Agents write the same file. */
 export function usePreferences() {
-  const { value: file, error, reload } = useLoaded(readFile, onWindowFocus);
+  const { value: file, error, reload } = useLoaded(readFile, onFileChange);
   const fields = useEditedFields({
     stored: file?.profile,
     async save(changes, read) {
@@ -25,6 +25,12 @@ export function usePreferences() {
     failureTitle: '個人設定を保存できませんでした',
   });
   return { ...fields, path: file?.path, error: error ?? file?.damage, reload };
+}
+
+/** Nothing reports a damaged file, which the user may come back from mending. */
+function onFileChange(reload: () => void) {
+  const endings = [window.appBridge.onSettingsChanged(reload), onWindowFocus(reload)];
+  return () => endings.forEach((end) => end());
 }
 
 async function readFile(): Promise<{ path: string; profile?: Profile; damage?: string }> {
