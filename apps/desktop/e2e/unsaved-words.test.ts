@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { configDir } from './running-application.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { openSettings } from './settings-driver.ts';
-import { composer, go, started, untilShown } from './window-driver.ts';
+import { composer, escapeFrom, go, started, untilShown } from './window-driver.ts';
 
 // What somebody types is there at the next start, also when the application ends before it would have been saved.
 
@@ -85,4 +85,36 @@ test('a reload keeps what was typed, and an end the word that the input method s
   await application.quit();
   const stored = readFileSync(join(configDir(sample.home), 'drafts.json'), 'utf8');
   expect(JSON.parse(stored).drafts.cart).toContain('変換中');
+});
+
+test('forms that are sent with a button keep their text over an end, and a new name is saved', async () => {
+  const dashboardForm = async (page: Page) => {
+    await go(page, 'agents');
+    await page.getByRole('button', { name: '新規エージェント' }).click();
+    return page.locator('main').getByRole('textbox', { name: '名前', exact: true });
+  };
+  const editPopover = async (page: Page) => {
+    await showPreferences(page);
+    await page.getByRole('button', { name: 'Edit', exact: true }).click();
+    return page.getByRole('dialog').locator('[role="textbox"][contenteditable]');
+  };
+  const restart = async () => {
+    await sample.restart();
+    await expect.poll(() => sample.application.pages().length).toBeGreaterThan(0);
+    const [page = await sample.application.onlyPage()] = sample.application.pages();
+    return started(page);
+  };
+
+  let page = await restart();
+  await (await dashboardForm(page)).fill('Half an agent');
+  await (await editPopover(page)).fill('Half an edit');
+  await escapeFrom(page, 'dialog');
+  await openSettings(page, 'workspace');
+  await page.getByRole('button', { name: '編集', exact: true }).click();
+  await page.getByRole('textbox', { name: 'ワークスペース名を変更' }).fill('Renamed');
+
+  page = await restart();
+  expect(await (await dashboardForm(page)).inputValue()).toBe('Half an agent');
+  expect(await (await editPopover(page)).textContent()).toBe('Half an edit');
+  expect(await page.evaluate(async () => (await window.appBridge.getWorkspaces())[0]?.name)).toBe('Renamed');
 });

@@ -107,3 +107,15 @@ test('an existing folder is opened, unless it has a config.json of its own', asy
     await expectShown('店', sample.project);
   }
 });
+
+test('closing asks before a typed name is gone', async () => {
+  const question = page.getByRole('alertdialog', { name: '入力した内容を破棄しますか？' });
+  await add('新規作成');
+  await nameField().fill('旅行');
+  await page.keyboard.press('Escape');
+  await question.getByRole('button', { name: 'キャンセル' }).click();
+  expect(await nameField().inputValue()).toBe('旅行');
+  await button('Close').click();
+  await question.getByRole('button', { name: '破棄' }).click();
+  await nameField().waitFor({ state: 'detached' });
+});

@@ -1,6 +1,8 @@
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
+import { z } from 'zod';
 import { withoutHidden } from '@/lib/hidden-characters.ts';
+import * as storage from '@/lib/local-storage.ts';
 import { isWaiting, saveNow, saveSoon } from '@/lib/waiting-saves.ts';
 import type { FileAttachment } from '../../shared/types.ts';
 import { getSessionMeta } from './sessions.ts';
@@ -13,14 +15,23 @@ export interface Draft {
 }
 
 const EMPTY_DRAFT: Draft = { text: '', attachments: [] };
+const POPOVER = 'edit ';
 
-/** By session id. A draft with any other id is not stored. Only for reading: the functions below change it. */
-export const draftAtomFamily = atomFamily((_id: string) => atom(EMPTY_DRAFT));
+/** By session id, or by that of an edit popover. Only for reading: the functions below change it. */
+export const draftAtomFamily = atomFamily((id: string) =>
+  atom(
+    isOfPopover(id) ? { ...EMPTY_DRAFT, text: storage.get(storage.KEYS.unsentForm, z.string(), '', id) } : EMPTY_DRAFT,
+  ),
+);
 
 /** By session id: texts that were taken out to be sent. Until one has arrived, it is stored in front of the draft. */
 const beingSent = new Map<string, string[]>();
 /** The sessions whose drafts have changed since the stored ones were asked for. */
 const typedIn = new Set<string>();
+
+/** The popover makes its session only when a message is sent: until then the page keeps the draft. */
+export const popoverDraftId = (popover: string) => `${POPOVER}${popover}`;
+const isOfPopover = (id: string) => id.startsWith(POPOVER);
 
 export function getDraft(id: string): string {
   return store.get(draftAtomFamily(id)).text;
@@ -30,7 +41,9 @@ export function updateDraft(id: string, change: (draft: Draft) => Partial<Draft>
   const before = store.get(draftAtomFamily(id));
   const draft = { ...before, ...change(before) };
   store.set(draftAtomFamily(id), draft);
-  if (draft.text === before.text || !getSessionMeta(id)) return;
+  if (draft.text === before.text) return;
+  if (isOfPopover(id)) return storage.set(storage.KEYS.unsentForm, draft.text, id);
+  if (!getSessionMeta(id)) return;
   typedIn.add(id);
   saveSoon(subjectOf(id), () => save(id));
 }

@@ -11,7 +11,9 @@ interface Fields {
 
 const save = vi.fn(async (_changes: Partial<Fields>, _read: Partial<Fields>) => {});
 const open = (stored: Fields) =>
-  renderHook((stored: Fields) => useEditedFields({ stored, save, failureTitle: 'Not saved' }), { initialProps: stored });
+  renderHook((stored: Fields) => useEditedFields({ stored, save, failureTitle: 'Not saved' }), {
+    initialProps: stored,
+  });
 
 beforeEach(() => {
   save.mockReset();

@@ -22,6 +22,7 @@ export const KEYS = {
   lastSelectedSessionId: 'last-selected-session-id',
   lastSettingsSubpage: 'last-settings-subpage',
   showConnectionIcons: 'show-connection-icons',
+  unsentForm: 'unsent-form',
   whatsNewLastSeenVersion: 'whats-new-last-seen-version',
 } as const;
 

@@ -34,12 +34,22 @@ export async function saveNow(subject: unknown): Promise<void> {
 
 /** Resolves when everything is saved, including saves that had already begun. */
 export async function saveAll(): Promise<void> {
-  for (const subject of [...waiting.keys()]) void saveNow(subject);
+  for (const subject of waiting.keys()) void saveNow(subject);
   await Promise.all(running);
+}
+
+/** By open dialogs whose text is saved with a button. */
+const endings = new Set<() => void>();
+
+/** Calls `finish` when the page is about to end. Returns what cancels this. */
+export function beforePageEnds(finish: () => void): () => void {
+  endings.add(finish);
+  return () => void endings.delete(finish);
 }
 
 /** Before the page ends. */
 export function finishTyping(): Promise<void> {
+  for (const finish of [...endings]) finish();
   // A word that the input method still holds is typed too, and some fields are read only when they are left.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   return saveAll();

@@ -58,7 +58,7 @@ export function AgentTeamDetailPage({ teamId, workspaceId }: { teamId: string; w
         </div>
         <RelationshipList handoffs={handoffs} />
         <RelationshipSummary handoffs={handoffs} />
-        <TeamBulkEdit members={members} />
+        <TeamBulkEdit key={teamId} teamId={teamId} members={members} />
       </PageBody>
     </>
   );

@@ -1,24 +1,26 @@
 import type { AgentSummary } from '@zorva-agent/core';
 import { Bot } from 'lucide-react';
-import { useState } from 'react';
+import { z } from 'zod';
 import { confirm } from '@/components/ui/confirm.tsx';
 import { Input } from '@/components/ui/input.tsx';
+import { useUnsentForm } from '@/hooks/use-unsent-form.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { CreationForm, DashboardRow, NothingYet, type TabProps } from './dashboard-parts.tsx';
 import { DEFAULT_ICON, notifyOfFailure, PowerMark, Rows } from './parts.tsx';
 
 const EMPTY_FORM = { slug: '', name: '' };
+const formShape = z.object({ slug: z.string(), name: z.string() });
 
 export function AgentsTab({ agents, isFormShown, onFormShownChange }: TabProps & { agents: AgentSummary[] }) {
-  const [form, setForm] = useState(EMPTY_FORM);
+  const { form, change, clear } = useUnsentForm('agent', formShape, EMPTY_FORM);
 
   async function create() {
     if (!form.slug || !form.name) return;
     try {
       await window.appBridge.createAgent({ slug: form.slug.toLowerCase().replace(/\s+/g, '-'), name: form.name });
       onFormShownChange(false);
-      setForm(EMPTY_FORM);
+      clear();
     } catch (error) {
       notifyOfFailure(error, 'エージェントの作成に失敗しました');
     }
@@ -34,13 +36,13 @@ export function AgentsTab({ agents, isFormShown, onFormShownChange }: TabProps &
             placeholder="スラッグ（例: secretary）"
             spellCheck={false}
             value={form.slug}
-            onChange={({ target }) => setForm({ ...form, slug: target.value })}
+            onChange={({ target }) => change({ slug: target.value })}
           />
           <Input
             aria-label="名前"
             placeholder="名前（例: 秘書エージェント）"
             value={form.name}
-            onChange={({ target }) => setForm({ ...form, name: target.value })}
+            onChange={({ target }) => change({ name: target.value })}
           />
         </CreationForm>
       )}

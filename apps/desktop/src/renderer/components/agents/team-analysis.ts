@@ -1,5 +1,7 @@
 import type { AgentDefinition, PermissionMode } from '@zorva-agent/core';
 import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
+import { permissionMode } from '@zorva-agent/shared/validation/values';
+import { z } from 'zod';
 
 // What the team page works out from its members' definitions.
 
@@ -40,13 +42,15 @@ function compare(own: string[], others: string[]) {
   return { shared, areApart: own.length > 0 && others.length > 0 && shared.length === 0 };
 }
 
-export interface BulkForm {
-  permissionMode: PermissionMode | 'keep';
-  model: string;
-  modelMode: 'unset-only' | 'overwrite';
-  directive: string;
-  directiveMode: 'prepend' | 'append' | 'replace';
-}
+export const bulkForm = z.object({
+  permissionMode: permissionMode.or(z.literal('keep')),
+  model: z.string(),
+  modelMode: z.enum(['unset-only', 'overwrite']),
+  directive: z.string(),
+  directiveMode: z.enum(['prepend', 'append', 'replace']),
+});
+
+export type BulkForm = z.infer<typeof bulkForm>;
 
 export const EMPTY_BULK_FORM: BulkForm = {
   permissionMode: 'keep',

@@ -3,18 +3,18 @@ import { Button } from '@/components/ui/button.tsx';
 import { confirm, notify } from '@/components/ui/confirm.tsx';
 import { Input } from '@/components/ui/input.tsx';
 import { Textarea } from '@/components/ui/textarea.tsx';
+import { useUnsentForm } from '@/hooks/use-unsent-form.ts';
 import { Card, Choice, Field, Note, notifyOfFailure, PERMISSION_MODES, Rows, Section, Slug } from './parts.tsx';
-import { EMPTY_BULK_FORM, planBulkChange, type BulkForm } from './team-analysis.ts';
+import { bulkForm, EMPTY_BULK_FORM, planBulkChange } from './team-analysis.ts';
 import type { Member } from './use-team.ts';
 
 const MODE_CHANGES = { keep: '変更しない', ...PERMISSION_MODES };
 const MODEL_MODES = { 'unset-only': '未設定のエージェントのみ', overwrite: '全員を上書き' };
 const DIRECTIVE_MODES = { prepend: '先頭に追加（推奨）', append: '末尾に追加', replace: '完全に置換（注意）' };
 
-export function TeamBulkEdit({ members }: { members: Member[] }) {
-  const [form, setForm] = useState(EMPTY_BULK_FORM);
+export function TeamBulkEdit({ teamId, members }: { teamId: string; members: Member[] }) {
+  const { form, change, clear } = useUnsentForm(`team ${teamId}`, bulkForm, EMPTY_BULK_FORM);
   const [isApplying, setIsApplying] = useState(false);
-  const change = (fields: Partial<BulkForm>) => setForm({ ...form, ...fields });
   const rows = members.map((member) => ({
     ...member,
     plan: member.definition && planBulkChange(member.definition, form),
@@ -29,6 +29,7 @@ export function TeamBulkEdit({ members }: { members: Member[] }) {
         if (!plan || Object.keys(plan.update).length === 0) continue;
         await window.appBridge.updateAgent(slug, plan.update, definition?.systemPrompt ?? '');
       }
+      clear();
       void notify('チーム一括変更を適用しました');
     } catch (error) {
       notifyOfFailure(error, '一括変更の適用に失敗しました');
@@ -84,7 +85,7 @@ export function TeamBulkEdit({ members }: { members: Member[] }) {
           <Button size="sm" disabled={isApplying || affectedCount === 0} onClick={() => void apply()}>
             {isApplying ? '適用中...' : 'チームに一括適用'}
           </Button>
-          <Button size="sm" variant="ghost" onClick={() => setForm(EMPTY_BULK_FORM)}>
+          <Button size="sm" variant="ghost" onClick={clear}>
             リセット
           </Button>
           <Note role="status" className="ml-auto tabular-nums">

@@ -1,9 +1,10 @@
 import type { AgentSummary } from '@zorva-agent/core';
 import { GitBranch, Network } from 'lucide-react';
-import { useState } from 'react';
+import { z } from 'zod';
 import { withMember } from '@/atoms/stored.ts';
 import { confirm, notify } from '@/components/ui/confirm.tsx';
 import { Input } from '@/components/ui/input.tsx';
+import { useUnsentForm } from '@/hooks/use-unsent-form.ts';
 import { createAgentTeamFromSelection, deleteAgentTeam, type AgentTeam } from '@/lib/agent-teams.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { CreationForm, DashboardRow, NothingYet, type TabProps } from './dashboard-parts.tsx';
@@ -18,10 +19,12 @@ interface TeamsTabProps extends TabProps {
 
 const MIN_MEMBERS = 2;
 
+const EMPTY_FORM = { name: '', description: '', selectedSlugs: [] };
+const formShape = z.object({ name: z.string(), description: z.string(), selectedSlugs: z.array(z.string()) });
+
 export function TeamsTab({ workspaceId, agents, teams, onTeamsChange, isFormShown, onFormShownChange }: TeamsTabProps) {
-  const [name, setName] = useState('');
-  const [description, setDescription] = useState('');
-  const [selectedSlugs, setSelectedSlugs] = useState<string[]>([]);
+  const { form, change, clear } = useUnsentForm('team', formShape, EMPTY_FORM);
+  const { name, description, selectedSlugs } = form;
   const selectedAgents = selectedSlugs.flatMap((slug) => agents.find((agent) => agent.slug === slug) ?? []);
   const hasEnoughAgents = agents.length >= MIN_MEMBERS;
 
@@ -29,6 +32,7 @@ export function TeamsTab({ workspaceId, agents, teams, onTeamsChange, isFormShow
     if (!name.trim()) return;
     if (selectedAgents.length < MIN_MEMBERS) return void notify('チームには最低2つのエージェントを選択してください');
     const team = createAgentTeamFromSelection(workspaceId, { name, description, selectedAgents });
+    clear();
     navigate(routes.view.agentTeam(team.id));
   }
 
@@ -51,13 +55,13 @@ export function TeamsTab({ workspaceId, agents, teams, onTeamsChange, isFormShow
             aria-label="チーム名"
             placeholder="チーム名（例: リサーチ→構成→執筆）"
             value={name}
-            onChange={({ target }) => setName(target.value)}
+            onChange={({ target }) => change({ name: target.value })}
           />
           <Input
             aria-label="説明"
             placeholder="説明（任意）"
             value={description}
-            onChange={({ target }) => setDescription(target.value)}
+            onChange={({ target }) => change({ description: target.value })}
           />
           <fieldset className="flex min-w-0 flex-col gap-2">
             <legend className="mb-2 text-xs font-medium">参加エージェント（順番がフロー順になります）</legend>
@@ -67,7 +71,9 @@ export function TeamsTab({ workspaceId, agents, teams, onTeamsChange, isFormShow
                   <CheckRow
                     key={slug}
                     checked={selectedSlugs.includes(slug)}
-                    onChange={({ target }) => setSelectedSlugs(withMember(selectedSlugs, slug, target.checked))}
+                    onChange={({ target }) =>
+                      change({ selectedSlugs: withMember(selectedSlugs, slug, target.checked) })
+                    }
                   >
                     <span className="flex min-w-0 flex-col">
                       <span className="truncate">{name}</span>

@@ -22,18 +22,32 @@ interface CredentialFormProps {
 
 const ICONS = { username: User, password: Lock, value: Key, header: Key };
 
+/** By request: a look at another session takes the form away. Secrets are kept no longer than the page. */
+const unsentTexts = new Map<string, readonly string[]>();
+
 export function CredentialForm(props: CredentialFormProps) {
   const { request, onResponse, isSubmitting = false, autoFocus = true, className, children } = props;
   const formId = useId();
-  const [texts, setTexts] = useState<readonly string[]>([]);
+  const requestId = request.requestId ?? formId;
+  const [texts, setTexts] = useState(() => unsentTexts.get(requestId) ?? []);
   const [areSecretsShown, setAreSecretsShown] = useState(false);
   const fields = credentialFields(request);
   const answer = credentialAnswer(request, texts);
-  const cancel = () => onResponse({ type: 'credential', cancelled: true });
+  const cancel = () => respond({ type: 'credential', cancelled: true });
+
+  function change(typed: readonly string[]) {
+    setTexts(typed);
+    unsentTexts.set(requestId, typed);
+  }
+
+  function respond(response: CredentialResponse) {
+    unsentTexts.delete(requestId);
+    onResponse(response);
+  }
 
   function submit(event: SyntheticEvent) {
     event.preventDefault();
-    if (answer && !isSubmitting) onResponse(answer);
+    if (answer && !isSubmitting) respond(answer);
   }
 
   function handleKeyDown(event: KeyboardEvent) {
@@ -65,7 +79,7 @@ export function CredentialForm(props: CredentialFormProps) {
                   type={isSecret && !areSecretsShown ? 'password' : 'text'}
                   value={texts[index] ?? ''}
                   onChange={({ target }) =>
-                    setTexts(fields.map((_, at) => (at === index ? target.value : (texts[at] ?? ''))))
+                    change(fields.map((_, at) => (at === index ? target.value : (texts[at] ?? ''))))
                   }
                   onKeyDown={handleKeyDown}
                   autoFocus={autoFocus && index === 0}

@@ -1,7 +1,8 @@
 import { FullscreenOverlayBase } from '@zorva-agent/ui/overlay/fullscreen-overlay-base.tsx';
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { Button } from '@/components/ui/button.tsx';
+import { confirm } from '@/components/ui/confirm.tsx';
 import { useRegisterModal } from '@/context/modal.tsx';
 import { overlayFadeIn } from '@/lib/animations.ts';
 
@@ -14,9 +15,17 @@ interface StepOverlayProps {
   children: ReactNode;
 }
 
-/** Covers the window, with a step in its middle. */
+/** Covers the window, with a step in its middle. Asks before it takes away what was typed. */
 export function StepOverlay({ title, onClose, isBusy, children }: StepOverlayProps) {
-  const close = () => !isBusy && onClose();
+  const typedIn = useRef(new Set<HTMLInputElement>());
+
+  async function close() {
+    if (isBusy) return;
+    const hasText = [...typedIn.current].some((field) => field.isConnected && field.value.trim());
+    const question = { title: '入力した内容を破棄しますか？', confirmLabel: '破棄', isDestructive: true };
+    if (!hasText || (await confirm(question))) onClose();
+  }
+
   useRegisterModal(true, close);
   return (
     <FullscreenOverlayBase
@@ -26,7 +35,12 @@ export function StepOverlay({ title, onClose, isBusy, children }: StepOverlayPro
       className="starting:opacity-0"
       style={overlayFadeIn}
     >
-      <div className="flex justify-center px-6">{children}</div>
+      <div
+        className="flex justify-center px-6"
+        onInput={({ target }) => target instanceof HTMLInputElement && typedIn.current.add(target)}
+      >
+        {children}
+      </div>
       <Button
         variant="ghost"
         size="icon"

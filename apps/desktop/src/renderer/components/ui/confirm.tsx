@@ -62,7 +62,9 @@ function ConfirmDialog({
       <DialogContent
         role="alertdialog"
         showCloseButton={false}
-        className="sm:max-w-[420px]"
+        // Above what covers the whole window, which may be what asks.
+        overlayClassName="z-floating-backdrop"
+        className="z-floating-menu sm:max-w-[420px]"
         {...(!description && { 'aria-describedby': undefined })}
       >
         <DialogHeader>

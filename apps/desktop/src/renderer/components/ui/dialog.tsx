@@ -20,13 +20,14 @@ export const DialogDescription = styled(
 
 export function DialogContent({
   showCloseButton = true,
+  overlayClassName,
   className,
   children,
   ...props
-}: ComponentProps<typeof Primitive.Content> & { showCloseButton?: boolean }) {
+}: ComponentProps<typeof Primitive.Content> & { showCloseButton?: boolean; overlayClassName?: string }) {
   return (
     <DialogPortal>
-      <DialogOverlay />
+      <DialogOverlay className={overlayClassName} />
       <Primitive.Content
         data-slot="dialog-content"
         className={cn(

@@ -16,7 +16,8 @@ test.each([
   ['Enter renames', '見積もり', {}, 1],
   ['the Enter that ends a conversion does not', '見積もり', { isComposing: true }, 0],
   ['nor does Enter on blanks', ' \u3000', {}, 0],
-])('%s', (_, value, key, calls) => {
+  ['nor does Enter on a name that was only looked at', '見積もり', {}, 0, false],
+])('%s', (_, value, key, calls, isTyped = true) => {
   const onSubmit = vi.fn();
   render(
     <RenameDialog
@@ -29,7 +30,9 @@ test.each([
     />,
     { wrapper: ModalProvider },
   );
-  fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter', ...key });
+  const field = screen.getByRole('textbox');
+  if (isTyped) fireEvent.change(field, { target: { value: 'x' } });
+  fireEvent.keyDown(field, { key: 'Enter', ...key });
   expect(onSubmit).toHaveBeenCalledTimes(calls);
 });
 

@@ -1,6 +1,7 @@
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { useRegisterModal } from '@/context/modal.tsx';
+import { beforePageEnds } from '@/lib/waiting-saves.ts';
 import { Button } from './button.tsx';
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
 import { Input } from './input.tsx';
@@ -16,6 +17,7 @@ export interface RenameDialogProps {
   placeholder?: string;
 }
 
+/** Only Cancel and Escape drop what was typed. */
 export function RenameDialog({
   open,
   onOpenChange,
@@ -26,11 +28,21 @@ export function RenameDialog({
   placeholder = 'Enter a name...',
 }: RenameDialogProps) {
   const input = useRef<HTMLInputElement>(null);
+  const isTyped = useRef(false);
   const isBlank = !value.trim();
-  useRegisterModal(open, () => onOpenChange(false));
+  useRegisterModal(open, finish);
+  const finishAtEnd = useEffectEvent(finish);
+  useEffect(() => (open ? beforePageEnds(() => finishAtEnd()) : undefined), [open]);
+
+  /** A name that was only looked at is not saved: it may have changed meanwhile. */
+  function finish() {
+    if (isTyped.current && !isBlank) onSubmit();
+    else onOpenChange(false);
+  }
 
   useEffect(() => {
     if (!open) return undefined;
+    isTyped.current = false;
     // After the menu that opened the dialog has given the focus back to its trigger.
     const timer = setTimeout(() => input.current?.focus());
     return () => clearTimeout(timer);
@@ -42,6 +54,10 @@ export function RenameDialog({
         className="sm:max-w-[400px]"
         aria-describedby={undefined}
         onOpenAutoFocus={(event) => event.preventDefault()}
+        onPointerDownOutside={(event) => {
+          event.preventDefault();
+          finish();
+        }}
       >
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
@@ -51,19 +67,22 @@ export function RenameDialog({
           aria-label={title}
           value={value}
           placeholder={placeholder}
-          onChange={(event) => onValueChange(event.target.value)}
+          onChange={(event) => {
+            isTyped.current = true;
+            onValueChange(event.target.value);
+          }}
           onKeyDown={(event) => {
             if (isComposing(event) || event.key !== 'Enter') return;
             // Or the key would also press what gets the focus back.
             event.preventDefault();
-            if (!isBlank) onSubmit();
+            if (!isBlank) finish();
           }}
         />
         <DialogFooter>
           <Button variant="outline" onClick={() => onOpenChange(false)}>
             Cancel
           </Button>
-          <Button disabled={isBlank} onClick={() => onSubmit()}>
+          <Button disabled={isBlank} onClick={finish}>
             Save
           </Button>
         </DialogFooter>

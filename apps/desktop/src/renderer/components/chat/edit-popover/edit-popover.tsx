@@ -1,4 +1,5 @@
 import { useState, type ComponentProps, type ReactElement } from 'react';
+import { popoverDraftId } from '@/atoms/drafts.ts';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Button } from '@/components/ui/button.tsx';
 import { Popover, PopoverTrigger } from '@/components/ui/popover.tsx';
@@ -17,7 +18,7 @@ export interface EditPopoverProps extends EditPanelOptions {
 export function EditPopover({ trigger, triggerClassName, open, onOpenChange, modal, ...options }: EditPopoverProps) {
   const [isOwnOpen, setIsOwnOpen] = useState(false);
   // What was typed and not sent is still there at the next opening.
-  const draftId = `edit ${options.context.label} ${options.context.filePath}`;
+  const draftId = popoverDraftId(`${options.context.label} ${options.context.filePath}`);
   const isOpen = open ?? isOwnOpen;
 
   function setOpen(next: boolean) {

@@ -1,0 +1,21 @@
+import { useAtomValue } from 'jotai';
+import { useState } from 'react';
+import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import * as storage from '@/lib/local-storage.ts';
+
+/**
+ * A form that is sent with a button. What was typed is there again, also after a new start, until `clear`. Not for
+ * secrets, which are stored nowhere but in the sealed store.
+ */
+export function useUnsentForm<Form extends object>(name: string, shape: storage.Shape<Form>, empty: Form) {
+  const key = storage.KEYS.unsentForm;
+  const suffix = `${name}:${useAtomValue(windowWorkspaceIdAtom)}`;
+  const [form, setForm] = useState(() => storage.get(key, shape, empty, suffix));
+
+  function store(next: Form): void {
+    setForm(next);
+    storage.set(key, next, suffix);
+  }
+
+  return { form, change: (changes: Partial<Form>) => store({ ...form, ...changes }), clear: () => store(empty) };
+}
