@@ -89,4 +89,5 @@ export type SessionCommandAnswer<Type extends SessionCommand['type'] = SessionCo
 
 export type ShareResult = Outcome<{ url?: string }>;
 
-export type RefreshTitleResult = Outcome<{ title: string }>;
+/** Without a title, the session has been renamed meanwhile, and keeps that name. */
+export type RefreshTitleResult = Outcome<{ title?: string }>;

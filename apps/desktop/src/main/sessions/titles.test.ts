@@ -99,6 +99,22 @@ describe('the title from the agent', () => {
     ]);
   });
 
+  test('does not replace a name that the session is given meanwhile', async () => {
+    const answer = async () => {
+      session.name = 'Mine';
+      return 'Generated';
+    };
+    session.agent = answering(answer);
+    await generateTitle(session, 'Fix the build', noAgent);
+    expect(session.name).toBe('Mine');
+
+    session.name = 'Old';
+    expect(await refreshTitle(session, noAgent)).toEqual({ success: true });
+    expect(session.name).toBe('Mine');
+    expect(workspace.events).toContainEqual(expect.objectContaining({ isRegenerating: false }));
+    expect(workspace.events).not.toContainEqual(expect.objectContaining({ type: 'title_generated' }));
+  });
+
   test('needs a message and an agent', async () => {
     const empty = await workspace.addSession('empty', { messages: [] });
     const unconnected = await workspace.addSession('unconnected');

@@ -27,8 +27,9 @@ export async function titleNewSession(
   createHeadlessAgent: CreateHeadlessAgent,
 ): Promise<void> {
   if (session.name || session.messages.filter(({ role }) => role === 'user').length !== 1) return;
-  await changeTitle(session, titleFromMessage(content, badges));
-  void generateTitle(session, content, createHeadlessAgent);
+  const title = titleFromMessage(content, badges);
+  await changeTitle(session, title);
+  if (session.name === title) void generateTitle(session, content, createHeadlessAgent);
 }
 
 /** The title until the agent has found a better one. */
@@ -48,29 +49,34 @@ export function sanitizeForTitle(text: string): string {
   return stripAllMentions(withoutTags(text));
 }
 
-/** Names the session by what its first message asks for. Goes on beside the first turn, and never fails. */
+/**
+ * Names the session by what its first message asks for, unless somebody names it meanwhile. Goes on beside the first turn,
+ * and never fails.
+ */
 export async function generateTitle(
   session: ManagedSession,
   message: string,
   createHeadlessAgent: CreateHeadlessAgent,
 ): Promise<void> {
+  const { name } = session;
   // The turn is making the session's agent at the same time. Wait for it, rather than make another.
   for (let tries = 0; tries < 10 && !session.agent; tries++) await sleep(100);
   if (session.isDeleted) return;
   try {
     const title = await askAgent(session, createHeadlessAgent, (agent) => agent.generateTitle(message));
-    if (title) await changeTitle(session, title);
+    if (title && session.name === name) await changeTitle(session, title);
   } catch (error) {
     // Windows are not told. If the agent does not work at all, the turn reports it.
     log.error(`Failed to name session ${session.id}:`, error);
   }
 }
 
-/** Names the session by what its conversation has come to. */
+/** Names the session by what its conversation has come to, unless somebody names it meanwhile. */
 export async function refreshTitle(
   session: ManagedSession,
   createHeadlessAgent: CreateHeadlessAgent,
 ): Promise<RefreshTitleResult> {
+  const { name } = session;
   await ensureMessagesLoaded(session);
   const userMessages = session.messages.filter(({ role }) => role === 'user').map(({ content }) => content);
   const lastAnswer = getLastAnswer(session.messages)?.content ?? '';
@@ -84,6 +90,10 @@ export async function refreshTitle(
         agent.regenerateTitle(userMessages.slice(-3), lastAnswer),
       );
       if (!title) throw new Error('Failed to generate title');
+      if (session.name !== name) {
+        session.tell({ type: 'title_regenerating', isRegenerating: false });
+        return { success: true };
+      }
       await changeTitle(session, title);
       return { success: true, title };
     } catch (error) {

@@ -94,7 +94,7 @@ export async function copyLink(url: string): Promise<void> {
 export async function refreshTitle(sessionId: string): Promise<void> {
   await orToast('タイトルの再生成に失敗したよ', async () => {
     const { title } = succeeded(await window.appBridge.sessionCommand(sessionId, { type: 'refreshTitle' }));
-    toast.success('タイトルを更新したよ', { description: title });
+    if (title !== undefined) toast.success('タイトルを更新したよ', { description: title });
   });
 }
 
