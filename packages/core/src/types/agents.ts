@@ -47,7 +47,7 @@ export interface AgentSummary {
   name: string;
   icon?: string;
   isActive: boolean;
-  /** Enabled schedules only. */
+  /** Those that are enabled and can be read. */
   scheduleCount: number;
   heartbeatEnabled: boolean;
 }

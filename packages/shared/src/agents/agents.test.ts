@@ -165,6 +165,14 @@ describe('messages', () => {
   });
 });
 
+test('a schedule that cannot be read does not count', () => {
+  create('a');
+  const schedule = { id: '', label: '', cron: '7 10 * * *', enabled: true, prompt: 'due' };
+  const unreadable = [{ cron: 'not a cron' }, { cron: '' }, { timezone: 'Nowhere' }];
+  agents.updateAgent(w, 'a', { schedules: [schedule, ...unreadable.map((fields) => ({ ...schedule, ...fields }))] });
+  expect(agents.loadAgentSummaries(w)).toMatchObject([{ scheduleCount: 1 }]);
+});
+
 test('only enabled schedules of active agents are due, and none without a prompt', () => {
   const due = { id: '', label: '', cron: '7 10 * * *', enabled: true, prompt: 'due' };
   const schedules = [due, { ...due, enabled: false }, { ...due, prompt: ' ' }, { ...due, cron: '8 10 * * *' }];

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import type { AgentDefinition, AgentSummary, CreateAgentOptions, UpdateAgentOptions } from '@zorva-agent/core';
 import { isRecord } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '../directories/index.ts';
+import { isReadableCron } from '../scheduler/index.ts';
 import { createLogger, isEntryName, isFolder, mergeTexts, tryListFolders, writeJsonFileSync } from '../utils/index.ts';
 import { toAgent } from './agent-file.ts';
 
@@ -86,7 +87,7 @@ export function loadAgentSummaries(workspaceId: string): AgentSummary[] {
     name,
     icon,
     isActive,
-    scheduleCount: schedules.filter(({ enabled }) => enabled).length,
+    scheduleCount: schedules.filter(({ enabled, cron, timezone }) => enabled && isReadableCron(cron, timezone)).length,
     heartbeatEnabled: heartbeat?.enabled ?? false,
   }));
 }

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { Cron } from 'croner';
 import { extractLabelId } from '../labels/index.ts';
 import { isValidLabelId } from '../labels/storage.ts';
+import { parseCron } from '../scheduler/index.ts';
 import {
   issuesOf,
   joinResults,
@@ -138,7 +138,7 @@ function* checkPattern(pattern: string, place: string): Generator<ValidationIssu
 
 function* checkCron(expression: string, place: string): Generator<ValidationIssue> {
   try {
-    new Cron(expression, { mode: '5-part' });
+    parseCron(expression);
   } catch (reason) {
     yield error(
       place,

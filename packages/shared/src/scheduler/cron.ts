@@ -1,5 +1,5 @@
-import { Cron } from 'croner';
 import { createLogger } from '../utils/index.ts';
+import { parseCron } from './cron-expression.ts';
 
 export const MINUTE_MS = 60_000;
 
@@ -14,8 +14,7 @@ export function matchesCron(expression: string, timezone?: string, time = Date.n
   try {
     const minute = startOfMinute(time);
     // Not croner's `match`: when daylight saving begins it misses half past two, and when it ends it finds it twice.
-    const cron = new Cron(expression, { mode: '5-part', timezone: timezone || undefined });
-    const next = cron.nextRun(new Date(minute - 1000));
+    const next = parseCron(expression, timezone).nextRun(new Date(minute - 1000));
     const matches = next !== null && startOfMinute(next.getTime()) === minute;
     log.debug(`"${expression}" (${timezone || 'default'}) at`, new Date(minute), 'fires next at', next, matches);
     return matches;

@@ -1,5 +1,7 @@
 import type { AgentSchedule } from '@zorva-agent/core';
+import { isReadableCron } from '@zorva-agent/shared/scheduler/cron-expression';
 import { Plus, X } from 'lucide-react';
+import { useId } from 'react';
 import { Button } from '@/components/ui/button.tsx';
 import { Input } from '@/components/ui/input.tsx';
 import { Textarea } from '@/components/ui/textarea.tsx';
@@ -43,7 +45,10 @@ interface ScheduleBoxProps {
   onRemove: () => void;
 }
 
-function ScheduleBox({ schedule: { label, cron, prompt, enabled }, onChange, onRemove }: ScheduleBoxProps) {
+function ScheduleBox({ schedule, onChange, onRemove }: ScheduleBoxProps) {
+  const { label, cron, timezone, prompt, enabled } = schedule;
+  const errorId = useId();
+  const error = findError(cron, timezone);
   return (
     <Card className="flex gap-2 pr-2">
       <div className="flex min-w-0 grow flex-wrap items-center gap-3">
@@ -59,6 +64,8 @@ function ScheduleBox({ schedule: { label, cron, prompt, enabled }, onChange, onR
           placeholder={WEEKDAYS_AT_NINE}
           className="w-36 font-mono [font-variant-ligatures:none]"
           spellCheck={false}
+          aria-invalid={error !== undefined}
+          aria-describedby={error && errorId}
           value={cron}
           onChange={({ target }) => onChange({ cron: target.value })}
         />
@@ -66,6 +73,11 @@ function ScheduleBox({ schedule: { label, cron, prompt, enabled }, onChange, onR
           <Checkbox checked={enabled} onChange={({ target }) => onChange({ enabled: target.checked })} />
           有効
         </label>
+        {error && (
+          <p id={errorId} className="w-full text-xs text-destructive-text">
+            {error}
+          </p>
+        )}
         <Textarea
           aria-label="実行するプロンプト"
           rows={2}
@@ -86,4 +98,10 @@ function ScheduleBox({ schedule: { label, cron, prompt, enabled }, onChange, onR
       </Button>
     </Card>
   );
+}
+
+/** Why the schedule never runs. */
+function findError(cron: string, timezone?: string): string | undefined {
+  if (!isReadableCron(cron)) return `「分 時 日 月 曜日」として読み取れないよ（例: ${WEEKDAYS_AT_NINE}）`;
+  return isReadableCron(cron, timezone) ? undefined : `タイムゾーン「${timezone}」が見つからないよ`;
 }
