@@ -49,12 +49,14 @@ export interface Commands {
 export interface Events {
   'Fetch.requestPaused': { requestId: string; frameId: string; request: { url: string } };
   'Inspector.targetCrashed': object;
-  'Page.frameNavigated': { frame: { parentId?: string; url: string; urlFragment?: string; unreachableUrl?: string } };
+  'Page.frameNavigated': {
+    frame: { parentId?: string; loaderId: string; url: string; urlFragment?: string; unreachableUrl?: string };
+  };
   'Page.frameRequestedNavigation': { frameId: string };
   'Page.frameStartedNavigating': { frameId: string };
   'Page.frameStoppedLoading': { frameId: string };
   'Page.javascriptDialogOpening': { type: 'alert' | 'beforeunload' | 'confirm' | 'prompt' };
-  'Page.lifecycleEvent': { frameId: string; name: string };
+  'Page.lifecycleEvent': { frameId: string; loaderId: string; name: string };
   'Page.navigatedWithinDocument': { frameId: string; url: string };
   'Runtime.bindingCalled': { payload: string };
   'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo };

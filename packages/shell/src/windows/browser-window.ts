@@ -47,6 +47,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   #isClosing = false;
   #hasPage = false;
   #isNewPage = false;
+  /** The page whose scripts have not run yet. */
+  #startingPage: string | undefined;
+  #lastLoad: Promise<unknown> | undefined;
   #loadError = '';
   #zoom = 1;
   #devTools: Promise<string | null> = Promise.resolve(null);
@@ -75,9 +78,14 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   }
 
   load(url: string): void {
-    const answer = this.#session.send('Page.navigate', { url });
-    answer.then(
-      ({ errorText = '' }) => (this.#loadError = errorText),
+    const load = this.#session.send('Page.navigate', { url });
+    this.#lastLoad = load;
+    load.then(
+      ({ errorText = '' }) => {
+        this.#loadError = errorText;
+        // Escape stops a page that is on its way. The browser then shows no error, and the window stays blank.
+        if (errorText === 'net::ERR_ABORTED' && this.#lastLoad === load) this.emit('load-failed', errorText);
+      },
       () => {}, // closed meanwhile
     );
   }
@@ -186,6 +194,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       this.#navigation = 'none'; // also when it came to nothing
       if (this.#isNewPage) session.tell('Page.resetNavigationHistory'); // no key and no mouse button leads back
       this.#isNewPage = false;
+      if (this.#startingPage !== undefined) this.emit('load-failed', 'It was stopped before its scripts ran');
+      this.#startingPage = undefined;
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       const accept = type === 'beforeunload' && this.#mayEndPage();
@@ -198,6 +208,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       if (isOurs(event)) this.emit('arrived', event.url);
     });
     session.on('Page.lifecycleEvent', (event) => {
+      if (event.name === 'DOMContentLoaded' && event.loaderId === this.#startingPage) this.#startingPage = undefined;
       if (isOurs(event) && event.name === 'firstPaint' && this.#hasPage) this.emit('painted');
     });
     session.on('Inspector.targetCrashed', () => this.emit('crashed'));
@@ -234,6 +245,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#isNewPage = true;
     this.#hasPage = frame.unreachableUrl === undefined;
     if (!this.#hasPage) return this.emit('load-failed', this.#loadError || 'The page could not be loaded');
+    this.#startingPage = frame.loaderId;
     // The browser asks a page for its consent only when a person has touched it: this counts as a touch.
     this.#session.tell('Runtime.evaluate', { expression: '0', userGesture: true });
     // A new page begins without zoom. One that has gone again needs none.

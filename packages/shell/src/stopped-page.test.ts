@@ -1,0 +1,52 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { eventually } from '@zorva-agent/shared/utils/test-waiting';
+import { expect, onTestFinished, test } from 'vitest';
+import { TestApplication } from './test-application.ts';
+
+const files: Record<string, [type: string, content: string]> = {
+  '/index.html': ['text/html', '<title>Page</title><script type="module" src="app.js"></script><img src="a.png">'],
+  '/app.js': ['text/javascript', 'document.title = "Has run"'],
+  '/a.png': ['image/png', ''],
+};
+
+/** A server that never answers for one of the files. */
+async function serveAllBut(missing: string) {
+  const asked = new Set<string | undefined>();
+  const server = createServer(({ url = '' }, response) => {
+    asked.add(url);
+    const [type, content] = files[url] ?? ['text/plain', ''];
+    if (url !== missing) response.setHeader('content-type', type).end(content);
+  });
+  await once(server.listen(0), 'listening');
+  onTestFinished(() => server.closeAllConnections());
+  onTestFinished(() => void server.close());
+  const address = server.address();
+  return { asked, url: `http://localhost:${typeof address === 'object' && address?.port}/` };
+}
+
+test.each([
+  ['whose scripts are on their way', '/app.js', ['It was stopped before its scripts ran']],
+  ['that lacks only a picture', '/a.png', []],
+])('Escape stops a page %s', async (_, missing, expected) => {
+  const { asked, url } = await serveAllBut(missing);
+  const application = await TestApplication.start({ devServer: url });
+  onTestFinished(() => application.end());
+  const browser = await application.browser(); // it cannot be joined while a page is on its way
+  const failures: string[] = [];
+  application.shell.open({ page: 'index.html' }).on('load-failed', (reason) => failures.push(reason));
+  await eventually(() => expect(asked).toContain(missing));
+  const page = await eventually(() => {
+    const [first] = browser.contexts().flatMap((context) => context.pages());
+    if (!first) throw new Error('There is no page');
+    return first;
+  });
+  if (expected.length === 0) await eventually(async () => expect(await page.title()).toBe('Has run'));
+  const session = await page.context().newCDPSession(page);
+  await session.send('Page.enable');
+  const stopped = new Promise((resolve) => session.on('Page.frameStoppedLoading', resolve));
+  await session.send('Page.stopLoading');
+  await stopped;
+  await application.shell.keepAwake(false); // when the browser has answered this, the shell has heard of the stop
+  await eventually(() => expect(failures).toEqual(expected));
+});
