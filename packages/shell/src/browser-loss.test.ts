@@ -52,10 +52,6 @@ test('a browser that dies comes back with its windows, but not again and again',
 test('a browser that ends without a window is only started for the next one', async () => {
   application = await TestApplication.start();
   const { shell, newPages } = application;
-  const gone = vi.fn();
-  shell.on('no-windows-left', gone);
-  shell.open({ page: 'index.html' }).destroy();
-  await eventually(() => expect(gone).toHaveBeenCalledOnce());
   await killBrowser();
   const next = shell.open({ page: 'index.html' });
   await eventually(() => expect(newPages).toEqual([next.page.id]));

@@ -9,7 +9,7 @@ import { pageOf, TestApplication } from './test-application.ts';
 let application: TestApplication;
 afterEach(() => application.end());
 
-test('the window that comes with the browser is the first one, and the browser outlives it', async () => {
+test('the window that comes with the browser is the first one, and one that follows the last gets another browser', async () => {
   const bounds = { x: 300, y: 150, width: 800, height: 600 };
   application = await TestApplication.start({}, bounds);
   const { shell, newPages } = application;
@@ -30,7 +30,7 @@ test('the window that comes with the browser is the first one, and the browser o
   await eventually(() => expect(shell.windows).toEqual([]));
   const third = shell.open({ page: 'index.html' });
   await eventually(() => expect(newPages).toContain(third.page.id));
-  expect(browser.isConnected()).toBe(true);
+  expect(browser.isConnected()).toBe(false);
 });
 
 test('the window that comes with the browser is brought back from a display that is gone', async () => {

@@ -47,6 +47,10 @@ export class Shell extends Emitter<ShellEvents> {
   #port = 0;
   #pageScripts: string[] = [];
   #browser: Promise<Browser> | null = null;
+  /** The one that has started. */
+  #current: Browser | undefined;
+  /** Resolves when the browser whose last window has closed is gone. */
+  #formerEnd: Promise<void> | undefined;
   #lastLoss = Number.NEGATIVE_INFINITY;
   #lastPageId = 0;
   #isDark = false;
@@ -90,7 +94,7 @@ export class Shell extends Emitter<ShellEvents> {
     this.#isDisposed = true;
     for (const window of this.windows) window.end();
     const browser = await this.#browser?.catch(() => null); // one that did not start needs no end
-    await browser?.end();
+    await Promise.all([browser?.end(), this.#formerEnd]);
     this.#server.dispose();
   }
 
@@ -116,6 +120,7 @@ export class Shell extends Emitter<ShellEvents> {
     this.#windows.add(window);
     window.on('closed', () => {
       this.#windows.delete(window);
+      if (this.#windows.size === 0) this.#endUnusedBrowser();
       // When everybody has heard of it, and has had the chance to open another one.
       queueMicrotask(() => {
         if (this.#windows.size === 0 && !this.#isDisposed) this.emit('no-windows-left');
@@ -213,6 +218,7 @@ export class Shell extends Emitter<ShellEvents> {
     const { id, name, icon, dataDir, headless = false, debuggingPort = false } = this.#options;
     const program = findBrowser(this.#options.browser);
     if (!program) throw new BrowserMissingError(this.#options.browser);
+    await this.#formerEnd; // until then it has the profile
     const browser = await startBrowser({
       program,
       dataDir,
@@ -225,7 +231,10 @@ export class Shell extends Emitter<ShellEvents> {
       pageOrigin: this.#pageOrigin,
       server: { origin: this.#origin, port: this.#port, cookie: this.#server.cookie },
     });
-    void browser.ended.then(({ reason }) => this.#onBrowserEnded(reason));
+    void browser.ended.then(({ reason }) => {
+      if (browser === this.#current) void this.#onBrowserEnded(reason);
+    });
+    this.#current = browser;
     browser.on('stray', ({ openerId }) => {
       if (openerId === undefined) this.emit('activated'); // a click on the icon opens a new tab
     });
@@ -236,6 +245,20 @@ export class Shell extends Emitter<ShellEvents> {
     browser.helper.on('notification-closed', (closed) => this.#notifications.delete(closed));
     if (this.#isKeptAwake) await browser.helper.call('power.requestKeepAwake', 'display');
     return browser;
+  }
+
+  /**
+   * A browser that opened its first window by itself ends with the last one: it would stay only with an icon of its own in
+   * the tray. It is ended here, so that the next window knows that it has to wait for another browser. On macOS a browser
+   * stays, with its icon in the dock.
+   */
+  #endUnusedBrowser(): void {
+    if (this.#isDisposed || process.platform === 'darwin') return;
+    const browser = this.#browser;
+    this.#browser = null;
+    this.#current = undefined;
+    this.#formerEnd = browser?.then((former) => former.end()).catch(() => {}); // one that did not start needs no end
+    if (this.#isKeptAwake) void this.#running().catch(() => {});
   }
 
   async #show(window: ShellWindow): Promise<void> {

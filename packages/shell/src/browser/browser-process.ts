@@ -29,7 +29,7 @@ export interface FirstWindow {
   bounds: Bounds;
 }
 
-/** Starts the browser. It stays when its last window closes. `version` is such as `Chrome/120.0.0.0`. */
+/** Starts the browser. `version` is such as `Chrome/120.0.0.0`. */
 export async function startBrowserProcess(
   options: BrowserProcessOptions,
 ): Promise<{ process: BrowserProcess; version: string }> {
@@ -158,8 +158,7 @@ function flags(options: BrowserProcessOptions): string[] {
     '--disable-search-engine-choice-screen',
     '--disable-sync',
     '--hide-crash-restore-bubble',
-    // Either way the browser outlives its last window.
-    ...(options.firstWindow ? [`--app=${options.firstWindow.page}`, '--keep-alive-for-test'] : ['--no-startup-window']),
+    options.firstWindow ? `--app=${options.firstWindow.page}` : '--no-startup-window',
     '--password-store=basic',
     '--use-mock-keychain',
     ...(process.platform === 'linux' ? [`--class=${options.windowClass}`] : []),
