@@ -7,7 +7,7 @@ import { describe, expect, onTestFinished, test } from 'vitest';
 import { loadSession } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { claude, codex, copilot } from '../src/main/sessions/backends/test-backends.ts';
-import { configDir, emptyHome } from './running-application.ts';
+import { configDir, emptyHome, RunningApplication } from './running-application.ts';
 import { startSample, type SampleOptions } from './sample-home.ts';
 
 // The life of the application: its windows, the links that reach it, and its ends.
@@ -108,6 +108,18 @@ test('a crashed page comes back, and the window whose closing ends the applicati
   // There is no tray to hide in.
   await sample.restart({ args: ['--hidden'] });
   expect(queryOf(await sample.application.onlyPage())).toEqual({ workspaceId: 'private', route: 'flagged' });
+});
+
+test('a start while the last run is ending opens the application', async () => {
+  const sample = await start();
+  const { application } = sample;
+  await application.onlyPage();
+  const ended = once(application.process, 'exit');
+  application.process.kill();
+  const next = await RunningApplication.start(sample.home);
+  onTestFinished(() => next.quit());
+  await (await next.onlyPage()).getByText('サンプル').first().waitFor();
+  expect(await ended).toEqual([0, null]);
 });
 
 test('a killed application starts again at once, with all its windows', async () => {

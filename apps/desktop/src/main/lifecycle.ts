@@ -46,7 +46,6 @@ export class Lifecycle {
   readonly #notice: MessageBox | null;
   #tray: Tray | undefined;
   #stopModelRefresh: (() => void) | undefined;
-  #hasStarted = false;
   #savedWindows: WindowState | undefined;
   #quitting: Promise<void> | undefined;
 
@@ -96,7 +95,6 @@ export class Lifecycle {
     this.#followLink(findDeepLink(argv));
     if (!staysHidden && !this.#windows.hasWindows()) this.#windows.focusOrCreateWindow();
     if (this.#notice) void this.#shell.ask(null, this.#notice);
-    this.#hasStarted = true;
     setInterval(() => this.#saveChangedWindows(), WINDOW_SAVE_MS);
     await attempt('confirm the start', () => this.#updates.confirmStart());
     this.#shell.on('activated', () => this.#windows.focusOrCreateWindow());
@@ -105,15 +103,14 @@ export class Lifecycle {
 
   /** The application was started once more: by a link, or by somebody who looks for its window. */
   onSecondStart(argv: string[]): void {
-    if (this.#quitting) return;
     const link = findDeepLink(argv);
     if (link) this.#followLink(link);
     else if (!argv.includes(startHiddenArgument)) this.#windows.focusOrCreateWindow();
   }
 
   /** Every way to quit ends here, and all wait for the first. */
-  quit({ exitCode = 0, withLastClosed = false } = {}): Promise<void> {
-    return (this.#quitting ??= this.#end(exitCode, withLastClosed));
+  quit({ exitCode = 0 } = {}): Promise<void> {
+    return (this.#quitting ??= this.#end(exitCode));
   }
 
   #listenForEnd(): void {
@@ -125,7 +122,7 @@ export class Lifecycle {
       void this.quit({ exitCode: 1 });
     });
     this.#shell.on('no-windows-left', () => {
-      if (!this.#tray?.isShown && process.platform !== 'darwin') void this.quit({ withLastClosed: true });
+      if (!this.#tray?.isShown && process.platform !== 'darwin') void this.quit();
     });
   }
 
@@ -159,16 +156,20 @@ export class Lifecycle {
 
   /** For the start after a power cut or a kill, before which nobody saves anything. */
   #saveChangedWindows(): void {
-    if (this.#quitting) return;
+    if (!this.#quitting) this.#saveWindows();
+  }
+
+  /** As long as this start has opened none, those of the last run stay saved. */
+  #saveWindows(): void {
     const state = this.#windows.getWindowState();
     if (state.windows.length === 0 || isDeepStrictEqual(state, this.#savedWindows)) return;
     this.#savedWindows = state;
     saveWindowState(state);
   }
 
-  async #end(exitCode: number, withLastClosed: boolean): Promise<void> {
-    // Before any window is closed. A start that has opened none leaves the saved ones for the next.
-    if (this.#hasStarted) saveWindowState(this.#windows.getWindowState({ withLastClosed }));
+  async #end(exitCode: number): Promise<void> {
+    this.#instance.retire();
+    this.#saveWindows(); // before any is closed
     this.#tray?.remove();
     this.#stopModelRefresh?.();
     await attempt('let the pages save', () => this.#shell.savePages());

@@ -40,6 +40,7 @@ interface ManagedWindow {
   readonly isFocusedMode: boolean;
   /** Empty when the configuration cannot be read. */
   workspaceId: string;
+  /** There from the moment the window is asked to close, unless its page answers "stay". */
   closeTimer?: NodeJS.Timeout;
 }
 
@@ -51,6 +52,7 @@ export class WindowManager {
   /** By page id, oldest first. */
   readonly #windows = new Map<number, ManagedWindow>();
   #lastClosed: SavedWindow | undefined;
+  #lastFocused: ManagedWindow | undefined;
 
   /** `onUnseen` hears when the user looks at none of a workspace's sessions, until the page with the focus says which. */
   constructor(shell: Shell, bridge: Bridge, onUnseen: (workspaceId: string) => void) {
@@ -67,6 +69,7 @@ export class WindowManager {
     this.#windows.set(window.page.id, managed);
     window.on('focus', (hasFocus) => {
       const { workspaceId } = managed;
+      if (hasFocus) this.#lastFocused = managed;
       if (hasFocus || this.#focusedWorkspace !== workspaceId) this.#onUnseen(workspaceId);
       this.#bridge.send(window.page, IPC_CHANNELS.WINDOW_FOCUS_STATE, hasFocus);
     });
@@ -84,22 +87,21 @@ export class WindowManager {
 
   /** The windows that were open when the application ended, as far as their workspaces still exist. */
   restoreWindows(): void {
-    for (const { workspaceId, focused, url, bounds, isMaximized } of loadWindowState()?.windows ?? []) {
-      if (!hasWorkspace(workspaceId)) continue;
-      const window = this.createWindow({ workspaceId, focused, restoreUrl: url, bounds });
-      if (isMaximized) window.toggleMaximize();
-    }
+    for (const saved of loadWindowState()?.windows ?? []) if (hasWorkspace(saved.workspaceId)) this.#restore(saved);
   }
 
   /** Brings the chosen window to the front, and opens it where there is none. Its page may still be loading. */
   focusOrCreateWindow({ workspaceId, newWindow, fromPageId }: WindowChoice = {}): ShellWindow {
-    const [oldest] = this.#windows.values();
-    const atHand = this.#windows.get(fromPageId ?? this.#shell.focused?.page.id ?? -1) ?? oldest;
-    const existing = workspaceId === undefined ? atHand : this.#of(workspaceId)[0];
+    const staying = [...this.#windows.values()].filter(({ closeTimer }) => closeTimer === undefined);
+    const pageId = fromPageId ?? this.#shell.focused?.page.id;
+    const atHand = staying.find(({ window }) => window.page.id === pageId) ?? staying[0];
+    const existing =
+      workspaceId === undefined ? atHand : staying.find((managed) => managed.workspaceId === workspaceId);
     if (existing && !newWindow) {
       existing.window.focus();
       return existing.window;
     }
+    if (!atHand && !newWindow) return this.#reopen(workspaceId);
     return this.createWindow({
       workspaceId: workspaceId ?? atHand?.workspaceId ?? findUsualWorkspace(),
       focused: newWindow === 'focused',
@@ -158,14 +160,40 @@ export class WindowManager {
 
   /** The page has answered a close with "stay". */
   cancelClose(pageId: number): void {
-    clearTimeout(this.#windows.get(pageId)?.closeTimer);
+    const managed = this.#windows.get(pageId);
+    if (!managed) return;
+    clearTimeout(managed.closeTimer);
+    managed.closeTimer = undefined;
   }
 
-  /** What the next start is to open. `withLastClosed`: closing the last window was the user's way to quit. */
-  getWindowState({ withLastClosed = false } = {}): WindowState {
+  /** What the next start is to open: the open windows, or else the one that was closed last. */
+  getWindowState(): WindowState {
     const windows = [...this.#windows.values()].map(describe);
-    if (withLastClosed && this.#lastClosed) windows.push(this.#lastClosed);
-    return { windows, lastFocusedWorkspaceId: this.#focusedWorkspace };
+    if (windows.length === 0 && this.#lastClosed) windows.push(this.#lastClosed);
+    return { windows, lastFocusedWorkspaceId: this.#lastFocused?.workspaceId };
+  }
+
+  #restore({ workspaceId, focused, url, bounds, isMaximized }: SavedWindow): ShellWindow {
+    const window = this.createWindow({ workspaceId, focused, restoreUrl: url, bounds });
+    if (isMaximized) window.toggleMaximize();
+    return window;
+  }
+
+  /** Opens the former window again. If another workspace is wanted, only its place and size count. */
+  #reopen(workspaceId?: string): ShellWindow {
+    const former = this.#findFormerWindow();
+    const isWanted = workspaceId === undefined || workspaceId === former?.workspaceId;
+    if (former && isWanted && hasWorkspace(former.workspaceId)) return this.#restore(former);
+    return this.createWindow({ workspaceId: workspaceId ?? findUsualWorkspace(), bounds: former?.bounds });
+  }
+
+  /** While no window is open: the one that is closing or was closed last. Before any was open, one of the last run's. */
+  #findFormerWindow(): SavedWindow | undefined {
+    const closing = [...this.#windows.values()].at(-1);
+    if (closing) return describe(closing);
+    if (this.#lastClosed) return this.#lastClosed;
+    const { windows = [], lastFocusedWorkspaceId } = loadWindowState() ?? {};
+    return windows.find(({ workspaceId }) => workspaceId === lastFocusedWorkspaceId) ?? windows[0];
   }
 
   get #focusedWorkspace(): string | undefined {
@@ -233,7 +261,8 @@ function reloadAfterFailures(managed: ManagedWindow): void {
     log.warn('Failed to load renderer:', reason);
     if (retries === LOAD_RETRIES) return;
     log.info(`Loading the page again, attempt ${++retries} of ${LOAD_RETRIES}`);
-    const query = queryOf({ workspaceId: managed.workspaceId, focused: managed.isFocusedMode });
+    const { workspaceId, isFocusedMode: focused } = managed;
+    const query = queryOf({ workspaceId, focused, restoreUrl: window.page.url });
     setTimeout(() => window.page.load(PAGE, query), LOAD_RETRY_MS);
   });
 }

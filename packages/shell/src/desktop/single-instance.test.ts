@@ -8,15 +8,19 @@ import { createInterface } from 'node:readline';
 import { buildSync } from 'esbuild';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 
-// Every start is a process of its own. It claims each folder that it reads, and reports what comes of it.
+// Every start is a process of its own. It claims each folder that it reads, and reports what comes of it. After "retire"
+// or "release" it does that with what it has claimed.
 const program = `
 import { createInterface } from 'node:readline';
 import { claimInstance } from './single-instance.ts';
 const name = process.argv[2];
 const report = (dir, event) => console.log(JSON.stringify({ name, dir, event }));
+let claimed;
 createInterface({ input: process.stdin }).on('line', async (dir) => {
+  if (dir === 'retire' || dir === 'release') return claimed[dir]();
   const commandLine = { argv: [name, '漢字 "\\n'], cwd: '/' };
   const instance = await claimInstance(dir, commandLine, (other) => report(dir, other));
+  claimed = instance;
   report(dir, instance ? 'runs' : 'handed over');
 });
 `;
@@ -45,6 +49,17 @@ function start(name: string) {
   children.push(child);
   createInterface({ input: child.stdout }).on('line', (line) => reports.push(JSON.parse(line)));
   return { child, claim: (...dirs: string[]) => child.stdin.write(dirs.map((dir) => `${dir}\n`).join('')) };
+}
+
+/** Speaks to the running instance as a later start does. */
+function handOver(dir: string, text: string): { sent: Promise<unknown>; answer: Promise<string> } {
+  const [socket = ''] = readdirSync(join(dir, 'instance'));
+  const connection = connect(join(dir, 'instance', socket), () => connection.end(text));
+  let answer = '';
+  connection.on('data', (data) => (answer += data));
+  connection.on('error', () => undefined); // `close` follows
+  const closed = new Promise<string>((resolve) => connection.on('close', () => resolve(answer)));
+  return { sent: once(connection, 'finish'), answer: closed };
 }
 
 async function kill(child: ChildProcess) {
@@ -89,17 +104,30 @@ test('of starts at the same moment one wins and gets the other command lines, al
   await expect.poll(() => reports).toHaveLength(7 * dirs.length);
 });
 
+test.each(['release', 'kill'])(
+  'a start that meets an instance at its end waits for it, and then runs: %s',
+  async (end) => {
+    const dir = join(root, `ending-${end}`);
+    const [first, second] = [start('first'), start('second')];
+    first.claim(dir);
+    await expect.poll(() => reports).toHaveLength(1);
+    first.claim('retire');
+    const late = handOver(dir, '{"argv":["late"],"cwd":"/"}');
+    second.claim(dir);
+    await late.sent;
+    if (end === 'release') first.claim('release');
+    else await kill(first.child);
+    expect(await late.answer).toBe('');
+    await expect.poll(() => reports.slice(1)).toEqual([{ name: 'second', dir, event: 'runs' }]);
+  },
+);
+
 test('what is no command line reaches nobody', async () => {
   const dir = join(root, 'checked');
   start('first').claim(dir);
   await expect.poll(() => reports).toHaveLength(1);
-  const [socket = ''] = readdirSync(join(dir, 'instance'));
   for (const text of ['', '{"argv":["x"]', 'null', '{"argv":["x",1],"cwd":"/"}', '{"argv":"x","cwd":"/"}']) {
-    const connection = connect(join(dir, 'instance', socket), () => connection.end(text));
-    let answer = '';
-    connection.on('data', (data) => (answer += data));
-    await once(connection, 'close');
-    expect(answer).toBe('');
+    expect(await handOver(dir, text).answer).toBe('');
   }
   expect(reports).toHaveLength(1);
 });

@@ -12,6 +12,8 @@ export interface CommandLine {
 }
 
 export interface Instance {
+  /** The application is ending: it takes no more command lines, and a later start waits for `release`. */
+  retire(): void;
   /** Lets a later start become the running instance. */
   release(): void;
 }
@@ -45,9 +47,9 @@ export async function claimInstance(
       const answer = await handOver(place.address, commandLine);
       if (answer === 'received') return null;
       if (answer === 'nobody') {
-        const server = createServer({ allowHalfOpen: true }, (socket) => receive(socket, onOther));
-        if (await place.take(server)) return { release: () => server.close() };
-        server.close();
+        const reception = new Reception(onOther);
+        if (await place.take(reception.server)) return reception;
+        reception.release();
       }
       await sleep(10);
     }
@@ -114,16 +116,41 @@ function handOver(address: string, commandLine: CommandLine): Promise<'received'
   });
 }
 
-function receive(socket: Socket, onOther: (other: CommandLine) => void): void {
-  let text = '';
-  socket.setEncoding('utf8').on('data', (chunk) => (text += chunk));
-  // The other start has ended early: what it has sent is incomplete, and nobody waits for the answer.
-  socket.on('error', () => undefined);
-  socket.on('end', () => {
-    const other = parseCommandLine(text);
-    socket.end(other ? 'received' : '');
-    if (other) onOther(other);
-  });
+/** Takes the command lines of later starts. */
+class Reception implements Instance {
+  readonly server = createServer({ allowHalfOpen: true }, (socket) => this.#receive(socket));
+  readonly #onOther: (other: CommandLine) => void;
+  /** The later starts that wait for the end. Each tries again when its connection closes. */
+  readonly #waiting = new Set<Socket>();
+  #isRetired = false;
+
+  constructor(onOther: (other: CommandLine) => void) {
+    this.#onOther = onOther;
+  }
+
+  retire(): void {
+    this.#isRetired = true;
+  }
+
+  release(): void {
+    this.retire();
+    this.server.close();
+    for (const socket of this.#waiting) socket.destroy();
+  }
+
+  #receive(socket: Socket): void {
+    let text = '';
+    socket.setEncoding('utf8').on('data', (chunk) => (text += chunk));
+    // The other start has ended early: what it has sent is incomplete, and nobody waits for the answer.
+    socket.on('error', () => undefined);
+    socket.on('end', () => {
+      if (!this.server.listening) return void socket.destroy();
+      if (this.#isRetired) return void this.#waiting.add(socket);
+      const other = parseCommandLine(text);
+      socket.end(other ? 'received' : '');
+      if (other) this.#onOther(other);
+    });
+  }
 }
 
 function parseCommandLine(text: string): CommandLine | null {
