@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
@@ -108,6 +108,25 @@ test('a crashed page comes back, and the window whose closing ends the applicati
   // There is no tray to hide in.
   await sample.restart({ args: ['--hidden'] });
   expect(queryOf(await sample.application.onlyPage())).toEqual({ workspaceId: 'private', route: 'flagged' });
+});
+
+test('hooks run in a workspace that no window has shown', async () => {
+  let rootPath = '';
+  const write = (file: string, content: object) => writeFileSync(join(rootPath, file), JSON.stringify(content));
+  await start({
+    prepare({ otherWorkspace }) {
+      ({ rootPath } = otherWorkspace);
+      const hooks = [{ type: 'command', command: `touch '${join(rootPath, 'has-run')}'` }];
+      write('hooks.json', { version: 1, hooks: { LabelConfigChange: [{ permissionMode: 'allow-all', hooks }] } });
+      mkdirSync(join(rootPath, 'labels'));
+    },
+  });
+  let count = 0;
+  const changeLabels = () => {
+    write('labels/config.json', { version: 1, labels: [{ id: `label-${++count}`, name: 'Label' }] });
+    return existsSync(join(rootPath, 'has-run'));
+  };
+  await expect.poll(changeLabels, { interval: 1000 }).toBe(true);
 });
 
 test('a start while the last run is ending opens the application', async () => {

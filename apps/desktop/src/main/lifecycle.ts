@@ -7,6 +7,7 @@ import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
 import { getPreferredLlmConnections, getWorkspaces } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
+import { isFolder } from '@zorva-agent/shared/utils';
 import { claimUrlScheme, openUrl, startHiddenArgument } from '@zorva-agent/shell';
 import type { Instance, MessageBox, Shell, Tray } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../shared/channels.ts';
@@ -34,6 +35,9 @@ import { saveWindowState, type WindowState } from './window-state.ts';
 const TRAY_WAIT_MS = 3000;
 
 const WINDOW_SAVE_MS = 5000;
+
+/** How long a workspace whose folder comes back, with its drive, may wait for its hooks and agents. */
+const WORKSPACE_CHECK_MS = 60_000;
 
 /** Owns the services of the main process, from the first window to the last saved session. */
 export class Lifecycle {
@@ -98,7 +102,7 @@ export class Lifecycle {
     setInterval(() => this.#saveChangedWindows(), WINDOW_SAVE_MS);
     await attempt('confirm the start', () => this.#updates.confirmStart());
     this.#shell.on('activated', () => this.#windows.focusOrCreateWindow());
-    void this.#startBackgroundWork(staysHidden);
+    void this.#startBackgroundWork();
   }
 
   /** The application was started once more: by a link, or by somebody who looks for its window. */
@@ -137,12 +141,10 @@ export class Lifecycle {
     if (outcome?.success === false) mainLog.warn('Failed to handle deep link:', outcome.error);
   }
 
-  async #startBackgroundWork(staysHidden: boolean): Promise<void> {
+  async #startBackgroundWork(): Promise<void> {
     await this.#sessions.initialize();
-    // Otherwise a workspace's hooks and agents begin with its first window.
-    for (const { rootPath, id } of staysHidden ? getWorkspaces() : []) {
-      await attempt(`watch the workspace ${id}`, () => this.#sessions.setupConfigWatcher(rootPath, id));
-    }
+    await this.#watchWorkspaces();
+    setInterval(() => void this.#watchWorkspaces(), WORKSPACE_CHECK_MS);
     await attempt('remove what killed runtimes have left', removeAbandonedRuntimeFolders);
     await attempt('refresh the Codex models', () => (this.#stopModelRefresh = startCodexModelRefresh()));
     await attempt('check the credentials', warnOfLostCredentials);
@@ -152,6 +154,16 @@ export class Lifecycle {
     mainLog.info('App initialized successfully');
     mainLog.info('Debug mode enabled - logs at:', getLogFilePath());
     await attempt('check for updates', () => this.#updates.checkForUpdatesOnLaunch());
+  }
+
+  /** Hooks and agents run in every workspace, also in one that no window shows. */
+  async #watchWorkspaces(): Promise<void> {
+    if (this.#quitting) return;
+    await attempt('watch the workspaces', async () => {
+      for (const { rootPath, id } of getWorkspaces().filter(({ rootPath }) => isFolder(rootPath))) {
+        await attempt(`watch the workspace ${id}`, () => this.#sessions.setupConfigWatcher(rootPath, id));
+      }
+    });
   }
 
   /** For the start after a power cut or a kill, before which nobody saves anything. */

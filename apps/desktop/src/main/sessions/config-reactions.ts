@@ -26,7 +26,7 @@ export type SendToWindows = <Channel extends EventChannel>(
 ) => void;
 
 /**
- * Watches the files of every workspace that a window has shown, and brings changes to the windows and the sessions.
+ * Watches the files of every workspace, and brings changes to the windows and the sessions.
  * Agents need nothing here: each turn reads the sources anew.
  */
 export class ConfigReactions {

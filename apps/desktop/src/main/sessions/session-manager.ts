@@ -3,7 +3,7 @@ import type { StoredAttachment } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { setSessionDraft } from '@zorva-agent/shared/config';
 import { getPendingPlanExecution, getSessionPath } from '@zorva-agent/shared/sessions';
-import { createLogger } from '@zorva-agent/shared/utils';
+import { createLogger, isFolder } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { CredentialResponse, Outcome } from '../../shared/records.ts';
 import type { SendMessageOptions, SessionCommandAnswer } from '../../shared/session-commands.ts';
@@ -90,10 +90,10 @@ export class SessionManager {
     }
   }
 
-  /** For every window that comes to show the workspace. */
+  /** For every workspace, and again when its folder may have come back. What runs already goes on. */
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
     this.#reactions.setupConfigWatcher(workspaceRootPath, workspaceId);
-    if (this.#automations.has(workspaceId)) return;
+    if (this.#automations.has(workspaceId) || !isFolder(workspaceRootPath)) return;
     const workspace = { id: workspaceId, rootPath: workspaceRootPath };
     const automation = new Automation(this.#registry, workspace, this.#context.sendMessage);
     this.#automations.set(workspaceId, automation);
