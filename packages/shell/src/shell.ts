@@ -5,6 +5,7 @@ import packageInfo from '../package.json' with { type: 'json' };
 import { startBrowser, type Browser } from './browser/browser.ts';
 import { BrowserMissingError, findBrowser } from './browser/find-browser.ts';
 import { chooseFolderWithSystem } from './desktop/folder-dialog.ts';
+import { DesktopNotifications, type Notification } from './desktop/notifications-linux.ts';
 import { Emitter } from './emitter.ts';
 import { joinPageScripts } from './page-script-options.ts';
 import { listFolder } from './pages/list-folder.ts';
@@ -43,6 +44,8 @@ export class Shell extends Emitter<ShellEvents> {
   readonly #windows = new Set<ShellWindow>();
   readonly #focus = new Focus<ShellWindow>();
   readonly #handlers = new Map<string, Handler>();
+  readonly #desktopNotifications: DesktopNotifications;
+  /** Those that the browser shows. */
   readonly #notifications = new Map<string, () => void>();
   #port = 0;
   #pageScripts: string[] = [];
@@ -60,6 +63,7 @@ export class Shell extends Emitter<ShellEvents> {
   constructor(options: ShellOptions) {
     super();
     this.#options = options;
+    this.#desktopNotifications = new DesktopNotifications(options);
     this.#origin = `http://${options.id}.localhost`;
     this.#pageBase = options.devServer ?? `${this.#origin}/`;
     this.#pageOrigin = new URL(this.#pageBase).origin;
@@ -92,6 +96,7 @@ export class Shell extends Emitter<ShellEvents> {
   /** Closes the windows without asking and ends the browser. */
   async dispose(): Promise<void> {
     this.#isDisposed = true;
+    void this.#desktopNotifications.dispose();
     for (const window of this.windows) window.end();
     const browser = await this.#browser?.catch(() => null); // one that did not start needs no end
     await Promise.all([browser?.end(), this.#formerEnd]);
@@ -154,11 +159,20 @@ export class Shell extends Emitter<ShellEvents> {
     return typeof path === 'string' ? path : null;
   }
 
-  async notify({ title, body }: { title: string; body: string }, onClick: () => void): Promise<void> {
+  /** Through the browser only where the desktop has no service for it, because that names the browser as the sender. */
+  async notify(notification: Notification, onClick: () => void): Promise<void> {
+    const { title, body } = notification;
+    const { headless } = this.#options;
+    if (!headless && (await this.#desktopNotifications.show(notification, onClick).catch(() => false))) return;
     const { helper } = await this.#running();
     const id = randomUUID(); // a desktop may still show some of an earlier run
     this.#notifications.set(id, onClick);
     await helper.call('notifications.create', id, { type: 'basic', title, message: body, iconUrl: 'icon.png' });
+  }
+
+  /** Takes back the desktop's notification with this key, if there is one. */
+  async withdrawNotification(key: string): Promise<void> {
+    await this.#desktopNotifications.withdraw(key);
   }
 
   /** Keeps the display on. */

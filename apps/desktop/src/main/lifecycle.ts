@@ -107,6 +107,7 @@ export class Lifecycle {
 
   /** The application was started once more: by a link, or by somebody who looks for its window. */
   onSecondStart(argv: string[]): void {
+    if (this.#quitting) return;
     const link = findDeepLink(argv);
     if (link) this.#followLink(link);
     else if (!argv.includes(startHiddenArgument)) this.#windows.focusOrCreateWindow();

@@ -7,13 +7,13 @@ import type { WindowManager } from './window-manager.ts';
 
 /** The desktop's notifications, and the number at the application's icon. */
 export class Notifications {
-  readonly #shell: Pick<Shell, 'notify'>;
+  readonly #shell: Shell;
   readonly #windows: WindowManager;
   /** By workspace, as its windows count them. */
   readonly #unreadCounts = new Map<string, number>();
   #badgeCount = 0;
 
-  constructor(shell: Pick<Shell, 'notify'>, windows: WindowManager) {
+  constructor(shell: Shell, windows: WindowManager) {
     this.#shell = shell;
     this.#windows = windows;
   }
@@ -30,8 +30,17 @@ export class Notifications {
 
   /** A click opens the session. Without one, it only brings a window forward. */
   async showNotification(title: string, body: string, workspaceId = '', sessionId = ''): Promise<void> {
-    await this.#shell.notify({ title, body }, () => this.#open(workspaceId, sessionId));
+    await this.#shell.notify({ key: sessionId, title, body, action: '開く' }, () => this.#open(workspaceId, sessionId));
     mainLog.info('Notification shown:', { title, sessionId });
+  }
+
+  /** The user has the session before them. Never fails. */
+  async withdraw(sessionId: string): Promise<void> {
+    try {
+      await this.#shell.withdrawNotification(sessionId);
+    } catch (error) {
+      mainLog.error('Failed to withdraw a notification:', error);
+    }
   }
 
   /** Only the launchers of Linux show it. Never fails. */

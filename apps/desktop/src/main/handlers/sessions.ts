@@ -19,7 +19,7 @@ import {
 } from './session-schemas.ts';
 import type { Handlers, Services } from './types.ts';
 
-export function sessionHandlers({ sessions, windows }: Services) {
+export function sessionHandlers({ sessions, windows, notifications }: Services) {
   return {
     [IPC_CHANNELS.GET_SESSIONS]: async (page) => {
       await sessions.initialize();
@@ -69,9 +69,10 @@ export function sessionHandlers({ sessions, windows }: Services) {
       sessions.respondToCredential(...args),
     ),
 
-    [IPC_CHANNELS.SESSION_COMMAND]: taking([text, sessionCommand], (_, id, command) =>
-      runCommand(sessions, id, command),
-    ),
+    [IPC_CHANNELS.SESSION_COMMAND]: taking([text, sessionCommand], (_, id, command) => {
+      if (command.type === 'setActiveViewing' || command.type === 'markRead') void notifications.withdraw(id);
+      return runCommand(sessions, id, command);
+    }),
     [IPC_CHANNELS.GET_PENDING_PLAN_EXECUTION]: taking([text], (_, id) => sessions.getPendingPlanExecution(id)),
     [IPC_CHANNELS.SESSION_GET_MODEL]: taking([text], async (_, id) => (await sessions.getSession(id))?.model ?? null),
     [IPC_CHANNELS.SESSION_SET_MODEL]: taking(

@@ -1,0 +1,96 @@
+import type { Application } from './application.ts';
+import { connectSessionBus, type SessionBus } from './session-bus.ts';
+
+export interface Notification {
+  /** A notification takes the place of a former one with the same key. */
+  key: string;
+  title: string;
+  body: string;
+  /** What a click does. Some desktops show a button with this name, and ignore clicks beside it. */
+  action: string;
+}
+
+const name = 'org.freedesktop.Notifications';
+const service = { destination: name, path: '/org/freedesktop/Notifications', interface: name };
+
+interface Connection {
+  bus: SessionBus;
+  /** Bodies are read as markup. */
+  hasMarkup: boolean;
+}
+
+/** Notifications by the service of a Linux desktop, which bear the application's name and icon. */
+export class DesktopNotifications {
+  readonly #app: Pick<Application, 'id' | 'name' | 'icon'>;
+  readonly #shown = new Map<string, { id: number; onClick: () => void }>();
+  #connection: Promise<Connection | null> | undefined;
+
+  constructor(app: Pick<Application, 'id' | 'name' | 'icon'>) {
+    this.#app = app;
+  }
+
+  /** False where there is no such service. */
+  async show({ key, title, body, action }: Notification, onClick: () => void): Promise<boolean> {
+    const connection = await (this.#connection ??= this.#connect());
+    if (!connection) {
+      this.#connection = undefined; // the desktop may still be starting
+      return false;
+    }
+    const { bus, hasMarkup } = connection;
+    const { id: appId, name: appName, icon = '' } = this.#app;
+    const [id] = await bus.call({
+      ...service,
+      member: 'Notify',
+      signature: 'susssasa{sv}i',
+      body: [
+        appName,
+        this.#shown.get(key)?.id ?? 0,
+        icon,
+        title,
+        hasMarkup ? escapeMarkup(body) : body,
+        ['default', action],
+        { 'desktop-entry': new bus.library.Variant('s', appId) },
+        -1,
+      ],
+    });
+    this.#shown.set(key, { id: Number(id), onClick });
+    return true;
+  }
+
+  async withdraw(key: string): Promise<void> {
+    const id = this.#shown.get(key)?.id;
+    const connection = await this.#connection;
+    if (id === undefined || !connection) return;
+    this.#shown.delete(key);
+    await connection.bus.call({ ...service, member: 'CloseNotification', signature: 'u', body: [id] });
+  }
+
+  /** A click on a notification that stayed would do nothing. */
+  async dispose(): Promise<void> {
+    await Promise.allSettled([...this.#shown.keys()].map((key) => this.withdraw(key)));
+    (await this.#connection)?.bus.disconnect();
+  }
+
+  async #connect(): Promise<Connection | null> {
+    const bus = process.platform === 'linux' ? await connectSessionBus() : null;
+    if (!bus) return null;
+    try {
+      const [capabilities] = await bus.call({ ...service, member: 'GetCapabilities' });
+      await bus.hear(`type='signal',interface='${name}'`);
+      bus.connection.on('message', ({ interface: from, member, body: [id] }) => {
+        const entry = [...this.#shown].find(([, shown]) => shown.id === id);
+        if (from !== name || !entry) return;
+        if (member === 'ActionInvoked') entry[1].onClick();
+        if (member === 'NotificationClosed') this.#shown.delete(entry[0]);
+      });
+      return { bus, hasMarkup: Array.isArray(capabilities) && capabilities.includes('body-markup') };
+    } catch {
+      bus.disconnect(); // nobody answers by this name
+      return null;
+    }
+  }
+}
+
+function escapeMarkup(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+}
