@@ -40,7 +40,7 @@ test('a window that is closing is not brought forward, and a new one takes its p
 test('the window that was closed last is opened again as it was, and is saved for the next start', async () => {
   saveWindowState({ windows: [{ type: 'main', workspaceId: first.id, bounds: { ...bounds, x: 0 } }] });
   const closed = windows.createWindow({ workspaceId: second.id, bounds });
-  await waitForPage(closed.page.id);
+  await expect.poll(() => closed.hasFocus).toBe(true);
   closed.destroy();
   await expect.poll(() => windows.hasWindows()).toBe(false);
   expect(windows.getWindowState()).toMatchObject({
