@@ -57,7 +57,7 @@ type BackgroundEvent =
   | { type: 'task_ended'; toolUseId: string; isError: boolean };
 
 interface InTurn {
-  /** Joins the pieces of one text to its end. */
+  /** Joins the pieces of one text to its end. Pieces with a new id replace those of a text that has not ended. */
   turnId?: string;
   /** The sub-agent's tool call under which this happened. */
   parentToolUseId?: string;

@@ -49,6 +49,18 @@ test('an answer comes after the text that streamed in, and is stored; a remark o
   expect(loadStored(session)?.messages).toMatchObject([{ content: 'Hello' }]);
 });
 
+test('an answer that breaks off and begins again is only its last attempt', async () => {
+  apply(
+    { type: 'text_delta', text: 'Hello, ', turnId: 'a' },
+    { type: 'text_delta', text: 'Hel', turnId: 'b' },
+    { type: 'text_delta', text: 'lo', turnId: 'b' },
+    { type: 'error', message: 'Connection lost' },
+  );
+  expect(sent[0]).toMatchObject({ type: 'text_delta', delta: 'Hello', turnId: 'b' });
+  await flushSession(session);
+  expect(loadStored(session)?.messages).toMatchObject([{ content: 'Hello' }, { content: 'Connection lost' }]);
+});
+
 describe('a tool call', () => {
   test('is one message, whose input may come later, and whose result is told once', () => {
     session.workingDirectory = '/home/ann/shop';

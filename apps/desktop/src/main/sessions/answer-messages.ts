@@ -22,12 +22,13 @@ export function findMessage({ messages }: ManagedSession, { messageId }: Outgoin
   return messages.findLast(({ id }) => id === messageId);
 }
 
-/** The agent has written more of a text. */
+/** The agent has written more of a text. A new `turnId` replaces the text so far, because that one has broken off. */
 export function addStreamedText(session: ManagedSession, text: string, turnId?: string): void {
-  const streamed = (session.streamed ??= { id: generateMessageId(), text: '', unsent: '' });
+  const id = session.streamed?.id ?? generateMessageId();
+  if (session.streamed?.turnId !== turnId) session.streamed = undefined;
+  const streamed = (session.streamed ??= { id, text: '', unsent: '', turnId });
   if (!streamed.unsent) setTimeout(sendStreamedText, SEND_INTERVAL_MS, session);
   streamed.unsent += text;
-  streamed.turnId = turnId ?? streamed.turnId;
 }
 
 /** Call this before sending anything that must come after the text. */

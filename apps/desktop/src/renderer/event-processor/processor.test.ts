@@ -45,6 +45,15 @@ test('pieces grow one message, the whole text replaces them, and other messages 
   expect(working.messages).toHaveLength(1);
 });
 
+test('the pieces of a new attempt take the place of those that broke off', () => {
+  const session = after([
+    { type: 'text_delta', delta: 'Hello, ', turnId: 'a' },
+    { type: 'text_delta', delta: 'Hel', turnId: 'b' },
+    { type: 'text_delta', delta: 'lo', turnId: 'b' },
+  ]);
+  expect(contents(session)).toEqual(['ask', 'Hello']);
+});
+
 test('an answer does not overwrite the finished text before it', () => {
   const session = after([
     { type: 'text_complete', text: 'Looking', isIntermediate: true, turnId: 't' },

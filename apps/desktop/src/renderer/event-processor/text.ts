@@ -1,10 +1,14 @@
 import type { Message, Session } from '../../shared/types.ts';
 import { type Change, createMessage, type EventOf, placeMessage } from './messages.ts';
 
+/** A new `turnId` replaces the text so far, because that one has broken off. */
 export function handleTextDelta({ messages }: Session, { delta, turnId }: EventOf<'text_delta'>): Change {
   const index = messages.findLastIndex(({ isStreaming }) => isStreaming);
   const streaming = messages[index];
-  if (streaming) return { messages: messages.with(index, { ...streaming, content: streaming.content + delta }) };
+  if (streaming) {
+    const content = streaming.turnId === turnId ? streaming.content + delta : delta;
+    return { messages: messages.with(index, { ...streaming, turnId, content }) };
+  }
   const message = createMessage({
     role: 'assistant',
     content: delta,

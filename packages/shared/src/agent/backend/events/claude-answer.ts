@@ -15,8 +15,8 @@ export class ClaudeAnswer {
 
   /** A text that has not ended by now was broken off. The model says it again, in the place of what the pages have. */
   startMessage(messageId: string): void {
-    if (!this.#finished && !this.#unfinished) this.#turnId = messageId;
     this.#messageId = messageId;
+    this.#turnId = messageId;
     this.#textsInMessage = 0;
     this.#finished = '';
     this.#unfinished = '';

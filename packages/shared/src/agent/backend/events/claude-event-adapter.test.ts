@@ -107,9 +107,8 @@ test('a failure that the runtime gets over is not told', () => {
 
 test('an answer that is said again takes the place of the one that broke off', () => {
   const texts = eventsOf('said-again').filter((event) => event.type === 'text_delta' || event.type === 'text_complete');
-  expect(texts.at(-1)).toMatchObject({ type: 'text_complete', text: 'First part. Second part.' });
-  expect(texts.length).toBeGreaterThan(1);
-  expect(new Set(texts.map(({ turnId }) => turnId)).size).toBe(1);
+  expect(texts.at(-1)).toMatchObject({ type: 'text_complete', text: 'First part. Second part.', turnId: 'msg_0020' });
+  expect(new Set(texts.slice(0, -1).map(({ turnId }) => turnId))).toEqual(new Set(['msg_0010']));
 });
 
 test('the result of a lost conversation says so', () => {
