@@ -7,6 +7,7 @@ export type * from './types/config.ts';
 export type * from './types/credentials.ts';
 export type * from './types/entity-colors.ts';
 export type * from './types/errors.ts';
+export type * from './types/file-results.ts';
 export type * from './types/goals.ts';
 export type * from './types/labels.ts';
 export type * from './types/llm-connections.ts';

@@ -2,6 +2,7 @@ import type {
   AuthRequest,
   BasePermissionRequest,
   ContextUsage,
+  FileResult,
   Message,
   PermissionMode,
   SessionPersistentFields,
@@ -43,7 +44,14 @@ type TurnContent =
       toolDisplayName?: string;
       toolDisplayMeta?: ToolDisplayMeta;
     } & Place)
-  | ({ type: 'tool_result'; toolUseId: string; toolName: string; result: string; isError?: boolean } & Place)
+  | ({
+      type: 'tool_result';
+      toolUseId: string;
+      toolName: string;
+      result: string;
+      fileResult?: FileResult;
+      isError?: boolean;
+    } & Place)
   | { type: 'task_backgrounded'; toolUseId: string; taskId: string; intent?: string; turnId?: string }
   | {
       type: 'shell_backgrounded';

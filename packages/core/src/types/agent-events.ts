@@ -1,4 +1,5 @@
 import type { TypedError } from './errors.ts';
+import type { FileResult } from './file-results.ts';
 
 /**
  * What an agent reports while it works on one message, whichever runtime it runs on. A turn ends with "complete";
@@ -35,6 +36,7 @@ type ToolEvent =
       toolUseId: string;
       toolName?: string;
       result: string;
+      fileResult?: FileResult;
       isError: boolean;
       input?: Record<string, unknown>;
     };

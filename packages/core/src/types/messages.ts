@@ -1,6 +1,7 @@
 import type { StoredAttachment } from './attachments.ts';
 import type { AuthRequest, CredentialInputMode, CredentialLabels } from './auth-requests.ts';
 import type { ErrorCode } from './errors.ts';
+import type { FileResult } from './file-results.ts';
 import type { ToolDisplayMeta } from './tool-display.ts';
 
 /** "status" and "warning" exist in pages only. */
@@ -40,6 +41,7 @@ interface MessageContent {
   toolUseId?: string;
   toolInput?: Record<string, unknown>;
   toolResult?: string;
+  fileResult?: FileResult;
   toolStatus?: 'pending' | 'executing' | 'completed' | 'backgrounded' | 'error';
   /** Milliseconds. */
   toolDuration?: number;

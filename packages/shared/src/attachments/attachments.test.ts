@@ -68,6 +68,9 @@ test('only the paths that a tool call names inside the working folder are shorte
   const base = '/home/a/project';
   const kept = { command: `rm -rf ${base}/build`, target: `${base}2/y`, source: base, count: 1, folder: 'src' };
   expect(formatToolInputPaths({ ...kept, path: `${base}/my file` }, base)).toEqual({ ...kept, path: './my file' });
+  expect(formatToolInputPaths({ changes: [{ path: `${base}/a`, diff: base }, base] }, base)).toEqual({
+    changes: [{ path: './a', diff: base }, base],
+  });
   const result = (path: string) => `Found "${path}a.ts", in ${base}, ${base}2/y and /mnt${base}/z`;
   expect(formatPathsToRelative(result(`${base}/`), base)).toBe(result('./'));
 });

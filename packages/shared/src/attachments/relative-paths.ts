@@ -1,5 +1,5 @@
 import { isAbsolute, relative } from 'node:path';
-import { pathStartsWith } from '@zorva-agent/core/utils';
+import { isRecord, pathStartsWith } from '@zorva-agent/core/utils';
 import { escapeRegex } from '../utils/index.ts';
 
 const PATH_KEYS = new Set(['file_path', 'path', 'directory', 'folder', 'source', 'destination', 'target']);
@@ -10,8 +10,11 @@ const PATH_KEYS = new Set(['file_path', 'path', 'directory', 'folder', 'source',
  */
 export function formatToolInputPaths(input: Record<string, unknown>, folder?: string): Record<string, unknown> {
   if (!folder) return input;
-  const format = (key: string, value: unknown) =>
-    PATH_KEYS.has(key) && typeof value === 'string' ? formatSinglePathToRelative(value, folder) : value;
+  const format = (key: string, value: unknown): unknown => {
+    // A patch names its files in a list.
+    if (Array.isArray(value)) return value.map((item) => (isRecord(item) ? formatToolInputPaths(item, folder) : item));
+    return PATH_KEYS.has(key) && typeof value === 'string' ? formatSinglePathToRelative(value, folder) : value;
+  };
   return Object.fromEntries(Object.entries(input).map(([key, value]) => [key, format(key, value)]));
 }
 

@@ -92,7 +92,7 @@ function heading(changes: FileChange[], paths: string[], consolidated: boolean) 
 }
 
 function ChangeCard({ change, settings }: { change: FileChange; settings: DiffViewerSettings }) {
-  const { filePath, toolType, original, modified, unifiedDiff, error } = change;
+  const { filePath, formerPath, toolType, original, modified, unifiedDiff, error } = change;
   const { onOpenFileExternal } = usePlatform();
   const counts = useMemo(() => getFileChangeStats(change), [change]);
   return (
@@ -105,6 +105,7 @@ function ChangeCard({ change, settings }: { change: FileChange; settings: DiffVi
           className="focus-ring truncate rounded-[4px] font-medium enabled:cursor-pointer enabled:hover:underline"
           onClick={() => onOpenFileExternal?.(filePath)}
         >
+          {formerPath && `${formerPath} → `}
           {filePath}
         </button>
         {!error && <DiffCounts {...counts} />}

@@ -1,4 +1,4 @@
-import type { Message, ToolDisplayMeta } from '@zorva-agent/core';
+import type { FileResult, Message, ToolDisplayMeta } from '@zorva-agent/core';
 
 export type ActivityStatus = 'pending' | 'running' | 'completed' | 'error' | 'backgrounded';
 
@@ -17,6 +17,7 @@ export interface ActivityItem {
   toolUseId?: string;
   /** As the model wrote it: read it through `readToolCall`. */
   toolInput?: Record<string, unknown>;
+  fileResult?: FileResult;
   intent?: string;
   displayName?: string;
   toolDisplayMeta?: ToolDisplayMeta;
@@ -37,13 +38,14 @@ export interface TodoItem {
 }
 
 export function toolMessageToActivity(message: Message): ActivityItem {
-  const { id, toolName, toolUseId, toolInput, toolDisplayMeta, timestamp } = message;
+  const { id, toolName, toolUseId, toolInput, fileResult, toolDisplayMeta, timestamp } = message;
   const content = message.toolResult || message.content;
   return {
     id,
     toolName,
     toolUseId,
     toolInput,
+    fileResult,
     toolDisplayMeta,
     timestamp,
     content,

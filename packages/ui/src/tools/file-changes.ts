@@ -5,6 +5,8 @@ import { readToolCall } from './tool-call.ts';
 export interface FileChange {
   id: string;
   filePath: string;
+  /** Where a moved file was before. */
+  formerPath?: string;
   toolType: 'Edit' | 'Write';
   original: string;
   modified: string;
@@ -36,14 +38,15 @@ export function sumFileChangeStats(changes: FileChange[]): DiffChangeCounts {
   return total;
 }
 
-const statsByInput = new WeakMap<object, DiffChangeCounts>();
+const statsByCall = new WeakMap<object, DiffChangeCounts>();
 
 /** Nothing for a call that changes no line. Each call is counted once, however often its row is drawn. */
 export function computeDiffStats(activity: ActivityItem): DiffChangeCounts | undefined {
-  const { toolInput } = activity;
+  const { toolInput, fileResult } = activity;
   if (typeof toolInput !== 'object' || !toolInput || !changesFiles(activity)) return undefined;
-  const stats = statsByInput.get(toolInput) ?? sumFileChangeStats(changesOf(activity));
-  statsByInput.set(toolInput, stats);
+  const key = fileResult ?? toolInput;
+  const stats = statsByCall.get(key) ?? sumFileChangeStats(changesOf(activity));
+  statsByCall.set(key, stats);
   return stats.additions + stats.deletions > 0 ? stats : undefined;
 }
 
@@ -64,8 +67,13 @@ function changesOf(activity: ActivityItem): FileChange[] {
     case 'write':
       return [change(call.path, { toolType: 'Write', modified: call.content ?? '' })];
     case 'patch':
-      return call.files.map(({ path, diff }) =>
-        change(path, { id: `${activity.id}-${path || UNKNOWN_PATH}`, unifiedDiff: diff }),
+      return call.files.map(({ kind, path, formerPath, diff }) =>
+        change(path, {
+          id: `${activity.id}-${path || UNKNOWN_PATH}`,
+          toolType: kind === 'added' ? 'Write' : 'Edit',
+          formerPath,
+          unifiedDiff: diff,
+        }),
       );
     default:
       return [];

@@ -34,17 +34,22 @@ export function extractOverlayData(activity: ActivityItem): OverlayData {
 }
 
 function readResult(activity: ActivityItem): OverlayData {
-  const { content: text = '', displayName, toolName, toolInput, status } = activity;
+  const { content: text = '', displayName, toolName, toolInput, fileResult, status } = activity;
   const call = readToolCall(activity);
   switch (call.kind) {
     case 'read': {
+      const filePath = call.path ?? 'file';
+      const file = { type: 'code', mode: 'read', filePath, command: call.command } as const;
+      if (fileResult?.kind === 'picture') return { type: 'image', filePath };
+      if (fileResult?.kind === 'lines') return { ...file, content: text, startLine: fileResult.startLine };
+      // Messages of older versions have no `fileResult`, and neither has a PDF.
       // What a shell command printed is the file itself, also where its lines begin with numbers.
       const result = call.command ? { content: text } : parseReadResult(text);
       const { type } = classifyFile(call.path ?? '');
       // Of these the result holds no text, unless they were read line by line, as a drawing in SVG is.
       const isText = call.command || result.startLine !== undefined || status === 'error';
       if (call.path && !isText && (type === 'image' || type === 'pdf')) return { type, filePath: call.path };
-      return { type: 'code', mode: 'read', filePath: call.path ?? 'file', command: call.command, ...result };
+      return { ...file, ...result };
     }
     case 'write': {
       const file = { filePath: call.path ?? 'file', content: call.content ?? text };

@@ -1,4 +1,4 @@
-import { isRecord } from '@zorva-agent/core/utils';
+import { isRecord, readNumberedLines } from '@zorva-agent/core/utils';
 import { fieldsIn, listIn, looksLikeJson, numberIn, parseJson, textIn } from '../lib/json.ts';
 
 // A runtime reports a result as JSON or as plain text. What cannot be read is passed on as it is.
@@ -16,7 +16,6 @@ interface SearchResult {
   description: string;
 }
 
-const LINE_NUMBER = /^ *(\d+)\t/;
 const INTERRUPTED_EXIT_CODE = 130;
 
 export function parseReadResult(text: string): ReadResult {
@@ -29,13 +28,7 @@ export function parseReadResult(text: string): ReadResult {
       totalLines: numberIn(file.totalLines),
     };
   }
-  const lines = text.replace(/(?<!\n)\n+$/, '').split('\n');
-  const startLine = Number(LINE_NUMBER.exec(text)?.[1]);
-  // The last line of a file may be empty, and then lose its tab with the result's trailing blanks.
-  const numbered = lines.map((line, index) => new RegExp(`^ *${startLine + index}(?:\\t|$)`).exec(line));
-  if (Number.isNaN(startLine) || numbered.includes(null)) return { content: text };
-  const content = lines.map((line, index) => line.slice(numbered[index]?.[0].length)).join('\n');
-  return { content, startLine, numLines: lines.length };
+  return readNumberedLines(text) ?? { content: text };
 }
 
 /** Only the runtime's own first words after a failure tell the exit code: any program may print the same. */

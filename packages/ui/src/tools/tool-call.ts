@@ -1,3 +1,4 @@
+import type { ChangedFile } from '@zorva-agent/core';
 import { isRecord } from '@zorva-agent/core/utils';
 import { type Fields, fieldsIn, listIn, textIn } from '../lib/json.ts';
 import type { ActivityItem, TodoItem } from './activity.ts';
@@ -8,7 +9,7 @@ export const LLM_TOOL = 'mcp__session__call_llm';
 export type ToolCall =
   | { kind: 'edit'; path?: string; original: string; modified: string }
   /** An edit of several files, each with a unified diff. */
-  | { kind: 'patch'; path?: string; files: { path?: string; diff?: string }[] }
+  | { kind: 'patch'; path?: string; files: Partial<ChangedFile>[] }
   | { kind: 'write'; path?: string; content?: string }
   /** `command` is the shell command that was recognised as reading a file. */
   | { kind: 'read'; path?: string; command?: string }
@@ -24,7 +25,11 @@ export type ToolCall =
   | { kind: 'other' };
 
 /** The input is whatever the model wrote, also where the tool refused it. A field of the wrong kind counts as absent. */
-export function readToolCall({ toolName = '', toolInput }: Pick<ActivityItem, 'toolName' | 'toolInput'>): ToolCall {
+export function readToolCall({
+  toolName = '',
+  toolInput,
+  fileResult,
+}: Pick<ActivityItem, 'toolName' | 'toolInput' | 'fileResult'>): ToolCall {
   const input = fieldsIn(toolInput);
   const text = (key: string) => textIn(input[key]);
   const path = text('file_path') || text('path');
@@ -32,7 +37,7 @@ export function readToolCall({ toolName = '', toolInput }: Pick<ActivityItem, 't
   switch (toolName.toLowerCase()) {
     case 'edit':
       return (
-        readPatch(input) ?? {
+        readPatch(input, fileResult) ?? {
           kind: 'edit',
           path,
           original: text('old_string') ?? '',
@@ -71,10 +76,16 @@ export function readToolCall({ toolName = '', toolInput }: Pick<ActivityItem, 't
   }
 }
 
-function readPatch(input: Fields): Extract<ToolCall, { kind: 'patch' }> | undefined {
-  const files = listIn(input.changes)
-    ?.map(fieldsIn)
-    .map(({ path, diff }) => ({ path: textIn(path), diff: textIn(diff) }));
+function readPatch(
+  input: Fields,
+  fileResult?: ActivityItem['fileResult'],
+): Extract<ToolCall, { kind: 'patch' }> | undefined {
+  const files: Partial<ChangedFile>[] | undefined =
+    fileResult?.kind === 'changes'
+      ? fileResult.files
+      : listIn(input.changes)
+          ?.map(fieldsIn)
+          .map(({ path, diff }) => ({ path: textIn(path), diff: textIn(diff) }));
   return files && { kind: 'patch', path: files[0]?.path, files };
 }
 

@@ -43,6 +43,14 @@ test.each([
   expect(formatToolInputSummary(input, name, '/w/sessions/s1')).toBe(summary),
 );
 
+const changes: ActivityItem['fileResult'] = {
+  kind: 'changes',
+  files: [
+    { kind: 'added', path: 'a', diff: '@@ -0,0 +1,2 @@\n+a\n+\n' },
+    { kind: 'moved', path: 'c', formerPath: 'b', diff: '@@ -1,2 +1,1 @@\n b\n-c\n' },
+  ],
+};
+
 const numbered = (word: string) => Array.from({ length: 5000 }, (_, line) => `${word} ${line}\n}\n`).join('');
 
 test.each([
@@ -55,6 +63,7 @@ test.each([
     call('Edit', { changes: [{ diff: '--- a\n+++ b\n@@ -1,2 +1 @@\n--- note\n-b\n+c' }, { diff: '+no hunk' }] }),
     { additions: 1, deletions: 2 },
   ],
+  [call('Edit', { changes: [{ diff: 'a\n' }] }, { fileResult: changes }), { additions: 2, deletions: 1 }],
   [call('Edit', { old_string: 5 }), undefined],
 ])('changed lines %#', (activity, counts) => expect(computeDiffStats(activity)).toEqual(counts));
 
@@ -63,6 +72,16 @@ test.each<[string, ActivityItem, object]>([
     'line numbers go to the gutter',
     call('Read', {}, { content: '9\ta\n10\t\tb\n11' }),
     { content: 'a\n\tb\n', startLine: 9 },
+  ],
+  [
+    'lines from the middle of a file',
+    call('Read', { file_path: 'a' }, { content: '9\tx', fileResult: { kind: 'lines', startLine: 40 } }),
+    { type: 'code', filePath: 'a', content: '9\tx', startLine: 40 },
+  ],
+  [
+    'a picture whose name does not say so',
+    call('Read', { file_path: 'a' }, { content: '[image]', fileResult: { kind: 'picture' } }),
+    { type: 'image', filePath: 'a' },
   ],
   ['a picture', call('Read', { file_path: 'a.png' }, { content: '[image]' }), { type: 'image', filePath: 'a.png' }],
   ['a PDF', call('Read', { file_path: 'a.pdf' }, { content: 'PDF file read: a.pdf' }), { type: 'pdf' }],
@@ -102,6 +121,13 @@ test("an edit opens among its turn's changes, a written document by itself", () 
   expect(activityOverlay(patch, [notes, patch])).toMatchObject({
     focusedChangeId: 'Edit-a',
     changes: [{ id: 'Write' }, { id: 'Edit-a' }, { id: 'Edit-unknown' }],
+  });
+  const applied = call('Edit', { changes: [{ path: 'b' }] }, { fileResult: changes });
+  expect(activityOverlay(applied, [applied])).toMatchObject({
+    changes: [
+      { filePath: 'a', toolType: 'Write' },
+      { filePath: 'c', formerPath: 'b', toolType: 'Edit' },
+    ],
   });
 });
 

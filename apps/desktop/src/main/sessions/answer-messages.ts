@@ -24,7 +24,7 @@ export function findMessage({ messages }: ManagedSession, { messageId }: Outgoin
 
 /** The agent has written more of a text. A new `turnId` replaces the text so far, because that one has broken off. */
 export function addStreamedText(session: ManagedSession, text: string, turnId?: string): void {
-  const id = session.streamed?.id ?? generateMessageId();
+  const id = session.streamed?.id ?? generateMessageId(); // The old text may be stored under it.
   if (session.streamed?.turnId !== turnId) session.streamed = undefined;
   const streamed = (session.streamed ??= { id, text: '', unsent: '', turnId });
   if (!streamed.unsent) setTimeout(sendStreamedText, SEND_INTERVAL_MS, session);

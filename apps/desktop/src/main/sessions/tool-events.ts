@@ -1,4 +1,4 @@
-import type { AgentEvent, Message } from '@zorva-agent/core';
+import type { AgentEvent, FileResult, Message } from '@zorva-agent/core';
 import { formatPathsToRelative, formatToolInputPaths } from '@zorva-agent/shared/attachments';
 import { MODEL_REGISTRY } from '@zorva-agent/shared/config';
 import { addToAnswer } from './answer-messages.ts';
@@ -59,7 +59,15 @@ export function finishTool(session: ManagedSession, event: ToolResult): void {
   if (known?.toolStatus === 'completed' && (!result || result === known.toolResult)) return;
 
   const parentToolUseId = known?.parentToolUseId || event.parentToolUseId;
-  const outcome = { content: result, toolResult: result, toolStatus: 'completed', isError, parentToolUseId } as const;
+  const fileResult = shownFiles(event.fileResult, session.workingDirectory);
+  const outcome = {
+    content: result,
+    toolResult: result,
+    fileResult,
+    toolStatus: 'completed',
+    isError,
+    parentToolUseId,
+  } as const;
   const message = known
     ? Object.assign(known, outcome)
     : addToAnswer(session, {
@@ -70,7 +78,7 @@ export function finishTool(session: ManagedSession, event: ToolResult): void {
         ...outcome,
       });
   const { timestamp } = message;
-  session.tell({ type, toolUseId, toolName, result, turnId, parentToolUseId, isError, timestamp });
+  session.tell({ type, toolUseId, toolName, result, fileResult, turnId, parentToolUseId, isError, timestamp });
   if (PARENT_TOOLS_FOR_CLEANUP.includes(toolName)) finishChildren(session, toolUseId);
 }
 
@@ -123,6 +131,17 @@ function shownResult(text: string, toolName: string, workingDirectory?: string):
   if (result.length <= MAX_PERSISTED_RESULT_CHARS) return result;
   const note = `[Truncated for storage: ${result.length.toLocaleString()} chars total]`;
   return `${result.slice(0, MAX_PERSISTED_RESULT_CHARS)}\n\n${note}`;
+}
+
+function shownFiles(fileResult: FileResult | undefined, workingDirectory?: string): FileResult | undefined {
+  if (fileResult?.kind !== 'changes') return fileResult;
+  const shorten = (path: string) => formatPathsToRelative(path, workingDirectory);
+  const files = fileResult.files.map((file) => ({
+    ...file,
+    path: shorten(file.path),
+    formerPath: file.formerPath && shorten(file.formerPath),
+  }));
+  return { ...fileResult, files };
 }
 
 function isEmpty(input: Record<string, unknown> = {}): boolean {

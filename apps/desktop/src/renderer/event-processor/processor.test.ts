@@ -111,6 +111,11 @@ test.each<[string, Event[], Partial<Message>[]]>([
   ],
   ['answered before it is announced', [result('a'), call('a')], [{ toolInput: {}, toolStatus: 'completed' }]],
   [
+    'with a picture',
+    [call('a'), result('a', { fileResult: { kind: 'picture' } })],
+    [{ toolResult: 'done', fileResult: { kind: 'picture' } }],
+  ],
+  [
     'with an output that was saved to a file',
     [call('a'), result('a', { isError: true, result: 'Full output saved to x' })],
     [{ isError: false, errorCode: 'response_too_large' }],

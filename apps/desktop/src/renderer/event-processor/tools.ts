@@ -13,8 +13,8 @@ export function handleToolStart(session: Session, event: EventOf<'tool_start'>):
 }
 
 export function handleToolResult(session: Session, event: EventOf<'tool_result'>): Change {
-  const { type, sessionId, result, isError, ...call } = event;
-  const outcome = { toolResult: result, toolStatus: 'completed', isError } as const;
+  const { type, sessionId, result, fileResult, isError, ...call } = event;
+  const outcome = { toolResult: result, fileResult, toolStatus: 'completed', isError } as const;
   const known = findToolMessage(session, call.toolUseId);
   if (!known) {
     return addCall(session, excuseLongOutput(createMessage({ role: 'tool', content: '', ...call, ...outcome })));

@@ -1,16 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent } from '@zorva-agent/core';
 import * as z from 'zod';
-import { BaseEventAdapter } from '../backend/events/base-event-adapter.ts';
+import { BaseEventAdapter, type ToolResult } from '../backend/events/base-event-adapter.ts';
+import { textOfBlocks } from '../backend/events/content-blocks.ts';
 import { parseReadCommand } from '../backend/events/read-command.ts';
 import { textOf, type ToolCall } from '../gate/tool-call.ts';
+import { toChangedFile } from '../kept-runtime/patch.ts';
 import type { Item, Notice } from './protocol.ts';
 
 type ItemOf<Type> = Extract<Item, { type: Type }>;
 
 const MAX_RESULT_CHARS = 100_000;
 const ACTION_NAMES: Record<string, string> = { listFiles: 'List Files', search: 'Search' };
-const textBlockSchema = z.object({ type: z.literal('text'), text: z.string() });
 
 /** Makes events of what the app-server says of one turn of the session's own thread. */
 export class CodexEventAdapter extends BaseEventAdapter {
@@ -93,21 +94,11 @@ export class CodexEventAdapter extends BaseEventAdapter {
         return start(`mcp__${item.server}__${item.tool}`, item.arguments, { intent, displayName });
       }
       case 'webSearch':
-        return start(
-          'WebSearch',
-          { query: item.query },
-          { intent: `Searching for: ${item.query}`, displayName: 'Web Search' },
-        );
+        return start('WebSearch', { query: item.query }, { intent: `Searching for: ${item.query}` });
       case 'imageView':
-        return start(
-          'ImageView',
-          { path: item.path },
-          { intent: `Viewing image: ${item.path}`, displayName: 'View Image' },
-        );
-      case 'collabAgentToolCall': {
-        const { tool, prompt, senderThreadId } = item;
-        return start(`CollabAgent:${tool}`, { tool, prompt, senderThreadId });
-      }
+        return start('Read', { file_path: item.path });
+      case 'collabAgentToolCall':
+        return start(`CollabAgent:${item.tool}`, { prompt: item.prompt });
       case 'contextCompaction':
         return [{ type: 'status', message: 'Compacting context...' }];
       default:
@@ -130,9 +121,10 @@ export class CodexEventAdapter extends BaseEventAdapter {
   #complete(item: Item): AgentEvent[] {
     const { id: toolUseId, status } = item;
     const hasFailed = status === 'failed' || status === 'declined';
-    const finish = (result: string, isError = hasFailed) => [
-      this.createToolResult({ toolUseId, result: this.consumeBlockReason(toolUseId) ?? cut(result), isError }),
-    ];
+    const finish = (text: string, isError = hasFailed, fileResult?: ToolResult['fileResult']) => {
+      const result = this.consumeBlockReason(toolUseId) ?? cut(text);
+      return [this.createToolResult({ toolUseId, result, isError, fileResult: isError ? undefined : fileResult })];
+    };
     const say = (text: string, isIntermediate: boolean): AgentEvent[] =>
       text ? [{ type: 'text_complete', text, isIntermediate, turnId: this.#textId(toolUseId) }] : [];
     switch (item.type) {
@@ -145,22 +137,24 @@ export class CodexEventAdapter extends BaseEventAdapter {
         const isError = hasFailed || Boolean(item.exitCode);
         const isRead = this.toolCalls.get(toolUseId)?.toolName === 'Read';
         const silence = isError ? explainSilence(item) : isRead ? '' : 'Success';
-        return finish(item.aggregatedOutput || streamed || silence, isError);
+        const output = item.aggregatedOutput || streamed || silence;
+        if (!isRead || isError) return finish(output, isError);
+        const { result, fileResult } = this.describeLines(toolUseId, output);
+        return finish(result, isError, fileResult);
       }
       case 'fileChange': {
         const lines = item.changes.map(({ kind, path }) => `${kind.type}: ${path}`);
-        return finish([hasFailed ? 'Patch failed:' : 'Applied:', ...lines].join('\n'));
+        const text = [hasFailed ? 'Patch failed:' : 'Applied:', ...lines].join('\n');
+        return finish(text, hasFailed, { kind: 'changes', files: item.changes.map(toChangedFile) });
       }
       case 'mcpToolCall': {
-        const blocks = item.result?.content.map(
-          (block) => textBlockSchema.safeParse(block).data?.text ?? textOf(block),
-        );
-        return finish(item.error?.message ?? (blocks?.join('\n') || 'Success'), hasFailed || Boolean(item.error));
+        const text = textOfBlocks(item.result?.content ?? []);
+        return finish(item.error?.message ?? (text || 'Success'), hasFailed || Boolean(item.error));
       }
       case 'webSearch':
         return finish(`Web search completed for: "${item.query}"`);
       case 'imageView':
-        return finish(`Viewed image: ${item.path}`);
+        return finish('[image]', hasFailed, { kind: 'picture' });
       case 'collabAgentToolCall':
         return finish(status === 'completed' ? 'Collaborative task completed' : `Status: ${status}`);
       case 'contextCompaction':
@@ -178,7 +172,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
     );
     const toolUseId = `plan-${this.currentTurnId}-${this.#planCount++}`;
     return [
-      this.createToolStart({ toolUseId, toolName: 'TodoWrite', input: { todos }, displayName: 'Update Plan' }),
+      this.createToolStart({ toolUseId, toolName: 'TodoWrite', input: { todos } }),
       this.createToolResult({ toolUseId, result: explanation || 'Plan updated', isError: false }),
     ];
   }

@@ -2,21 +2,15 @@ import { randomUUID } from 'node:crypto';
 import type { SessionEvent } from '@github/copilot-sdk';
 import type { AgentEvent } from '@zorva-agent/core';
 import * as z from 'zod';
-import { BaseEventAdapter } from '../backend/events/base-event-adapter.ts';
+import { BaseEventAdapter, type ToolResult } from '../backend/events/base-event-adapter.ts';
+import { textOfBlocks } from '../backend/events/content-blocks.ts';
 import { parseReadCommand } from '../backend/events/read-command.ts';
 import { textOf, type ToolCall } from '../gate/tool-call.ts';
-import { translateCall } from './tool-calls.ts';
+import { readChangedFiles } from '../kept-runtime/patch.ts';
+import { FILE_TOOLS, translateCall } from './tool-calls.ts';
 
 type DataOf<Type> = Extract<SessionEvent, { type: Type }>['data'];
-
-const DISPLAY_NAMES: Record<string, string> = {
-  Bash: 'Run Command',
-  Read: 'Read File',
-  Write: 'Write File',
-  Edit: 'Edit File',
-  Glob: 'Search Files',
-  Grep: 'Search Content',
-};
+type Returned = NonNullable<DataOf<'tool.execution_complete'>['result']>;
 
 /** What the runtime puts around a refusal of ours, and behind a command's output. */
 const REFUSAL_PREFIX = /^Denied by preToolUse hook: /;
@@ -116,7 +110,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     const call = { toolUseId: data.toolCallId, parentToolUseId: data.parentToolCallId, intent };
     const read = toolName === 'Bash' && parseReadCommand(textOf(input.command));
     if (read) return this.createReadToolStart(read, call);
-    return this.createToolStart({ ...call, toolName, input, displayName: DISPLAY_NAMES[toolName] });
+    return this.createToolStart({ ...call, toolName, input });
   }
 
   #translate(data: DataOf<'tool.execution_start'>): ToolCall {
@@ -156,13 +150,29 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     const exitCode = shellExecution?.exitCode;
     const isError = !success || Boolean(exitCode);
     const code = error?.code && error.code !== 'denied' ? `[${error.code}] ` : '';
-    const isRead = this.toolCalls.get(toolCallId)?.toolName === 'Read'; // Its details are a diff.
-    const output = (!isRead && result?.detailedContent) || result?.content;
     const isGoingOn = IN_BACKGROUND.test(result?.content ?? '');
     const soFar = isGoingOn ? this.#outputs.get(toolCallId) : undefined;
-    const text = error ? code + error.message.replace(REFUSAL_PREFIX, '') : soFar || output?.replace(SHELL_NOTE, '');
+    const text = error ? code + error.message.replace(REFUSAL_PREFIX, '') : soFar || this.#readText(toolCallId, result);
     const silence = exitCode ? `Exit code: ${exitCode}` : isError ? 'Tool execution failed' : 'Success';
-    return this.createToolResult({ toolUseId: toolCallId, result: text || silence, isError });
+    const files = isError ? {} : this.#describeFiles(toolCallId, text, result);
+    return this.createToolResult({ toolUseId: toolCallId, result: text || silence, ...files, isError });
+  }
+
+  #readText(toolUseId: string, { content = '', contents, detailedContent }: Partial<Returned> = {}): string {
+    const { toolName = '' } = this.toolCalls.get(toolUseId) ?? {};
+    if (FILE_TOOLS.includes(toolName)) return content.replace(SHELL_NOTE, ''); // The details are a diff.
+    if (contents?.some(({ type }) => type === 'image')) return textOfBlocks(contents);
+    return (detailedContent || content).replace(SHELL_NOTE, '');
+  }
+
+  #describeFiles(toolUseId: string, text: string, returned?: Returned): Partial<ToolResult> {
+    const { toolName, input } = this.toolCalls.get(toolUseId) ?? {};
+    if (toolName === 'Read') {
+      if (returned?.binaryResultsForLlm?.length) return { result: '[image]', fileResult: { kind: 'picture' } };
+      return text.startsWith('%PDF-') ? {} : this.describeLines(toolUseId, text); // The runtime reads a PDF as text.
+    }
+    const files = input?.changes ? readChangedFiles(returned?.detailedContent ?? '') : [];
+    return files.length > 0 ? { fileResult: { kind: 'changes', files } } : {};
   }
 }
 

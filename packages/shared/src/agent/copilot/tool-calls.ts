@@ -20,6 +20,7 @@ const COPILOT_TOOL_NAME_MAP = new Map(
     glob: 'Glob',
     list_dir: 'Glob',
     grep: 'Grep',
+    rg: 'Grep',
     web_fetch: 'WebFetch',
     web_search: 'WebSearch',
     todo_write: 'TodoWrite',
@@ -28,9 +29,11 @@ const COPILOT_TOOL_NAME_MAP = new Map(
   }),
 );
 
-const FILE_TOOLS = ['Read', 'Write', 'Edit'];
+export const FILE_TOOLS = ['Read', 'Write', 'Edit'];
 const FILE_FIELDS = { file_text: 'content', old_str: 'old_string', new_str: 'new_string' };
 
+/** The first line and the last. For "to the end", the last one is -1. */
+const rangeSchema = z.array(z.number()).catch([]);
 const argumentsSchema = z.record(z.string(), z.unknown()).catch({});
 
 export interface CopilotCall {
@@ -46,11 +49,21 @@ export function translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }
   if (mcpServerName && mcpToolName) return { name: `mcp__${mcpServerName}__${mcpToolName}`, input };
   if (toolName === 'apply_patch') return toPatchCall(toolArgs, cwd);
   const name = COPILOT_TOOL_NAME_MAP.get(toolName) ?? toolName;
+  if (name === 'Task') {
+    const { agent_type, ...task } = input;
+    return { name, input: { ...task, subagent_type: agent_type } };
+  }
   if (!FILE_TOOLS.includes(name)) return { name, input };
   // Only what the runtime reads: a `content` beside `file_text` would be checked, and the other one written.
   const fields = Object.entries(FILE_FIELDS).flatMap(([own, usual]) => (own in input ? [[usual, input[own]]] : []));
   const path = typeof input.path === 'string' ? toAbsolute(paths.expandTilde(input.path.trim()), cwd) : input.path;
-  return { name, input: { file_path: path, ...Object.fromEntries(fields) } };
+  return { name, input: { file_path: path, ...Object.fromEntries(fields), ...readRange(input.view_range) } };
+}
+
+function readRange(range: unknown): { offset?: number; limit?: number } {
+  const [first, last] = rangeSchema.parse(range);
+  if (first === undefined) return {};
+  return { offset: first, limit: last !== undefined && last >= first ? last - first + 1 : undefined };
 }
 
 /** The arguments with which the runtime writes the very file that was judged. Undefined when they stay as they are. */

@@ -37,6 +37,26 @@ export function testPatches(stage: Stage): void {
     expect(['made', 'made.md', 'kept'].filter((name) => chat.has(name))).toEqual(['kept']);
   });
 
+  test('a patch shows the changed lines of each file, also of one that is new, gone or moved', async () => {
+    const chat = await start('allow-all');
+    const inProject = (name: string) => join(chat.project, name);
+    for (const name of ['edited', 'gone', 'moved']) writeFile(inProject(name), 'one\ntwo\nthree\n');
+    const [call] = await chat.call(
+      patch(
+        ...['*** Delete File: gone', '*** Update File: edited', '@@', '-two', '+2'],
+        ...['*** Add File: a b', '+one', '+', '*** Update File: moved', '*** Move to: there', '@@', ' one', '-two'],
+      ),
+    );
+    const { fileResult } = call ?? {};
+    const files = fileResult?.kind === 'changes' ? fileResult.files : [];
+    expect(files.toSorted((a, b) => a.kind.localeCompare(b.kind))).toEqual([
+      { kind: 'added', path: './a b', diff: '@@ -0,0 +1,2 @@\n+one\n+\n' },
+      { kind: 'deleted', path: './gone', diff: '@@ -1,3 +0,0 @@\n-one\n-two\n-three\n' },
+      { kind: 'edited', path: './edited', diff: '@@ -1,3 +1,3 @@\n one\n-two\n+2\n three\n' },
+      { kind: 'moved', path: './there', formerPath: './moved', diff: '@@ -1,3 +1,2 @@\n one\n-two\n three\n' },
+    ]);
+  });
+
   test('a patch is asked about once, with all its files, and a configuration is added whole', async () => {
     const chat = await start('ask');
     const rules = writeFile(join(chat.root, 'permissions.json'), '{}\n');

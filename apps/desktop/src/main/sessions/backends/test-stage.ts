@@ -143,8 +143,8 @@ export class TestChat {
     return this.addSource(slug, { type: 'mcp', mcp }, isOn);
   }
 
-  /** "my-src", whose tools do nothing. Each has what the server says of it. */
-  addToolServer(tools: Record<string, object | undefined>): Promise<void> {
+  /** "my-src", whose tools only return the `content`. Each has what the server says of it. */
+  addToolServer(tools: Record<string, object | undefined>, content: object[] = []): Promise<void> {
     const list = Object.entries(tools).map(([name, annotations]) => ({
       name,
       annotations,
@@ -156,7 +156,7 @@ export class TestChat {
         initialize: { protocolVersion: params?.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 's', version: '1' } },
         'tools/list': { tools: ${JSON.stringify(list)} },
       };
-      const result = results[method] ?? { content: [] };
+      const result = results[method] ?? { content: ${JSON.stringify(content)} };
       if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
     });`;
     const mcp = { transport: 'stdio', command: process.execPath, args: ['-e', script] };

@@ -24,7 +24,7 @@ test('a command that reads a file is shown as such, from its start to its result
   const adapter = new CommandAdapter('test');
   const command = 'sed -n 5,10p notes.txt';
   const input = { file_path: 'notes.txt', offset: 5, limit: 6, _command: command };
-  expect(adapter.start('1', command)).toMatchObject({ toolName: 'Read', displayName: 'Read File', input });
+  expect(adapter.start('1', command)).toEqual({ type: 'tool_start', toolUseId: '1', toolName: 'Read', input });
   adapter.write('1', 'five\n');
   adapter.write('1', 'six\n');
   expect(adapter.end('1')).toMatchObject({ toolName: 'Read', result: 'five\nsix\n', isError: false });

@@ -1,12 +1,17 @@
 import type { AgentEvent } from '@zorva-agent/core';
+import { readNumberedLines } from '@zorva-agent/core/utils';
 import { createLogger, type ScopedLogger } from '../../../utils/index.ts';
+import { textOf } from '../../gate/tool-call.ts';
 import type { ReadCommandInfo } from './read-command.ts';
 
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
-type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
+export type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
 
 /** More of a command's output is not kept. */
 const MAX_COMMAND_OUTPUT_CHARS = 100_000;
+
+/** Commands that print each line behind its number. */
+const NUMBERING_COMMAND = /^(?:nl|cat -\w*n\w*) /;
 
 /** What the runtimes' adapters share. An adapter turns what its runtime reports of one turn into events. */
 export abstract class BaseEventAdapter {
@@ -56,7 +61,15 @@ export abstract class BaseEventAdapter {
   ): ToolStart {
     const limit = endLine ? endLine - (startLine ?? 1) + 1 : undefined;
     const input = { file_path: filePath, offset: startLine, limit, _command: originalCommand };
-    return this.createToolStart({ ...call, toolName: 'Read', input, displayName: call.displayName ?? 'Read File' });
+    return this.createToolStart({ ...call, toolName: 'Read', input });
+  }
+
+  /** The result of a "Read" that returns the lines of a file as they are, from the call's offset on. */
+  protected describeLines(toolUseId: string, text: string): Pick<ToolResult, 'result' | 'fileResult'> {
+    const { offset, _command: command } = this.toolCalls.get(toolUseId)?.input ?? {};
+    const numbered = NUMBERING_COMMAND.test(textOf(command)) ? readNumberedLines(text) : undefined;
+    const startLine = numbered?.startLine ?? (typeof offset === 'number' ? offset : 1);
+    return { result: numbered?.content ?? text, fileResult: { kind: 'lines', startLine } };
   }
 
   protected createToolResult(result: Omit<ToolResult, 'type' | 'turnId' | 'toolName' | 'input'>): ToolResult {

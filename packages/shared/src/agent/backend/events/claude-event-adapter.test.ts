@@ -56,7 +56,7 @@ test('a turn with texts, tools and a sub-agent', async () => {
     { type: 'tool_start', toolUseId: 'call-find', input: {}, ...labels },
     { type: 'tool_start', toolUseId: 'call-find', input: { name: 'Ann' }, ...labels },
     { type: 'text_complete', text: 'Then I go on.', isIntermediate: true },
-    { type: 'tool_result', toolUseId: 'call-read', toolName: 'Read', result: '1\tone\n2\ttwo\n3\t', isError: false },
+    { toolUseId: 'call-read', result: 'one\ntwo\n', fileResult: { kind: 'lines', startLine: 1 }, isError: false },
     { type: 'task_progress', toolUseId: 'call-task' },
     { type: 'tool_start', toolUseId: 'call-count', intent: 'Count the lines', parentToolUseId: 'call-task' },
     { type: 'tool_result', toolUseId: 'call-count', result: '2 notes.txt', parentToolUseId: 'call-task' },

@@ -6,12 +6,13 @@ import type {
   SDKUserMessage,
 } from '@anthropic-ai/claude-agent-sdk';
 import type { AgentEvent, TurnUsage, TypedError } from '@zorva-agent/core';
-import { isRecord } from '@zorva-agent/core/utils';
+import { isRecord, readNumberedLines } from '@zorva-agent/core/utils';
 import type { SDKErrorReport } from '../../errors/index.ts';
 import { textIn } from '../../interceptor/fields.ts';
 import { toolMetadataStore } from '../../interceptor/index.ts';
-import { BaseEventAdapter } from './base-event-adapter.ts';
+import { BaseEventAdapter, type ToolResult } from './base-event-adapter.ts';
 import { ClaudeAnswer } from './claude-answer.ts';
+import { textOfBlocks } from './content-blocks.ts';
 
 export interface ClaudeEventAdapterOptions {
   /** The session's folder, where the labels of its tool calls are. */
@@ -147,11 +148,12 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (typeof message.content === 'string') return [];
     return message.content.flatMap((block) => {
       if (block.type !== 'tool_result') return [];
-      const { tool_use_id: toolUseId, is_error: isError = false } = block;
-      const text = textOf(block.content);
-      const result = this.toolCalls.get(toolUseId)?.toolName === 'Read' ? withoutReminder(text) : text;
+      const { tool_use_id: toolUseId, content = '', is_error: isError = false } = block;
+      const text = typeof content === 'string' ? content : textOfBlocks(content);
+      const isRead = this.toolCalls.get(toolUseId)?.toolName === 'Read';
+      const result = isRead ? describeFile(text) : { result: text };
       return [
-        this.createToolResult({ toolUseId, result, isError, parentToolUseId: parent ?? undefined }),
+        this.createToolResult({ toolUseId, ...result, isError, parentToolUseId: parent ?? undefined }),
         ...this.#leaveInBackground(toolUseId, text),
       ];
     });
@@ -243,14 +245,11 @@ export function getResultError(message: SDKMessage): string | null {
   return message.errors.join(', ') || 'Query failed';
 }
 
-type MessageBlock = Exclude<SDKUserMessage['message']['content'], string>[number];
-
-function textOf(content: Extract<MessageBlock, { type: 'tool_result' }>['content'] = ''): string {
-  if (typeof content === 'string') return content;
-  return content.map((part) => (part.type === 'text' ? part.text : `[${part.type}]`)).join('\n');
-}
-
-/** The runtime adds it to the lines of a file, for the model. */
-function withoutReminder(text: string): string {
-  return text.replace(/(?<!\n)\n+<system-reminder>[^]*<\/system-reminder>\s*$/, '');
+/** What "Read" returns: numbered lines, a picture, or the text of another kind of file. */
+function describeFile(text: string): Pick<ToolResult, 'result' | 'fileResult'> {
+  if (text === '[image]') return { result: text, fileResult: { kind: 'picture' } };
+  // The runtime adds a reminder to the lines of a file, for the model.
+  const result = text.replace(/(?<!\n)\n+<system-reminder>[^]*<\/system-reminder>\s*$/, '');
+  const lines = readNumberedLines(result);
+  return lines ? { result: lines.content, fileResult: { kind: 'lines', startLine: lines.startLine } } : { result };
 }

@@ -1,0 +1,15 @@
+import * as z from 'zod';
+import { textOf } from '../../gate/tool-call.ts';
+
+const blockSchema = z.union([
+  z.object({ type: z.literal('text'), text: z.string() }).transform(({ text }) => text),
+  z.object({ resource: z.object({ text: z.string() }) }).transform(({ resource }) => resource.text),
+  z.object({ type: z.literal('resource_link'), uri: z.string() }).transform(({ uri }) => uri),
+  z.object({ type: z.string() }).transform(({ type }) => `[${type}]`),
+  z.unknown().transform(textOf),
+]);
+
+/** The text of what a tool returns. A picture in it is only named, because its data would be stored as text. */
+export function textOfBlocks(blocks: readonly unknown[]): string {
+  return blocks.map((block) => blockSchema.parse(block)).join('\n');
+}
