@@ -25,9 +25,7 @@ export function startTool(session: ManagedSession, event: ToolStart): void {
     toolInput,
     toolIntent: intent,
     toolDisplayName: displayName,
-    toolDisplayMeta: isEmpty(toolInput)
-      ? undefined
-      : resolveToolDisplayMeta(toolName, toolInput, session.workspace.rootPath),
+    toolDisplayMeta: resolveToolDisplayMeta(toolName, toolInput, session.workspace.rootPath),
     turnId,
     parentToolUseId,
   };
@@ -42,10 +40,12 @@ export function startTool(session: ManagedSession, event: ToolStart): void {
 function fillIn(message: Message, call: Partial<Message>): boolean {
   const hadInput = !isEmpty(message.toolInput);
   const hasInput = !isEmpty(call.toolInput);
-  if (hasInput) message.toolInput = call.toolInput;
+  if (hasInput) {
+    message.toolInput = call.toolInput;
+    message.toolDisplayMeta = call.toolDisplayMeta;
+  }
   message.toolIntent ||= call.toolIntent;
   message.toolDisplayName ||= call.toolDisplayName;
-  message.toolDisplayMeta ||= call.toolDisplayMeta;
   message.parentToolUseId ||= call.parentToolUseId;
   return hasInput && !hadInput;
 }

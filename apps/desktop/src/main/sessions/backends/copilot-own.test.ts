@@ -150,6 +150,20 @@ test('in Explore, neither a project’s own agent or language server nor the run
   expect(['served', 'started', 'attached', 'copied'].filter((name) => chat.has(name))).toEqual([]);
 });
 
+test('the runtime’s own tools have names in words, and a sub-agent has its type', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const task = { agent_type: 'explore', name: 'helper', description: 'Help', prompt: 'Help me' };
+  const calls = await chat.call(
+    { name: 'rg', input: { pattern: 'x' } },
+    { name: 'list_bash', input: {} },
+    { name: 'sql', input: { description: 'Note', query: 'SELECT 1' } },
+    { name: 'task', input: task },
+  );
+  const names = calls.map(({ toolDisplayMeta }) => toolDisplayMeta?.displayName);
+  expect(names).toEqual(['Search', 'List Shells', 'Session Database', 'Agent']);
+  expect(calls.at(-1)?.toolInput).toMatchObject({ subagent_type: 'explore' });
+});
+
 test('the model gets a summary of a long result, and the whole is kept with the session', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   await chat.addMcpSource();
