@@ -9,7 +9,7 @@ test("the icon's number counts the unread sessions of every workspace that a win
   const shown = ['work', 'home'];
   const getAllWindowsForWorkspace = (id: string) => shown.filter((workspaceId) => workspaceId === id);
   const windows = { getAllWindowsForWorkspace } as unknown as WindowManager;
-  const notifications = new Notifications({ notify: async () => {} }, windows);
+  const notifications = new Notifications({ notify: async () => {}, withdrawNotification: async () => {} }, windows);
   await notifications.updateBadgeCount('work', 2);
   await notifications.updateBadgeCount('home', 1);
   shown.pop();

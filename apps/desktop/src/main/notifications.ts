@@ -5,15 +5,17 @@ import { application } from './application.ts';
 import { mainLog } from './logger.ts';
 import type { WindowManager } from './window-manager.ts';
 
+type NotifyingShell = Pick<Shell, 'notify' | 'withdrawNotification'>;
+
 /** The desktop's notifications, and the number at the application's icon. */
 export class Notifications {
-  readonly #shell: Shell;
+  readonly #shell: NotifyingShell;
   readonly #windows: WindowManager;
   /** By workspace, as its windows count them. */
   readonly #unreadCounts = new Map<string, number>();
   #badgeCount = 0;
 
-  constructor(shell: Shell, windows: WindowManager) {
+  constructor(shell: NotifyingShell, windows: WindowManager) {
     this.#shell = shell;
     this.#windows = windows;
   }
