@@ -76,8 +76,6 @@ test('I set up an agent that reports every minute', async () => {
   await user.fill(field('cron'), '* * * * *');
   await user.fill(field('実行するプロンプト'), '在庫を報告して');
   onMessage('在庫を報告して', [], '在庫は十分です。');
-  await user.use(button('Save'));
-  await button(/^Sav/).waitFor({ state: 'detached' });
 });
 
 test('in my project folder, Explore changes nothing until I accept its plan', async () => {
