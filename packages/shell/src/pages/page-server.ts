@@ -126,14 +126,16 @@ export class PageServer {
     const { icon, origin } = this.#options;
     const pagesDir = resolve(this.#options.pagesDir);
     const { pathname } = new URL(request.url ?? '/', origin);
+    const isBlank = pathname === blankPath;
+    // The browser gives a window the icon of its page.
+    const isIcon = pathname === '/favicon.ico' && icon !== undefined;
     // The browser can open its first window before it has the cookie.
-    const isBlank = pathname === blankPath && this.#isForUs(request);
-    if (!isBlank && !this.#isFromOurBrowser(request)) return { status: 403 };
+    const isAllowed = isBlank || isIcon ? this.#isForUs(request) : this.#isFromOurBrowser(request);
+    if (!isAllowed) return { status: 403 };
     if (request.method !== 'GET') return { status: 405 };
 
     if (isBlank) return { status: 200, type: contentTypes['.html'], body: await this.#writeBlankPage() };
-    // The browser gives a window the icon of its page.
-    const file = pathname === '/favicon.ico' && icon ? icon : join(pagesDir, decodeURIComponent(pathname));
+    const file = isIcon ? icon : join(pagesDir, decodeURIComponent(pathname));
     if (file !== icon && !file.startsWith(pagesDir + sep)) return { status: 404 };
     return { status: 200, type: contentTypes[extname(file)] ?? 'application/octet-stream', body: await readFile(file) };
   }
