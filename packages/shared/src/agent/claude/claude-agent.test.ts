@@ -147,6 +147,8 @@ describe('an agent', () => {
     );
     expect(events.filter(({ type }) => type === 'status' || type === 'complete')).toMatchObject([{ type: 'complete' }]);
     expect(loadPreferences()).toMatchObject({ name: 'Ann', location: { city: 'Osaka' } });
+    // The runtime's own memory would be a second place for the same.
+    expect(JSON.stringify(askedWith(provider, 'Plan it')?.body)).not.toMatch(/MEMORY\.md|\/memory\//);
 
     const notes = (await readTurn(agent.chat('Go on'))).filter(({ type }) => type === 'info');
     expect(notes).toEqual([{ type: 'info', message: expect.stringContaining('Your preferences changed') }]);

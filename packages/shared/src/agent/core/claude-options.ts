@@ -38,6 +38,10 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       ...safeGitEnvironment(),
       // With the search, most tools are not offered.
       ENABLE_TOOL_SEARCH: 'false',
+      // Only sessions in the same folder would read that memory. The user's preferences are for all.
+      CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',
+      // Removes a skill for repeated work, because the tools that it needs are not offered.
+      CLAUDE_CODE_DISABLE_CRON: '1',
       ZORVA_DEBUG: isDebugEnabled() ? '1' : '0',
     },
     // No instructions and shell hooks of the project, and none that a skill's text brings along. Our own hooks stay.
