@@ -1,8 +1,9 @@
 import type { ToolDisplayMeta } from '@zorva-agent/core';
 import { inProcessTools } from '@zorva-agent/session-tools-core';
-import { loadSkillBySlug } from '@zorva-agent/shared/skills';
+import { loadAllSkills } from '@zorva-agent/shared/skills';
 import { findSourceIcon, loadConfigByTool } from '@zorva-agent/shared/sources';
 import { encodeIconToDataUrl, getEmojiIcon, getToolIconsDir, resolveToolIcon } from '@zorva-agent/shared/tool-icons';
+import { toSkillName } from '@zorva-agent/shared/utils';
 
 /** Tools of the agents and of our own tool servers. */
 const NATIVE_TOOL_NAMES = new Map([
@@ -59,8 +60,8 @@ export function resolveToolDisplayMeta(
 
 /** The reference may be qualified: "workspace:skill". */
 function describeSkill(reference: unknown, workspaceRoot: string): ToolDisplayMeta | undefined {
-  const slug = typeof reference === 'string' ? reference.slice(reference.lastIndexOf(':') + 1) : '';
-  const skill = loadSkillBySlug(workspaceRoot, slug);
+  const called = typeof reference === 'string' ? toSkillName(reference.slice(reference.lastIndexOf(':') + 1)) : '';
+  const skill = loadAllSkills(workspaceRoot).find(({ slug }) => toSkillName(slug) === called);
   if (!skill) return undefined;
   const { name, icon, description } = skill.metadata;
   return { displayName: name, iconDataUrl: iconOf(skill.iconPath, icon), description, category: 'skill' };

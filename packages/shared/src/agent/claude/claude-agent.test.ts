@@ -125,6 +125,31 @@ describe('an agent', () => {
     expect(JSON.stringify(provider.requests.map(({ body }) => body)).includes('Sort by date.')).toBe(true);
   });
 
+  test('finds a skill of any folder by its slug, and those of its runtime', async () => {
+    const [workspaceRootPath = '', workingDirectory = ''] = ['workspace-', 'project-'].map((name) =>
+      mkdtempSync(join(homedir(), name)),
+    );
+    const folders = {
+      'write-up': join(workspaceRootPath, 'skills'),
+      議事録: join(workspaceRootPath, 'skills'),
+      報告書: join(workspaceRootPath, 'skills'),
+      greet: join(homedir(), '.agents/skills'),
+      survey: join(workingDirectory, '.agents/skills'),
+    };
+    for (const [slug, folder] of Object.entries(folders)) {
+      mkdirSync(join(folder, slug), { recursive: true });
+      writeFileSync(join(folder, slug, 'SKILL.md'), `---\nname: To ${slug}\ndescription: x\n---\nText of ${slug}.`);
+    }
+    const { agent } = createTestAgent({ workspaceRootPath, workingDirectory });
+    const names = ['write-up', '議事録', 'any-plugin:報告書', 'greet', 'survey', 'To greet', 'simplify'];
+    const calls = names.map((skill) => ({ tool: { name: 'Skill', input: { skill } } }));
+    provider.use({ when: 'Use them all', reply: [...calls, { text: 'Done' }] });
+    const events = await readTurn(agent.chat('Use them all'));
+    expect(events.filter((event) => event.type === 'tool_result' && event.isError)).toEqual([]);
+    const conversation = JSON.stringify(provider.requests.at(-1)?.body);
+    for (const slug of Object.keys(folders)) expect(conversation).toContain(`Text of ${slug}.`);
+  });
+
   test('takes tools from the application, and saves what it learns about the user', async () => {
     const createSessionTools = async ({ onPlanSubmitted }: SessionScopedToolCallbacks) =>
       createSdkMcpServer({

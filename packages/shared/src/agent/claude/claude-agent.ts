@@ -284,7 +284,7 @@ export class ClaudeAgent extends BaseAgent {
       systemPrompt: isMini ? systemPrompt : { type: 'preset', preset: 'claude_code', append: systemPrompt },
       tools: isMini ? MINI_AGENT_TOOLS : { type: 'preset', preset: 'claude_code' },
       mcpServers: isMini ? filterMcpServersForMiniAgent(mcpServers) : mcpServers,
-      plugins: linkSkillPlugins(this.sessionDir, { workspace, workingDirectory: session?.workingDirectory }),
+      plugins: linkSkillPlugins(this.sessionDir, workspace, session?.workingDirectory),
     };
   }
 

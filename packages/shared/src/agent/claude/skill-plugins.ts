@@ -1,18 +1,13 @@
-import { readlinkSync, symlinkSync, unlinkSync } from 'node:fs';
+import { rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SdkPluginConfig } from '@anthropic-ai/claude-agent-sdk';
 import type { Workspace } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { AGENTS_PLUGIN_NAME } from '../../mentions/index.ts';
-import { GLOBAL_AGENT_SKILLS_DIR, PROJECT_AGENT_SKILLS_DIR } from '../../skills/index.ts';
-import { createLogger, ensureFolder, isFolder, writeJsonFileSync } from '../../utils/index.ts';
-import {
-  ensurePluginManifest,
-  extractWorkspaceSlug,
-  getWorkspaceSkillsPath,
-  readPluginName,
-} from '../../workspaces/index.ts';
-import type { ToolInputContext } from '../core/tool-input.ts';
+import { loadAllSkills } from '../../skills/index.ts';
+import { createLogger, ensureFolder, isFolder, toSkillName, writeJsonFileSync } from '../../utils/index.ts';
+import { ensurePluginManifest, extractWorkspaceSlug, getWorkspaceSkillsPath } from '../../workspaces/index.ts';
+import { saveSkillNames } from '../interceptor/index.ts';
 
 const log = createLogger('claude');
 
@@ -27,46 +22,30 @@ export function nameWorkspacePlugin({ rootPath, name }: Workspace): void {
 
 /**
  * The skills of the project, the workspace and the user, as the runtime takes them. It loads a folder as a plugin with
- * all that is in it, also servers and hooks, which it starts: so each plugin is a folder of our own, with nothing but a
- * link to the skills.
+ * all that is in it, also servers and hooks, which it starts: so each plugin is a folder of our own, with nothing but
+ * links to the skills.
  */
-export function linkSkillPlugins(sessionDir: string, context: Omit<ToolInputContext, 'cwd'>): SdkPluginConfig[] {
-  const { workspace, workingDirectory } = context;
-  const plugins = [
-    // The first skill of a name wins.
-    ...(workingDirectory
-      ? [{ folder: 'project', name: AGENTS_PLUGIN_NAME, skills: join(workingDirectory, PROJECT_AGENT_SKILLS_DIR) }]
-      : []),
-    {
-      folder: 'workspace',
-      name: extractWorkspaceSlug(workspace.rootPath, workspace.id),
-      skills: getWorkspaceSkillsPath(workspace.rootPath),
-    },
-    { folder: 'user', name: AGENTS_PLUGIN_NAME, skills: GLOBAL_AGENT_SKILLS_DIR },
-  ];
-  const root = ensureFolder(join(sessionDir, '.plugins'));
-  return plugins
-    .filter(({ skills }) => isFolder(skills))
-    .map(({ folder, name, skills }) => {
-      const path = ensureFolder(join(root, folder));
-      if (readPluginName(path) !== name) {
-        writeJsonFileSync(join(path, '.claude-plugin', 'plugin.json'), { name, version: '1.0.0' });
-      }
-      link(join(path, 'skills'), skills);
-      return { type: 'local', path };
-    });
-}
-
-function link(path: string, target: string): void {
-  if (readLink(path) === target) return;
-  if (readLink(path) !== null) unlinkSync(path);
-  symlinkSync(target, path, 'junction');
-}
-
-function readLink(path: string): string | null {
-  try {
-    return readlinkSync(path);
-  } catch {
-    return null; // not there yet
-  }
+export function linkSkillPlugins(
+  sessionDir: string,
+  workspace: Workspace,
+  workingDirectory: string | undefined,
+): SdkPluginConfig[] {
+  const root = join(sessionDir, '.plugins');
+  rmSync(root, { recursive: true, force: true }); // This removes links, not what they lead to.
+  const plugins = {
+    project: AGENTS_PLUGIN_NAME,
+    workspace: extractWorkspaceSlug(workspace.rootPath, workspace.id),
+    global: AGENTS_PLUGIN_NAME,
+  };
+  const skills = loadAllSkills(workspace.rootPath, workingDirectory);
+  const names = skills.map(({ slug, source }) => [slug, `${plugins[source]}:${toSkillName(slug)}`] as const);
+  saveSkillNames(sessionDir, new Map(names));
+  return [...new Set(skills.map(({ source }) => source))].map((origin) => {
+    const path = ensureFolder(join(root, origin));
+    writeJsonFileSync(join(path, '.claude-plugin', 'plugin.json'), { name: plugins[origin], version: '1.0.0' });
+    const folder = ensureFolder(join(path, 'skills'));
+    for (const { slug, path: skill, source } of skills)
+      if (source === origin) symlinkSync(skill, join(folder, toSkillName(slug)), 'junction');
+    return { type: 'local', path };
+  });
 }

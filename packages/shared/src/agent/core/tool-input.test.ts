@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { toSkillName } from '../../utils/index.ts';
 import { prepareToolInput } from './tool-input.ts';
 
 const home = homedir();
@@ -21,30 +22,12 @@ test.each([
   expect(prepareToolInput(tool, input, context)).toEqual({ kind: 'ready', updatedInput });
 });
 
-test('a skill is called by the name of the plugin that has it', () => {
-  const addSkill = (folder: string) => {
-    mkdirSync(join(folder, 'commit'), { recursive: true });
-    writeFileSync(join(folder, 'commit/SKILL.md'), '---\nname: Commit\ndescription: Commits\n---\nCommit.');
-  };
-  mkdirSync(join(rootPath, '.claude-plugin'));
-  writeFileSync(join(rootPath, '.claude-plugin/plugin.json'), '{ "name": "work" }');
-  const qualify = (skill: string) => {
-    const result = prepareToolInput('Skill', { skill }, context);
-    return result.kind === 'ready' && (result.updatedInput?.skill ?? 'as it was');
-  };
-
-  expect(qualify('commit')).toBe('work:commit');
-  addSkill(join(home, '.agents/skills'));
-  expect(qualify('work:commit')).toBe('.agents:commit');
-  addSkill(join(rootPath, 'skills'));
-  expect(['work:commit', '.agents:commit', '/commit', 'work:'].map(qualify)).toEqual([
-    'as it was',
-    'work:commit',
-    'work:commit',
-    'as it was',
-  ]);
-  addSkill(join(project, '.agents/skills'));
-  expect(qualify('commit')).toBe('.agents:commit');
+test('an agent has the skills that it was given, also those with a Japanese name', () => {
+  const call = (skill: string) =>
+    prepareToolInput('Skill', { skill }, { ...context, skillSlugs: ['commit', '議事録'] });
+  const reason = 'This skill is not assigned to you. Your skills: commit, 議事録';
+  expect(call('review')).toEqual({ kind: 'refuse', reason });
+  for (const skill of ['commit', `work:${toSkillName('議事録')}`]) expect(call(skill)).toEqual({ kind: 'ready' });
 });
 
 test('a write that would damage a configuration file does not run', () => {

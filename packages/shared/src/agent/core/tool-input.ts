@@ -1,20 +1,14 @@
 import type { Workspace } from '@zorva-agent/core';
-import { AGENTS_PLUGIN_NAME } from '../../mentions/index.ts';
-import { loadSkillBySlug } from '../../skills/index.ts';
-import { createLogger, paths } from '../../utils/index.ts';
-import { extractWorkspaceSlug } from '../../workspaces/index.ts';
+import { paths, toSkillName } from '../../utils/index.ts';
 import { toToolCall } from '../gate/index.ts';
 import { stripToolMetadata } from '../interceptor/labels.ts';
+import { slugOfSkill } from '../interceptor/skill-names.ts';
 import { validateConfigWrite } from './config-write.ts';
-
-const log = createLogger('agent');
 
 type Input = Record<string, unknown>;
 
 export interface ToolInputContext {
   workspace: Pick<Workspace, 'id' | 'rootPath'>;
-  /** The session's. Its own skills come first. */
-  workingDirectory?: string;
   /** The only skills that the agent has; all of them when it is empty or absent. */
   skillSlugs?: string[];
   /** Where the runtime is: a relative path starts there. */
@@ -34,7 +28,7 @@ export function prepareToolInput(toolName: string, toolInput: unknown, context: 
       ? objectToSkill(input, context)
       : validateConfigWrite({ name, input: expanded }, context.workspace.rootPath, context.cwd);
   if (reason) return { kind: 'refuse', reason };
-  const updatedInput = stripToolMetadata(name === 'Skill' ? qualifySkillName(expanded, context) : expanded);
+  const updatedInput = stripToolMetadata(expanded);
   return updatedInput === input ? { kind: 'ready' } : { kind: 'ready', updatedInput };
 }
 
@@ -54,23 +48,7 @@ function expandToolPaths(toolName: string, input: Input): Input {
   return expanded.length > 0 ? { ...input, ...Object.fromEntries(expanded) } : input;
 }
 
-/** The Claude runtime knows a skill by its plugin and its slug. What the model takes for the plugin does not count. */
-function qualifySkillName(input: Input, { workspace, workingDirectory }: ToolInputContext): Input {
-  const slug = slugOfSkill(input);
-  if (!slug) return input;
-  const origin = loadSkillBySlug(workspace.rootPath, slug, workingDirectory)?.source ?? 'workspace';
-  const plugin = origin === 'workspace' ? extractWorkspaceSlug(workspace.rootPath, workspace.id) : AGENTS_PLUGIN_NAME;
-  const qualified = `${plugin}:${slug}`;
-  if (qualified === input.skill) return input;
-  log.debug(`Skill tool: qualified "${slug}" → "${qualified}"`);
-  return { ...input, skill: qualified };
-}
-
 function objectToSkill(input: Input, { skillSlugs = [] }: ToolInputContext): string | null {
-  if (skillSlugs.length === 0 || skillSlugs.includes(slugOfSkill(input))) return null;
+  if (skillSlugs.length === 0 || skillSlugs.map(toSkillName).includes(slugOfSkill(input))) return null;
   return `This skill is not assigned to you. Your skills: ${skillSlugs.join(', ')}`;
-}
-
-function slugOfSkill({ skill }: Input): string {
-  return typeof skill === 'string' ? skill.replace(/^.*[:/]/s, '') : '';
 }

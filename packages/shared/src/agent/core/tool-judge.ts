@@ -52,7 +52,6 @@ export class ToolJudge {
     const { config, permissionManager } = this.#parts;
     const prepared = prepareToolInput(toolName, toolInput, {
       workspace: config.workspace,
-      workingDirectory: config.session?.workingDirectory,
       skillSlugs: config.agentConfig?.skillSlugs,
       cwd,
     });

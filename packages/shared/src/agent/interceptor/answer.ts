@@ -1,16 +1,24 @@
 import { isRecord } from '@zorva-agent/core/utils';
 import { fieldsIn, isToolUse, parseFields, type Fields } from './fields.ts';
 import { takeLabels, type KeepLabels } from './labels.ts';
+import { withSkillName, type SkillNames } from './skill-names.ts';
 
 /** The model's answer without the labels in its tool calls. Everything else comes as the provider sent it. */
-export async function stripMetadataFromResponse(response: Response, keep: KeepLabels): Promise<Response> {
+export async function stripMetadataFromResponse(
+  response: Response,
+  keep: KeepLabels,
+  skillNames: SkillNames = new Map(),
+): Promise<Response> {
   const type = response.headers.get('content-type') ?? '';
   if (!response.body) return response;
   if (type.includes('text/event-stream')) {
-    const answer = response.body.pipeThrough(createSilenceLimit()).pipeThrough(createSseMetadataStrippingStream(keep));
+    const answer = response.body
+      .pipeThrough(createSilenceLimit())
+      .pipeThrough(createSseMetadataStrippingStream(keep, skillNames));
     return withBody(response, answer);
   }
-  return type.includes('json') ? withBody(response, await stripDocument(await response.text(), keep)) : response;
+  if (!type.includes('json')) return response;
+  return withBody(response, await stripDocument(await response.text(), keep, skillNames));
 }
 
 function withBody({ status, statusText, headers: oldHeaders }: Response, body: ReadableStream | string): Response {
@@ -21,11 +29,12 @@ function withBody({ status, statusText, headers: oldHeaders }: Response, body: R
   return new Response(body, { status, statusText, headers });
 }
 
-async function stripDocument(text: string, keep: KeepLabels): Promise<string> {
+async function stripDocument(text: string, keep: KeepLabels, skillNames: SkillNames): Promise<string> {
   const message = parseFields(text);
   if (!message) return text;
   for (const block of fieldsIn(message.content).filter(isToolUse)) {
-    if (isRecord(block.input)) block.input = withSoundPath(block.name, await takeLabels(block.id, block.input, keep));
+    if (isRecord(block.input))
+      block.input = toReadableInput(block.name, await takeLabels(block.id, block.input, keep), skillNames);
   }
   return JSON.stringify(message);
 }
@@ -59,7 +68,10 @@ interface OpenCall {
 }
 
 /** Holds back the input of each tool call until it is whole. */
-export function createSseMetadataStrippingStream(keep: KeepLabels): TransformStream<Uint8Array, Uint8Array> {
+export function createSseMetadataStrippingStream(
+  keep: KeepLabels,
+  skillNames: SkillNames = new Map(),
+): TransformStream<Uint8Array, Uint8Array> {
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   const encoder = new TextEncoder();
   /** By the index of their content block. */
@@ -80,7 +92,7 @@ export function createSseMetadataStrippingStream(keep: KeepLabels): TransformStr
     }
     if (type !== 'content_block_stop') return event;
     openCalls.delete(index);
-    return inputEvent(index, await stripInput(call, keep)) + event;
+    return inputEvent(index, await stripInput(call, keep, skillNames)) + event;
   }
 
   return new TransformStream({
@@ -99,19 +111,24 @@ export function createSseMetadataStrippingStream(keep: KeepLabels): TransformStr
   });
 }
 
-async function stripInput({ id, name, input }: OpenCall, keep: KeepLabels): Promise<string> {
+async function stripInput({ id, name, input }: OpenCall, keep: KeepLabels, skillNames: SkillNames): Promise<string> {
   const fields = parseFields(input);
-  const ownFields = fields && withSoundPath(name, await takeLabels(id, fields, keep));
+  const ownFields = fields && toReadableInput(name, await takeLabels(id, fields, keep), skillNames);
   return ownFields === fields ? input : JSON.stringify(ownFields);
+}
+
+function toReadableInput(name: unknown, input: Fields, skillNames: SkillNames): Fields {
+  if (name === 'Skill') return withSkillName(input, skillNames);
+  return name === 'Read' || name === 'Edit' || name === 'Write' ? withSoundPath(input) : input;
 }
 
 /**
  * The runtime refuses a call whose path is no text, but stores it, and can never read that conversation again. Without
  * the path it refuses the call too.
  */
-function withSoundPath(name: unknown, input: Fields): Fields {
+function withSoundPath(input: Fields): Fields {
   const { file_path: path = '', ...others } = input;
-  return typeof path !== 'string' && (name === 'Read' || name === 'Edit' || name === 'Write') ? others : input;
+  return typeof path === 'string' ? input : others;
 }
 
 function inputEvent(index: unknown, partial_json: string): string {

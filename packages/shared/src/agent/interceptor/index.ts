@@ -2,4 +2,5 @@
 // it learns there lies in files. This is what the main process sees of it.
 export { getLastApiError, messageOf, type LastApiError } from './api-errors.ts';
 export { ANTHROPIC_URL, interceptorEnv } from './environment.ts';
+export { saveSkillNames } from './skill-names.ts';
 export * from './tool-metadata.ts';

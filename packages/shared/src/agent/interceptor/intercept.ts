@@ -9,6 +9,7 @@ import { parseFields } from './fields.ts';
 import { addMetadataToAllTools, injectMetadataIntoHistory, type KeepLabels } from './labels.ts';
 import { debugLog, kindOf } from './log.ts';
 import { logRequest, logResponse } from './request-log.ts';
+import { loadSkillNames } from './skill-names.ts';
 import { toolMetadataStore } from './tool-metadata.ts';
 
 export interface InterceptedRun {
@@ -42,7 +43,8 @@ export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof 
     const milliseconds = Date.now() - start;
     debugLog(`The model's provider answered ${response.status} after ${milliseconds} ms`);
     if (isLogged) await attempt('log an answer', () => logResponse(url, response, milliseconds));
-    if (response.ok) return stripMetadataFromResponse(response, keepLabels);
+    if (response.ok)
+      return stripMetadataFromResponse(response, keepLabels, sessionDir ? loadSkillNames(sessionDir) : undefined);
     if (runId) await attempt('record a failure', () => captureApiError(runId, response.clone(), init.headers));
     return response;
   };
