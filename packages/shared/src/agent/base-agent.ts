@@ -13,7 +13,7 @@ import { handleLargeResponse, type ToolContext } from '../mcp/index.ts';
 import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/index.ts';
 import { noteSilentServer, type SourceServers } from '../source-servers/index.ts';
-import { toServerName } from '../utils/index.ts';
+import { expandPath, isFolder, toServerName } from '../utils/index.ts';
 import { isLocalMcpEnabled } from '../workspaces/index.ts';
 import { ConversationMemory } from './backend/conversation-memory.ts';
 import type {
@@ -59,6 +59,8 @@ export abstract class BaseAgent {
   onUsageUpdate?: (update: UsageUpdate) => void;
   onSourceChange?: (slug: string, source: LoadedSource | null) => void;
   onSourcesListChange?: (sources: LoadedSource[]) => void;
+  /** The chosen folder was renamed, moved or deleted. The session goes on in its own. */
+  onFolderMissing?: (folder: string) => void;
   /** The source's server does not answer, and is left out for some minutes. */
   onSourceSilent?: (name: string) => void;
   /** Somebody has broken one of the files that the agent works with, such as the agent itself by a command. */
@@ -82,6 +84,7 @@ export abstract class BaseAgent {
   /** The next turn thinks as hard as it can. */
   #ultrathink = false;
   #isProcessing = false;
+  #missingFolder: string | undefined;
   readonly #endMode: () => void;
   #configWatcher: ConfigWatcherManager | undefined;
 
@@ -143,6 +146,7 @@ export abstract class BaseAgent {
       yield { type: 'complete' };
       return;
     }
+    this.#warnOfMissingFolder();
     const said = { message, attachments };
     const isCommand = attachments.length === 0 && isRuntimeCommand(message);
     const turn = this.runTurn({
@@ -232,11 +236,6 @@ export abstract class BaseAgent {
     if (this.config.session) this.config.session.workingDirectory = folder;
   }
 
-  /** Only before the first turn: the runtime keeps its transcript there. */
-  updateSdkCwd(folder: string): void {
-    if (this.config.session) this.config.session.sdkCwd = folder;
-  }
-
   /** `intendedSlugs` are the sources that the user has enabled, also those whose server could not be built. */
   setSourceServers(
     mcpServers: SourceServers['mcpServers'],
@@ -316,6 +315,25 @@ export abstract class BaseAgent {
 
   dispose(): void {
     this.destroy();
+  }
+
+  /** Where the runtime works: in the chosen folder, or in the session's own when there is none, or none any more. */
+  protected get workingFolder(): string {
+    const chosen = expandPath(this.config.session?.workingDirectory);
+    return chosen && isFolder(chosen) ? chosen : this.sessionDir;
+  }
+
+  /** What stands in front of the user's next message. */
+  protected buildMessageContext(): string[] {
+    return this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState(), this.workingFolder);
+  }
+
+  /** Once for each folder. */
+  #warnOfMissingFolder(): void {
+    const chosen = expandPath(this.config.session?.workingDirectory);
+    const missing = chosen && chosen !== this.workingFolder ? chosen : undefined;
+    if (missing && missing !== this.#missingFolder) this.onFolderMissing?.(missing);
+    this.#missingFolder = missing;
   }
 
   /** The documentation's server, and those of the sources that may run, by the names that their tools bear. */

@@ -15,7 +15,7 @@ export function getDateTimeContext(): string {
   return `**USER'S DATE AND TIME: ${now}** - ALWAYS use this as the authoritative current date/time. Ignore any other date information.`;
 }
 
-/** `shellFolder` is where the agent's shell starts: it stays there when the user chooses another working directory. */
+/** `shellFolder` is where the agent's shell starts: another folder when the working directory does not exist. */
 export function getWorkingDirectoryContext(
   workingDirectory: string | undefined,
   isSessionFolder: boolean,
@@ -38,5 +38,5 @@ Files that the user attaches can be read here. The user can choose a working dir
   if (!shellFolder || shellFolder === workingDirectory) return chosen;
   return `${chosen}
 
-Note: the bash shell runs from another folder (${asFact(shellFolder)}), because the working directory was changed during the session. Use absolute paths in bash commands.`;
+But this folder does not exist now: it may have been renamed, moved or deleted. Your shell starts in the session's own folder (${asFact(shellFolder)}). Before you do anything that belongs into the missing folder, tell the user, who can choose its new place in the interface.`;
 }

@@ -1,7 +1,8 @@
+import { join, relative } from 'node:path';
 import type { SessionHeader, SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
-import { isRecord } from '@zorva-agent/core/utils';
+import { isRecord, pathStartsWith } from '@zorva-agent/core/utils';
 import { dropMentions } from '../mentions/index.ts';
-import { cutText, toPortablePath } from '../utils/index.ts';
+import { cutText, expandPath, toPortablePath } from '../utils/index.ts';
 import { permissionMode, thinkingLevel } from '../validation/index.ts';
 
 // The first line of a session file. What the session list shows is worked out when the file is written, so that the
@@ -105,6 +106,18 @@ function isHeader(value: unknown): value is StoredHeader {
   value.lastUsedAt ??= 0;
   value.messageCount ??= 0;
   return true;
+}
+
+/** The folder that the user chose. One in the workspace has moved with it. */
+export function findWorkingDirectory(
+  session: Pick<StoredHeader, 'workingDirectory' | 'workspaceRootPath'>,
+  workspaceRoot: string,
+): string | undefined {
+  const folder = expandPath(session.workingDirectory);
+  if (!folder) return undefined;
+  const storedRoot = expandPath(session.workspaceRootPath);
+  const isMoved = storedRoot && storedRoot !== workspaceRoot && pathStartsWith(folder, storedRoot);
+  return isMoved ? join(workspaceRoot, relative(storedRoot, folder)) : folder;
 }
 
 /** The persistent fields that the record holds with a value, in the order of the header. */

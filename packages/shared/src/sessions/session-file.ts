@@ -4,7 +4,13 @@ import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { isRecord } from '@zorva-agent/core/utils';
 import { createLogger, expandPath, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
 import { getSessionFilePath } from './folders.ts';
-import { createSessionHeader, pickSessionFields, toStoredHeader, type StoredHeader } from './header.ts';
+import {
+  createSessionHeader,
+  findWorkingDirectory,
+  pickSessionFields,
+  toStoredHeader,
+  type StoredHeader,
+} from './header.ts';
 
 const log = createLogger('sessions');
 
@@ -26,8 +32,10 @@ export function loadSession(workspaceRoot: string, sessionId: string): StoredSes
   const file = getSessionFilePath(workspaceRoot, sessionId);
   const read = () => (existsSync(file) ? readSessionJsonl(file) : null);
   const session = perf.measureSync('session.loadSession', read, { sessionId });
+  if (!session) return null;
   // The file of a moved or copied session still names the old folder, and the session would be saved there.
-  return session && { ...session, id: sessionId, workspaceRootPath: workspaceRoot };
+  const workingDirectory = findWorkingDirectory(session, workspaceRoot);
+  return { ...session, id: sessionId, workspaceRootPath: workspaceRoot, workingDirectory };
 }
 
 /** Reads only the start of the file. Null when the header is longer, which is rare. */

@@ -6,7 +6,7 @@ import { getStatusCategory, loadStatusConfig, validateSessionStatus } from '../s
 import { expandPath, listFolders, perf } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { listPlanFileNames, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
-import { pickSessionFields } from './header.ts';
+import { findWorkingDirectory, pickSessionFields } from './header.ts';
 import { SESSION_ID_PATTERN } from './ids.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
 import { readLongSessionHeader, readSessionHeader } from './session-file.ts';
@@ -84,7 +84,7 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
     const file = `${folder}/${id}/${SESSION_FILE}`;
     const header = readSessionHeader(file) ?? readLongSessionHeader(file);
     if (!header) return [];
-    const workingDirectory = expandPath(header.workingDirectory) || undefined;
+    const workingDirectory = findWorkingDirectory(header, workspaceRoot);
     // The same object: copies of thousands would take as long as reading them.
     const session: SessionMetadata = Object.assign(header, {
       // Where the file is, not what it says: a copied folder still names the session that it was copied from.

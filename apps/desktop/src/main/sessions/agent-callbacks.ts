@@ -52,6 +52,9 @@ export function connectAgent(
     if (!session.turn || session.agent !== agent) return;
     if (hasSpoilt(session, file, listSessions())) addConfigWarning(session, file, errors);
   };
+  agent.onFolderMissing = (folder) => {
+    if (session.agent === agent) addFolderWarning(session, folder);
+  };
   agent.onSourceSilent = (name) => {
     if (session.turn && session.agent === agent) addSilenceWarning(session, name);
   };
@@ -104,6 +107,11 @@ function addConfigWarning(session: ManagedSession, file: string, errors: string[
   const message = `設定ファイルに誤りがあります: ${file} (${errors.join(', ')})`;
   // Each further save of the damaged file reports the same errors: one warning in a turn is enough.
   if (messagesOfTurn(session).some(({ content }) => content === message)) return;
+  addWarning(session, message);
+}
+
+function addFolderWarning(session: ManagedSession, folder: string): void {
+  const message = `作業ディレクトリ ${folder} が見つからないため、セッション自身のフォルダで続けます。移動した場合は、新しい場所を選択してください。`;
   addWarning(session, message);
 }
 

@@ -30,6 +30,7 @@ import { startedAsTested } from './local-server.ts';
 import { createPreferencesServer } from './preferences-server.ts';
 import { getShortAnswer } from './short-answer.ts';
 import { linkSkillPlugins, nameWorkspacePlugin } from './skill-plugins.ts';
+import { findStoredConversation } from './stored-conversations.ts';
 import { createToolGate } from './tool-gate.ts';
 import { buildCommand, buildSDKUserMessage } from './user-message.ts';
 import { withoutMessage } from './without-message.ts';
@@ -124,11 +125,6 @@ export class ClaudeAgent extends BaseAgent {
     return { connectionSlug, envOverrides };
   }
 
-  /** The runtime keeps the conversation under this folder. */
-  get #cwd(): string {
-    return this.config.session?.sdkCwd ?? this.sessionDir;
-  }
-
   /** True once: the system prompt stays as it is. */
   #haveNewPreferences(): boolean {
     const isNews =
@@ -213,7 +209,7 @@ export class ClaudeAgent extends BaseAgent {
 
   async *#tellFailure(error: unknown, run?: ClaudeRun, usage?: TurnUsage): AgentEventStream {
     const { connectionSlug } = this.#connection;
-    yield { type: 'typed_error', error: await explainFailure({ error, run, cwd: this.#cwd, connectionSlug }) };
+    yield { type: 'typed_error', error: await explainFailure({ error, run, cwd: this.workingFolder, connectionSlug }) };
     yield { type: 'complete', usage };
   }
 
@@ -242,7 +238,7 @@ export class ClaudeAgent extends BaseAgent {
     const isRefused = code === 'image_too_large' || code === 'invalid_request';
     if (!isRefused || !this.conversation.id || !attachments.some(({ base64 }) => base64)) return;
     try {
-      const conversationId = await withoutMessage(this.conversation.id, id, this.#cwd);
+      const conversationId = await withoutMessage(this.conversation.id, id, this.workingFolder);
       if (conversationId) this.conversation.keepId(conversationId);
       else this.conversation.dropId();
       this.conversation.unheard = { message, attachments: attachments.map((file) => ({ ...file, base64: undefined })) };
@@ -253,13 +249,14 @@ export class ClaudeAgent extends BaseAgent {
 
   #buildMessage({ id, message, attachments, isCommand }: ClaudeTurn): SDKUserMessage {
     if (isCommand) return { ...buildCommand(message), uuid: id };
-    const context = this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState());
+    const context = this.buildMessageContext();
     if (this.conversation.recoveryContext) context.push(this.conversation.recoveryContext);
     return { ...buildSDKUserMessage(context, message, attachments), uuid: id };
   }
 
   async #buildOptions(turn: ClaudeTurn): Promise<Options> {
     const { workspace, session, hookSystem } = this.config;
+    const { id: conversationId } = this.conversation;
     const model = this.getModel();
     const isMini = this.isMiniAgent();
     nameWorkspacePlugin(workspace); // the prompt tells that name
@@ -274,8 +271,8 @@ export class ClaudeAgent extends BaseAgent {
             : this.toolJudge.judge(`perm-${id}`, name, input, cwd),
         hookSystem?.buildSdkHooks(),
       ),
-      cwd: this.#cwd,
-      resume: this.conversation.id ?? undefined,
+      cwd: this.workingFolder,
+      resume: conversationId ? (findStoredConversation(conversationId) ?? conversationId) : undefined,
       includePartialMessages: true,
       model,
       maxThinkingTokens: mayThink ? getThinkingTokens(turn.thinkingLevel, model) : 0,

@@ -39,11 +39,6 @@ describe('a failure is told once', () => {
     expect(events.filter(({ type }) => !type.startsWith('text'))).toEqual(failed({ code }));
   });
 
-  test('a folder that is gone', async () => {
-    const { agent } = createTestAgent({ sdkCwd: '/nowhere/project' });
-    expect(await readTurn(agent.chat('Hello'))).toEqual(failed({ title: 'フォルダがありません' }));
-  });
-
   test('an empty message', async () => {
     const { agent } = createTestAgent();
     const ending = [{ type: 'error', message: 'Cannot send empty message' }, { type: 'complete' }];

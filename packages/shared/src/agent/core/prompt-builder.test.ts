@@ -23,24 +23,24 @@ test('the system prompt stays the same during a session, whatever is saved meanw
 });
 
 test('the paragraphs in front of a message', () => {
-  const config: PromptBuilderConfig = { workspace, session: { id: 's1', sdkCwd: '/code' } };
+  const config: PromptBuilderConfig = { workspace, session: { id: 's1' } };
   const builder = new PromptBuilder(config);
   const openingTags = () => builder.buildContextParts('<sources>').map((part) => /^<\w+>/.exec(part)?.[0]);
   const blocks = [undefined, '<session_state>', '<sources>', '<workspace_capabilities>', '<working_directory>'];
   expect(openingTags()).toEqual(blocks);
 
-  const directory = () => builder.buildContextParts('').find((part) => part.startsWith('<working_directory>'));
+  const directory = (shellFolder?: string) =>
+    builder.buildContextParts('', shellFolder).find((part) => part.startsWith('<working_directory>'));
   expect(directory()).toContain(
     "<working_directory>/w/sessions/s1</working_directory>\n\n<working_directory_context>\nThis is the session's own folder",
   );
 
   // The owner changes its own record.
-  config.session = { id: 's1', sdkCwd: '/code', workingDirectory: '/code' };
-  expect(directory()).toMatch(
+  config.session = { id: 's1', workingDirectory: '/code' };
+  expect(directory('/code')).toMatch(
     /<working_directory_context>The user explicitly .+ session\.<\/working_directory_context>$/,
   );
-  config.session.workingDirectory = '/other';
-  expect(directory()).toContain('runs from another folder (/code)');
+  expect(directory('/w/sessions/s1')).toContain("starts in the session's own folder (/w/sessions/s1)");
 });
 
 test('an agent is told who it is, also when its goals are damaged', () => {

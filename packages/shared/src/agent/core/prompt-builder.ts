@@ -9,7 +9,7 @@ import {
   getWorkingDirectoryContext,
 } from '../../prompts/index.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../../sessions/index.ts';
-import { createLogger } from '../../utils/index.ts';
+import { createLogger, expandPath } from '../../utils/index.ts';
 import { isLocalMcpEnabled } from '../../workspaces/index.ts';
 import { formatSessionState } from '../mode-manager.ts';
 
@@ -18,7 +18,7 @@ const log = createLogger('agent');
 /** Read anew for every prompt: what changes in these records shows in the next message. */
 export interface PromptBuilderConfig {
   workspace: Workspace;
-  session?: Pick<SessionPersistentFields, 'id' | 'workingDirectory' | 'sdkCwd'>;
+  session?: Pick<SessionPersistentFields, 'id' | 'workingDirectory'>;
   debugMode?: { enabled: boolean; logFilePath?: string };
   /** "mini" is for agents that make a quick edit to a configuration file. */
   systemPromptPreset?: string;
@@ -58,8 +58,11 @@ export class PromptBuilder {
     });
   }
 
-  /** What stands in front of a message, a paragraph each. `sourceState` comes from the source manager. */
-  buildContextParts(sourceState: string): string[] {
+  /**
+   * What stands in front of a message, a paragraph each. `sourceState` comes from the source manager, and `shellFolder` is
+   * where the agent's shell starts.
+   */
+  buildContextParts(sourceState: string, shellFolder?: string): string[] {
     const { workspace, session, agentConfig, formatGoals } = this.#config;
     const sessionId = session?.id ?? `temp-${Date.now()}`;
     return [
@@ -72,9 +75,9 @@ export class PromptBuilder {
       formatWorkspaceCapabilities(workspace.rootPath),
       session
         ? getWorkingDirectoryContext(
-            session.workingDirectory || getSessionPath(workspace.rootPath, session.id),
+            expandPath(session.workingDirectory) || getSessionPath(workspace.rootPath, session.id),
             !session.workingDirectory,
-            session.sdkCwd,
+            shellFolder,
           )
         : '',
       agentConfig ? formatAgentContext(agentConfig, formatGoals) : '',

@@ -3,7 +3,7 @@ import type { AbortReason, AgentEvent } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
 import { getModelProvider } from '../../config/index.ts';
-import { createLogger, expandPath, findToolSource, toApiToolName, toServerName } from '../../utils/index.ts';
+import { createLogger, findToolSource, toApiToolName, toServerName } from '../../utils/index.ts';
 import { EventQueue } from '../backend/event-queue.ts';
 import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
@@ -152,9 +152,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       workingDirectory: session?.workingDirectory,
       skillSlugs: agentConfig?.skillSlugs,
     });
-    this.updateSdkCwd(session?.workingDirectory ?? ''); // Else the model reads that its shell has stayed behind.
-    const state = this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState());
-    const context = [...skillContents, ...state, this.conversation.recoveryContext ?? ''];
+    const context = [...skillContents, ...this.buildMessageContext(), this.conversation.recoveryContext ?? ''];
     const level = this.isMiniAgent() ? 'off' : thinkingLevel;
     this.conversation.unheard = undefined;
     await runtime.send(buildMessage(context, cleanMessage, attachments, level), tell);
@@ -174,7 +172,6 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   }
 
   async #readSettings(): Promise<RuntimeSettings<Access>> {
-    const { workingDirectory } = this.config.session ?? {};
     const isMini = this.isMiniAgent();
     const servers = this.listMcpServers();
     const access = await this.#kind.findAccess(this.config.connectionSlug ?? '').catch(async (error: unknown) => {
@@ -185,7 +182,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       access,
       model: this.#resolveModel(this.getModel()),
       systemPrompt: await this.promptBuilder.buildSystemPrompt(this.#kind.name),
-      folder: workingDirectory ? expandPath(workingDirectory) : this.sessionDir,
+      folder: this.workingFolder,
       tools: {
         servers: isMini ? filterMcpServersForMiniAgent(servers) : servers,
         apiSlugs: isMini ? [] : Object.keys(this.apiServers),

@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { getSessionPath } from '../../sessions/index.ts';
@@ -100,7 +100,6 @@ export class RuntimeKeeper<Access> {
     const { access, model, systemPrompt, folder, tools } = settings;
     const { workspaceRoot, sessionId, listSessionTools, judge, shorten, onSilentServer, callLlm } = this.#owner;
     const sessionDir = ensureFolder(getSessionPath(workspaceRoot, sessionId));
-    if (!existsSync(folder)) throw new Error(`The working folder does not exist: ${folder}`);
     const home = ensureFolder(join(sessionDir, this.#kind.homeName));
     const cwd = realpathSync(folder);
     const env = { ...this.#owner.env, ZORVA_SESSION_DIR: sessionDir };

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -58,7 +58,7 @@ type Reply = 'yes' | 'no' | 'always' | 'never answered';
 
 /** One session in a workspace and a project of its own. It ends with its test. */
 export class TestChat {
-  readonly root = mkdtempSync(join(homedir(), 'workspace-'));
+  root = mkdtempSync(join(homedir(), 'workspace-'));
   readonly project = mkdtempSync(join(homedir(), 'project-'));
   readonly events: SessionEvent[] = [];
   readonly questions: BasePermissionRequest[] = [];
@@ -93,6 +93,16 @@ export class TestChat {
     await this.sessions.cleanup();
     this.sessions = this.#startManager();
     await this.sessions.initialize();
+  }
+
+  /** As a user does it while the application is closed. */
+  async moveWorkspace(): Promise<void> {
+    await this.sessions.cleanup();
+    const moved = `${this.root}-moved`;
+    renameSync(this.root, moved);
+    this.root = moved;
+    this.workspaceId = addWorkspace({ name: 'Moved', rootPath: moved }).id;
+    await this.restart();
   }
 
   /** Returns what the conversation has gained. */
