@@ -78,7 +78,6 @@ function sessionOf(messageCount: number): StoredSession {
     labels: ['bug', 'priority::3'],
     permissionMode: 'ask',
     workingDirectory: '/projects/application',
-    sdkCwd: '/projects/application',
     messages,
   };
 }

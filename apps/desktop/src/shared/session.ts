@@ -25,7 +25,7 @@ export interface Session extends Partial<PageHeader> {
 /** What pages are told of a session's file. */
 export type PageHeader = Omit<
   SessionHeader,
-  'workspaceRootPath' | 'sdkSessionId' | 'sdkCwd' | 'lastUsedAt' | 'connectionLocked' | 'pendingPlanExecution'
+  'workspaceRootPath' | 'sdkSessionId' | 'lastUsedAt' | 'connectionLocked' | 'pendingPlanExecution'
 >;
 
 /** Id of one of the workspace's session statuses. */

@@ -8,8 +8,6 @@ export interface SessionPersistentFields {
   workspaceRootPath: string;
   /** The agent runtime's own id of the conversation, by which it resumes it. */
   sdkSessionId?: string;
-  /** Where the agent runtime keeps its transcript; fixed once the conversation has begun. */
-  sdkCwd?: string;
   createdAt: number;
   lastUsedAt?: number;
   lastMessageAt?: number;

@@ -38,7 +38,6 @@ test('The text is what the session search expects, and finds its folder again af
   const plan = (from: string) => join(getSessionPath(from, id), 'plans', '計画.md');
   const session = sessionIn(workspace, {
     workingDirectory: '',
-    sdkCwd: join(homedir(), 'project'),
     messages: [
       { id: 'm1', type: 'user', content: `Read\n${plan(workspace)}` },
       { id: 'm2', type: 'assistant', content: 'Reading', isIntermediate: true },
@@ -49,7 +48,7 @@ test('The text is what the session search expects, and finds its folder again af
   const lines = readFileSync(file, 'utf8').split('\n');
   expect(lines).toEqual([
     expect.stringMatching(
-      /^\{"id":"261221-brave-otter","workspaceRootPath":"~\/My [^]*","sdkCwd":"~\/project","createdAt":1,"lastUsedAt":\d+,"messageCount":3,"lastMessageRole":"plan",/,
+      /^\{"id":"261221-brave-otter","workspaceRootPath":"~\/My [^]*","createdAt":1,"lastUsedAt":\d+,"messageCount":3,"lastMessageRole":"plan",/,
     ),
     '{"id":"m1","type":"user","content":"Read\\n{{SESSION_PATH}}/plans/計画.md"}',
     '{"id":"m3","type":"plan","content":"","planPath":"{{SESSION_PATH}}/plans/計画.md"}',

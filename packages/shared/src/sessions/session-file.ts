@@ -59,7 +59,6 @@ export function readSessionJsonl(file: string): StoredSession | null {
       ...pickSessionFields(header),
       workspaceRootPath: expandPath(header.workspaceRootPath),
       workingDirectory,
-      sdkCwd: expandPath(header.sdkCwd) || workingDirectory,
       messages: messageLines.flatMap((line) => {
         const message = parseMessage(line, folder);
         if (!message) damagedFiles.add(file);

@@ -3,7 +3,7 @@ import { unlink } from 'node:fs/promises';
 import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { SessionMetadata, SessionPersistentFields, StatusConfig } from '@zorva-agent/core';
 import { getStatusCategory, loadStatusConfig, validateSessionStatus } from '../statuses/index.ts';
-import { expandPath, listFolders, perf } from '../utils/index.ts';
+import { listFolders, perf } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { listPlanFileNames, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
 import { findWorkingDirectory, pickSessionFields } from './header.ts';
@@ -93,7 +93,6 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
       // Also one that the workspace no longer has: the next edit of its statuses may bring it back.
       sessionStatus: header.sessionStatus ?? header.todoState ?? 'todo',
       workingDirectory,
-      sdkCwd: expandPath(header.sdkCwd) || workingDirectory,
       todoState: undefined,
       enabledSourceSlugs: undefined,
       pendingPlanExecution: undefined,

@@ -11,10 +11,7 @@ const log = createLogger('sessions');
 // While the application runs, what the user does with one (flag, archive, sub-sessions, …) goes through the session manager:
 // it holds every session, and its next save would undo a change that was made in the file alone.
 
-export type NewSessionFields = Omit<
-  SessionPersistentFields,
-  'id' | 'workspaceRootPath' | 'sdkCwd' | 'createdAt' | 'lastUsedAt'
->;
+export type NewSessionFields = Omit<SessionPersistentFields, 'id' | 'workspaceRootPath' | 'createdAt' | 'lastUsedAt'>;
 
 /** The folder is there before the first wait: sessions that are made at the same time get different ids. */
 export async function createSession(
@@ -23,13 +20,12 @@ export async function createSession(
   id = generateSessionId(workspaceRoot),
 ): Promise<SessionPersistentFields> {
   validateSessionId(id);
-  const folder = ensureSessionDir(workspaceRoot, id);
+  ensureSessionDir(workspaceRoot, id);
   const now = Date.now();
   const session = pickSessionFields({
     ...fields,
     id,
     workspaceRootPath: workspaceRoot,
-    sdkCwd: fields.workingDirectory || folder,
     createdAt: now,
     lastUsedAt: now,
   });
@@ -72,7 +68,6 @@ const settableFields = [
   'labels',
   'enabledSourceSlugs',
   'workingDirectory',
-  'sdkCwd',
   'permissionMode',
   'llmConnection',
   'isArchived',
@@ -138,11 +133,6 @@ export async function clearSessionMessages(workspaceRoot: string, sessionId: str
     session.sdkSessionId = undefined;
     session.tokenUsage = noTokensUsed();
   });
-}
-
-/** Until the conversation has begun: then the agent runtime keeps its transcript in that folder. */
-export function canUpdateSdkCwd(session: { messages: readonly unknown[]; sdkSessionId?: string }): boolean {
-  return session.messages.length === 0 && !session.sdkSessionId;
 }
 
 /** Remembers an accepted plan that runs once the conversation has been compacted. */

@@ -58,9 +58,9 @@ export class SessionAgents {
   }
 
   #createAgent(session: ManagedSession): AgentBackend {
-    const { id, createdAt, sdkSessionId, sdkCwd, workingDirectory, permissionMode } = session;
+    const { id, createdAt, sdkSessionId, workingDirectory, permissionMode } = session;
     const workspaceRootPath = session.workspace.rootPath;
-    const record = { id, workspaceRootPath, createdAt, sdkSessionId, sdkCwd, workingDirectory, permissionMode };
+    const record = { id, workspaceRootPath, createdAt, sdkSessionId, workingDirectory, permissionMode };
     const connection = findConnection(session);
     // The connection may have been edited since the last agent, or been deleted and replaced by another.
     const model = fitModel(session.model, connection);

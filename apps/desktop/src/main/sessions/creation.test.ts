@@ -4,12 +4,7 @@ import { join } from 'node:path';
 import type { LlmProviderType, Workspace, WorkspaceDefaults } from '@zorva-agent/core';
 import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
-import {
-  getExistingSessionIds,
-  getSessionFamily,
-  getSessionPath,
-  sessionPersistenceQueue,
-} from '@zorva-agent/shared/sessions';
+import { getExistingSessionIds, getSessionFamily, sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { CreateSessionOptions } from '../../shared/session.ts';
@@ -49,7 +44,6 @@ test('a new session has what was chosen, else the defaults of its workspace, els
   setDefaults({});
   const plain = await createSession(registry, 'NOTES');
   expect(plain).toMatchObject({ workspace: { id: workspace.id }, permissionMode: 'safe', thinkingLevel: 'think' });
-  expect(plain.sdkCwd).toBe(getSessionPath(workspace.rootPath, plain.id));
   expect([plain.model, plain.workingDirectory]).toEqual([undefined, undefined]);
 
   setDefaults({
@@ -64,7 +58,6 @@ test('a new session has what was chosen, else the defaults of its workspace, els
     thinkingLevel: 'max',
     enabledSourceSlugs: ['linear'],
     workingDirectory: '/work',
-    sdkCwd: '/work',
   });
 
   const chosen: CreateSessionOptions = {

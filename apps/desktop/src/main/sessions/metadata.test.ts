@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { ChangeCommand } from '../../shared/session-commands.ts';
 import { runCommand } from './commands.ts';
 import type { ManagedSession } from './managed-session.ts';
-import { setSessionConnection, updateSessionModel, updateWorkingDirectory } from './metadata.ts';
+import { setSessionConnection, updateSessionModel } from './metadata.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import { conversation, loadStored, TestAgent, TestWorkspace } from './test-session.ts';
 
@@ -21,7 +21,7 @@ beforeEach(async () => {
   addLlmConnection({ ...connection, slug: 'other', defaultModel: 'model-of-other' });
   workspace = new TestWorkspace();
   registry = workspace.registry;
-  session = await workspace.addSession('one', { llmConnection: 'other', model: 'chosen', sdkCwd: '/old' });
+  session = await workspace.addSession('one', { llmConnection: 'other', model: 'chosen' });
 });
 
 test('each change reaches the file before the windows, and keeps the conversation that nobody has opened', async () => {
@@ -65,14 +65,6 @@ test('a connection is chosen before the first message, and exists', async () => 
   expect(workspace.events).toEqual([]);
   await setSessionConnection(fresh, 'mine');
   expect(loadStored(fresh)?.llmConnection).toBe('mine');
-});
-
-test('the folder of the transcript moves only before the first message', async () => {
-  const fresh = await workspace.addSession('fresh', { messages: [], sdkCwd: '/old' });
-  await updateWorkingDirectory(fresh, '/new');
-  await updateWorkingDirectory(session, '/new');
-  expect(loadStored(fresh)).toMatchObject({ workingDirectory: '/new', sdkCwd: '/new' });
-  expect(loadStored(session)).toMatchObject({ workingDirectory: '/new', sdkCwd: '/old' });
 });
 
 test('without a model of its own, a session goes on with the default of its connection', async () => {

@@ -1,7 +1,6 @@
 import type { Workspace } from '@zorva-agent/core';
 import { resolveSessionConnection } from '@zorva-agent/shared/agent';
 import { getLlmConnection } from '@zorva-agent/shared/config';
-import { canUpdateSdkCwd } from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { ensureMessagesLoaded } from './loading.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -19,9 +18,8 @@ export async function setSessionConnection(session: ManagedSession, connectionSl
 
 export async function updateWorkingDirectory(session: ManagedSession, workingDirectory: string): Promise<void> {
   await ensureMessagesLoaded(session);
-  const sdkCwd = canUpdateSdkCwd(session) && !session.agent ? workingDirectory : session.sdkCwd;
   session.agent?.updateWorkingDirectory(workingDirectory);
-  await changeSession(session, { type: 'working_directory_changed', workingDirectory }, { sdkCwd });
+  await changeSession(session, { type: 'working_directory_changed', workingDirectory });
 }
 
 /** Null stands for the default model. The connection changes only as long as the conversation has not begun. */

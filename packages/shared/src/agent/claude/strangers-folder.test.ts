@@ -55,7 +55,7 @@ test("in Explore, nothing that a stranger's folder brings along runs", async () 
   ];
   const calls = commands.map(([command]) => ({ tool: { name: 'Bash', input: { command } } }));
   provider.use({ when: 'Look around', reply: [...calls, { text: 'Done' }] });
-  const { agent } = createTestAgent({ permissionMode: 'safe', sdkCwd: folder, workingDirectory: folder });
+  const { agent } = createTestAgent({ permissionMode: 'safe', workingDirectory: folder });
   const results = (await readTurn(agent.chat('Look around'))).filter((event) => event.type === 'tool_result');
   expect(results.map(({ result }, at) => [commands[at]?.[0], result.startsWith('[ERROR]')])).toEqual(commands);
   expect(existsSync(mark)).toBe(false);
