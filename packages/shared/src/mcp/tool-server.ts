@@ -22,9 +22,11 @@ export async function createInProcessServer<Context>(options: ToolServerOptions<
   const { name, tools } = options;
   const instance = new McpServer({ name, version: '1.0.0' }, { capabilities: { tools: {} } });
   instance.server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: tools.map(describeTool) }));
-  instance.server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) =>
-    toResult(await callTool(options, params.name, params.arguments, signal)),
-  );
+  instance.server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
+    const callId = params._meta?.['claudecode/toolUseId'];
+    const knownId = typeof callId === 'string' ? callId : undefined;
+    return toResult(await callTool(options, params.name, params.arguments, signal, knownId));
+  });
   return { type: 'sdk' as const, name, instance };
 }
 
@@ -43,13 +45,14 @@ export async function callTool<Context>(
   name: string,
   input: unknown,
   signal = new AbortController().signal,
+  callId?: string,
 ): Promise<ToolAnswer> {
   const tool = tools.find((candidate) => candidate.name === name);
   if (!tool) return toError(`Unknown tool: ${name}`);
   const { data, error } = tool.input.safeParse(input ?? {});
   if (error) return toError(`Invalid input for tool '${name}':\n${z.prettifyError(error)}`);
   try {
-    return await tool.run(context, data, signal);
+    return await tool.run(context, data, signal, callId);
   } catch (failure) {
     return toError(`Tool '${name}' failed: ${reasonOf(failure)}`);
   }

@@ -11,8 +11,8 @@ export interface Tool<Context, Input extends z.ZodObject = z.ZodObject> {
   isReadOnly?: boolean;
   /** It runs in every permission mode without a question. */
   isHarmless?: boolean;
-  /** The signal fires when the user stops the model. */
-  run(context: Context, input: z.output<Input>, signal: AbortSignal): ToolAnswer | Promise<ToolAnswer>;
+  /** The signal fires when the user stops the model. Only the Claude runtime tells the id of the call. */
+  run(context: Context, input: z.output<Input>, signal: AbortSignal, callId?: string): ToolAnswer | Promise<ToolAnswer>;
 }
 
 export interface ToolAnswer {

@@ -21,7 +21,7 @@ import {
   type FailedRun,
 } from '../errors/index.ts';
 import type { ToolHints } from '../gate/index.ts';
-import { getLastApiError } from '../interceptor/index.ts';
+import { getLastApiError, toolMetadataStore } from '../interceptor/index.ts';
 import { getThinkingTokens } from '../thinking-levels.ts';
 import { startClaudeRun, type ClaudeRun } from './claude-run.ts';
 import type { ClaudeTurn } from './claude-turn.ts';
@@ -288,7 +288,11 @@ export class ClaudeAgent extends BaseAgent {
   async #buildServers(): Promise<NonNullable<Options['mcpServers']>> {
     const session = await this.config.createSessionTools?.(this.sessionToolCallbacks);
     const servers = Object.entries(this.listMcpServers()).map(([name, server]) => [name, startedAsTested(server)]);
-    const apiContext = { sessionPath: this.sessionDir, summarize: this.getSummarizeCallback() };
+    const apiContext = {
+      sessionPath: this.sessionDir,
+      summarize: this.getSummarizeCallback(),
+      findIntent: (callId: string) => toolMetadataStore.get(callId, this.sessionDir)?.intent,
+    };
     const apis = Object.entries(this.apiServers).map(async ([slug, create]) => [
       toServerName(slug),
       await create(apiContext),

@@ -49,6 +49,19 @@ test('the first message has the tools of all kinds of servers', async () => {
   expect(answers.sort()).toEqual(['Echo: http', 'Echo: sse', 'Echo: stdio', 'two items']);
 });
 
+test('the summary of an answer that is too long is asked for with what the model wants of it', async () => {
+  const api = await serve((_, response) => response.end('shoes '.repeat(11_000)));
+  const { agent } = await agentWith({ shop: { api: { baseUrl: api.url, authType: 'none' } } });
+  const tool = { ...GET, input: { ...GET.input, _displayName: 'Shoes', _intent: 'Find the red ones' } };
+  provider.use(
+    { when: 'You are summarizing', reply: { text: 'None is red' } },
+    { when: 'Look for shoes', reply: [{ tool }, { text: 'Done' }] },
+  );
+  expect(results(await readTurn(agent.chat('Look for shoes')))).toEqual([expect.stringContaining('None is red')]);
+  const asked = provider.requests.find(({ turn }) => turn?.userText.includes('You are summarizing'));
+  expect(asked?.turn?.userText).toContain('goal: "Find the red ones"');
+});
+
 test("a server's token is on no command line, and its address is not filled from the environment", async () => {
   let commandLines: string[] = [];
   const server = await serve((_, response) => {

@@ -54,7 +54,12 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       listSessionTools: config.listSessionTools,
       judge: (call, cwd) => this.#judge(call, cwd),
       shorten: ({ name: toolName, input }, text) =>
-        this.handleLargeToolResult(text, this.sessionDir, { toolName, input, userRequest: this.#turn?.message }),
+        this.handleLargeToolResult(text, this.sessionDir, {
+          toolName,
+          input,
+          intent: typeof input._intent === 'string' ? input._intent : undefined,
+          userRequest: this.#turn?.message,
+        }),
       onSilentServer: (name) => this.leaveOutServer(name),
       callLlm: (input, signal) => this.answerLlmCall(input, signal),
     });

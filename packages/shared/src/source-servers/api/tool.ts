@@ -15,6 +15,8 @@ export interface ApiToolContext {
   /** Where files and long texts go. Without it, every answer is a text. */
   sessionPath?: string;
   summarize?: ToolResponse['summarize'];
+  /** What the model says a call is for, where the call itself comes without it. */
+  findIntent?: (callId: string) => string | undefined;
 }
 
 const FETCH_TIMEOUT_MS = 30_000;
@@ -46,9 +48,10 @@ export function createApiTool(source: LoadedSource): Tool<ApiToolContext> {
     displayName: name,
     description: buildToolDescription(source),
     input: inputSchema,
-    async run(context: ApiToolContext, input, signal) {
+    async run(context: ApiToolContext, input, signal, callId) {
       const access = await findAccess(source.workspaceRootPath, slug);
-      if (typeof access !== 'string') return callApi(slug, access, context, input, signal);
+      const _intent = input._intent ?? (callId && context.findIntent?.(callId));
+      if (typeof access !== 'string') return callApi(slug, access, context, { ...input, _intent }, signal);
       return { text: NO_ACCESS[access](name), isError: true };
     },
   });
