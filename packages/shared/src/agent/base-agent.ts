@@ -318,7 +318,7 @@ export abstract class BaseAgent {
   }
 
   /** Where the runtime works: in the chosen folder, or in the session's own when there is none, or none any more. */
-  protected get workingFolder(): string {
+  get workingFolder(): string {
     const chosen = expandPath(this.config.session?.workingDirectory);
     return chosen && isFolder(chosen) ? chosen : this.sessionDir;
   }
@@ -367,7 +367,7 @@ export abstract class BaseAgent {
 
   /** What "call_llm" answers to this input. */
   protected answerLlmCall(input: unknown, signal: AbortSignal): Promise<LlmCallResult> {
-    return callLlmForSession(input, this.config, (query) => this.queryLlm(query), signal);
+    return callLlmForSession(input, this.config, (query) => this.queryLlm(query), signal, this.workingFolder);
   }
 
   protected get sessionToolCallbacks(): SessionScopedToolCallbacks {

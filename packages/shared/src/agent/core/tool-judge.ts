@@ -10,6 +10,7 @@ import { prepareToolInput, type PreparedInput } from './tool-input.ts';
 const log = createLogger('agent');
 
 interface JudgedAgent {
+  readonly workingFolder: string;
   /** Brings a question to the user. Without it, every question is answered "no". */
   onPermissionRequest?: (request: BasePermissionRequest) => void;
   onPermissionResolved?: (requestId: string) => void;
@@ -57,7 +58,9 @@ export class ToolJudge {
     });
     const input = (prepared.kind === 'ready' && prepared.updatedInput) || toolInput;
     const hints = permissionManager.getPermissionMode() === 'safe' ? await this.#findHints(toolName) : undefined;
-    const judgement = permissionManager.evaluateToolCall(toolName, input, cwd, hints);
+    // This tool finds its files from the working folder, wherever the shell is.
+    const folder = toolName === 'mcp__session__call_llm' ? this.#agent.workingFolder : cwd;
+    const judgement = permissionManager.evaluateToolCall(toolName, input, folder, hints);
     if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
     if (judgement.kind === 'allow' || prepared.kind === 'refuse') return prepared;
     const { type, command } = judgement;

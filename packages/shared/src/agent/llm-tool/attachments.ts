@@ -1,8 +1,9 @@
 import { existsSync, statSync, type Stats } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, resolve } from 'node:path';
 import type { ImageBlockParam, TextBlockParam } from '@anthropic-ai/sdk/resources';
 import { reasonOf } from '@zorva-agent/core/utils';
+import { paths } from '../../utils/index.ts';
 import type { Attachment } from './input.ts';
 import { outlineOf } from './outline.ts';
 
@@ -28,12 +29,18 @@ export type ContentBlock = TextBlockParam | ImageBlockParam;
 
 type FilePart = Exclude<Attachment, string>;
 
-/** One block for each, in their order. Fails with the first refusal. */
-export async function loadAttachments(attachments: Attachment[], signal: AbortSignal): Promise<ContentBlock[]> {
+/** One block for each, in their order. A relative path starts in the folder. Fails with the first refusal. */
+export async function loadAttachments(
+  attachments: Attachment[],
+  folder: string,
+  signal: AbortSignal,
+): Promise<ContentBlock[]> {
   const blocks: ContentBlock[] = [];
   let totalBytes = 0;
   for (const [index, attachment] of attachments.entries()) {
-    const { block, bytes } = await processAttachment(toPart(attachment), signal).catch((cause: unknown) => {
+    const part = toPart(attachment);
+    const path = part.path && resolve(folder, paths.expandTilde(part.path));
+    const { block, bytes } = await processAttachment({ ...part, path }, signal).catch((cause: unknown) => {
       throw new Error(`Attachment ${index + 1}: ${reasonOf(cause)}`, { cause });
     });
     totalBytes += bytes;

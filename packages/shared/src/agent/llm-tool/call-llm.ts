@@ -13,6 +13,8 @@ export interface LlmRoute {
   models: readonly ConnectionModel[];
   smallModel: string;
   sender: ({ kind: 'api' } & ApiAccess) | BackendSender;
+  /** In which the relative paths of a call start. */
+  folder?: string;
 }
 
 /** A runtime takes text only, and does not think on request. */
@@ -35,7 +37,10 @@ export async function callLlm(input: CallLlmInput, route: LlmRoute, signal: Abor
   const call: PreparedCall = {
     ...input,
     model,
-    content: [...(await loadAttachments(attachments, signal)), { type: 'text', text: prompt }],
+    content: [
+      ...(await loadAttachments(attachments, route.folder ?? process.cwd(), signal)),
+      { type: 'text', text: prompt },
+    ],
     outputSchema: outputSchema ?? (outputFormat && OUTPUT_FORMATS[outputFormat]),
   };
   const text = await (sender.kind === 'api' ? askMessagesApi(call, sender, signal) : askBackend(call, sender, signal));

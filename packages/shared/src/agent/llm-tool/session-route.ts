@@ -24,11 +24,12 @@ export async function callLlmForSession(
   config: BackendConfig,
   queryLlm: QueryLlm,
   signal: AbortSignal,
+  folder?: string,
 ): Promise<LlmCallResult> {
   const { data: input, error } = callLlmInput.safeParse(given);
   if (error) return { error: z.prettifyError(error) };
   try {
-    return await callLlm(input, await findRoute(config, queryLlm), signal);
+    return await callLlm(input, { ...(await findRoute(config, queryLlm)), folder }, signal);
   } catch (failure) {
     return { error: failure instanceof CredentialsMissingError ? NO_AUTHENTICATION : reasonOf(failure) };
   }
