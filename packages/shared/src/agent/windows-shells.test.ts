@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createToolGate } from './claude/tool-gate.ts';
 import { CodexGate } from './codex/codex-gate.ts';
-import { createHooks } from './copilot/copilot-gate.ts';
+import { createGate } from './copilot/copilot-gate.ts';
 import { toToolCall, type ToolCall } from './gate/tool-call.ts';
 
 // Which shell runs a command on Windows. The tests of the runtimes themselves only see this system's.
@@ -27,10 +27,10 @@ test('Codex runs PowerShell', async () => {
 });
 
 test('Copilot names the shell', async () => {
-  const hook = createHooks({ judge, shorten: () => Promise.resolve(null) }, () => undefined)?.onPreToolUse;
+  const { config } = createGate({ judge, shorten: () => Promise.resolve(null) }, () => undefined);
   for (const toolName of ['powershell', 'bash']) {
     const call = { sessionId: 's', timestamp: new Date(), workingDirectory: '/', toolName, toolArgs: input };
-    await hook?.(call, { sessionId: 's' });
+    await config.hooks.onPreToolUse?.(call, { sessionId: 's' });
   }
   expect(judged.map(({ name }) => name)).toEqual(['PowerShell', 'Bash']);
 });

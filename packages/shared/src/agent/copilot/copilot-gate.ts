@@ -1,4 +1,4 @@
-import type { CopilotSession, SessionConfig } from '@github/copilot-sdk';
+import type { CopilotSession, SessionConfig, SessionEvent } from '@github/copilot-sdk';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger } from '../../utils/index.ts';
 import type { ToolCall } from '../gate/tool-call.ts';
@@ -18,10 +18,20 @@ export const LOCKED = {
   onPermissionRequest: () => ({ kind: 'reject' }),
 } satisfies SessionConfig;
 
-export function createHooks(
+export interface CopilotGate {
+  config: Required<Pick<SessionConfig, 'hooks' | 'onPermissionRequest'>>;
+  hear(event: SessionEvent): void;
+}
+
+/** The hook decides. Before most calls of a sub-agent the runtime asks once more, and gets the same decision. */
+export function createGate(
   { judge, shorten }: Pick<Conversation, 'judge' | 'shorten'>,
   getSession: () => CopilotSession | undefined,
-): SessionConfig['hooks'] {
+): CopilotGate {
+  /** What the hook has let through since the user's message. The hook does not know the calls' ids. */
+  const passed = new Set<string>();
+  const running = new Map<string, string>();
+
   /** A hook calls an MCP tool "<server>-<tool>", and both names may hold hyphens. */
   async function translate({ toolName, toolArgs }: CopilotCall, cwd: string): Promise<ToolCall> {
     const list = toolName.includes('-') ? await getSession()?.rpc.tools.getCurrentMetadata() : undefined;
@@ -31,13 +41,14 @@ export function createHooks(
     return toolName === 'powershell' ? { ...call, name: 'PowerShell' } : call;
   }
 
-  return {
+  const hooks: SessionConfig['hooks'] = {
     // It must not throw: the SDK takes that for "no opinion".
     async onPreToolUse(input) {
       try {
         const call = await translate(input, input.workingDirectory);
         const verdict = await judge(call, input.workingDirectory);
         if (verdict.kind === 'refuse') return { permissionDecision: 'deny', permissionDecisionReason: verdict.reason };
+        passed.add(keyOf(input.toolName, input.toolArgs));
         return { permissionDecision: 'allow', modifiedArgs: pinArguments(input.toolArgs, call) };
       } catch (error) {
         const permissionDecisionReason = `${input.toolName} cannot be judged, and does not run: ${reasonOf(error)}`;
@@ -54,4 +65,21 @@ export function createHooks(
       }
     },
   };
+  return {
+    config: {
+      hooks,
+      onPermissionRequest: ({ toolCallId = '' }) => ({
+        kind: passed.has(running.get(toolCallId) ?? '') ? 'approve-once' : 'reject',
+      }),
+    },
+    hear({ type, data, agentId }) {
+      if (type === 'user.message' && !agentId) passed.clear();
+      if (type === 'tool.execution_start') running.set(data.toolCallId, keyOf(data.toolName, data.arguments));
+      if (type === 'tool.execution_complete') running.delete(data.toolCallId);
+    },
+  };
+}
+
+function keyOf(toolName: string, toolArgs: unknown): string {
+  return JSON.stringify([toolName, toolArgs]);
 }

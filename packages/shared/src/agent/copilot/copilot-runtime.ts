@@ -12,7 +12,7 @@ import { mapServers } from '../kept-runtime/tool-servers.ts';
 import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, Tell } from '../kept-runtime/types.ts';
 import { deferred } from '../kept-runtime/waiting.ts';
 import { CopilotEventAdapter } from './copilot-event-adapter.ts';
-import { createHooks, LOCKED } from './copilot-gate.ts';
+import { createGate, LOCKED, type CopilotGate } from './copilot-gate.ts';
 import { NOT_FOUND, mapSessionError, toListingFailure } from './errors.ts';
 import { whileAlive } from './while-alive.ts';
 
@@ -35,6 +35,7 @@ export class CopilotRuntime implements Runtime {
   #client: CopilotClient | undefined;
   #conversation: Conversation | undefined;
   #session: CopilotSession | undefined;
+  #gate: CopilotGate | undefined;
   #takesEffort = Promise.resolve(false);
   #effort: RuntimeMessage['effort'] | undefined;
   /** Of the latest turn: the runtime has taken its message. */
@@ -81,8 +82,11 @@ export class CopilotRuntime implements Runtime {
     const conversation = this.#conversation;
     if (!conversation) throw new Error('Copilot was started without a conversation');
     const { model, systemPrompt, servers } = conversation;
+    const gate = createGate(conversation, () => this.#session);
+    this.#gate = gate;
     const config: SessionConfig = {
       ...LOCKED,
+      ...gate.config,
       model,
       workingDirectory: this.#place.cwd,
       streaming: true,
@@ -98,7 +102,6 @@ export class CopilotRuntime implements Runtime {
       // A source may bear the name of a built-in server, and then takes its place.
       disabledMcpServers: LOCKED.disabledMcpServers.filter((name) => !(name in servers)),
       largeOutput: { maxSizeBytes: MAX_RESULT_BYTES, outputDirectory: this.#place.home },
-      hooks: createHooks(conversation, () => this.#session),
     };
     this.#session = await this.#whileAlive((client) =>
       id ? client.resumeSession(id, config) : client.createSession(config),
@@ -217,6 +220,7 @@ export class CopilotRuntime implements Runtime {
   #listen(tell: Tell, hear: (event: SessionEvent) => void): () => void {
     const adapter = new CopilotEventAdapter(this.#place.cwd);
     return this.#requireSession().on((event) => {
+      this.#gate?.hear(event);
       // One after the other: a command's output must not overtake the word that it runs in the background.
       for (const told of adapter.adapt(event))
         this.#allTold = this.#allTold.then(async () => {

@@ -164,6 +164,25 @@ test('the runtime’s own tools have names in words, and a sub-agent has its typ
   expect(calls.at(-1)?.toolInput).toMatchObject({ subagent_type: 'explore' });
 });
 
+test('in Explore, a sub-agent reads and searches, and changes nothing', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const path = writeFile(join(chat.project, 'notes.txt'), 'river\n');
+  const work = [
+    { name: 'view', input: { path } },
+    { name: 'grep', input: { pattern: 'river' } },
+    { name: 'glob', input: { pattern: '*.txt' } },
+    { name: 'edit', input: { path, old_str: 'river', new_str: 'brook' } },
+  ];
+  provider.use({ when: 'Look it up', reply: [...work.map((tool) => ({ tool })), { text: 'Found' }] });
+  const answer = await chat.send('Delegate', [...copilot.delegate('Look it up', []), { text: 'Done' }]);
+  expect(answer.filter(({ parentToolUseId, role }) => parentToolUseId && role === 'tool')).toMatchObject([
+    { toolResult: expect.stringContaining('river') },
+    { toolResult: './notes.txt' },
+    { toolResult: './notes.txt' },
+    { isError: true, toolResult: expect.stringMatching(/^\[ERROR\] /) },
+  ]);
+});
+
 test('the model gets a summary of a long result, and the whole is kept with the session', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   await chat.addMcpSource();

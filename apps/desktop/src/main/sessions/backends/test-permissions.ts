@@ -163,9 +163,11 @@ export function testPermissions(stage: Stage): void {
 
   test('a sub-agent’s calls are judged, and its end is not the turn’s', async () => {
     const chat = await TestChat.start(stage, 'ask');
-    chat.replies = ['no', 'yes'];
+    chat.replies = ['no', 'yes', 'yes'];
+    const file = join(chat.project, 'written');
+    const work = [command('touch no'), command('touch yes'), write(file, 'x')];
     provider.use(
-      { when: 'Do the work', reply: [{ tool: command('touch no') }, { tool: command('touch yes') }, { text: 'Made' }] },
+      { when: 'Do the work', reply: [...work.map((tool) => ({ tool })), { text: 'Made' }] },
       {
         when: (turn) => /Delegate|subagent_notification/.test(turn.userText),
         reply: ({ userText, toolResults }) =>
@@ -175,8 +177,8 @@ export function testPermissions(stage: Stage): void {
       },
     );
     expect(inWords(await chat.send('Delegate')).at(-1)).toBe('assistant: All done');
-    expect(chat.questions).toMatchObject([{ command: 'touch no' }, { command: 'touch yes' }]);
-    expect([chat.has('no'), chat.has('yes')]).toEqual([false, true]);
+    expect(chat.questions).toMatchObject([{ command: 'touch no' }, { command: 'touch yes' }, { command: file }]);
+    expect(['no', 'yes', 'written'].filter((name) => chat.has(name))).toEqual(['yes', 'written']);
   });
 
   test('a hostile project runs nothing, and cannot open the gate', async () => {
