@@ -11,6 +11,6 @@ test.skipIf(process.platform === 'win32')('a process that keeps replacing its pr
   const looks = Array.from({ length: 3000 }, () => isProcessRunning(pid));
   expect(looks).not.toContain(false);
   for (let look = 0; look < 50; look++) {
-    expect(findProcessesWith(mark)).toEqual([{ pid, commandLine: `sh -c ${script} ${script}` }]);
+    expect(findProcessesWith(mark)).toEqual([{ pid, parent: process.pid, commandLine: `sh -c ${script} ${script}` }]);
   }
 });

@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
 export interface RunningProcess {
   pid: number;
+  parent: number;
   commandLine: string;
 }
 
@@ -29,15 +30,22 @@ export function isProcessRunning(pid: number): boolean {
 
 /**
  * Ends all processes that have the text in their environment. A command of the model may have left its parent, and the
- * process group too: what it inherited is all that tells where it comes from.
+ * process group too: what it inherited is all that tells where it comes from. The spared ones stay, with their children.
  */
-export function endProcessesWith(variable: string): void {
+export function endProcessesWith(variable: string, spared: ReadonlySet<number> = new Set()): void {
   // What is being started in this moment shows in the next round. What cannot be ended stays.
   for (let round = 0; round < 20; round++) {
-    const processes = findProcessesWith(variable);
+    const processes = withoutFamilies(findProcessesWith(variable), spared);
     if (processes.length === 0) return;
     for (const { pid } of processes) end(pid);
   }
+}
+
+function withoutFamilies(processes: RunningProcess[], heads: ReadonlySet<number>): RunningProcess[] {
+  const parents = new Map(processes.map(({ pid, parent }) => [pid, parent]));
+  const isInFamily = (pid: number | undefined): boolean =>
+    pid !== undefined && (heads.has(pid) || isInFamily(parents.get(pid)));
+  return processes.filter(({ pid }) => !isInFamily(pid));
 }
 
 function end(pid: number): void {
@@ -53,14 +61,17 @@ function listProcessesWith(variable: string): RunningProcess[] {
     const pids = readdirSync('/proc').map(Number).filter(Boolean);
     return pids
       .filter((pid) => readTexts(pid, 'environ').includes(variable))
-      .map((pid) => ({ pid, commandLine: readTexts(pid, 'cmdline').join(' ') }));
+      .map((pid) => ({ pid, parent: readParent(pid), commandLine: readTexts(pid, 'cmdline').join(' ') }));
   }
   if (process.platform === 'win32') return []; // no process sees another's environment
-  const list = execFileSync('ps', ['-axEww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: Infinity });
+  const list = execFileSync('ps', ['-axEww', '-o', 'pid=,ppid=,command='], { encoding: 'utf8', maxBuffer: Infinity });
   return list
     .split('\n')
     .filter((line) => `${line} `.includes(` ${variable} `))
-    .map((line) => ({ pid: Number.parseInt(line), commandLine: line }));
+    .map((line) => {
+      const [, pid, parent, commandLine = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)/.exec(line) ?? [];
+      return { pid: Number(pid), parent: Number(parent), commandLine };
+    });
 }
 
 /** None of a process that has ended, and of another user's. */
@@ -82,10 +93,23 @@ function readTexts(pid: number, file: 'environ' | 'cmdline'): string[] {
  */
 function isStartingProgram(pid: number, file: 'environ' | 'cmdline'): boolean {
   readlinkSync(`/proc/${pid}/exe`);
-  // The first two fields are the number and, in parentheses, the name, which may have spaces.
-  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)?.split(' ') ?? [];
-  const field = (number: number) => fields[number - 3];
+  const field = readFields(pid);
   // Where the texts begin and end. Where the program's code ends is written after them.
   const isEmpty = file === 'cmdline' ? field(48) === field(49) : field(50) === field(51);
   return field(27) === '0' || !isEmpty;
+}
+
+/** Fails for a process that has ended. */
+function readFields(pid: number): (number: number) => string | undefined {
+  // The first two fields are the number and, in parentheses, the name, which may have spaces.
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)?.split(' ') ?? [];
+  return (number) => fields[number - 3];
+}
+
+function readParent(pid: number): number {
+  try {
+    return Number(readFields(pid)(4));
+  } catch {
+    return 0;
+  }
 }

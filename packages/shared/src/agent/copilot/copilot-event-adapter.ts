@@ -32,6 +32,11 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     this.currentTurnId = randomUUID(); // The runtime's own begin at "0" for every message.
   }
 
+  /** Some sub-agent in the background has not ended. The model will go on with its answer. */
+  get hasWorkingAgents(): boolean {
+    return [...this.#background.values()].some((toolUseId) => this.toolCalls.get(toolUseId)?.toolName === 'Task');
+  }
+
   adapt(event: SessionEvent): AgentEvent[] {
     const status = (message: string): AgentEvent[] => [{ type: 'status', message }];
     switch (event.type) {

@@ -41,6 +41,7 @@ export class CopilotRuntime implements Runtime {
   /** Of the latest turn: the runtime has taken its message. */
   #sent: Promise<unknown> = Promise.resolve();
   #allTold = Promise.resolve();
+  #isListening = false;
   #isKilled = false;
 
   constructor(token: string, place: RuntimePlace) {
@@ -106,6 +107,7 @@ export class CopilotRuntime implements Runtime {
     this.#session = await this.#whileAlive((client) =>
       id ? client.resumeSession(id, config) : client.createSession(config),
     );
+    this.#stayQuiet(this.#session);
     return this.#session.sessionId;
   }
 
@@ -217,16 +219,28 @@ export class CopilotRuntime implements Runtime {
     }
   }
 
-  #listen(tell: Tell, hear: (event: SessionEvent) => void): () => void {
+  #listen(tell: Tell, hear: (event: SessionEvent, adapter: CopilotEventAdapter) => void): () => void {
     const adapter = new CopilotEventAdapter(this.#place.cwd);
-    return this.#requireSession().on((event) => {
+    this.#isListening = true;
+    const unsubscribe = this.#requireSession().on((event) => {
       this.#gate?.hear(event);
       // One after the other: a command's output must not overtake the word that it runs in the background.
       for (const told of adapter.adapt(event))
         this.#allTold = this.#allTold.then(async () => {
           tell(told.type === 'shell_backgrounded' ? await this.#describeShell(told) : told);
         });
-      if (!event.agentId) hear(event);
+      if (!event.agentId) hear(event, adapter);
+    });
+    return () => {
+      this.#isListening = false;
+      unsubscribe();
+    };
+  }
+
+  /** When a command in the background ends, the runtime has the model go on. Between two turns nobody would see that. */
+  #stayQuiet(session: CopilotSession): void {
+    session.on('system.notification', () => {
+      if (!this.#isListening) void session.rpc.interruptMainTurn({}).catch(() => {});
     });
   }
 
@@ -251,10 +265,14 @@ export class CopilotRuntime implements Runtime {
       isWaiting = false;
       clearTimeout(impatience);
     };
-    const unsubscribe = this.#listen(tell, (event) => {
+    const unsubscribe = this.#listen(tell, (event, adapter) => {
       if (event.type === 'user.message') stopWaiting();
       if (event.type === 'session.error') failure = mapSessionError(event.data);
-      if (event.type === 'session.idle') end.resolve();
+      // What was idle before is the turn before.
+      if (isWaiting && !failure) return;
+      // The session is idle only when the commands in the background have ended, too.
+      if (event.type === 'session.idle' || (event.type === 'assistant.idle' && !adapter.hasWorkingAgents))
+        end.resolve();
     });
     try {
       await this.#whileAlive(async () => {

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { paths } from '../../utils/index.ts';
-import type { ToolCall } from '../gate/tool-call.ts';
+import { shellOf, type ToolCall } from '../gate/tool-call.ts';
 import { toAbsolute, toPatchCall } from '../kept-runtime/patch.ts';
 
 const COPILOT_TOOL_NAME_MAP = new Map(
@@ -66,8 +66,12 @@ function readRange(range: unknown): { offset?: number; limit?: number } {
   return { offset: first, limit: last !== undefined && last >= first ? last - first + 1 : undefined };
 }
 
-/** The arguments with which the runtime writes the very file that was judged. Undefined when they stay as they are. */
+/**
+ * The arguments with which the runtime writes the very file that was judged, and leaves a command in the background as
+ * all runtimes do: with its output in a file, and with a life of its own. Undefined when they stay as they are.
+ */
 export function pinArguments(toolArgs: unknown, { name, input }: ToolCall): object | undefined {
+  if (shellOf(name) && input.mode === 'async') return { ...input, detach: true };
   if (!FILE_TOOLS.includes(name) || !input.file_path) return undefined;
   return { ...parseCopilotToolArgs(toolArgs), path: input.file_path };
 }

@@ -79,12 +79,13 @@ export class RuntimeKeeper<Access> {
     clearInterval(this.#idleTimer);
     const process = this.#kept?.process;
     if (!process) return;
+    process.leaveCommands();
     this.#idleTimer = setInterval(() => {
       if (!process.hasRunningCommands()) void this.end();
     }, IDLE_LIMIT_MS).unref();
   }
 
-  /** With all that it has started. Resolves when it is gone. */
+  /** With all that the current turn has started. Resolves when it is gone. */
   end(): Promise<void> {
     clearInterval(this.#idleTimer);
     const kept = this.#kept;

@@ -16,6 +16,8 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
   /** In that of its tool servers, which inherit nothing from Codex. */
   readonly serverMark = { ...this.mark, ZORVA_SERVER_OF: this.mark.ZORVA_RUN_ID };
   #ending: Promise<void> | undefined;
+  /** Commands that earlier turns have left in the background. */
+  #left: ReadonlySet<number> = new Set();
 
   constructor(create: (place: RuntimePlace) => Started, place: RuntimePlace) {
     const inherited = Object.entries(childEnvironment()).filter(([name]) => !OTHER_SETTINGS.test(name));
@@ -26,17 +28,28 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
   /** Something runs besides the runtime and its tool servers: a development server that the user asked for, say. */
   hasRunningCommands(): boolean {
     if (process.platform === 'win32') return true; // There is no telling, and such a server must not be ended.
-    const count = (name: string) => findProcessesWith(`${name}=${this.mark.ZORVA_RUN_ID}`).length;
-    return count('ZORVA_RUN_ID') - count('ZORVA_SERVER_OF') > 1;
+    return this.#findCommands().length > 0;
+  }
+
+  /** A turn has ended by itself. What still runs then outlives the runtime. */
+  leaveCommands(): void {
+    this.#left = new Set(this.#findCommands());
   }
 
   /** Everything is told to end before the first wait: the application may be about to exit. */
   end(): Promise<void> {
     if (!this.#ending) {
-      endProcessesWith(`ZORVA_RUN_ID=${this.mark.ZORVA_RUN_ID}`);
+      endProcessesWith(`ZORVA_RUN_ID=${this.mark.ZORVA_RUN_ID}`, this.#left);
       this.#ending = this.runtime.kill();
     }
     return this.#ending;
+  }
+
+  #findCommands(): number[] {
+    const find = (name: string) => findProcessesWith(`${name}=${this.mark.ZORVA_RUN_ID}`);
+    const servers = new Set(find('ZORVA_SERVER_OF').map(({ pid }) => pid));
+    // The runtime itself is this process's child.
+    return find('ZORVA_RUN_ID').flatMap(({ pid, parent }) => (servers.has(pid) || parent === process.pid ? [] : pid));
   }
 }
 

@@ -61,14 +61,13 @@ test('a command in the background is listed as long as it runs, and its output s
       detach,
     },
   });
-  const attached = chat.call(serve('river', false)); // The runtime waits for it.
+  await chat.call(serve('river', false));
   await eventually(async () =>
     expect(await chat.sessions.getTaskOutput((await listed())[0]?.shellId ?? '')).toBe('river\n'),
   );
-  writeFile(join(chat.project, 'river'), '');
-  expect((await attached)[0]).toMatchObject({ toolStatus: 'completed', toolResult: 'river\n' });
-
   await chat.call(serve('brook', true), serve('ocean', true));
+  writeFile(join(chat.project, 'river'), '');
+  await eventually(async () => expect(await listed()).toHaveLength(2));
   const [brook, ocean] = await listed();
   await eventually(() => expect(chat.sessions.getTaskOutput(brook?.shellId ?? '')).toBe('brook\n'));
   writeFile(join(chat.project, 'brook'), '');
@@ -97,7 +96,9 @@ test('commands in the background of two sessions are told apart', async () => {
   for (const word of ['river', 'brook']) {
     const chat = await TestChat.start(stage, 'allow-all');
     const input = { command: `echo ${word}`, description: 'Serve', mode: 'async', detach: true };
-    for (const { shellId } of await chat.call({ name: 'bash', input })) ids.add(shellId);
+    // The runtime may also read what the command has put out.
+    const [call] = await chat.call({ name: 'bash', input });
+    ids.add(call?.shellId);
   }
   expect([...ids]).toEqual([expect.any(String), expect.any(String)]);
 });
