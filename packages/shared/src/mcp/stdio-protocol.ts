@@ -1,5 +1,6 @@
 import { reasonOf } from '@zorva-agent/core/utils';
 import { readLines } from '../utils/read-lines.ts';
+import { toJson } from '../utils/to-json.ts';
 
 // The little of MCP that a server of tools needs. The library takes longer to load than Node to start, and a session's
 // first message would wait for it.
@@ -50,7 +51,7 @@ export function serveOnStdio(serverInfo: { name: string; version: string }, tool
       error: { code: INTERNAL_ERROR, message: reasonOf(error) },
     }));
     running.delete(id);
-    if (!request.signal.aborted) process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...outcome })}\n`);
+    if (!request.signal.aborted) process.stdout.write(`${toJson({ jsonrpc: '2.0', id, ...outcome })}\n`);
   }
 
   readLines(process.stdin, (line) => void hear(line));

@@ -25,5 +25,6 @@ export * from './read-lines.ts';
 export * from './secrets.ts';
 export * from './slugs.ts';
 export * from './folders.ts';
+export * from './to-json.ts';
 export * from './tool-names.ts';
 export * from './watch-folders.ts';

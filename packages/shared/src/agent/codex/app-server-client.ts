@@ -1,7 +1,7 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { createLogger, readLines } from '../../utils/index.ts';
+import { createLogger, readLines, toJson } from '../../utils/index.ts';
 import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { deferred, type Deferred } from '../kept-runtime/waiting.ts';
 import { FAILED_TO_START, NOT_FOUND } from './errors.ts';
@@ -92,7 +92,7 @@ export class AppServerClient {
   }
 
   #write(message: object): void {
-    this.#child.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+    this.#child.stdin.write(`${toJson({ jsonrpc: '2.0', ...message })}\n`);
   }
 
   #read(line: string): void {

@@ -58,7 +58,7 @@ export function createGate(
     async onPostToolUse({ toolName, toolArgs, toolResult, workingDirectory: cwd }) {
       try {
         const text = await shorten(translateCall({ toolName, toolArgs }, cwd), toolResult.textResultForLlm ?? '');
-        return text === null ? undefined : { modifiedResult: { ...toolResult, textResultForLlm: text } };
+        return text === null ? undefined : { modifiedResult: { ...toolResult, textResultForLlm: text.toWellFormed() } };
       } catch (error) {
         log.debug(`Large response handling failed: ${reasonOf(error)}`);
         return undefined;

@@ -91,7 +91,7 @@ export class CopilotRuntime implements Runtime {
       model,
       workingDirectory: this.#place.cwd,
       streaming: true,
-      systemMessage: { mode: 'append', content: systemPrompt },
+      systemMessage: { mode: 'append', content: systemPrompt.toWellFormed() },
       mcpServers: mapServers(servers, (server, name) => ({
         ...server,
         ...(server.type === 'stdio' && {
@@ -117,7 +117,7 @@ export class CopilotRuntime implements Runtime {
         await session.setModel(this.#conversation.model, { reasoningEffort: effort });
         this.#effort = effort;
       }
-      await session.send({ prompt: toText({ withImages: true }) });
+      await session.send({ prompt: toText({ withImages: true }).toWellFormed() });
     });
   }
 
@@ -150,14 +150,14 @@ export class CopilotRuntime implements Runtime {
   }
 
   async answer({ prompt, model, systemPrompt }: Parameters<Runtime['answer']>[0]): Promise<string> {
-    const systemMessage = { mode: 'replace', content: systemPrompt } as const;
+    const systemMessage = { mode: 'replace', content: systemPrompt.toWellFormed() } as const;
     const config = { ...LOCKED, model, systemMessage, availableTools: [] };
     this.#session = await this.#whileAlive((client) => client.createSession(config));
     let answer = '';
     const tell: Tell = (event) => {
       if (event.type === 'text_complete' && !event.isIntermediate) answer = event.text;
     };
-    await this.#runTurn(tell, (session) => session.send({ prompt }));
+    await this.#runTurn(tell, (session) => session.send({ prompt: prompt.toWellFormed() }));
     return answer;
   }
 

@@ -36,6 +36,11 @@ test('a body that is no JSON object goes out as it is', async () => {
   expect(provider.requests[0]?.body).toBe('[1.0]  x');
 });
 
+test('half an emoji, which the provider would refuse, does not go out', async () => {
+  await ask(JSON.stringify({ messages: ['Cut off 😀'.slice(0, -1)] }));
+  expect(provider.requests[0]?.body).toEqual({ messages: ['Cut off \ufffd'] });
+});
+
 test('tools ask for the labels first, as the setting says', async () => {
   const ownIntent = { type: 'string', description: 'Why this person?' };
   const bash = { name: 'Bash', input_schema: { properties: { command: {} }, required: ['command'] } };

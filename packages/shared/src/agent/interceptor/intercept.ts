@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isRecord } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '../../directories/index.ts';
 import { FEATURE_FLAGS } from '../../feature-flags/index.ts';
-import { readJsonFileSync } from '../../utils/index.ts';
+import { readJsonFileSync, toJson } from '../../utils/index.ts';
 import { stripMetadataFromResponse } from './answer.ts';
 import { captureApiError } from './api-errors.ts';
 import { parseFields } from './fields.ts';
@@ -73,7 +73,7 @@ function rewriteRequest(init: RequestInit, sessionDir: string | undefined): Requ
       request.speed = 'fast';
       headers.append('anthropic-beta', FAST_MODE_BETA);
     }
-    return { ...init, headers, body: JSON.stringify(request) };
+    return { ...init, headers, body: toJson(request) };
   } catch (error) {
     debugLog(`Could not rewrite a request: ${kindOf(error)}`);
     return init;

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { reasonOf } from '@zorva-agent/core/utils';
+import { toJson } from '../../utils/index.ts';
 
 /** The signal fires when the program that has asked is gone. */
 type Route = (body: unknown, signal: AbortSignal) => Promise<unknown>;
@@ -38,7 +39,7 @@ export class Loopback {
     // By its status alone a hook knows that nobody has judged the call.
     if (body === undefined) return void response.writeHead(400).end();
     const answer = await route(body, gone.signal).catch((error: unknown) => ({ error: reasonOf(error) }));
-    response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify(answer));
+    response.writeHead(200, { 'Content-Type': 'application/json' }).end(toJson(answer));
   }
 
   #hasToken({ headers }: IncomingMessage): boolean {
