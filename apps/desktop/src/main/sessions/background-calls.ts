@@ -5,7 +5,7 @@ import { createLogger, findProcessesWith, isProcessRunning } from '@zorva-agent/
 import type { ManagedSession } from './managed-session.ts';
 import { persistSession } from './persistence.ts';
 import { getFinalOutput } from './task-output.ts';
-import { finishTool } from './tool-events.ts';
+import { finishTool, interruptTool } from './tool-events.ts';
 
 // Commands and sub-agents that go on after their call was answered. While they run, the call's message has the status
 // "backgrounded", which windows show. A command can outlive its turn, the agent's runtime and the application.
@@ -21,6 +21,9 @@ const END_LIMIT_MS = 3000;
 
 /** Calls whose commands are looked after. */
 const watched = new WeakSet<Message>();
+
+/** Calls whose work has ended, and whose output is still being written down. */
+const ended = new WeakSet<Message>();
 
 type Backgrounded = Extract<AgentEvent, { type: 'shell_backgrounded' | 'task_backgrounded' }>;
 
@@ -40,6 +43,8 @@ export function noteOutput(session: ManagedSession, toolUseId: string, output: s
 /** The output becomes the call's result. */
 export async function endInBackground(session: ManagedSession, toolUseId: string, isError = false): Promise<void> {
   const find = () => findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
+  const running = find();
+  if (running) ended.add(running);
   // The Claude runtime tells of a sub-agent's end some moments before it has written down the last words.
   const limit = Date.now() + LAST_WORDS_LIMIT_MS;
   while (find()?.taskId && !getFinalOutput(find()) && Date.now() < limit) await sleep(50, undefined, { ref: false });
@@ -51,12 +56,13 @@ export async function endInBackground(session: ManagedSession, toolUseId: string
 }
 
 /**
- * For a session without a turn: no runtime reports any more what ends. A sub-agent has ended with its turn, and a
- * command when its process is gone.
+ * For a session without a turn: no runtime reports any more what ends. A sub-agent that still worked was cut off with its
+ * turn, and a command has ended when its process is gone.
  */
 export function watchBackground(session: ManagedSession): void {
   for (const call of findCalls(session)) {
-    if (call.taskId && call.toolUseId) void endInBackground(session, call.toolUseId);
+    if (ended.has(call)) continue;
+    if (call.taskId) interruptTool(session, call);
     // Windows does not show a process's environment. There, a command counts as running until it is stopped.
     else if (process.platform !== 'win32') void watch(session, call);
   }

@@ -91,10 +91,14 @@ export function noteProgress(session: ManagedSession, event: Progress): void {
 /** For a turn that has ended. Calls without a result were broken off. */
 export function finishOpenTools(session: ManagedSession): void {
   // Backwards, so that a sub-agent's own calls come first. Otherwise they would count as finished with it.
-  for (const { toolUseId, toolName, toolStatus } of session.messages.toReversed()) {
-    if (!toolUseId || toolStatus !== 'executing') continue;
-    finishTool(session, { type: 'tool_result', toolUseId, toolName, result: 'Interrupted', isError: true });
+  for (const call of session.messages.toReversed()) {
+    if (call.toolStatus === 'executing') interruptTool(session, call);
   }
+}
+
+export function interruptTool(session: ManagedSession, { toolUseId, toolName }: Message): void {
+  if (!toolUseId) return;
+  finishTool(session, { type: 'tool_result', toolUseId, toolName, result: 'Interrupted', isError: true });
 }
 
 function finishChildren(session: ManagedSession, parentToolUseId: string): void {

@@ -210,6 +210,9 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (!task || status === 'running' || status === 'pending') return [];
     this.#tasks.delete(taskId);
     if (!task.isInBackground) return [];
+    // A sub-agent that was cut off has no answer. Its call is broken off with the turn, as all others are.
+    const isCutOff = status === 'killed' || status === 'stopped';
+    if (isCutOff && this.toolCalls.get(task.toolUseId)?.toolName !== 'Bash') return [];
     return [
       { type: 'task_ended', toolUseId: task.toolUseId, isError: status === 'failed', turnId: this.currentTurnId },
     ];
