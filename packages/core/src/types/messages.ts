@@ -103,6 +103,8 @@ interface MessageContent {
    * its next start.
    */
   isQueued?: boolean;
+  /** The instance of the application that sends the queued message. Others may have the session open too. */
+  queuedBy?: string;
   /** The agent has not seen the message and will not answer it. The next message brings it along. */
   isUnseen?: boolean;
 }

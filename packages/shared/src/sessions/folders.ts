@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, rmSync } from 'node:fs';
+import { readdirSync, rmSync, statSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { CONFIG_DIR } from '../directories/index.ts';
+import { CONFIG_DIR, ensureInstanceDir } from '../directories/index.ts';
 import { ensureFolder } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { sanitizeSessionId } from './ids.ts';
@@ -16,6 +16,18 @@ const instance = createHash('sha256').update(`${hostname()} ${CONFIG_DIR}`).dige
 
 /** The session file while it is being written. Each instance has its own, because two may write a session at once. */
 export const TEMPORARY_SESSION_FILE = `session.jsonl.${instance}.tmp`;
+
+/**
+ * Tells this instance from others that share the workspace. A new start keeps it, and so does a computer that gets another
+ * name in each network.
+ */
+export function getInstanceId(): string {
+  const folder = ensureInstanceDir();
+  return createHash('sha256')
+    .update(`${statSync(folder).ino} ${folder}`)
+    .digest('hex')
+    .slice(0, 8);
+}
 
 export function getSessionPath(workspaceRoot: string, sessionId: string): string {
   return join(getWorkspaceSessionsPath(workspaceRoot), sanitizeSessionId(sessionId));

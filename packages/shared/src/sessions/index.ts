@@ -4,6 +4,7 @@ export {
   ensureAttachmentsDir,
   ensureSessionDir,
   ensureSessionsDir,
+  getInstanceId,
   getSessionAttachmentsPath,
   getSessionDataPath,
   getSessionDownloadsPath,

@@ -133,7 +133,8 @@ function describeUnseen(messages: Message[]): string {
 
 /** Saved at once. If the application were killed first, it would send the message again, and the work be done twice. */
 function noteArrival(session: ManagedSession, messages: Message[]): void {
-  for (const message of messages) Object.assign(message, { isQueued: undefined, isUnseen: undefined });
+  for (const message of messages)
+    Object.assign(message, { isQueued: undefined, queuedBy: undefined, isUnseen: undefined });
   persistSession(session);
   flushSession(session).catch(() => {}); // Windows have been told, and it is tried again.
 }

@@ -60,7 +60,9 @@ test('a session that is opened again shows what others have written since', asyn
 });
 
 test('a message that another instance is about to send is not sent from here too', async () => {
-  writeElsewhere(({ messages }) => void messages.push({ ...answer, type: 'user', isQueued: true }));
+  writeElsewhere(({ messages }) => {
+    messages.push({ ...answer, type: 'user', timestamp: 3, isQueued: true, queuedBy: 'another' });
+  });
   await ensureMessagesLoaded(session);
   expect([session.messages.length, session.messageQueue]).toEqual([3, []]);
 });

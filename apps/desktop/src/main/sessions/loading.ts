@@ -5,6 +5,7 @@ import { readFileAttachment } from '@zorva-agent/shared/attachments';
 import { getWorkspaces } from '@zorva-agent/shared/config';
 import {
   getExistingSessionIds,
+  getInstanceId,
   getSessionFilePath,
   getSessionPath,
   isSameSession,
@@ -55,9 +56,9 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   const messages = stored?.messages ?? [];
   session.messages = messages.map(closeTool).map(storedToMessage);
   session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;
-  // Another instance sends its own.
-  const isWaiting = ({ type, isQueued, timestamp = 0 }: StoredMessage) =>
-    type === 'user' && isQueued && timestamp <= session.foundAt;
+  const instance = getInstanceId();
+  const isWaiting = ({ type, isQueued, queuedBy = instance }: StoredMessage) =>
+    type === 'user' && isQueued && queuedBy === instance;
   session.messageQueue.push(...messages.filter(isWaiting).map(toOutgoing));
   session.messagesLoaded = true;
 }

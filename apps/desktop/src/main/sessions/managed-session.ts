@@ -22,8 +22,6 @@ export interface ManagedSession extends StoredFields, Summary {
   /** Empty until `ensureMessagesLoaded` has read them. */
   messages: Message[];
   messagesLoaded: boolean;
-  /** When this process found the session. Later messages in its file come from another instance. */
-  foundAt: number;
 
   /** A turn changes the session only as long as it stands here. */
   turn: RunningTurn | null;
@@ -65,7 +63,6 @@ export function createManagedSession(
     agent: null,
     messages: [],
     messagesLoaded: false,
-    foundAt: Date.now(),
     turn: null,
     messageQueue: [],
     unstoredTexts: [],

@@ -1,6 +1,7 @@
 import type { Message, StoredAttachment } from '@zorva-agent/core';
 import { isRuntimeCommand, type SentAttachment } from '@zorva-agent/shared/agent';
 import { forgetSentDraft } from '@zorva-agent/shared/config';
+import { getInstanceId } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { keepStreamedText } from './agent-events.ts';
@@ -69,6 +70,7 @@ export class SessionTurns {
       notice: options.notice,
       ultrathink: options.ultrathinkEnabled || undefined,
       isQueued: true,
+      queuedBy: getInstanceId(),
     });
     session.messages.push(message);
     session.lastMessageRole = 'user';
@@ -174,7 +176,11 @@ export class SessionTurns {
 function holdBack(session: ManagedSession, outgoing: OutgoingMessage): Message | undefined {
   const message = findMessage(session, outgoing);
   if (!message?.isQueued) return undefined;
-  return Object.assign(message, { isQueued: undefined, isUnseen: !isRuntimeCommand(message.content) || undefined });
+  return Object.assign(message, {
+    isQueued: undefined,
+    queuedBy: undefined,
+    isUnseen: !isRuntimeCommand(message.content) || undefined,
+  });
 }
 
 /** Saved at once, before the draft is dropped: the text must survive if the application is killed. */
