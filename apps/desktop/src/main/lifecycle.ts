@@ -7,7 +7,6 @@ import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
 import { getPreferredLlmConnections, getWorkspaces } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
-import { isFolder } from '@zorva-agent/shared/utils';
 import { claimUrlScheme, openUrl, startHiddenArgument } from '@zorva-agent/shell';
 import type { Instance, MessageBox, Shell, Tray } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../shared/channels.ts';
@@ -161,7 +160,7 @@ export class Lifecycle {
   async #watchWorkspaces(): Promise<void> {
     if (this.#quitting) return;
     await attempt('watch the workspaces', async () => {
-      for (const { rootPath, id } of getWorkspaces().filter(({ rootPath }) => isFolder(rootPath))) {
+      for (const { rootPath, id } of getWorkspaces().filter(({ isMissing }) => !isMissing)) {
         await attempt(`watch the workspace ${id}`, () => this.#sessions.setupConfigWatcher(rootPath, id));
       }
     });

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { UpdateAgentOptions, Workspace } from '@zorva-agent/core';
@@ -247,4 +247,18 @@ test('no run follows one that waits for permission', async () => {
   await expect.poll(finishedTurns).toBe(1);
   await beatOnce();
   await expect.poll(runs).toHaveLength(2);
+});
+
+test('the hooks of a workspace run once its drive is connected', async () => {
+  writeHooks({ FlagChange: [running(`echo ran > ${pathOf('ran')}`)] });
+  const { id, rootPath } = workspace;
+  renameSync(rootPath, `${rootPath}-away`);
+  mkdirSync(rootPath); // the mount point
+  await start();
+  rmSync(rootPath, { recursive: true });
+  renameSync(`${rootPath}-away`, rootPath);
+  sessions.setupConfigWatcher(rootPath, id);
+  const session = await sessions.createSession(id);
+  await sessions.runCommand(session.id, { type: 'flag' });
+  await expect.poll(() => read('ran')).toBe('ran\n');
 });

@@ -3,7 +3,8 @@ import type { StoredAttachment } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { setSessionDraft } from '@zorva-agent/shared/config';
 import { getPendingPlanExecution, getSessionPath } from '@zorva-agent/shared/sessions';
-import { createLogger, isFolder } from '@zorva-agent/shared/utils';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { isValidWorkspace } from '@zorva-agent/shared/workspaces';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { CredentialResponse, Outcome } from '../../shared/records.ts';
 import type { SendMessageOptions, SessionCommandAnswer } from '../../shared/session-commands.ts';
@@ -93,7 +94,7 @@ export class SessionManager {
   /** For every workspace, and again when its folder may have come back. What runs already goes on. */
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
     this.#reactions.setupConfigWatcher(workspaceRootPath, workspaceId);
-    if (this.#automations.has(workspaceId) || !isFolder(workspaceRootPath)) return;
+    if (this.#automations.has(workspaceId) || !isValidWorkspace(workspaceRootPath)) return;
     const workspace = { id: workspaceId, rootPath: workspaceRootPath };
     const automation = new Automation(this.#registry, workspace, this.#context.sendMessage);
     this.#automations.set(workspaceId, automation);
