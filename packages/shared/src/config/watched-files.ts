@@ -70,7 +70,7 @@ export function workspaceFileAt(relativePath: string): WatchedFile | undefined {
       if (name === 'SKILL.md') return { kind: 'skill', slug: entry };
       return ICON_FILE.test(name) ? { kind: 'skill-icon', slug: entry } : undefined;
     case 'sessions':
-      return name === 'session.jsonl' ? { kind: 'session', id: entry } : undefined;
+      return name === undefined || name === 'session.jsonl' ? { kind: 'session', id: entry } : undefined;
     case 'statuses':
       return entry === 'icons' && name !== undefined
         ? { kind: 'status-icon', name }

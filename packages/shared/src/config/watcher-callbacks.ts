@@ -32,8 +32,8 @@ export interface ConfigWatcherCallbacks {
   onLabelConfigChange?: (workspaceId: string) => void;
   onViewsChange?: (workspaceId: string) => void;
   onHooksConfigChange?: (workspaceId: string) => void;
-  /** Also after the application's own writes. */
-  onSessionMetadataChange?: (sessionId: string, header: SessionHeader) => void;
+  /** Also after the application's own writes. Null means that the session's folder is gone. */
+  onSessionMetadataChange?: (sessionId: string, header: SessionHeader | null) => void;
   onAppThemeChange?: (theme: ThemeOverrides | null) => void;
   onPresetThemeChange?: (themeId: string, theme: PresetTheme | null) => void;
   onPresetThemesListChange?: (themes: PresetTheme[]) => void;

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { CONFIG_DIR } from '../directories/index.ts';
 import {
   getAppPermissionsDir,
@@ -24,6 +24,7 @@ import { type Coverage, createLogger, ensureFolder, listFolders, perf, tryListFo
 import type { ValidationResult } from '../validation/index.ts';
 import {
   getWorkspacePath,
+  getWorkspaceSessionsPath,
   getWorkspaceSkillsPath,
   getWorkspaceSourcesPath,
   isValidWorkspace,
@@ -267,8 +268,10 @@ export class ConfigWatcher {
   #reportSession(id: string): void {
     if (!this.#callbacks.onSessionMetadataChange) return; // Each agent has a watcher, and sessions are written all the time.
     const file = getSessionFilePath(this.workspaceDir, id);
-    const header = existsSync(file) && (readSessionHeader(file) ?? readLongSessionHeader(file));
-    if (header) this.#callbacks.onSessionMetadataChange(id, header);
+    const header = existsSync(file) ? (readSessionHeader(file) ?? readLongSessionHeader(file)) : null;
+    // When the whole workspace is missing, its drive is not connected.
+    const isDeleted = !existsSync(dirname(file)) && existsSync(getWorkspaceSessionsPath(this.workspaceDir));
+    if (header || isDeleted) this.#callbacks.onSessionMetadataChange(id, header);
   }
 
   #reportSources(): void {

@@ -20,7 +20,7 @@ export {
   type StoredHeader,
   withoutTags,
 } from './header.ts';
-export { getKnownFile, readStamp, rememberFile } from './known-files.ts';
+export { getKnownFile, isWrittenByOthers, readStamp, rememberFile } from './known-files.ts';
 export {
   expandSessionPath,
   formatSessionFile,

@@ -28,10 +28,13 @@ export function readStamp(file: string): string | undefined {
   return stats && `${stats.ino} ${stats.size} ${stats.mtimeMs}`;
 }
 
+/** True also for a file that this process has neither read nor written. */
+export function isWrittenByOthers(workspaceRoot: string, sessionId: string): boolean {
+  const stamp = readStamp(getSessionFilePath(workspaceRoot, sessionId));
+  return stamp !== undefined && stamp !== getKnownFile(workspaceRoot, sessionId)?.stamp;
+}
+
 /** False for a file that this process has neither read nor written, and for a missing one. */
 export function isChangedByOthers(workspaceRoot: string, sessionId: string): boolean {
-  const file = getSessionFilePath(workspaceRoot, sessionId);
-  const known = knownFiles.get(file);
-  const stamp = known && readStamp(file);
-  return stamp !== undefined && stamp !== known?.stamp;
+  return getKnownFile(workspaceRoot, sessionId) !== undefined && isWrittenByOthers(workspaceRoot, sessionId);
 }

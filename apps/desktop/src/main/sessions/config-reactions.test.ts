@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -158,4 +167,32 @@ test("a change of the application's file is told once, however many workspaces a
   createStatus(rootPath, { label: 'Blocked', category: 'open' });
   await expect.poll(() => sent).toContainEqual([null, 'statuses:changed', 'w']);
   expect(sent.filter(([, channel]) => channel === 'settings:changed')).toHaveLength(1);
+});
+
+test('a session that another instance makes or deletes comes and goes here too, unless it is at work', async () => {
+  const { registry, events } = workspace;
+  const { id: workspaceId, rootPath } = addWorkspace({ name: 'Shared', rootPath: mkdtempSync(join(homedir(), 'w-')) });
+  reactions.setupConfigWatcher(rootPath, workspaceId);
+  const folderOf = (id: string) => join(rootPath, 'sessions', id);
+  const makeElsewhere = (id: string) => {
+    const header = { id, workspaceRootPath: rootPath, createdAt: 1, name: 'Theirs', permissionMode: 'allow-all' };
+    writeFile(join(folderOf(id), 'session.jsonl'), JSON.stringify(header));
+  };
+  const ids = () => getSessions(registry, workspaceId).map(({ id }) => id);
+  makeElsewhere('one');
+  await expect.poll(ids).toEqual(['one']);
+  makeElsewhere('two');
+  await expect.poll(() => ids().toSorted()).toEqual(['one', 'two']);
+  expect(registry.require('two')).toMatchObject({ name: 'Theirs', permissionMode: 'safe' });
+
+  registry.require('one').turn = new RunningTurn('one', { messageId: 'm', text: 'Hello' });
+  for (const id of ['one', 'two']) rmSync(folderOf(id), { recursive: true });
+  await expect.poll(ids).toEqual(['one']);
+  await expect
+    .poll(() => events)
+    .toMatchObject([
+      { type: 'session_created', sessionId: 'one' },
+      { type: 'session_created', sessionId: 'two' },
+      { type: 'session_deleted', sessionId: 'two' },
+    ]);
 });

@@ -14,7 +14,8 @@ import type { EventChannel, Events } from '../../shared/events.ts';
 import { loadPageSources } from '../page-sources.ts';
 import type { AutomationOf } from './automation.ts';
 import { takeOverChanges } from './changes-by-others.ts';
-import { createStatusLookup, loadAddedWorkspace } from './loading.ts';
+import { forgetDeletedSession } from './deletion.ts';
+import { createStatusLookup, loadAddedSession, loadAddedWorkspace } from './loading.ts';
 import { isAheadOfFile } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
@@ -106,10 +107,12 @@ export class ConfigReactions {
       onHooksConfigChange: () => automation()?.reloadHooks(),
       onViewsChange: tellOfLabels, // they have no event of their own
       onWorkspacePermissionsChange: () => send(workspaceId, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
-      onSessionMetadataChange: (sessionId) => {
+      onSessionMetadataChange: (sessionId, header) => {
         const session = this.#registry.get(sessionId);
+        if (!session && header) loadAddedSession(this.#registry, workspaceId, sessionId);
         // A copied workspace has sessions with the same ids.
         if (session?.workspace.rootPath !== rootPath || isAheadOfFile(session)) return;
+        if (!header) return void forgetDeletedSession(this.#registry, session);
         takeOverChanges(session);
         automation()?.noticeChanges(session);
       },

@@ -22,6 +22,12 @@ export async function deleteSession(registry: SessionRegistry, session: ManagedS
   if (!isDeleted) throw new Error('セッションのファイルの一部を削除できませんでした。');
 }
 
+/** For a session whose folder somebody else has deleted. */
+export async function forgetDeletedSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
+  await endSession(registry, session);
+  registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted', sessionId: session.id });
+}
+
 /** Deletes a session with its sub-sessions. Returns how many are gone from the disk. */
 export async function deleteSessionCascade(
   registry: SessionRegistry,

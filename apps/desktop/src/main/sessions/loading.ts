@@ -9,8 +9,10 @@ import {
   getSessionFilePath,
   getSessionPath,
   isSameSession,
+  isWrittenByOthers,
   listSessions,
   loadNewestSession,
+  readSessionMetadata,
   renewSessionIds,
 } from '@zorva-agent/shared/sessions';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
@@ -40,6 +42,22 @@ export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: strin
   if (registry.all().some(({ workspace }) => workspace.id === workspaceId)) return;
   const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
   if (workspace) loadWorkspaceSessions(registry, workspace);
+}
+
+/** For a session that another instance has made, or restored. */
+export function loadAddedSession(registry: SessionRegistry, workspaceId: string, sessionId: string): void {
+  const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
+  // This process may be making the session, or deleting it.
+  if (!workspace || !isWrittenByOthers(workspace.rootPath, sessionId)) return;
+  loadAddedWorkspace(registry, workspaceId);
+  const metadata = registry.get(sessionId) ? undefined : readSessionMetadata(workspace.rootPath, sessionId);
+  if (metadata) {
+    // An agent could have written the file, and must not give itself more rights.
+    const stored = Object.assign(metadata, { permissionMode: undefined });
+    registry.add(sessionMaker(workspace, registry.sendToWorkspace)(stored));
+  }
+  const session = registry.get(sessionId);
+  session?.tell({ type: 'session_created', parentSessionId: session.parentSessionId });
 }
 
 /**
