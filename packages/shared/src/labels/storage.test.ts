@@ -19,6 +19,7 @@ let file: string;
 
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'labels-'));
+  writeFileSync(join(root, 'config.json'), '{}');
   file = join(root, LABEL_CONFIG_FILE);
 });
 afterEach(() => rmSync(root, { recursive: true }));

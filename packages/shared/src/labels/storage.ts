@@ -4,7 +4,7 @@ import type { LabelConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { migrateLabelColors } from '../colors/index.ts';
 import { writtenColor } from '../colors/schema.ts';
-import { createLogger, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, hasEntries, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
 import { listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE, type WorkspaceLabelConfig } from './config.ts';
 import { collectAllIds, findLabelById, flattenLabels } from './tree.ts';
@@ -20,9 +20,8 @@ export { CreateLabelInputSchema, validateLabels, validateLabelsContent } from '.
 export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
   const file = join(workspaceRoot, LABEL_CONFIG_FILE);
   if (!existsSync(file)) {
-    log.debug('No config found, seeding with default labels');
     const config = getDefaultLabelConfig();
-    saveLabelConfig(workspaceRoot, config);
+    if (hasEntries(workspaceRoot)) saveLabelConfig(workspaceRoot, config);
     return config;
   }
   let config: WorkspaceLabelConfig;

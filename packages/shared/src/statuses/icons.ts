@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { StatusConfig } from '@zorva-agent/core';
 import { DEFAULT_ICON_SVGS, downloadIcon, findIconFile, needsIconDownload } from '../icons/index.ts';
-import { atomicWriteFileSync, createLogger, ensureFolder, isFolder } from '../utils/index.ts';
+import { atomicWriteFileSync, createLogger, ensureFolder, hasEntries } from '../utils/index.ts';
 
 const log = createLogger('statuses');
 
@@ -14,7 +14,7 @@ export const STATUS_ID = /^[a-z0-9-]+$/;
 
 /** Writes the built-in icons that are missing. */
 export function ensureDefaultIconFiles(workspaceRoot: string): void {
-  if (!isFolder(workspaceRoot)) return;
+  if (!hasEntries(workspaceRoot)) return;
   for (const [id, svg] of DEFAULT_ICON_SVGS) {
     if (findStatusIcon(workspaceRoot, id)) continue;
     const file = join(workspaceRoot, STATUS_ICONS_DIR, `${id}.svg`);

@@ -59,6 +59,15 @@ export function isFolder(path: string): boolean {
   }
 }
 
+/** False also for a folder that cannot be read. An empty one may be where a drive is mounted later. */
+export function hasEntries(folder: string): boolean {
+  try {
+    return readdirSync(folder).length > 0;
+  } catch {
+    return false;
+  }
+}
+
 function readEntries(folder: string) {
   try {
     return readdirSync(folder, { withFileTypes: true });

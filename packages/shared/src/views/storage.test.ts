@@ -15,6 +15,7 @@ let file: string;
 beforeEach(() => {
   vi.restoreAllMocks();
   root = mkdtempSync(join(homedir(), 'workspace-'));
+  writeFileSync(join(root, 'config.json'), '{}');
   file = join(root, VIEWS_FILE);
 });
 

@@ -4,7 +4,7 @@ import type { ViewConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { writtenColor } from '../colors/schema.ts';
 import { LABEL_CONFIG_FILE } from '../labels/index.ts';
-import { createLogger, isFolder, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
+import { createLogger, hasEntries, isFolder, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
 import { ifGiven, listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
 
 const log = createLogger('views');
@@ -96,7 +96,7 @@ function saveViewsConfig(workspaceRoot: string, content: ViewsFile): ViewsFile {
 function seedDefaults(workspaceRoot: string): ViewsFile {
   log.debug('No config found, seeding with default views');
   const content = { version: 1, views: getDefaultViews() };
-  return isFolder(workspaceRoot) ? saveViewsConfig(workspaceRoot, content) : content;
+  return hasEntries(workspaceRoot) ? saveViewsConfig(workspaceRoot, content) : content;
 }
 
 const labelsWithViews = z.looseObject({ smartLabels: listOf(viewSchema) });

@@ -1,10 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { syncConfigDefaults } from '../defaults/index.ts';
 import { setBundledAssetsRoot } from '../directories/index.ts';
+import { loadLabelConfig } from '../labels/storage.ts';
+import { loadStatusConfig } from '../statuses/index.ts';
 import { recordLog } from '../utils/test-log.ts';
+import { listViews } from '../views/storage.ts';
 import {
   createWorkspaceAtPath,
   extractWorkspaceSlug,
@@ -44,6 +47,12 @@ test('a new workspace gets a folder of its own', () => {
   const parent = join(homedir(), 'parent');
   for (const name of ['my-workspace', 'my-workspace-2']) mkdirSync(join(parent, name), { recursive: true });
   expect(generateUniqueWorkspacePath('My Workspace', parent)).toBe(join(parent, 'my-workspace-3'));
+});
+
+test('nothing is written into an empty folder, where the drive of a workspace may be mounted later', () => {
+  const mountPoint = mkdtempSync(join(homedir(), 'drive-'));
+  for (const read of [loadLabelConfig, loadStatusConfig, listViews]) read(mountPoint);
+  expect(readdirSync(mountPoint)).toEqual([]);
 });
 
 test('a new workspace is complete', () => {
