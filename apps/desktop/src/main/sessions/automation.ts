@@ -8,7 +8,7 @@ import { PromptRuns } from './prompt-runs.ts';
 import type { SessionRegistry } from './session-registry.ts';
 import type { SendMessage } from './sign-in-requests.ts';
 
-/** None for a workspace whose folder is not there. */
+/** Returns undefined while the workspace's folder is missing. */
 export type AutomationOf = (workspaceId: string) => Automation | undefined;
 
 const log = createLogger('session');

@@ -84,7 +84,7 @@ const OWN_FIELDS: readonly (keyof Fields)[] = [
   'permissionMode',
 ];
 
-/** How windows follow a field. The others they see when they load the session anew. */
+/** The event that tells windows of a changed field. They see the other fields when they load the session again. */
 const eventsOfFields: { [Field in keyof Fields]: (session: ManagedSession) => EventContent | undefined } = {
   labels: ({ labels = [] }) => ({ type: 'labels_changed', labels }),
   isFlagged: ({ isFlagged }) => ({ type: isFlagged ? 'session_flagged' : 'session_unflagged' }),
@@ -98,7 +98,7 @@ const eventsOfFields: { [Field in keyof Fields]: (session: ManagedSession) => Ev
   sharedUrl: ({ sharedUrl }) => (sharedUrl ? { type: 'session_shared', sharedUrl } : { type: 'session_unshared' }),
 };
 
-/** A field that was changed here too stays as it is. */
+/** Takes over the fields that were changed in the file, and not here. */
 function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): void {
   const own: Fields = pickSessionFields(session);
   const keys = SESSION_PERSISTENT_FIELDS.filter(
@@ -119,8 +119,8 @@ function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): 
 }
 
 /**
- * Nothing is removed but text that is now whole elsewhere. Returns whether anything has changed. While the session has
- * something to save, its own messages are newer here than in the file.
+ * Returns whether anything has changed. Removes only partial texts, whose whole versions have come with the file. While the
+ * session has something to save, the messages made here are newer than in the file.
  */
 function mergeMessages({ messages, turn }: ManagedSession, theirs: StoredMessage[], isAhead: boolean): boolean {
   const isOwn = (message: Message) => !isFromFile(message) || message.id === turn?.outgoing.messageId;
