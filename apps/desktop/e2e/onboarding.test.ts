@@ -90,6 +90,7 @@ test('a local server needs no key, each failure has its sentence, and the next s
   await tryAddress(provider.url);
   await provider.waitFor(({ step }) => step && 'hang' in step);
   await button('戻る').click();
+  await button('破棄').click();
   await button('戻る').click();
 
   await openKeyForm('Custom');

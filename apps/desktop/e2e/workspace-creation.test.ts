@@ -108,11 +108,13 @@ test('an existing folder is opened, unless it has a config.json of its own', asy
   }
 });
 
-test('closing asks before a typed name is gone', async () => {
+test('closing, and going back, ask before a typed name is gone', async () => {
   const question = page.getByRole('alertdialog', { name: '入力した内容を破棄しますか？' });
   await add('新規作成');
   await nameField().fill('旅行');
   await page.keyboard.press('Escape');
+  await question.getByRole('button', { name: 'キャンセル' }).click();
+  await button('戻る').click();
   await question.getByRole('button', { name: 'キャンセル' }).click();
   expect(await nameField().inputValue()).toBe('旅行');
   await button('Close').click();

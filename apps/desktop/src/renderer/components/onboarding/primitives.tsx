@@ -6,13 +6,23 @@ import { ZorvaAgentsSymbol } from '@/components/icons/zorva-agents-symbol.tsx';
 import { Button, type ButtonProps } from '@/components/ui/button.tsx';
 import { styled } from '@/components/ui/styled.tsx';
 import { handleOpenUrl } from '@/hooks/useLinkInterceptor.ts';
+import { AskBeforeProvider, useAskBefore, useTypedText } from './typed-text.ts';
 
-/** A whole window with one step in its middle. */
-export const StepFrame = styled(
+const Frame = styled(
   'main',
   'step-frame',
   'flex h-screen flex-col items-center justify-center-safe overflow-y-auto bg-foreground-2 p-6',
 );
+
+/** A whole window with one step in its middle. */
+export function StepFrame({ children, ...props }: ComponentProps<'main'>) {
+  const { onInput, askBefore } = useTypedText();
+  return (
+    <Frame onInput={onInput} {...props}>
+      <AskBeforeProvider value={askBefore}>{children}</AskBeforeProvider>
+    </Frame>
+  );
+}
 
 interface StepFormLayoutProps {
   title: string;
@@ -80,9 +90,20 @@ export const StepActions = styled('div', 'step-actions', 'flex w-full justify-ce
 
 const STEP_BUTTON = 'h-10 max-w-[320px] flex-1 rounded-lg';
 
-export function BackButton({ children = '戻る', className, ...props }: ButtonProps) {
+interface BackButtonProps extends Omit<ButtonProps, 'onClick'> {
+  onClick?: () => void;
+}
+
+export function BackButton({ children = '戻る', className, onClick, ...props }: BackButtonProps) {
+  const askBefore = useAskBefore();
   return (
-    <Button type="button" variant="secondary" className={cn(STEP_BUTTON, className)} {...props}>
+    <Button
+      type="button"
+      variant="secondary"
+      className={cn(STEP_BUTTON, className)}
+      onClick={() => onClick && askBefore(onClick)}
+      {...props}
+    >
       {children}
     </Button>
   );

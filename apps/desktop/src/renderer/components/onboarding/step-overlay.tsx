@@ -1,10 +1,10 @@
 import { FullscreenOverlayBase } from '@zorva-agent/ui/overlay/fullscreen-overlay-base.tsx';
 import { X } from 'lucide-react';
-import { type ReactNode, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { Button } from '@/components/ui/button.tsx';
-import { confirm } from '@/components/ui/confirm.tsx';
 import { useRegisterModal } from '@/context/modal.tsx';
 import { overlayFadeIn } from '@/lib/animations.ts';
+import { AskBeforeProvider, useTypedText } from './typed-text.ts';
 
 interface StepOverlayProps {
   /** For a screen reader. */
@@ -17,15 +17,8 @@ interface StepOverlayProps {
 
 /** Covers the window, with a step in its middle. Asks before it takes away what was typed. */
 export function StepOverlay({ title, onClose, isBusy, children }: StepOverlayProps) {
-  const typedIn = useRef(new Set<HTMLInputElement>());
-
-  async function close() {
-    if (isBusy) return;
-    const hasText = [...typedIn.current].some((field) => field.isConnected && field.value.trim());
-    const question = { title: '入力した内容を破棄しますか？', confirmLabel: '破棄', isDestructive: true };
-    if (!hasText || (await confirm(question))) onClose();
-  }
-
+  const { onInput, askBefore } = useTypedText();
+  const close = () => isBusy || askBefore(onClose);
   useRegisterModal(true, close);
   return (
     <FullscreenOverlayBase
@@ -35,11 +28,8 @@ export function StepOverlay({ title, onClose, isBusy, children }: StepOverlayPro
       className="starting:opacity-0"
       style={overlayFadeIn}
     >
-      <div
-        className="flex justify-center px-6"
-        onInput={({ target }) => target instanceof HTMLInputElement && typedIn.current.add(target)}
-      >
-        {children}
+      <div className="flex justify-center px-6" onInput={onInput}>
+        <AskBeforeProvider value={askBefore}>{children}</AskBeforeProvider>
       </div>
       <Button
         variant="ghost"

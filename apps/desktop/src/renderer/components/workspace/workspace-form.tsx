@@ -7,6 +7,7 @@ import {
   StepFormLayout,
   useFocusWhenEnabled,
 } from '@/components/onboarding/primitives.tsx';
+import { useAskBefore } from '@/components/onboarding/typed-text.ts';
 import { SettingsField } from '@/components/settings/settings-field.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { Input } from '@/components/ui/input.tsx';
@@ -38,13 +39,14 @@ interface WorkspaceFormProps extends Omit<AddWorkspaceStepProps, 'onCreate'> {
 
 export function WorkspaceForm(props: WorkspaceFormProps) {
   const { title, description, button, isCreating, error, onClearError, onBack, onSubmit, children } = props;
+  const askBefore = useAskBefore();
   const back = (
     <Button
       variant="ghost"
       size="sm"
       disabled={isCreating}
       className="-mt-3 -mb-4 -ml-3 gap-1 self-start text-muted-foreground"
-      onClick={onBack}
+      onClick={() => askBefore(onBack)}
     >
       <ArrowLeft className="size-3.5" />
       戻る
