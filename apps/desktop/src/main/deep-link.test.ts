@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { parseRoute } from '../shared/route-parser.ts';
+import { routes } from '../shared/routes.ts';
 import { parseDeepLink } from './deep-link.ts';
 
 test.each<[string, object | null]>([
@@ -17,3 +19,10 @@ test.each<[string, object | null]>([
     null,
   ]),
 ])('%s', (link, target) => expect(parseDeepLink(`tolvanrudozivori://${link}`)).toEqual(target));
+
+test.each(['議事録', 'a b', 'a/b', '100%', 'C#', 'why?', '🍣'])('a link keeps the name "%s"', (name) => {
+  const view = parseDeepLink(`tolvanrudozivori://${routes.view.skills(name)}?window=focused`)?.view;
+  expect(parseRoute(view ?? '')).toMatchObject({ state: { details: { skillSlug: name } } });
+  const action = parseDeepLink(`tolvanrudozivori://workspace/w/${routes.action.deleteSource(name)}`);
+  expect(action).toMatchObject({ workspaceId: 'w', actionParams: { id: name } });
+});

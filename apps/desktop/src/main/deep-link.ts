@@ -2,6 +2,7 @@ import { DEFAULT_DEEPLINK_SCHEME } from '@zorva-agent/shared/branding';
 import { hasWorkspace } from '@zorva-agent/shared/config';
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import type { DeepLinkNavigation, Outcome } from '../shared/records.ts';
+import { segmentsOf } from '../shared/route-parser.ts';
 import { DEEPLINK_SCHEME } from './application.ts';
 import { mainLog } from './logger.ts';
 import type { WindowChoice, WindowManager } from './window-manager.ts';
@@ -54,8 +55,9 @@ export function parseDeepLink(text: string): DeepLinkTarget | null {
 }
 
 function parseNavigation(segments: string[], query: URLSearchParams): DeepLinkNavigation | null {
-  const [first = '', action, id] = segments;
-  if (VIEW_PREFIXES.has(first)) return { view: segments.join('/') };
+  const path = segments.join('/');
+  if (VIEW_PREFIXES.has(segments[0] ?? '')) return { view: path };
+  const [first, action, id] = segmentsOf(path);
   if (first !== 'action') return null;
   const pairs = [...query].filter(([key]) => key !== 'window' && key !== 'sidebar');
   return { action, actionParams: { ...(id && { id }), ...Object.fromEntries(pairs) } };

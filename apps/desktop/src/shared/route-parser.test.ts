@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { NavigationState } from './navigation.ts';
 import {
   buildRouteFromNavigationState,
   buildUrlWithState,
@@ -30,8 +31,29 @@ test.each([
   view.settings('labels'),
 ])('%s reads back as it was built', (route) => expect(normalised(route)).toBe(route));
 
+const HARD_NAMES = ['議事録', 'a b', 'a/b', 'a\\b', '仕事／私用', '100%', '50%25', 'C#', 'why?', 'R&D+', '🍣'];
+
+test.each(HARD_NAMES)('every route keeps the name "%s"', (name) => {
+  const states: NavigationState[] = [
+    { navigator: 'sessions', filter: { kind: 'state', stateId: name }, details: { type: 'session', sessionId: name } },
+    { navigator: 'sessions', filter: { kind: 'label', labelId: name }, details: null },
+    { navigator: 'sessions', filter: { kind: 'view', viewId: name }, details: null },
+    { navigator: 'sources', details: { type: 'source', sourceSlug: name } },
+    { navigator: 'skills', details: { type: 'skill', skillSlug: name } },
+    { navigator: 'agents', details: { type: 'agent', agentSlug: name } },
+    { navigator: 'agents', details: { type: 'team', teamId: name } },
+  ];
+  expect(states.map((state) => parseRouteToNavigationState(buildRouteFromNavigationState(state)))).toEqual(states);
+
+  const actions = [action.flagSession(name), action.renameSession(name, 'x'), action.deleteSource(name)];
+  for (const route of actions) expect(parseRoute(route)).toMatchObject({ id: name });
+});
+
 test.each([
   ['settings', 'settings/app'],
+  // Older versions wrote names as they are.
+  ['skills/skill/議事録 2', view.skills('議事録 2')],
+  ['sources/source/100%', view.sources({ sourceSlug: '100%' })],
   ['flagged//session/s1/more/', 'flagged/session/s1'],
   ['state/x/session', 'state/x'],
   ['sources/api/other', 'sources/api'],

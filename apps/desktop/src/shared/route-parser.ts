@@ -82,7 +82,18 @@ export function buildUrlWithState(state: NavigationState, query = ''): string {
   return `?${params}`;
 }
 
-const segmentsOf = (path: string) => path.split('/').filter(Boolean);
+/**
+ * The names in a path, decoded. There are none if an escape in it is broken. A "%" that begins no escape stands for
+ * itself, because older versions did not encode every name.
+ */
+export function segmentsOf(path: string): string[] {
+  const segments = path.split('/').filter(Boolean);
+  try {
+    return segments.map((segment) => decodeURIComponent(segment.replace(/%(?![\da-f]{2})/gi, '%25')));
+  } catch {
+    return [];
+  }
+}
 
 function parseView([prefix, ...rest]: string[]): NavigationState | null {
   const [kind, id] = rest;
@@ -93,14 +104,10 @@ function parseView([prefix, ...rest]: string[]): NavigationState | null {
       return sessions({ kind: prefix }, rest);
     case 'state':
       return kind ? sessions({ kind: prefix, stateId: kind }, rest.slice(1)) : null;
-    case 'label': {
-      const labelId = decode(kind);
-      return labelId ? sessions({ kind: prefix, labelId }, rest.slice(1)) : null;
-    }
-    case 'view': {
-      const viewId = decode(kind);
-      return viewId ? sessions({ kind: prefix, viewId }, rest.slice(1)) : null;
-    }
+    case 'label':
+      return kind ? sessions({ kind: prefix, labelId: kind }, rest.slice(1)) : null;
+    case 'view':
+      return kind ? sessions({ kind: prefix, viewId: kind }, rest.slice(1)) : null;
     case 'sources': {
       const sourceType = SOURCE_TYPES.find((type) => type === kind);
       if (sourceType)
@@ -129,12 +136,4 @@ function sessions(filter: SessionFilter, [type, sessionId]: string[]): Navigatio
 
 function source([type, sourceSlug]: string[]) {
   return type === 'source' && sourceSlug ? ({ type, sourceSlug } as const) : null;
-}
-
-function decode(segment = ''): string | null {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return null; // a broken escape: no route
-  }
 }

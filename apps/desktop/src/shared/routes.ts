@@ -24,14 +24,15 @@ export const routes = {
       return query.size > 0 ? `action/new-session?${query}` : 'action/new-session';
     },
     renameSession: (sessionId: string, name: string): Route =>
-      `action/rename-session/${sessionId}?name=${encodeURIComponent(name)}`,
-    deleteSession: (sessionId: string): Route => `action/delete-session/${sessionId}`,
-    flagSession: (sessionId: string): Route => `action/flag-session/${sessionId}`,
-    unflagSession: (sessionId: string): Route => `action/unflag-session/${sessionId}`,
-    oauth: (sourceSlug: string): Route => `action/oauth/${sourceSlug}`,
+      `${path('action', 'rename-session', sessionId)}?name=${encodeURIComponent(name)}`,
+    deleteSession: (sessionId: string): Route => path('action', 'delete-session', sessionId),
+    flagSession: (sessionId: string): Route => path('action', 'flag-session', sessionId),
+    unflagSession: (sessionId: string): Route => path('action', 'unflag-session', sessionId),
+    oauth: (sourceSlug: string): Route => path('action', 'oauth', sourceSlug),
     addSource: (): Route => 'action/add-source',
-    deleteSource: (sourceSlug: string): Route => `action/delete-source/${sourceSlug}`,
-    setPermissionMode: (sessionId: string, mode: PermissionMode): Route => `action/set-mode/${sessionId}?mode=${mode}`,
+    deleteSource: (sourceSlug: string): Route => path('action', 'delete-source', sourceSlug),
+    setPermissionMode: (sessionId: string, mode: PermissionMode): Route =>
+      `${path('action', 'set-mode', sessionId)}?mode=${mode}`,
     copyToClipboard: (text: string): Route => `action/copy?text=${encodeURIComponent(text)}`,
   },
 
@@ -39,10 +40,9 @@ export const routes = {
     allSessions: (sessionId?: string) => select('allSessions', 'session', sessionId),
     flagged: (sessionId?: string) => select('flagged', 'session', sessionId),
     archived: (sessionId?: string) => select('archived', 'session', sessionId),
-    state: (stateId: string, sessionId?: string) => select(`state/${stateId}`, 'session', sessionId),
-    label: (labelId: string, sessionId?: string) =>
-      select(`label/${encodeURIComponent(labelId)}`, 'session', sessionId),
-    view: (viewId: string, sessionId?: string) => select(`view/${encodeURIComponent(viewId)}`, 'session', sessionId),
+    state: (stateId: string, sessionId?: string) => select(path('state', stateId), 'session', sessionId),
+    label: (labelId: string, sessionId?: string) => select(path('label', labelId), 'session', sessionId),
+    view: (viewId: string, sessionId?: string) => select(path('view', viewId), 'session', sessionId),
     sources: ({ sourceSlug, type }: { sourceSlug?: string; type?: SourceFilter['sourceType'] } = {}) =>
       select(type ? `sources/${type}` : 'sources', 'source', sourceSlug),
     sourcesApi: (sourceSlug?: string) => select('sources/api', 'source', sourceSlug),
@@ -50,12 +50,17 @@ export const routes = {
     sourcesLocal: (sourceSlug?: string) => select('sources/local', 'source', sourceSlug),
     skills: (skillSlug?: string) => select('skills', 'skill', skillSlug),
     agents: (agentSlug?: string) => select('agents', 'agent', agentSlug),
-    agentTeam: (teamId: string): Route => `agents/team/${teamId}`,
+    agentTeam: (teamId: string): Route => path('agents', 'team', teamId),
     /** Without a subpage: the one that was shown last. */
     settings: (subpage?: SettingsSubpage): Route => (subpage ? `settings/${subpage}` : 'settings'),
   },
 } as const;
 
 function select(list: string, kind: string, id?: string): Route {
-  return id ? `${list}/${kind}/${id}` : list;
+  return id ? `${list}/${path(kind, id)}` : list;
+}
+
+/** Ids are encoded, because those of skills and sources are names of folders and can hold any character. */
+function path(...segments: string[]): Route {
+  return segments.map(encodeURIComponent).join('/');
 }
