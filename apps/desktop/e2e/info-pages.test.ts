@@ -35,6 +35,8 @@ beforeAll(async () => {
         allowedApiEndpoints: [{ method: 'POST', path: LONG_PATH, comment: '配送状況の検索' }],
       });
       write('skills/tidy/SKILL.md', skillFile('Tidies up', 'alwaysAllow: [Bash]\n'));
+      write('skills/議事録 2/SKILL.md', `${skillFile('Minutes')} See [the sample](見本/第1回.txt) and [all](見本).`);
+      write('skills/議事録 2/見本/第1回.txt', '出席者');
       mkdirSync(join(home, '.agents/skills/everywhere'), { recursive: true });
       writeFileSync(join(home, '.agents/skills/everywhere/SKILL.md'), skillFile('Of all workspaces'));
     },
@@ -147,4 +149,15 @@ test("a skill follows its file, and only the workspace's own can be deleted", as
   await flashes(page, 'Deleted skill: Tidy', () => page.getByRole('menuitem', { name: 'スキルを削除' }).click());
   expect(existsSync(join(sample.workspace.rootPath, 'skills/tidy'))).toBe(false);
   await expect.poll(() => routeOf(page)).not.toContain('tidy');
+});
+
+test('a skill with a Japanese name and a blank opens in a new window, and its links lead to the files beside it', async () => {
+  await go(page, routes.view.skills('議事録 2'));
+  await openMenu('Tidy');
+  const second = await sample.application.newPage(() =>
+    page.getByRole('menuitem', { name: '新しいウィンドウで開く' }).click(),
+  );
+  await second.getByRole('region', { name: 'メタデータ' }).getByText('Minutes').waitFor();
+  await second.getByRole('link', { name: 'the sample' }).click();
+  await second.getByRole('dialog').getByText('出席者').waitFor();
 });

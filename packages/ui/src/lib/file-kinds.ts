@@ -157,7 +157,7 @@ export function classifyFile(path: string): FileClassification {
   return { type, canPreview: type !== null };
 }
 
-/** A picture, a text or a document: nothing that installs or starts something when it is opened. */
+/** Whether the ending is in the table. */
 export function isKnownFile(path: string): boolean {
   return FILE_KINDS.has(getFileExtension(path));
 }

@@ -10,13 +10,23 @@ export interface DetectedLink {
   end: number;
 }
 
-/** Japanese has no blanks: its punctuation and its letters bound a path. */
 const JAPANESE = '\\u3000-\\u30FF\\u4E00-\\u9FFF\\uFF01-\\uFF9F';
+const ENDING = `\\.(?:${PREVIEWABLE_EXTENSION_PATTERN})`;
 
-const FILE_PATH_PATTERN = new RegExp(
-  `(?<=^|[\\s([{<*${JAPANESE}])[~.]?/[\\w./@-]{1,1000}\\.(?:${PREVIEWABLE_EXTENSION_PATTERN})(?=$|[\\s)\\]}.,:;!?>*${JAPANESE}])`,
-  'gi',
+/**
+ * What may stand before a path. Japanese has no blanks, so there a particle does: "設定は/etc/a.json". Other letters
+ * belong to the name of a folder: "仕事/memo.md".
+ */
+const PATH_START = '(?:^|[\\s\\p{Ps}<、。，：；！？・]|[はをへ]|[^ぁ-ん][がにのとやもで])\\*{0,3}';
+
+/** A path with the sentence that follows it without a blank, up to the end of a known name. */
+const PATH_PATTERN = new RegExp(
+  `(?<=${PATH_START})[~.]?/(?:(?!(?<=${ENDING})[${JAPANESE}])[\\p{L}\\p{M}\\p{N}_./@・-])+`,
+  'giu',
 );
+/** In "~/shopのREADME.md" nobody can tell the path from the sentence: there, a Latin letter follows hiragana. */
+const WHOLE_PATH = new RegExp(`^(?!.*[ぁ-ん][a-z]).*${ENDING}(?=\\.*$)`, 'iu');
+const PATH_END = new RegExp(`^[\\s)\\]}.,:;!?>*${JAPANESE}]?$`);
 
 /** Where an address and a Japanese sentence meet. */
 const SENTENCE_EDGE =
@@ -35,12 +45,12 @@ export function detectLinks(text: string): DetectedLink[] {
   return links;
 }
 
-/** The file that a link's target names, if it is of a known kind: the link's words may promise anything. */
+/** The file or folder that a link's target names. Undefined for an address, also for one without a scheme. */
 export function filePathOf(target: string): string | undefined {
   // Agents point at a line as "a.ts:12" or "a.ts#L12".
   const path = decodeTarget(target.replace(/#.*/, '')).replace(/(:\d+){1,2}$/, '');
-  const isAddress = /^([a-z][a-z\d+.-]+:|[/\\]{2})/i.test(path);
-  return !isAddress && isKnownFile(path) ? path : undefined;
+  if (/^([a-z][a-z\d+.-]+:|[/\\]{2})/i.test(path)) return undefined;
+  return isKnownFile(path) || findAddresses(path)[0]?.start !== 0 ? path : undefined;
 }
 
 function findAddresses(text: string): DetectedLink[] {
@@ -64,12 +74,13 @@ function findAddresses(text: string): DetectedLink[] {
   return links;
 }
 
+/** Finds whole paths only, because a part of one would be the path of another file. */
 function findPaths(text: string): DetectedLink[] {
-  return Array.from(text.matchAll(FILE_PATH_PATTERN), ({ 0: path, index }) => ({
-    type: 'file',
-    text: path,
-    url: path,
-    start: index,
-    end: index + path.length,
-  }));
+  const links: DetectedLink[] = [];
+  for (const { 0: found, index: start } of text.matchAll(PATH_PATTERN)) {
+    const path = WHOLE_PATH.exec(found)?.[0];
+    if (path && PATH_END.test(text.charAt(start + found.length)))
+      links.push({ type: 'file', text: path, url: path, start, end: start + path.length });
+  }
+  return links;
 }

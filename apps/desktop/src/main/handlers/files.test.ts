@@ -61,11 +61,13 @@ test.runIf(process.platform === 'linux')('what the system would run is shown in 
   vi.stubEnv('PATH', inHome('bin') + delimiter + process.env.PATH).stubEnv('DBUS_SESSION_BUS_ADDRESS', 'disabled:');
   chmodSync(writeFile(inHome('data/script.txt')), 0o744);
   symlinkSync(writeFile(inHome('data/start.Desktop')), inHome('data/link.txt'));
-  writeFile(inHome('data/report.js'));
-  for (const name of ['script.txt', 'link.txt', 'report.js']) await bridge.openFile(`~/data/${name}`);
+  for (const name of ['report.js', 'setup.deb', 'LICENSE']) writeFile(inHome(`data/${name}`));
+  for (const name of ['script.txt', 'link.txt', 'setup.deb', 'report.js', 'LICENSE', ''])
+    await bridge.openFile(`~/data/${name}`);
   await bridge.openUrl('ridodadoz://note/1');
   const opened = readFileSync(inHome('opened'), 'utf8').trim().split('\n');
-  expect(opened).toEqual([inHome('data'), inHome('data'), inHome('data/report.js'), 'ridodadoz://note/1']);
+  const data = inHome('data');
+  expect(opened).toEqual([data, data, data, `${data}/report.js`, `${data}/LICENSE`, data, 'ridodadoz://note/1']);
   expect(await isRunnable(inHome('data/report.js'), 'win32')).toBe(true);
 });
 

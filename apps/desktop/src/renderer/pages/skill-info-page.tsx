@@ -59,7 +59,7 @@ function SkillDetails({ skill }: { skill: LoadedSkill }) {
       </Info_Section>
       {!!metadata.alwaysAllow?.length && <ModeEffects />}
       <Info_Section title="手順・説明" actions={<EditAction editKey="skill-instructions" location={path} />}>
-        <Info_Markdown maxHeight={540} fullscreen>
+        <Info_Markdown folder={path} maxHeight={540} fullscreen>
           {content.trim() ? content : '*説明がありません。*'}
         </Info_Markdown>
       </Info_Section>

@@ -68,7 +68,7 @@ function SourceDetails({ source, permissions }: SourceDetailsProps) {
           description="エージェント向けの前提情報とガイドラインです。"
           actions={<EditAction editKey="source-guide" location={folderPath} />}
         >
-          <Info_Markdown maxHeight={540} fullscreen>
+          <Info_Markdown folder={folderPath} maxHeight={540} fullscreen>
             {guide.raw}
           </Info_Markdown>
         </Info_Section>
