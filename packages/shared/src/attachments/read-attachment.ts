@@ -1,6 +1,7 @@
 import { readFileSync, statSync, type Stats } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import type { FileAttachment } from '@zorva-agent/core';
+import { decodeText } from '@zorva-agent/core/utils';
 import { createLogger, paths } from '../utils/index.ts';
 import { MAX_FILE_SIZE } from './file-limit.ts';
 import { getFileType, getMimeType } from './file-types.ts';
@@ -45,9 +46,8 @@ function findFile(path: string): Stats | undefined {
 }
 
 function toText(bytes: Buffer): string {
-  if (bytes.length <= MAX_TEXT_SIZE) return bytes.toString();
-  // A character that the cut has halved is left out.
-  const text = new TextDecoder().decode(bytes.subarray(0, MAX_TEXT_SIZE), { stream: true });
+  if (bytes.length <= MAX_TEXT_SIZE) return decodeText(bytes);
+  const text = decodeText(bytes.subarray(0, MAX_TEXT_SIZE), undefined, { isCut: true });
   const notice = `[File truncated - showing first ${MAX_TEXT_SIZE / KIB}KB of ${Math.round(bytes.length / KIB)}KB]`;
   return `${text}\n\n${notice}`;
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, mkdirSync, readFileSync, realpathSync, symlinkSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
@@ -48,6 +48,8 @@ test('files are read in three forms, and a refusal says what was tried', async (
   const { bridge } = await startHandlers();
   writeFile(inHome('scan.PDF'), '文');
   expect(await bridge.readFile('~/scan.PDF')).toBe('文');
+  writeFileSync(inHome('請求.csv'), Buffer.from('90bf8b81', 'hex')); // in Shift_JIS
+  expect(await bridge.readFile('~/請求.csv')).toBe('請求');
   expect(await bridge.readFileDataUrl('~/scan.PDF')).toBe('data:application/pdf;base64,5paH');
   expect([...(await bridge.readFileBinary('~/scan.PDF'))]).toEqual([0xe6, 0x96, 0x87]);
   await expect(bridge.readFile('a.md')).rejects.toThrow('Failed to read file: Only absolute file paths are allowed');

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
+import { decodeText } from '@zorva-agent/core/utils';
 import { getMimeType, readFileAttachment } from '@zorva-agent/shared/attachments';
 import { paths } from '@zorva-agent/shared/utils';
 import { openUrl } from '@zorva-agent/shell';
@@ -25,7 +26,7 @@ const MAX_READ_BYTES = 100 * 1024 ** 2;
 
 export function fileHandlers({ shell, windows }: Services) {
   return {
-    [IPC_CHANNELS.READ_FILE]: withPath('Failed to read file', async (path) => (await readWhole(path)).toString()),
+    [IPC_CHANNELS.READ_FILE]: withPath('Failed to read file', async (path) => decodeText(await readWhole(path))),
     [IPC_CHANNELS.READ_FILE_BINARY]: withPath('Failed to read file as binary', readWhole),
     [IPC_CHANNELS.READ_FILE_DATA_URL]: withPath(
       'Failed to read file as data URL',

@@ -1,5 +1,7 @@
 // What an answer's headers say of its name and its letters.
 
+import { decodeText } from '@zorva-agent/core/utils';
+
 const PARAMETER = /(?:^|;)\s*([^\s;="]+)\s*=\s*(?:"((?:\\.|[^"\\])*)"|([^;]*))/gs;
 
 /** The name for a file in `Content-Disposition`; empty when there is none. */
@@ -10,7 +12,6 @@ export function readFilename(disposition: string): string {
   return decodeLoosely(parameters.get('filename') ?? '');
 }
 
-/** In UTF-8, unless the type names another encoding that is known. */
 export function decodeBody(bytes: Uint8Array, contentType: string | null): string {
   return decodeText(bytes, readParameters(contentType ?? '').get('charset'));
 }
@@ -22,14 +23,6 @@ function readParameters(header: string): Map<string, string> {
       quoted?.replace(/\\(["\\])/g, '$1') ?? plain.trim().replace(/^(["'])(.*?)\1?$/s, '$2'),
     ]),
   );
-}
-
-function decodeText(bytes: Uint8Array, charset = 'utf-8'): string {
-  try {
-    return new TextDecoder(charset).decode(bytes);
-  } catch {
-    return new TextDecoder().decode(bytes);
-  }
 }
 
 /** Against the rules, many servers send a plain name in UTF-8, or encoded as in an address. */

@@ -1,6 +1,7 @@
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import { toast } from 'sonner';
+import { decodeText } from '@zorva-agent/core/utils';
 import { MAX_FILE_SIZE } from '@zorva-agent/shared/attachments/file-limit';
 import { draftAtomFamily, updateDraft } from '@/atoms/drafts.ts';
 import { store } from '@/atoms/store.ts';
@@ -80,7 +81,7 @@ async function readFileAsAttachment(file: File, name: string): Promise<FileAttac
   const mimeType = file.type || 'application/octet-stream';
   const base64 = await readBase64(file);
   const attachment = { type, path: name, name, mimeType, base64, size: file.size };
-  if (type === 'text') return { ...attachment, text: await file.text() };
+  if (type === 'text') return { ...attachment, text: decodeText(new Uint8Array(await file.arrayBuffer())) };
   // Without a preview the tile shows an icon.
   const thumbnail = await window.appBridge.generateThumbnail(base64, mimeType).catch(() => null);
   return { ...attachment, thumbnailBase64: thumbnail ?? undefined };
