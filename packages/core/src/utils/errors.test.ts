@@ -30,6 +30,11 @@ test.each<[string, () => unknown, string]>([
   expect(explainReason(`Failed to do it: ${(error as Error).message}`)).toContain(sentence);
 });
 
+test('a refused file is told of in Japanese', () =>
+  expect(explainReason('Failed to read file: Access denied: file path is outside allowed directories')).toMatch(
+    /^ホームフォルダの外にあるファイルです。/,
+  ));
+
 test.each([
   ['config.json.0123456789ab.tmp', 'config.json'],
   ['session.jsonl.tmp', 'session.jsonl'],

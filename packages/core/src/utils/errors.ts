@@ -16,6 +16,9 @@ const CAUSES: Record<string, string> = {
   'EEXIST|ENOTEMPTY': '同じ名前のファイルがあります。別の名前にしてください。',
   ENOTDIR: 'フォルダではありません。場所を確認してください。',
   EISDIR: 'ファイルではなくフォルダです。場所を確認してください。',
+  'file path is outside allowed directories':
+    'ホームフォルダの外にあるファイルです。開くには、その場所を作業ディレクトリに選んでください。',
+  'cannot read sensitive files': '鍵やパスワードを含むことがあるファイルなので、開けません。',
   EIO: 'ディスクを読み書きできません。ディスクの接続を確認してください。',
   'ETIMEDOUT|UND_ERR_\\w+_TIMEOUT|Request timeout|The operation was aborted due to timeout':
     '時間内に応答がありませんでした。しばらくしてから、もう一度お試しください。',

@@ -1,10 +1,19 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { searchFiles } from '../search/file-search.ts';
 import { isRunnable } from './opening.ts';
 import { validateFilePath } from './path-guard.ts';
@@ -42,6 +51,24 @@ test('the guard judges where a link leads, and as the disk spells', async () => 
   symlinkSync(dirname(file), inHome('ann'));
   vi.stubEnv('TMPDIR', inHome('elsewhere')).stubEnv('HOME', inHome('ann'));
   expect(await validateFilePath('~/a.md')).toBe(file);
+});
+
+test('what the person has chosen may be read, but not what a file or a link makes of it', async () => {
+  const { bridge, workspace } = await startHandlers();
+  const outside = realpathSync(mkdtempSync('/var/tmp/chosen-'));
+  onTestFinished(() => rmSync(outside, { recursive: true }));
+  const file = writeFile(join(outside, '仕事/memo.md'), 'メモ');
+  writeFile(join(outside, '仕事/.env'));
+  symlinkSync('/etc', join(outside, '仕事/link'));
+  const session = await bridge.createSession(workspace.id);
+  writeFile(join(workspace.rootPath, 'config.json'), JSON.stringify({ defaults: { workingDirectory: outside } }));
+  await expect(bridge.readFile(file)).rejects.toThrow('outside');
+
+  await bridge.sessionCommand(session.id, { type: 'updateWorkingDirectory', dir: dirname(file) });
+  expect(await bridge.readFile(file)).toBe('メモ');
+  await expect(bridge.readFile(join(outside, '仕事/.env'))).rejects.toThrow('sensitive');
+  await expect(bridge.readFile(join(outside, '仕事/link/hosts'))).rejects.toThrow('outside');
+  await expect(bridge.readFile(join(outside, 'other.md'))).rejects.toThrow('outside');
 });
 
 test('files are read in three forms, and a refusal says what was tried', async () => {

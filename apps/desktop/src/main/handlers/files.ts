@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import { decodeText } from '@zorva-agent/core/utils';
 import { getMimeType, readFileAttachment } from '@zorva-agent/shared/attachments';
@@ -7,6 +7,7 @@ import { openUrl } from '@zorva-agent/shell';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { makePreview } from '../attachments/images.ts';
 import { storeAttachment } from '../attachments/store-attachment.ts';
+import { rememberFiles } from '../chosen-folders.ts';
 import { handleDeepLink, isDeepLink } from '../deep-link.ts';
 import { searchFiles } from '../search/file-search.ts';
 import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
@@ -47,7 +48,11 @@ export function fileHandlers({ shell, windows }: Services) {
       }),
     ),
 
-    [IPC_CHANNELS.OPEN_FILE_DIALOG]: (page) => shell.chooseFiles(windows.getWindow(page.id), { many: true }),
+    [IPC_CHANNELS.OPEN_FILE_DIALOG]: async (page) => {
+      const files = await shell.chooseFiles(windows.getWindow(page.id), { many: true });
+      rememberFiles(await Promise.all(files.map((file) => realpath(file).catch(() => file))));
+      return files;
+    },
     [IPC_CHANNELS.FS_SEARCH]: taking([text, text], (_, base, query) => searchFiles(base, query)),
 
     [IPC_CHANNELS.READ_FILE_ATTACHMENT]: taking([text], (_, path) =>

@@ -4,9 +4,10 @@ import { isAbsolute, join, normalize } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { followLinks, paths } from '@zorva-agent/shared/utils';
+import { getChosenPaths } from '../chosen-folders.ts';
 
-// Paths come to a page from the conversation, and so from anybody. It may have what lies in the home folder and the
-// temporary one, less keys and credentials.
+// Paths come to a page from the conversation, and so from anybody. It may have what lies in the home folder, in the
+// temporary one and in those that the person has chosen, less keys and credentials.
 
 const SENSITIVE = [
   /\.(ssh|gnupg|codex-home|copilot-config)[/\\]/,
@@ -24,8 +25,10 @@ const SHELL_FOLDER = join(CONFIG_DIR, 'shell');
 
 /** Returns where the path really leads. That is the one to use. */
 export async function validateFilePath(given: string, platform = process.platform): Promise<string> {
+  const chosen = getChosenPaths();
+  const isKnownPlace = (folder: string) => pathStartsWith(normalize(given), folder, true);
   // Merely to look at "\\host\share", Windows signs in to that host in the user's name.
-  if (platform === 'win32' && /^[/\\](?:[/\\]|\?\?)/.test(given) && !pathStartsWith(normalize(given), homedir(), true))
+  if (platform === 'win32' && /^[/\\](?:[/\\]|\?\?)/.test(given) && ![homedir(), ...chosen].some(isKnownPlace))
     throw new Error(OUTSIDE);
   const expanded = paths.expandTilde(normalize(given));
   if (!isAbsolute(expanded)) throw new Error('Only absolute file paths are allowed');
@@ -34,7 +37,9 @@ export async function validateFilePath(given: string, platform = process.platfor
   const isInside = async (folder: string) =>
     [folder, await resolveLinks(folder)].some((root) => pathStartsWith(path, root, ignoresCase));
 
-  if (!(await isInside(homedir())) && !(await isInside(tmpdir()))) {
+  // Links are not followed from a chosen folder, because an agent could put one in its place.
+  const isChosen = chosen.some((folder) => pathStartsWith(path, folder, ignoresCase));
+  if (!isChosen && !(await isInside(homedir())) && !(await isInside(tmpdir()))) {
     throw new Error(OUTSIDE);
   }
   const spelling = ignoresCase ? path.toLowerCase() : path;

@@ -6,6 +6,7 @@ import { revealPath } from '@zorva-agent/shell';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { sessionCommand, type SessionCommand, type SessionCommandAnswer } from '../../shared/session-commands.ts';
+import { rememberFolders } from '../chosen-folders.ts';
 import { searchSessions } from '../search/session-search.ts';
 import type { SessionManager } from '../sessions/session-manager.ts';
 import { flag, taking, text } from './arguments.ts';
@@ -28,9 +29,10 @@ export function sessionHandlers({ sessions, windows, notifications }: Services) 
     [IPC_CHANNELS.GET_SESSION_MESSAGES]: taking([text], (_, id) =>
       timed('ipc.getSessionMessages', () => sessions.getSession(id)),
     ),
-    [IPC_CHANNELS.CREATE_SESSION]: taking([text, createSessionOptions.optional()], (_, workspaceId, options) =>
-      timed('ipc.createSession', () => sessions.createSession(workspaceId, options)),
-    ),
+    [IPC_CHANNELS.CREATE_SESSION]: taking([text, createSessionOptions.optional()], (_, workspaceId, options) => {
+      rememberFolders([options?.workingDirectory]);
+      return timed('ipc.createSession', () => sessions.createSession(workspaceId, options));
+    }),
     [IPC_CHANNELS.CREATE_SUB_SESSION]: taking(
       [text, text, createSessionOptions.optional()],
       (_, workspaceId, parentId, options) =>
@@ -71,6 +73,7 @@ export function sessionHandlers({ sessions, windows, notifications }: Services) 
 
     [IPC_CHANNELS.SESSION_COMMAND]: taking([text, sessionCommand], (_, id, command) => {
       if (command.type === 'setActiveViewing' || command.type === 'markRead') void notifications.withdraw(id);
+      if (command.type === 'updateWorkingDirectory') rememberFolders([command.dir]);
       return runCommand(sessions, id, command);
     }),
     [IPC_CHANNELS.GET_PENDING_PLAN_EXECUTION]: taking([text], (_, id) => sessions.getPendingPlanExecution(id)),

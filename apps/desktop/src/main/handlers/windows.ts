@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises';
 import { DOCS_URL, VIEWER_URL } from '@zorva-agent/shared/branding';
 import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { getLoginItem, type EditCommand, type MessageBox } from '@zorva-agent/shell';
@@ -5,6 +6,7 @@ import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { application } from '../application.ts';
 import type { BridgePage } from '../bridge.ts';
+import { rememberFolders } from '../chosen-folders.ts';
 import { reportError } from '../crash-reports.ts';
 import { setAutoLaunch } from '../tray.ts';
 import { check, flag, getWorkspaceOrThrow, taking, text } from './arguments.ts';
@@ -81,7 +83,11 @@ export function windowHandlers({ shell, windows, sessions, notifications, quit }
     [IPC_CHANNELS.MENU_PASTE]: edit('paste'),
     [IPC_CHANNELS.MENU_SELECT_ALL]: edit('selectAll'),
 
-    [IPC_CHANNELS.OPEN_FOLDER_DIALOG]: (page) => shell.chooseFolder(windowOf(page), 'Select Working Directory'),
+    [IPC_CHANNELS.OPEN_FOLDER_DIALOG]: async (page) => {
+      const folder = await shell.chooseFolder(windowOf(page), 'Select Working Directory');
+      if (folder) rememberFolders([folder, await realpath(folder).catch(() => undefined)]);
+      return folder;
+    },
     [IPC_CHANNELS.SHOW_LOGOUT_CONFIRMATION]: (page) => {
       const message = 'Are you sure you want to log out?';
       const detail = 'All conversations will be deleted. This action cannot be undone.';

@@ -8,6 +8,7 @@ import {
 } from '@zorva-agent/shared/config';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
+import { startFolderList } from '../chosen-folders.ts';
 import { keepStreamedText } from './agent-events.ts';
 import { findMessage, interruptAnswer } from './answer-messages.ts';
 import { dropAgent } from './answering.ts';
@@ -34,6 +35,7 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
   } finally {
     loadSessionsFromDisk(registry); // also when the configuration is damaged
   }
+  startFolderList(registry.all().map(({ workingDirectory }) => workingDirectory));
   await migrateLegacyCredentials();
   await bindConnectionCredentials();
   await migrateSourceCredentials();
