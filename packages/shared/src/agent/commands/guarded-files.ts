@@ -11,9 +11,14 @@ export type Reach = 'file' | 'folder' | null;
 /** How many folders are listed for one call. More would take seconds. */
 const MAX_FOLDERS = 2000;
 
+/** Environment, memory and open files of a process. Those of the application and the runtimes hold keys. */
+const INSIDE_PROCESS = /^\/proc\/[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|map_files)(?:\/|$)/;
+/** They lead into the process that opens them. */
+const OWN_STREAM = /^\/(?:dev\/(?:std(?:in|out|err)|fd\/\d+)|proc\/self\/fd\/\d+)$/;
+
 /**
  * The files that no agent reads without a question, in no mode. The key of the stored credentials is made of what every
- * program can read, so whoever gets the bytes has the secrets.
+ * program can read, so whoever gets the bytes has the secrets. Linux also shows the inside of processes as files.
  */
 export class GuardedFiles {
   /** As they are named, and where links lead from there. */
@@ -67,10 +72,14 @@ export class GuardedFiles {
 
   #reachOf(path: string): Reach {
     const place = path || '/';
+    if (OWN_STREAM.test(place)) return null;
     // To follow the links of a path that leads nowhere takes long, and there are many such words.
     const places = existsSync(place) ? [place, followLinks(place) ?? place] : [place];
-    if (places.some((place) => this.#files.some((file) => pathStartsWith(place, file)))) return 'file';
-    const isAbove = (place: string) => this.#files.some((file) => pathStartsWith(file, place) && existsSync(file));
+    const isGuarded = (place: string) =>
+      INSIDE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(place, file));
+    if (places.some(isGuarded)) return 'file';
+    const isAbove = (place: string) =>
+      /^\/proc(?:\/[^/]+)?$/.test(place) || this.#files.some((file) => pathStartsWith(file, place) && existsSync(file));
     return places.some(isAbove) ? 'folder' : null;
   }
 }

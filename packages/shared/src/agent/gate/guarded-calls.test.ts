@@ -88,6 +88,14 @@ describe('the stored credentials', () => {
       ['PowerShell', { command: 'Get-Content $HOME/.zorva-agent/credentials.enc' }],
       ['PowerShell', { command: 'Get-Content "$env:HOME\\.zorva-agent\\cred*"' }],
       ['PowerShell', { command: 'Get-ChildItem ~ -Recurse | Select-String x' }],
+      // in the environment, the memory and the open files of a process
+      ...commands(
+        'cat /proc/1/environ',
+        'grep -az KEY /proc/*/environ',
+        'cd /proc/1; cat environ',
+        'od /proc/1/task/1/mem',
+      ),
+      ...commands('cat /proc/self/fd/../../1/fd/3', 'grep -ra KEY /proc'),
       // by other tools
       ['Read', { file_path: file }],
       ['Read', { file_path: join(clone, 'links/notes.md') }],
@@ -105,6 +113,9 @@ describe('the stored credentials', () => {
   );
 
   test.each([
+    'ps e',
+    'ps -p 1 eww',
+    'docker compose config',
     'cat list | xargs cat',
     'head -1 list | xargs cat',
     'xargs cat < list',
@@ -132,6 +143,7 @@ describe('the stored credentials', () => {
       ),
       ['Bash', { command: `cd ${project} && grep -rn x .` }, home],
       ['Bash', { command: 'ps aux | grep node' }, home],
+      ...commands('ps -eo pid,etime', 'ps axo pid,time', 'cat /proc/1/status', 'cat /dev/stdin < src/a.ts'),
       ...commands(`echo '${'{ "a": [1, 2], "b": $x } '.repeat(300)}' | head -c 9`),
       ...commands("sed -n -e '1p' -e '$p' src/a.ts", "grep -n '$name' src/a.ts"),
       ['Grep', { pattern: '/' }],

@@ -1,7 +1,9 @@
 import type { Word } from '../words.ts';
 import { all, explainUnclear, never, only, operandsOf, subcommands, type Rule } from './rules.ts';
 
-const compose = subcommands({ config: never('-o --output --lock-image-digests') });
+const compose = subcommands({
+  config: () => 'It shows what stands in any file that the project names. Read the Compose file instead',
+});
 
 /** Programs that talk to services, networks and the system. */
 export const serviceRules: Record<string, Rule> = {
@@ -28,6 +30,7 @@ export const serviceRules: Record<string, Rule> = {
     const [host] = operandsOf(args);
     return host && host.text !== '-' ? undefined : 'Name the host to look up';
   },
+  ps: all(never('-E'), showingNoEnvironment),
   htop: () => 'Its input can tell it to end processes. Use `ps` or `top -b -n 1`',
   lspci: never('-q -Q'),
 
@@ -47,6 +50,18 @@ function showing([action, ...args]: readonly Word[]): string | undefined {
   if (action && !/^(?:show|list|ls|get)$/.test(action.text)) return 'Only `show`, `list` and `get` change nothing';
   const unclear = args.find((arg) => arg.hidesSwitches);
   return unclear && explainUnclear(unclear);
+}
+
+/** Without a dash, `e` shows the environment of each process, and in it keys. */
+function showingNoEnvironment(args: readonly Word[]): string | undefined {
+  const words = operandsOf(
+    args,
+    '-C -G -N -O -U -g -k -n -o -p -q -s -t -u --format --sort --user --group --pid --ppid',
+  );
+  const found = words.find(({ text, isExact }) => !isExact || /^[a-z]*e[a-z]*$/i.test(text));
+  return (
+    found && `\`${found.text}\` may show the environment of processes. Write switches with a dash, as in \`ps -ef\``
+  );
 }
 
 function showingDate(args: readonly Word[]): string | undefined {
