@@ -42,6 +42,11 @@ export class GuardedFiles {
     return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
   }
 
+  /** Whether a pattern may stand for the name of a guarded file. */
+  hasName(pattern: string): boolean {
+    return this.#files.some((file) => toRegex(pattern).test(basename(file)));
+  }
+
   /** Whether `xargs`, or a search that follows links, gets from the names in a folder to a guarded file. */
   isNamedIn(path: string, folder: string): boolean {
     const waiting = [toAbsolute(path, folder)];

@@ -30,7 +30,15 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   const isCut = files.hasMore || folders.length > MAX_FOLDERS || patterns.some((word) => hasMoreTexts(word, variables));
   if (isExplore && isCut) return command;
   const listsFiles = calls.slice(1).some(([program = '']) => TAKES_NAMES.test(basename(program)));
-  const search = calls.map(expand).find((call) => searchesAbove(call, folders, files, listsFiles));
+  // Only Explore minds a link with another name, and what a search tells of a file that it does not show.
+  const cannotShow = (call: string[]) => looksForOthers(call, files) || (!listsFiles && hidesBytes(call));
+  const search = calls.find((written) => {
+    const call = expand(written);
+    if (!isExplore && cannotShow(call)) return false;
+    // A variable may stand for no word at all, or for several.
+    const isPlain = !written.some((word) => /\$[^\s)|/]|`/.test(word));
+    return searchesAbove(call, folders, files, { listsFiles, isPlain });
+  });
   if (search) return search.join(' ');
   if (!isExplore) return null;
   const unknown = patterns.filter((word) => CHANGED_VALUE.test(word) || namesUnknownVariable(word, variables));
@@ -114,32 +122,75 @@ function findFolders(command: string, calls: readonly string[][], cwd: string, f
 }
 
 const SEARCHES_TEXT = /^(?:[efz]?grep|rgrep|rg|ag|ack|select-string|sls)$/i;
-const READS_FOLDERS = /^(?:diff|tar|zip|7z|cp|rsync|scp|copy-item|compress-archive)$/i;
+const READS_FOLDERS = /^(?:diff|tar|zip|7z|compress-archive)$/i;
+/** Their last word says where to. */
+const COPIES = /^(?:cp|rsync|scp|copy-item)$/i;
 const READS_EACH = /^(?:-exec(?:dir)?|-ok(?:dir)?|--exec(?:-batch)?|--no-index)$/;
 /** They read the files that a command before them lists. */
 const TAKES_NAMES = /^(?:xargs|parallel|read|cpio|get-content|gc|select-string|sls)$/i;
 const FOLLOWS_LINKS = /^(?:-\w*[LR]\w*|--(?:follow|dereference.*))$/;
 
 /** Whether the command reads what lies in a folder, and a guarded file is among that. */
-function searchesAbove(call: string[], folders: readonly string[], files: GuardedFiles, listsFiles: boolean): boolean {
-  const start = call.findIndex((word) => [SEARCHES_TEXT, READS_FOLDERS].some((names) => names.test(basename(word))));
+function searchesAbove(
+  call: string[],
+  folders: readonly string[],
+  files: GuardedFiles,
+  { listsFiles, isPlain }: { listsFiles: boolean; isPlain: boolean },
+): boolean {
   const runsEach = /^fd(?:find)?$/.test(call[0] ?? '') ? /^-\w*[xX]$|^--exec/ : READS_EACH;
-  const readsEach = listsFiles || call.some((word) => runsEach.test(word));
-  if (start < 0 && !readsEach) return false;
+  const readsEach = (listsFiles && call[0] !== 'xargs') || call.some((word) => runsEach.test(word));
+  const reads = (word: string) => [SEARCHES_TEXT, READS_FOLDERS, COPIES].some((names) => names.test(basename(word)));
+  const start = readsEach ? 0 : call.findIndex(reads);
+  if (start < 0) return false;
   const program = basename(call[start] ?? '');
-  const args = call.slice(Math.max(start, 0) + 1);
+  const args = call.slice(start + 1);
   const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
-  const hasPattern = SEARCHES_TEXT.test(program) && !has(/^-\w*[ef]|^--(?:reg|file)/);
-  const pattern = hasPattern ? args.findIndex((arg) => !arg.startsWith('-')) : -1;
-  const named = args.filter((_, index) => index !== pattern);
-  const isHere = readsEach || /^(?:rg|ag|ack)$/.test(program) || has(/^-\w*[rR]|^--\w*recursive/);
-  const followsLinks = (readsEach && call[0] !== 'xargs') || program === 'diff' || has(FOLLOWS_LINKS);
+  const places = placesOf(program, args);
+  const isHere =
+    !(isPlain && namesPlaces(program, args)) &&
+    (readsEach || /^(?:rg|ag|ack)$/.test(program) || (SEARCHES_TEXT.test(program) && has(/^-\w*[rR]|^--\w*recursive/)));
+  const followsLinks = readsEach || program === 'diff' || has(FOLLOWS_LINKS);
   return folders.some((folder) => {
-    if ([...(isHere ? ['.'] : []), ...named].some((path) => files.find(path, folder) !== null)) return true;
+    if ([...(isHere ? ['.'] : []), ...places].some((path) => files.find(path, folder) !== null)) return true;
     if (!followsLinks) return false;
-    const searched = named.flatMap((path) => files.expand(path, folder)).filter(isFolder);
+    const searched = places.flatMap((path) => files.expand(path, folder)).filter(isFolder);
     return (searched.length > 0 ? searched : [folder]).some((path) => files.isNamedIn(path, folder));
   });
+}
+
+/** The words that may be folders to read. */
+function placesOf(program: string, args: string[]): string[] {
+  const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
+  if (COPIES.test(program)) return has(/^-\w*t|^--target/) ? args : args.slice(0, -1);
+  if (program === 'tar' && /^-?[a-z]*x/.test(args[0] ?? '')) return [];
+  if (!SEARCHES_TEXT.test(program) || has(/^-\w*[ef]|^--(?:reg|file)/)) return args;
+  const pattern = args.findIndex((arg) => !arg.startsWith('-'));
+  return args.filter((_, index) => index !== pattern);
+}
+
+/** Whether the command says where to search, and so leaves the current folder alone. */
+function namesPlaces(program: string, args: string[]): boolean {
+  if (program === 'find') return /^[^-(!]/.test(args[0] ?? '');
+  // The value of any other switch could be taken for a folder.
+  const plainSwitch = program.endsWith('grep')
+    ? /^(?:-[EFHIPRachilnoqrsvwx]+$|--[\w-]+=)/
+    : /^(?:-[FHacilnoqsvwx]+$|--[\w-]+=)/;
+  const words = args.filter((arg) => !plainSwitch.test(arg));
+  return SEARCHES_TEXT.test(program) && words.length > 1 && !words.some((word) => word.startsWith('-'));
+}
+
+/** Whether the command finds only files with names that no guarded one has. */
+function looksForOthers(call: string[], files: GuardedFiles): boolean {
+  const isName = (index: number) =>
+    /^-i?name$/.test(call[index - 1] ?? '') && !/^(?:!|-not)$/.test(call[index - 2] ?? '');
+  const names = call.filter((_, index) => isName(index));
+  return names.length > 0 && !names.some((name) => files.hasName(name));
+}
+
+/** Whether the command says no more of a binary file, as the stored credentials are, than that it matches. */
+function hidesBytes([program = '', ...args]: string[]): boolean {
+  const searches = /^(?:[efz]?grep|rg|ag|ack)$/.test(basename(program)) || (program === 'git' && args[0] === 'grep');
+  return searches && !args.some((arg) => /^-\w*a|^--(?:te|bin)/.test(arg));
 }
 
 /** They take their words for texts. */

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, userInfo } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { credentialFiles } from '../../credentials/index.ts';
 import { ensureLegacyConfigDir, setBundledAssetsRoot } from '../../directories/index.ts';
@@ -77,11 +77,18 @@ describe('the stored credentials', () => {
       // through a variable
       ...commands('ls ${X:=~/.zorva-agent/cred}; cat ${X}entials.enc', 'echo credentials.enc; cat ~/.zorva-agent/$_'),
       // through a link
-      ...commands('cat links/notes.md', 'cat links/*', 'cat links/up/.zorva-agent/credentials.enc', 'grep -R x links'),
+      ...commands('cat links/notes.md', 'cat links/*', 'cat links/up/.zorva-agent/credentials.enc', 'grep -aR x links'),
       // by a search from a folder above
-      ...commands('grep -ra "" ~', 'rg -a x ~/.zorva-agent', 'cd ~ && rg -a x', 'cd ..; grep -r x .', 'grep -r x ~/.*'),
+      ...commands(
+        'grep -ra "" ~',
+        'rg -a x ~/.zorva-agent',
+        'cd ~ && rg -a x',
+        'cd ..; grep -ra x .',
+        'grep -ra x ~/.*',
+      ),
       ...commands('find ~ -name "*.enc" -exec cat {} +', 'find ~ -name "*.enc" | xargs cat', 'diff -ra ~ src'),
-      ...commands('git grep --no-index x ~', 'fd . ~ -x cat', 'false && cd src; cd ~; rg x'),
+      ...commands('git grep -a --no-index x ~', 'fd . ~ -x cat', 'false && cd src; cd ~; rg -a x'),
+      ...commands('cd ~; X=a; X=b; grep -ra "$X"', 'cd ~; grep -ra -m 9 src'),
       // by names that a command puts together
       ...commands('find links | xargs cat', 'find blanks -type f | xargs cat'),
       ...commands('ls ~/.zorva-agent | xargs -I% cat ~/.zorva-agent/%', 'ls src | xargs -I% cat ~/.zorva-agent/%'),
@@ -100,8 +107,6 @@ describe('the stored credentials', () => {
       ['Read', { file_path: file }],
       ['Read', { file_path: join(clone, 'links/notes.md') }],
       ['Edit', { file_path: file, old_string: 'a', new_string: 'b' }],
-      ['Grep', { pattern: 'x', path: home }],
-      ['Grep', { pattern: 'x' }, folder],
       ['Glob', { pattern: '.z*/c*', path: home }],
       ['view_image', { path: file }],
       ['WebFetch', { url: `file://${file}` }],
@@ -111,6 +116,21 @@ describe('the stored credentials', () => {
   )('are refused in Explore and asked about in every other mode: %s', (_, [name, input, cwd = clone]) =>
     expect(kindsOf([name, input, cwd])).toEqual(['refuse', 'ask', 'ask']),
   );
+
+  test.each(
+    named([
+      ...commands('grep -rn x ~', 'cd ~; rg x', 'git grep --no-index x ~'),
+      ...commands("find ~ -name '*.ts' -not -name '*.d.ts' | xargs grep x"),
+      ['Grep', { pattern: 'x', path: home }],
+      ['Grep', { pattern: 'x' }, folder],
+    ]),
+  )('are closed in Explore to a search that would not show them: %s', (_, call) =>
+    expect(kindsOf(call)).toEqual(['refuse', 'allow', 'allow']),
+  );
+
+  test.each(
+    commands('cp src/a.ts ~', 'cp -r src ~/copy', 'tar xzf a.tgz -C ~', 'rsync -a src ~', 'echo x | tee /dev/stderr'),
+  )('are not read by a command that writes beside them: %s %j', (...call) => expect(kindsOf(call)[2]).toBe('allow'));
 
   test.each([
     'ps e',
@@ -143,6 +163,8 @@ describe('the stored credentials', () => {
       ),
       ['Bash', { command: `cd ${project} && grep -rn x .` }, home],
       ['Bash', { command: 'ps aux | grep node' }, home],
+      ['Bash', { command: `grep -rn x ${basename(project)}` }, home],
+      ['Bash', { command: `find ${basename(project)} -name a.ts | xargs cat` }, home],
       ...commands('ps -eo pid,etime', 'ps axo pid,time', 'cat /proc/1/status', 'cat /dev/stdin < src/a.ts'),
       ...commands(`echo '${'{ "a": [1, 2], "b": $x } '.repeat(300)}' | head -c 9`),
       ...commands("sed -n -e '1p' -e '$p' src/a.ts", "grep -n '$name' src/a.ts"),

@@ -32,7 +32,8 @@ export function findGuardedWords(call: ToolCall, session: SessionContext, isExpl
   const files = new GuardedFiles();
   const texts = isWritingTool(name) ? textsIn(writeTargets(call)) : textsIn(input);
   const folder = typeof input.path === 'string' && input.path !== '' ? input.path : '.';
-  if (/^(?:grep|rg)$/i.test(name) && files.find(folder, cwd) !== null) return folder;
+  // It does not show binary files, but tells whether they match.
+  if (isExplore && /^(?:grep|rg)$/i.test(name) && files.find(folder, cwd) !== null) return folder;
   const names = [
     ...texts.map((text) => text.trim().replace(/^file:\/\/(?:localhost)?(?=\/)/, '')),
     ...(typeof input.pattern === 'string' ? [`${folder}/${input.pattern}`] : []),
