@@ -16,7 +16,7 @@ const STEERING = new RegExp(
     'LD_.*|DYLD_.*|GCONV_.*|LOCPATH|NLSPATH|TEXTDOMAIN.*|TERMINFO.*|TERMCAP|MALLOC_.*|OPENSSL_.*|SSL.*|KRB5.*|GIO_.*',
     // Single programs
     'XDG_.*|LESS.*|GIT_.*|SSH_.*|RIPGREP_.*|FZF_.*|BAT_.*|GROFF_.*|MTR_.*|MAGIC|PHP_.*',
-    'DOCKER_.*|COMPOSE_.*|KUBE.*|HELM_.*|NODE_.*|BUN_.*|DENO_.*|(?:NPM|YARN|PNPM|COREPACK)_.*',
+    'DOCKER_.*|COMPOSE_.*|KUBE.*|HELM_.*|GH_.*|GITHUB_.*|NODE_.*|BUN_.*|DENO_.*|(?:NPM|YARN|PNPM|COREPACK)_.*',
     'PYTHON.*|PIP_.*|PERL.*|RUBY.*|GEM_.*|BUNDLE_.*|COMPOSER_.*|_JAVA_.*|JAVA_.*|JDK_.*|DOTNET_.*|CORECLR_.*',
     'CARGO.*|RUSTC.*|RUSTUP_.*|GO[A-Z]+|CC|CXX|AR|FC|PKG_CONFIG|PREFIX|DESTDIR|ACK_.*',
     // Version managers

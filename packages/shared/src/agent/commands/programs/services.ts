@@ -7,16 +7,17 @@ const compose = subcommands({
 
 /** Programs that talk to services, networks and the system. */
 export const serviceRules: Record<string, Rule> = {
-  gh: subcommands({ api: readingRequest }),
+  gh: all(asksGitHub, subcommands({ api: readingRequest, auth: never('-t --show-token') })),
   docker: subcommands({ compose }),
   'docker-compose': compose,
   kubectl: all(
     // A kustomization can name a repository so that git runs a program while it fetches that.
     never(
-      '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output',
+      // Another server would get the user's token, and `--raw` shows it.
+      '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output -s --server',
       '-c -f -l -L -n -o -s',
     ),
-    subcommands({ 'cluster-info': never('--output-directory') }),
+    subcommands({ 'cluster-info': never('--output-directory'), config: never('--raw') }),
   ),
 
   ip: subcommands({ 'addr link route neigh': showing }),
@@ -71,6 +72,20 @@ function showingDate(args: readonly Word[]): string | undefined {
   return setsClock && !args.some(({ text }) => text === '-j')
     ? 'It would set the clock. Begin the format with +, and give a date with -d'
     : undefined;
+}
+
+const ADDRESS = /^(?:\w+:\/\/|git@)([^/]*)/i;
+/** As in `host.example/owner/repo`. */
+const HOST_IN_NAME = /^([\w-]+(?:\.[\w-]+)+(?::\d+)?|[\w-]+:\d+)\/[^/\s]+\/[^/\s]+$/;
+
+/** Any host but GitHub's own gets the token that the environment has for a company's GitHub. */
+function asksGitHub(args: readonly Word[]): string | undefined {
+  const other = args.find(({ text }) => {
+    const value = text.replace(/^(?:-R|--[\w-]+=)/, '');
+    const host = (ADDRESS.exec(value) ?? HOST_IN_NAME.exec(value))?.[1];
+    return text.startsWith('--hostname') || (host !== undefined && !/^(?:api\.|gist\.)?github\.com$/i.test(host));
+  });
+  return other && `\`${other.text}\` may send the user's token to another server. Name the repository as OWNER/REPO`;
 }
 
 function readingRequest(args: readonly Word[]): string | undefined {
