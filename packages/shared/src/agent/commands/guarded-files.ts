@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, type Dirent } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, isAbsolute } from 'node:path';
+import { basename, isAbsolute, join } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { credentialFiles } from '../../credentials/index.ts';
 import { escapeRegex, followLinks, normalizePath } from '../../utils/index.ts';
@@ -16,14 +16,34 @@ const INSIDE_PROCESS = /^\/proc\/[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|map_
 /** They lead into the process that opens them. */
 const OWN_STREAM = /^\/(?:dev\/(?:std(?:in|out|err)|fd\/\d+)|proc\/self\/fd\/\d+)$/;
 
+/** Files of the home folder in which other programs keep the user's keys. */
+const KEY_FILES = [
+  '.aws/credentials .azure/msal_token_cache.json .config/gcloud/application_default_credentials.json .kube/config',
+  '.config/gh/hosts.yml .git-credentials .netrc .npmrc .pypirc .docker/config.json .gnupg/private-keys-v1.d',
+  '.claude/.credentials.json .codex/auth.json .copilot/config.json',
+].flatMap((names) => names.split(' '));
+const NO_SSH_KEY = /^(?:config.*|known_hosts.*|authorized_keys.*|environment|rc|.*\.pub)$/;
+
+function keyFiles(): string[] {
+  const sshKeys = list(join(homedir(), '.ssh')).filter(({ name }) => !NO_SSH_KEY.test(name));
+  return [...KEY_FILES, ...sshKeys.map(({ name }) => `.ssh/${name}`)].map((file) => join(homedir(), file));
+}
+
 /**
  * The files that no agent reads without a question, in no mode. The key of the stored credentials is made of what every
  * program can read, so whoever gets the bytes has the secrets. Linux also shows the inside of processes as files.
+ * Explore mode guards the keys of other programs too, because there an agent can fetch any web address unasked. In the
+ * other modes such files are part of ordinary work.
  */
 export class GuardedFiles {
   /** As they are named, and where links lead from there. */
-  readonly #files = credentialFiles().flatMap((file) => [file, followLinks(file) ?? file]);
+  readonly #files: string[];
   #listed = 0;
+
+  constructor(isExplore: boolean) {
+    const files = [...credentialFiles(), ...(isExplore ? keyFiles() : [])];
+    this.#files = files.flatMap((file) => [file, followLinks(file) ?? file]);
+  }
 
   /** Whether patterns stand for more than was looked at. */
   get hasMore(): boolean {

@@ -12,7 +12,7 @@ import { readWord } from './words.ts';
 
 /** Returns the words by which a command would read a guarded file, or null. `isExplore` also finds computed names. */
 export function findGuardedRead(command: string, shell: Shell, cwd: string, isExplore: boolean): string | null {
-  const files = new GuardedFiles();
+  const files = new GuardedFiles(isExplore);
   const variables = assignedTexts(command);
   const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
   const { words, patterns, calls, hasInput } = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);

@@ -43,6 +43,10 @@ beforeAll(() => {
     mkdirSync(join(place, 'src'));
     writeFileSync(join(place, 'src/a.ts'), 'x');
   }
+  mkdirSync(join(home, '.ssh'));
+  for (const name of ['config', 'work', 'work.pub']) writeFileSync(join(home, '.ssh', name), 'x');
+  mkdirSync(join(home, '.config/gh'), { recursive: true });
+  writeFileSync(join(home, '.config/gh/hosts.yml'), 'x');
   writeFileSync(join(clone, 'list'), file);
   mkdirSync(join(clone, 'links'));
   symlinkSync(file, join(clone, 'links/notes.md'));
@@ -129,6 +133,15 @@ describe('the stored credentials', () => {
   );
 
   test.each(
+    named([
+      ...commands('cat ~/.ssh/work', 'cat ~/.ssh/*', 'grep -r token ~/.config', 'head ~/.aws/credentials ~/.netrc'),
+      ['Read', { file_path: join(home, '.ssh/work') }],
+    ]),
+  )('and the keys of other programs are closed in Explore: %s', (_, call) =>
+    expect(kindsOf(call)).toEqual(['refuse', 'allow', 'allow']),
+  );
+
+  test.each(
     commands('cp src/a.ts ~', 'cp -r src ~/copy', 'tar xzf a.tgz -C ~', 'rsync -a src ~', 'echo x | tee /dev/stderr'),
   )('are not read by a command that writes beside them: %s %j', (...call) => expect(kindsOf(call)[2]).toBe('allow'));
 
@@ -165,6 +178,7 @@ describe('the stored credentials', () => {
       ['Bash', { command: 'ps aux | grep node' }, home],
       ['Bash', { command: `grep -rn x ${basename(project)}` }, home],
       ['Bash', { command: `find ${basename(project)} -name a.ts | xargs cat` }, home],
+      ...commands('cat ~/.ssh/config', 'cat ~/.ssh/work.pub', 'ls ~/.ssh', 'cat ~/.config/*/settings.json'),
       ...commands('ps -eo pid,etime', 'ps axo pid,time', 'cat /proc/1/status', 'cat /dev/stdin < src/a.ts'),
       ...commands(`echo '${'{ "a": [1, 2], "b": $x } '.repeat(300)}' | head -c 9`),
       ...commands("sed -n -e '1p' -e '$p' src/a.ts", "grep -n '$name' src/a.ts"),

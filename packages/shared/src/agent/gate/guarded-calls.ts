@@ -29,7 +29,7 @@ export function findGuardedWords(call: ToolCall, session: SessionContext, isExpl
   const cwd = session.cwd ?? session.workingDirectory ?? '/';
   const shell = shellOf(name);
   if (shell) return typeof input.command === 'string' ? findGuardedRead(input.command, shell, cwd, isExplore) : null;
-  const files = new GuardedFiles();
+  const files = new GuardedFiles(isExplore);
   const texts = isWritingTool(name) ? textsIn(writeTargets(call)) : textsIn(input);
   const folder = typeof input.path === 'string' && input.path !== '' ? input.path : '.';
   // It does not show binary files, but tells whether they match.

@@ -35,7 +35,7 @@ export function explainMissingCommand(rules: Rules): string {
 /** For words that name a guarded file, or search in a folder above it. */
 export function explainGuardedRead(words: string): string {
   return [
-    `Blocked in Explore mode: \`${words}\` could read keys of the user that the application keeps.`,
+    `Blocked in Explore mode: \`${words}\` could read keys of the user.`,
     'Name the files that you need plainly, or search in a folder that does not contain it, such as the project.',
   ].join(' ');
 }
