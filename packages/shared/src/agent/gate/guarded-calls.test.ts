@@ -114,6 +114,7 @@ describe('the stored credentials', () => {
       ['Glob', { pattern: '.z*/c*', path: home }],
       ['view_image', { path: file }],
       ['WebFetch', { url: `file://${file}` }],
+      ['ReadMcpResourceTool', { server: 'files', uri: `file://localhost${file.replace('cred', '%63red')}` }],
       ['mcp__files__read_multiple', { paths: ['a', file] }],
       ['mcp__session__transform_data', { language: 'python3', script: `open("${file}")`, outputFile: 'a.json' }],
     ]),

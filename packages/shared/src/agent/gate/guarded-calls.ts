@@ -35,11 +35,22 @@ export function findGuardedWords(call: ToolCall, session: SessionContext, isExpl
   // It does not show binary files, but tells whether they match.
   if (isExplore && /^(?:grep|rg)$/i.test(name) && files.find(folder, cwd) !== null) return folder;
   const names = [
-    ...texts.map((text) => text.trim().replace(/^file:\/\/(?:localhost)?(?=\/)/, '')),
+    ...texts.map((text) => pathOf(text.trim())),
     ...(typeof input.pattern === 'string' ? [`${folder}/${input.pattern}`] : []),
     ...(isScript(call) ? texts.flatMap(namesIn) : []),
   ];
   return names.find((text) => isPath(text) && files.find(text, cwd) === 'file') ?? null;
+}
+
+/** The path in an address of a file, and any other text as it is. */
+function pathOf(text: string): string {
+  if (!/^file:/i.test(text) || !URL.canParse(text)) return text;
+  const { pathname } = new URL(text);
+  try {
+    return decodeURIComponent(pathname);
+  } catch {
+    return pathname; // No file has such an address.
+  }
 }
 
 /** Long texts are none, and looking for their files would take seconds. */
