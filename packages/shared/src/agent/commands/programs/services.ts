@@ -74,7 +74,7 @@ function showingDate(args: readonly Word[]): string | undefined {
     : undefined;
 }
 
-const ADDRESS = /^(?:\w+:\/\/|git@)([^/]*)/i;
+const ADDRESS = /^(?:\w+:\/\/(?<host>[^/]*)|git@(?<gitHost>[^/:]*))/i;
 /** As in `host.example/owner/repo`. */
 const HOST_IN_NAME = /^([\w-]+(?:\.[\w-]+)+(?::\d+)?|[\w-]+:\d+)\/[^/\s]+\/[^/\s]+$/;
 
@@ -82,7 +82,8 @@ const HOST_IN_NAME = /^([\w-]+(?:\.[\w-]+)+(?::\d+)?|[\w-]+:\d+)\/[^/\s]+\/[^/\s
 function asksGitHub(args: readonly Word[]): string | undefined {
   const other = args.find(({ text }) => {
     const value = text.replace(/^(?:-R|--[\w-]+=)/, '');
-    const host = (ADDRESS.exec(value) ?? HOST_IN_NAME.exec(value))?.[1];
+    const { host: named, gitHost } = ADDRESS.exec(value)?.groups ?? {};
+    const host = named ?? gitHost ?? HOST_IN_NAME.exec(value)?.[1];
     return text.startsWith('--hostname') || (host !== undefined && !/^(?:api\.|gist\.)?github\.com$/i.test(host));
   });
   return other && `\`${other.text}\` may send the user's token to another server. Name the repository as OWNER/REPO`;
