@@ -13,6 +13,7 @@ const MAX_FOLDERS = 2000;
 
 /** Environment, memory and open files of a process. Those of the application and the runtimes hold keys. */
 const INSIDE_PROCESS = /^\/proc\/[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|map_files)(?:\/|$)/;
+const ABOVE_PROCESS = /^\/proc(?:\/(?:\d+|(?:thread-)?self)(?:\/task(?:\/\d+)?)?)?$/;
 /** They lead into the process that opens them. */
 const OWN_STREAM = /^\/(?:dev\/(?:std(?:in|out|err)|fd\/\d+)|proc\/self\/fd\/\d+)$/;
 
@@ -88,8 +89,10 @@ export class GuardedFiles {
   #expandPart(folder: string, part: string): string[] {
     if (!/[*?[]/.test(part)) return [`${folder}/${part}`];
     const pattern = toRegex(part);
-    const isOther = (entry: Dirent) => entry.isFile() && !this.#files.some((file) => basename(file) === entry.name);
     if (this.#listed++ > MAX_FOLDERS) return [];
+    const names = ['environ', 'mem', ...this.#files.map((file) => basename(file))];
+    const isGuarded = this.#reachOf(folder) === 'file';
+    const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !names.includes(entry.name);
     return list(folder)
       .filter((entry) => pattern.test(entry.name) && !isOther(entry))
       .map(({ name }) => `${folder}/${name}`);
@@ -104,7 +107,7 @@ export class GuardedFiles {
       INSIDE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(place, file));
     if (places.some(isGuarded)) return 'file';
     const isAbove = (place: string) =>
-      /^\/proc(?:\/[^/]+)?$/.test(place) || this.#files.some((file) => pathStartsWith(file, place) && existsSync(file));
+      ABOVE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(file, place) && existsSync(file));
     return places.some(isAbove) ? 'folder' : null;
   }
 }

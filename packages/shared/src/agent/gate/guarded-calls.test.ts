@@ -44,6 +44,8 @@ beforeAll(() => {
     writeFileSync(join(place, 'src/a.ts'), 'x');
   }
   mkdirSync(join(home, '.ssh'));
+  mkdirSync(join(home, '.gnupg/private-keys-v1.d'), { recursive: true });
+  writeFileSync(join(home, '.gnupg/private-keys-v1.d/A.key'), 'x');
   for (const name of ['config', 'work', 'work.pub']) writeFileSync(join(home, '.ssh', name), 'x');
   mkdirSync(join(home, '.config/gh'), { recursive: true });
   writeFileSync(join(home, '.config/gh/hosts.yml'), 'x');
@@ -106,7 +108,12 @@ describe('the stored credentials', () => {
         'cd /proc/1; cat environ',
         'od /proc/1/task/1/mem',
       ),
-      ...commands('cat /proc/self/fd/../../1/fd/3', 'grep -ra KEY /proc'),
+      ...commands(
+        'cat /proc/self/fd/../../1/fd/3',
+        'cat /proc/1/e*',
+        'grep -ra KEY /proc',
+        'grep -ra KEY /proc/1/task',
+      ),
       // by other tools
       ['Read', { file_path: file }],
       ['Read', { file_path: join(clone, 'links/notes.md') }],
@@ -135,7 +142,13 @@ describe('the stored credentials', () => {
 
   test.each(
     named([
-      ...commands('cat ~/.ssh/work', 'cat ~/.ssh/*', 'grep -r token ~/.config', 'head ~/.aws/credentials ~/.netrc'),
+      ...commands(
+        'cat ~/.ssh/work',
+        'cat ~/.ssh/*',
+        'cat ~/.gnupg/*/*',
+        'grep -r token ~/.config',
+        'head ~/.aws/credentials ~/.netrc',
+      ),
       ['Read', { file_path: join(home, '.ssh/work') }],
     ]),
   )('and the keys of other programs are closed in Explore: %s', (_, call) =>
@@ -180,7 +193,13 @@ describe('the stored credentials', () => {
       ['Bash', { command: `grep -rn x ${basename(project)}` }, home],
       ['Bash', { command: `find ${basename(project)} -name a.ts | xargs cat` }, home],
       ...commands('cat ~/.ssh/config', 'cat ~/.ssh/work.pub', 'ls ~/.ssh', 'cat ~/.config/*/settings.json'),
-      ...commands('ps -eo pid,etime', 'ps axo pid,time', 'cat /proc/1/status', 'cat /dev/stdin < src/a.ts'),
+      ...commands(
+        'ps -eo pid,etime',
+        'ps axo pid,time',
+        'cat /proc/1/status',
+        'grep -i model /proc/cpuinfo',
+        'cat /dev/stdin < src/a.ts',
+      ),
       ...commands(`echo '${'{ "a": [1, 2], "b": $x } '.repeat(300)}' | head -c 9`),
       ...commands("sed -n -e '1p' -e '$p' src/a.ts", "grep -n '$name' src/a.ts"),
       ['Grep', { pattern: '/' }],
