@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useModalRegistry } from '@/context/modal.tsx';
+import { dismissShellDialog } from '@/lib/overlay-detection.ts';
 
 /** When the window is asked to close while a dialog is open, closes only the dialog. */
 export function useWindowCloseHandler(): void {
@@ -7,15 +8,8 @@ export function useWindowCloseHandler(): void {
   useEffect(() => {
     const { appBridge } = window;
     return appBridge.onCloseRequested(() => {
-      const staysOpen = closeMessageBox() || modals.closeTopModal();
+      const staysOpen = dismissShellDialog() || modals.closeTopModal();
       return void (staysOpen ? appBridge.cancelCloseWindow() : appBridge.confirmCloseWindow());
     });
   }, [modals]);
-}
-
-/** The main process asks its questions in dialogs of its own, which lie above all of the page's. */
-function closeMessageBox(): boolean {
-  const box = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1);
-  box?.close();
-  return box !== undefined;
 }

@@ -1,12 +1,14 @@
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { ErrorBoundary } from '@zorva-agent/ui/ui/error-boundary.tsx';
 import { atom, useAtomValue, useSetAtom } from 'jotai';
-import { AnimatePresence, motion } from 'motion/react';
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { AnimatePresence, motion, useIsPresent } from 'motion/react';
+import { Dialog as Primitive } from 'radix-ui';
+import { useEffect, useRef } from 'react';
 import { isOverlayModeAtom, isRightSidebarOpenAtom, rightSidebarRegion } from '@/atoms/layout.ts';
 import { navigationStateAtom } from '@/atoms/navigation.ts';
 import { SessionMetadataPanel } from '@/components/chat/session-metadata-panel.tsx';
 import { PanelLeftRounded } from '@/components/icons/panel-left-rounded.tsx';
+import { Dialog, DialogTitle } from '@/components/ui/dialog.tsx';
 import { HeaderIconButton } from '@/components/ui/header-icon-button.tsx';
 import { historyAtom } from '@/context/navigation/views.ts';
 import { useFocusContext } from '@/context/focus.tsx';
@@ -69,49 +71,50 @@ export function RightSidebar() {
 function Drawer({ onClose }: { onClose: () => void }) {
   const { focusZone } = useFocusContext();
   const ref = useRef<HTMLDivElement>(null);
-  // It covers the chat, and the button that opened it takes no keys any more.
-  useEffect(() => ref.current?.focus({ preventScroll: true }), []);
-
-  const closeAtEscape = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || isComposing(event) || event.defaultPrevented) return;
-    onClose();
-    focusZone('chat', { intent: 'keyboard' });
-  });
-  // Wherever the focus is: it leaves the drawer when its element goes.
+  // It slides out for a moment after it was closed. By then the chat has the keys.
+  const isOpen = useIsPresent();
   useEffect(() => {
-    const listen = (event: KeyboardEvent) => closeAtEscape(event);
-    document.addEventListener('keydown', listen);
-    return () => document.removeEventListener('keydown', listen);
-  }, []);
+    if (!isOpen) focusZone('chat', { intent: 'keyboard' });
+  }, [isOpen, focusZone]);
 
   return (
-    <div className="fixed inset-0 z-panel">
-      <motion.div
-        initial={{ opacity: 0 }}
-        animate={{ opacity: 1 }}
-        exit={{ opacity: 0 }}
-        transition={{ duration: 0.2 }}
-        className="absolute inset-0 bg-black/25"
-        onClick={onClose}
-      />
-      <motion.div
-        ref={ref}
-        role="dialog"
-        aria-label="チャット情報"
-        tabIndex={-1}
-        data-region="drawer"
-        initial={{ x: DRAWER_WIDTH }}
-        animate={{ x: 0 }}
-        exit={{ x: DRAWER_WIDTH }}
-        transition={springTransition}
-        className="absolute inset-y-0 right-0 p-1.5 outline-hidden"
-        style={{ width: DRAWER_WIDTH }}
-      >
-        <div className="h-full overflow-clip rounded-[12px] bg-popover-solid shadow-strong">
-          <SessionInfo onClose={onClose} />
-        </div>
-      </motion.div>
-    </div>
+    <Dialog open={isOpen} onOpenChange={onClose}>
+      <div className="fixed inset-0 z-panel">
+        <motion.div
+          initial={{ opacity: 0 }}
+          animate={{ opacity: 1 }}
+          exit={{ opacity: 0 }}
+          transition={{ duration: 0.2 }}
+          className="absolute inset-0 bg-black/25"
+        />
+        <Primitive.Content
+          forceMount
+          asChild
+          aria-describedby={undefined}
+          onOpenAutoFocus={(event) => {
+            event.preventDefault();
+            ref.current?.focus({ preventScroll: true });
+          }}
+          onEscapeKeyDown={(event) => isComposing(event) && event.preventDefault()}
+        >
+          <motion.div
+            ref={ref}
+            data-region="drawer"
+            initial={{ x: DRAWER_WIDTH }}
+            animate={{ x: 0 }}
+            exit={{ x: DRAWER_WIDTH }}
+            transition={springTransition}
+            className="absolute inset-y-0 right-0 p-1.5 outline-hidden"
+            style={{ width: DRAWER_WIDTH }}
+          >
+            <DialogTitle className="sr-only">チャット情報</DialogTitle>
+            <div className="h-full overflow-clip rounded-[12px] bg-popover-solid shadow-strong">
+              <SessionInfo onClose={onClose} />
+            </div>
+          </motion.div>
+        </Primitive.Content>
+      </div>
+    </Dialog>
   );
 }
 

@@ -1,0 +1,87 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startSample, type RunningSample } from './sample-home.ts';
+import { caughtUp, composer, go, routeOf, started } from './window-driver.ts';
+
+// Each key and each press does one thing: what is open gets it first, and typed text stays where the focus is.
+
+let sample: RunningSample;
+let page: Page;
+
+beforeAll(async () => {
+  sample = await startSample();
+  page = await started(await sample.application.onlyPage());
+});
+afterAll(() => sample.stop());
+beforeEach(async () => {
+  await page.setViewportSize({ width: 1400, height: 900 });
+  await go(page, 'allSessions/session/cart');
+  await composer(page).click();
+  await composer(page).fill('');
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const typed = () => composer(page).textContent();
+
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+  await caughtUp(page);
+}
+
+test('Escape closes what is open before it reaches the working agent', async () => {
+  await page.evaluate(() => void window.appBridge.sendMessage('cart', '!hang'));
+  await button('停止').or(button('Stop')).first().waitFor();
+  const warning = page.getByText('again to interrupt');
+  const search = page.getByLabel('セッションを検索');
+  const status = page.locator('[data-row-id="nav:state:todo"]');
+
+  await page.keyboard.type('@');
+  await page.locator('[data-inline-menu]').waitFor();
+  await press('Escape');
+  await page.locator('[data-inline-menu]').waitFor({ state: 'detached' });
+  expect(await warning.count()).toBe(0);
+
+  await press('ControlOrMeta+f');
+  await search.and(page.locator(':focus')).waitFor();
+  await press('Escape');
+  expect([await search.and(page.locator(':focus')).count(), await warning.count()]).toEqual([0, 0]);
+  await button('検索を閉じる').click();
+
+  await status.press('Space');
+  await page.locator('[data-dragging]').waitFor();
+  await press('Escape');
+  await page.locator('[data-dragging]').waitFor({ state: 'detached' });
+  expect(await warning.count()).toBe(0);
+
+  await press('Escape');
+  await warning.waitFor();
+  await page.evaluate(() => window.appBridge.cancelProcessing('cart', true));
+});
+
+test('a request to close the window closes only the question in it', async () => {
+  const answer = page.evaluate(() => window.appBridge.showDeleteSessionConfirmation('Plan'));
+  await page.getByRole('alertdialog').waitFor();
+  await page.evaluate(() => window.appBridge.closeWindow());
+  expect(await answer).toBe(false);
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  await caughtUp(page);
+  expect(sample.application.pages()).toEqual([page]);
+});
+
+test('the right sidebar is a dialog where it is a drawer', async () => {
+  await page.setViewportSize({ width: 1000, height: 800 });
+  const drawer = page.locator('[data-region="drawer"]');
+  await button('サイドバーを開く').click();
+  await drawer.and(page.locator(':focus')).waitFor();
+  const route = await routeOf(page);
+  await press('ControlOrMeta+,', 'ControlOrMeta+f');
+  expect([await routeOf(page), await page.getByRole('search', { includeHidden: true }).count()]).toEqual([route, 0]);
+  for (let stop = 0; stop < 12; stop++) {
+    await press('Tab');
+    expect(await drawer.locator(':focus').count()).toBe(1);
+  }
+  await press('Escape');
+  await drawer.waitFor({ state: 'detached' });
+  await page.keyboard.type('On');
+  expect(await typed()).toBe('On');
+});
