@@ -58,6 +58,19 @@ test('Escape closes what is open before it reaches the working agent', async () 
   await page.evaluate(() => window.appBridge.cancelProcessing('cart', true));
 });
 
+test('text that is typed after a status was lifted goes to the composer', async () => {
+  const status = page.locator('[data-row-id="nav:state:todo"]');
+  const lifted = page.locator('[data-dragging]');
+  for (const leave of [() => composer(page).click(), () => press('ControlOrMeta+3')]) {
+    await status.press('Space');
+    await lifted.waitFor();
+    await leave();
+    await lifted.waitFor({ state: 'detached' });
+    await page.keyboard.type('Two words ');
+  }
+  expect((await typed())?.trim()).toBe('Two words Two words');
+});
+
 test('a request to close the window closes only the question in it', async () => {
   const answer = page.evaluate(() => window.appBridge.showDeleteSessionConfirmation('Plan'));
   await page.getByRole('alertdialog').waitFor();

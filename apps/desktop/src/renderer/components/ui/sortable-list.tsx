@@ -5,6 +5,7 @@ import {
   DragOverlay,
   type DropAnimation,
   KeyboardSensor,
+  type KeyboardSensorProps,
   MeasuringStrategy,
   type Over,
   PointerSensor,
@@ -66,6 +67,23 @@ class SmartPointerSensor extends PointerSensor {
   ];
 }
 
+/** Ends the drag when the focus leaves the item or the mouse is used, because it takes the keys of the whole document. */
+class FocusedKeyboardSensor extends KeyboardSensor {
+  constructor(props: KeyboardSensorProps) {
+    const drag = new AbortController();
+    const ending = (end: () => void) => () => {
+      drag.abort();
+      end();
+    };
+    super({ ...props, onEnd: ending(props.onEnd), onCancel: ending(props.onCancel) });
+    // The sensor cancels itself at this event, and cannot be cancelled in another way.
+    const cancel = () => window.dispatchEvent(new Event('visibilitychange'));
+    const options = { capture: true, signal: drag.signal };
+    props.event.target?.addEventListener('focusout', cancel, options);
+    document.addEventListener('pointerdown', cancel, options);
+  }
+}
+
 const pointerOptions = { activationConstraint: { distance: 5 } };
 const keyboardOptions = {
   coordinateGetter: sortableKeyboardCoordinates,
@@ -81,7 +99,10 @@ export function SortableList<Item extends SortableItemData>({
   className,
 }: SortableListProps<Item>) {
   const [activeId, setActiveId] = useState<string | null>(null);
-  const sensors = useSensors(useSensor(SmartPointerSensor, pointerOptions), useSensor(KeyboardSensor, keyboardOptions));
+  const sensors = useSensors(
+    useSensor(SmartPointerSensor, pointerOptions),
+    useSensor(FocusedKeyboardSensor, keyboardOptions),
+  );
   const activeItem = items.find(({ id }) => id === activeId);
 
   const placeOf = (over: Over | null) =>
@@ -101,6 +122,7 @@ export function SortableList<Item extends SortableItemData>({
       measuring={{ droppable: { strategy: MeasuringStrategy.Always } }}
       accessibility={{
         container: document.body,
+        restoreFocus: false, // it would take the focus back from where the user has gone
         screenReaderInstructions: {
           draggable:
             'スペースキーで項目を持ち上げ、矢印キーで動かし、もう一度スペースキーで置きます。Escキーで取り消します。',
