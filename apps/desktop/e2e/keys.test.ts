@@ -71,6 +71,13 @@ test('text that is typed after a status was lifted goes to the composer', async 
   expect((await typed())?.trim()).toBe('Two words Two words');
 });
 
+test('where no session list is shown, its search does not open', async () => {
+  await press('ControlOrMeta+.', 'ControlOrMeta+f');
+  await page.keyboard.type('Still here');
+  expect([await typed(), await page.getByRole('search', { includeHidden: true }).count()]).toEqual(['Still here', 0]);
+  await press('ControlOrMeta+.');
+});
+
 test('a request to close the window closes only the question in it', async () => {
   const answer = page.evaluate(() => window.appBridge.showDeleteSessionConfirmation('Plan'));
   await page.getByRole('alertdialog').waitFor();

@@ -32,12 +32,14 @@ interface FocusContextValue {
   focusState: FocusState;
   registerZone(zone: FocusZone): void;
   unregisterZone(id: FocusZoneId): void;
-  /** Does nothing for a zone that is not there. */
+  /** Does nothing for a zone that is not shown. */
   focusZone(id: FocusZoneId, options?: FocusZoneOptions): void;
   focusNextZone(): void;
   focusPreviousZone(): void;
   isZoneFocused(id: FocusZoneId): boolean;
   hasNextZone(): boolean;
+  /** A region that is folded away keeps its zone, but no key leads there. */
+  isZoneShown(id: FocusZoneId): boolean;
   /** The keyboard focus is on a control of the main panel, the title bar or an overlay: there Tab goes its own way. */
   isOnControl(): boolean;
 }
@@ -60,23 +62,29 @@ export function FocusProvider({ children }: { children: ReactNode }) {
 
   const registerZone = useCallback((zone: FocusZone) => void zones.set(zone.id, zone), [zones]);
   const unregisterZone = useCallback((id: FocusZoneId) => void zones.delete(id), [zones]);
+  const isZoneShown = useCallback(
+    (id: FocusZoneId) => zones.has(id) && !zones.get(id)?.ref.current?.closest('[inert]'),
+    [zones],
+  );
   const focusZone = useCallback(
     (id: FocusZoneId, { intent = 'programmatic', moveFocus = intent !== 'click' }: FocusZoneOptions = {}) => {
       const zone = zones.get(id);
-      if (!zone) return;
+      if (!zone || !isZoneShown(id)) return;
       setFocusState({ zone: id, intent, shouldMoveDOMFocus: moveFocus });
       if (!moveFocus) return;
       if (zone.focusFirst) zone.focusFirst();
       else zone.ref.current?.focus();
     },
-    [zones],
+    [zones, isZoneShown],
   );
 
   const value = useMemo((): FocusContextValue => {
     const { zone } = focusState;
     const position = zone ? ZONE_ORDER.indexOf(zone) : -1;
-    const next = ZONE_ORDER[position + 1] ?? 'sidebar';
-    const previous = ZONE_ORDER[position - 1] ?? 'chat';
+    /** In the order in which Tab reaches them from the current zone. */
+    const otherZones = () =>
+      [...ZONE_ORDER.slice(position + 1), ...ZONE_ORDER.slice(0, Math.max(0, position))].filter(isZoneShown);
+    const enter = (id?: FocusZoneId) => id && focusZone(id, { intent: 'keyboard' });
     const elementOf = (id: FocusZoneId) => zones.get(id)?.ref.current;
     return {
       currentZone: zone,
@@ -84,16 +92,17 @@ export function FocusProvider({ children }: { children: ReactNode }) {
       registerZone,
       unregisterZone,
       focusZone,
-      focusNextZone: () => focusZone(next, { intent: 'keyboard' }),
-      focusPreviousZone: () => focusZone(previous, { intent: 'keyboard' }),
+      focusNextZone: () => enter(otherZones()[0]),
+      focusPreviousZone: () => enter(otherZones().at(-1)),
       isZoneFocused: (id) => id === zone,
-      hasNextZone: () => zones.has(next),
+      hasNextZone: () => otherZones().length > 0,
+      isZoneShown,
       isOnControl() {
         const focused = document.activeElement;
         if (!focused || focused === document.body || focused === elementOf('chat')) return false;
         return !elementOf('sidebar')?.contains(focused) && !elementOf('session-list')?.contains(focused);
       },
     };
-  }, [focusState, zones, registerZone, unregisterZone, focusZone]);
+  }, [focusState, zones, registerZone, unregisterZone, focusZone, isZoneShown]);
   return <FocusContext value={value}>{children}</FocusContext>;
 }

@@ -21,7 +21,7 @@ import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
 /** The actions that belong to the window as a whole. */
 export function useWindowActions(): void {
   const { resolvedMode, setMode } = useTheme();
-  const { focusZone, focusNextZone, hasNextZone, isOnControl } = useFocusContext();
+  const { focusZone, focusNextZone, hasNextZone, isZoneShown, isOnControl } = useFocusContext();
   const { handleEscapePress } = useEscapeInterrupt();
   const isTabFree = () => !hasOpenOverlay() && !isOnControl();
 
@@ -39,11 +39,15 @@ export function useWindowActions(): void {
   useAction('app.settings', () => navigate(routes.view.settings()));
   useAction('app.keyboardShortcuts', () => navigate(routes.view.settings('shortcuts')));
   useAction('app.toggleTheme', () => setMode(resolvedMode === 'dark' ? 'light' : 'dark'));
-  useAction('app.search', () => {
-    // A field that is open already gets the focus back.
-    if (store.get(isSearchActiveAtom)) focusZone('session-list', { intent: 'keyboard' });
-    else store.set(isSearchActiveAtom, true);
-  });
+  useAction(
+    'app.search',
+    () => {
+      // A field that is open already gets the focus back.
+      if (store.get(isSearchActiveAtom)) focusZone('session-list', { intent: 'keyboard' });
+      else store.set(isSearchActiveAtom, true);
+    },
+    { enabled: () => isZoneShown('session-list') },
+  );
   useAction('app.newWindow', () => window.appBridge.menuNewWindow());
   useAction('app.quit', () => window.appBridge.menuQuit());
 
