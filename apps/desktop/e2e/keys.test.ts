@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { caughtUp, composer, go, routeOf, started } from './window-driver.ts';
+import { caughtUp, composer, go, routeOf, started, storedSession } from './window-driver.ts';
 
 // Each key and each press does one thing: what is open gets it first, and typed text stays where the focus is.
 
@@ -21,6 +21,7 @@ beforeEach(async () => {
 });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
+const sessionCount = () => page.evaluate(async () => (await window.appBridge.getSessions()).length);
 const typed = () => composer(page).textContent();
 
 async function press(...keys: string[]): Promise<void> {
@@ -28,9 +29,18 @@ async function press(...keys: string[]): Promise<void> {
   await caughtUp(page);
 }
 
+/** For so long that the keyboard repeats the key. */
+async function hold(modifier: string, key: string): Promise<void> {
+  await page.keyboard.down(modifier);
+  for (let time = 0; time < 3; time++) await page.keyboard.down(key);
+  await page.keyboard.up(key);
+  await page.keyboard.up(modifier);
+  await caughtUp(page);
+}
+
 test('Escape closes what is open before it reaches the working agent', async () => {
   await page.evaluate(() => void window.appBridge.sendMessage('cart', '!hang'));
-  await button('停止').or(button('Stop')).first().waitFor();
+  await button('停止').waitFor();
   const warning = page.getByText('again to interrupt');
   const search = page.getByLabel('セッションを検索');
   const status = page.locator('[data-row-id="nav:state:todo"]');
@@ -76,6 +86,19 @@ test('where no session list is shown, its search does not open', async () => {
   await page.keyboard.type('Still here');
   expect([await typed(), await page.getByRole('search', { includeHidden: true }).count()]).toEqual(['Still here', 0]);
   await press('ControlOrMeta+.');
+});
+
+test('a held key changes the mode once, and a held key or a double click makes one session', async () => {
+  await hold('Shift', 'Tab');
+  expect(await storedSession(page, 'cart')).toMatchObject({ permissionMode: 'allow-all' });
+
+  const before = await sessionCount();
+  await hold('ControlOrMeta', 'n');
+  await expect.poll(sessionCount).toBe(before + 1);
+  await button('新しいセッション').dblclick();
+  await expect.poll(sessionCount).toBeGreaterThan(before + 1);
+  await caughtUp(page);
+  expect(await sessionCount()).toBe(before + 2);
 });
 
 test('a request to close the window closes only the question in it', async () => {

@@ -10,6 +10,8 @@ export interface ActionDefinition {
   inputSafe?: boolean;
   /** Works also while a dialog covers the window: it changes nothing behind that. */
   dialogSafe?: boolean;
+  /** Goes on, step by step, while the key is held down. Every other action runs once for each press. */
+  repeats?: boolean;
 }
 
 export type ActionId = keyof typeof table;
@@ -21,6 +23,7 @@ const sessionList = { category: 'Session List', scope: 'session-list' } as const
 const chat = { category: 'Chat' } as const;
 const inputSafe = true;
 const dialogSafe = true;
+const repeats = true;
 
 // Of two actions with one hotkey, the upper one is tried first. No native menu serves any of these keys, so what
 // belongs in one is safe in text fields. So are the keys that lead out of the composer, where the focus mostly is.
@@ -36,19 +39,19 @@ const table = {
   'nav.focusSidebar': { ...navigation, inputSafe, defaultHotkey: 'mod+1', label: 'Focus Sidebar' },
   'nav.focusSessionList': { ...navigation, inputSafe, defaultHotkey: 'mod+2', label: 'Focus Session List' },
   'nav.focusChat': { ...navigation, inputSafe, defaultHotkey: 'mod+3', label: 'Focus Chat' },
-  'nav.nextZone': { ...navigation, defaultHotkey: 'tab', label: 'Focus Next Zone' },
-  'nav.goBack': { ...navigation, defaultHotkey: 'mod+[', label: 'Go Back', description: 'Navigate to previous session' },
-  'nav.goForward': { ...navigation, defaultHotkey: 'mod+]', label: 'Go Forward', description: 'Navigate to next session' },
-  'nav.goBackAlt': { ...navigation, defaultHotkey: 'mod+left', label: 'Go Back', description: 'Navigate to previous session (arrow key)' },
-  'nav.goForwardAlt': { ...navigation, defaultHotkey: 'mod+right', label: 'Go Forward', description: 'Navigate to next session (arrow key)' },
+  'nav.nextZone': { ...navigation, repeats, defaultHotkey: 'tab', label: 'Focus Next Zone' },
+  'nav.goBack': { ...navigation, repeats, defaultHotkey: 'mod+[', label: 'Go Back', description: 'Navigate to previous session' },
+  'nav.goForward': { ...navigation, repeats, defaultHotkey: 'mod+]', label: 'Go Forward', description: 'Navigate to next session' },
+  'nav.goBackAlt': { ...navigation, repeats, defaultHotkey: 'mod+left', label: 'Go Back', description: 'Navigate to previous session (arrow key)' },
+  'nav.goForwardAlt': { ...navigation, repeats, defaultHotkey: 'mod+right', label: 'Go Forward', description: 'Navigate to next session (arrow key)' },
   'view.toggleSidebar': { ...view, inputSafe, defaultHotkey: 'mod+b', label: 'Toggle Sidebar' },
   'view.toggleFocusMode': { ...view, inputSafe, defaultHotkey: 'mod+.', label: 'Toggle Focus Mode', description: 'Hide both sidebars for distraction-free work' },
   'sessionList.selectAll': { ...sessionList, defaultHotkey: 'mod+a', label: 'Select All Sessions' },
   'sessionList.clearSelection': { ...sessionList, inputSafe, defaultHotkey: 'escape', label: 'Clear Selection' },
   'chat.stopProcessing': { ...chat, inputSafe, scope: 'chat', defaultHotkey: 'escape', label: 'Stop Processing', description: 'Cancel the current agent task (double-press)' },
   'chat.cyclePermissionMode': { ...chat, defaultHotkey: 'shift+tab', label: 'Cycle Permission Mode', description: 'Switch between Explore, Ask, and Execute modes' },
-  'chat.nextSearchMatch': { ...chat, inputSafe, defaultHotkey: 'mod+g', label: 'Next Search Match' },
-  'chat.prevSearchMatch': { ...chat, inputSafe, defaultHotkey: 'mod+shift+g', label: 'Previous Search Match' },
+  'chat.nextSearchMatch': { ...chat, inputSafe, repeats, defaultHotkey: 'mod+g', label: 'Next Search Match' },
+  'chat.prevSearchMatch': { ...chat, inputSafe, repeats, defaultHotkey: 'mod+shift+g', label: 'Previous Search Match' },
 } as const;
 
 const isActionId = (id: string): id is ActionId => id in table;

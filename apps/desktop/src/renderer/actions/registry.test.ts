@@ -26,6 +26,8 @@ test.each<[string, KeyboardEventInit, ActionId | null]>([
   ['with Alt', { key: 'n', code: 'KeyN', ctrlKey: true, altKey: true }, null],
   ['Escape that cancels a conversion', { ...escape, isComposing: true }, null],
   ['Escape that is held down', { ...escape, repeat: true }, null],
+  ['a held key that makes something', { key: 'n', ctrlKey: true, repeat: true }, null],
+  ['a held key that takes steps', { key: 'g', ctrlKey: true, repeat: true }, 'chat.nextSearchMatch'],
 ])('%s', (_, init, action) => expect(press(init)).toBe(action));
 
 test('of two actions on one key, the first that is enabled runs', () => {

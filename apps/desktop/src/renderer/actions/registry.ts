@@ -35,15 +35,14 @@ export function createActionRegistry() {
       lastKey = event;
       if (isWalkingBack) return;
       const field = textFieldOf(event);
-      for (const { id, defaultHotkey, inputSafe, dialogSafe } of actionList) {
+      for (const { id, defaultHotkey, inputSafe, dialogSafe, repeats } of actionList) {
         if (!matchesHotkey(event, defaultHotkey)) continue;
         if (field && (!inputSafe || (defaultHotkey === 'escape' && hasSelection(field)))) continue;
         const handler = findHandler(id);
         if (!handler || (!dialogSafe && hasOpenDialog())) continue;
         event.preventDefault();
         event.stopPropagation();
-        // Escape that is held down is one press, not the two that stop an agent.
-        if (!event.repeat || defaultHotkey !== 'escape') handler();
+        if (!event.repeat || repeats) handler();
         return;
       }
     },

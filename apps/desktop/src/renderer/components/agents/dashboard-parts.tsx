@@ -2,6 +2,7 @@ import { Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '@/components/ui/button.tsx';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '@/components/ui/empty.tsx';
+import { onFirstClick } from '@/lib/first-click.ts';
 import { Card } from './parts.tsx';
 
 // What the dashboard's two tabs have in common.
@@ -31,7 +32,7 @@ export function CreationForm({ submitLabel, isDisabled, onSubmit, onCancel, chil
       >
         {children}
         <div className="flex gap-2">
-          <Button type="submit" size="sm" disabled={isDisabled}>
+          <Button type="submit" size="sm" disabled={isDisabled} onClick={onFirstClick()}>
             {submitLabel}
           </Button>
           <Button type="button" size="sm" variant="ghost" onClick={onCancel}>

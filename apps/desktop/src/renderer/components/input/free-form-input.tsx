@@ -70,6 +70,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
     if (event.key === 'Tab' && event.shiftKey && props.onPermissionModeChange && !isWalkingBack.current) {
       event.preventDefault();
       event.stopPropagation();
+      if (event.repeat) return;
       return props.onPermissionModeChange(nextPermissionMode(props.permissionMode ?? 'ask', props.enabledModes));
     }
     if (menu.handleKeyDown(event)) return;

@@ -6,6 +6,7 @@ import { viewsAtom } from '@/atoms/workspace-data.ts';
 import { activeWorkspaceAtom } from '@/atoms/workspaces.ts';
 import { Button } from '@/components/ui/button.tsx';
 import { EmptyList } from '@/components/ui/empty.tsx';
+import { onFirstClick } from '@/lib/first-click.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import type { SessionFilter } from '../../../shared/navigation.ts';
 
@@ -50,7 +51,11 @@ export function NoSessions({ filter }: { filter: SessionFilter }) {
       title="まだセッションがないよ"
       description="ここにエージェントとの会話が表示されるよ。さっそく始めてみよう！"
     >
-      <Button variant="outline" size="sm" onClick={() => navigate(routes.action.newSession(belongingTo(filter)))}>
+      <Button
+        variant="outline"
+        size="sm"
+        onClick={onFirstClick(() => navigate(routes.action.newSession(belongingTo(filter))))}
+      >
         新しいセッション
       </Button>
     </EmptyList>

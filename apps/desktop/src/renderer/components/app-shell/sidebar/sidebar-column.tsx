@@ -3,6 +3,7 @@ import { memo, type ComponentProps } from 'react';
 import { useActionLabel, useActionRegistry } from '@/actions/index.ts';
 import { SquarePenRounded } from '@/components/icons/square-pen-rounded.tsx';
 import { WorkspaceSwitcher } from '@/components/workspace/workspace-switcher.tsx';
+import { onFirstClick } from '@/lib/first-click.ts';
 import { HelpMenu } from './help-menu.tsx';
 import { LeftSidebar } from './left-sidebar.tsx';
 import { SidebarContextMenu } from './sidebar-menu.tsx';
@@ -48,7 +49,7 @@ function NewSessionButton() {
         <SidebarContextMenu config={{ type: 'newSession' }}>
           <button
             type="button"
-            onClick={() => execute('app.newChat')}
+            onClick={onFirstClick(() => execute('app.newChat'))}
             className="focus-ring flex w-full items-center gap-2 rounded-[8px] bg-background px-2 py-[7px] text-[13px] leading-[19px] font-medium shadow-minimal transition-colors select-none hover:bg-foreground-2"
           >
             <SquarePenRounded className="size-[14px] shrink-0" />
