@@ -104,6 +104,12 @@ test('an API shows no secret, and its rules sort, copy and fill the window by ke
 
   await section('権限').getByRole('button', { name: 'フルスクリーン表示' }).press('Enter');
   await page.getByRole('dialog').getByText('2件のルール').waitFor();
+  const layer = (selector: string) =>
+    page.locator(selector).evaluate((element) => Number(getComputedStyle(element).zIndex));
+  await page.getByRole('dialog').getByRole('button', { name: 'POST' }).focus();
+  expect(await layer('[data-radix-popper-content-wrapper]')).toBeGreaterThan(await layer('[role=dialog]'));
+  await page.keyboard.press('Escape');
+  await page.getByRole('tooltip', { includeHidden: true }).waitFor({ state: 'detached' });
   await escapeFrom(page, 'dialog');
 });
 
