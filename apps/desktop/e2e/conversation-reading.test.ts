@@ -246,4 +246,11 @@ test('the search marks what is drawn, goes from match to match, and leaves the p
   await expect.poll(() => marked('search-match')).toHaveLength(5);
   await searchBox.fill('');
   await expect.poll(() => marked('search-match')).toEqual([]);
+
+  // A conversation that is open already stays where it is until a key asks for the first match.
+  await searchBox.fill('needle');
+  await expect.poll(() => marked('search-match')).not.toEqual([]);
+  expect(await marked('search-match-current')).toEqual([]);
+  await page.keyboard.press('ControlOrMeta+g');
+  await expect.poll(() => marked('search-match-current')).toEqual(['NEEDLE']);
 });

@@ -114,9 +114,11 @@ describe('keys', () => {
     await expect.poll(() => page.evaluate(() => CSS.highlights.get('search-match')?.size)).toBe(2);
     await page.keyboard.press('Control+g');
     await expect.poll(place).not.toBe('');
-    const second = await place();
+    const first = await place();
+    await page.keyboard.press('Control+g');
+    await expect.poll(async () => [first, ''].includes(await place())).toBe(false);
     await page.keyboard.press('Control+Shift+G');
-    await expect.poll(async () => [second, ''].includes(await place())).toBe(false);
+    await expect.poll(place).toBe(first);
     await page.keyboard.press('Escape');
   });
 

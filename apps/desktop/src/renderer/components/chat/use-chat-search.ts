@@ -25,7 +25,7 @@ export interface ChatSearch {
   index: number;
   currentTurnKey?: string;
   matchingTurnKeys: ReadonlySet<string>;
-  /** To the next match, or the one before. It stops at the ends. */
+  /** To the next match, or the one before. The first step goes to the first match, and the last one stops at the end. */
   step(by: 1 | -1): void;
 }
 
@@ -72,12 +72,17 @@ export function useChatSearch({ query, turns, listRef, onReveal }: Options): Cha
   useEffect(() => highlight('search-match', [...marks.values()].flat()), [marks]);
   useEffect(() => highlight('search-match-current', range ? [range] : []), [range]);
 
+  function step(by: 1 | -1): void {
+    const next = target ? index + by : index;
+    if (matches[next]) setChoice({ pattern, index: next });
+  }
+
   return {
     count: matches.length,
     index,
     currentTurnKey: current?.turnKey,
     matchingTurnKeys,
-    step: (by) => matches[index + by] && setChoice({ pattern, index: index + by }),
+    step,
   };
 }
 
