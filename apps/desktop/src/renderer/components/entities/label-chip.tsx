@@ -66,7 +66,7 @@ export function LabelBadge({ label, value, variant = 'badge', className, style, 
       {...props}
       style={{
         ...style,
-        color: `color-mix(in oklab, ${color} ${isSmall ? 60 : 20}%, var(--foreground))`,
+        color: `color-mix(in oklab, ${color} 20%, var(--foreground))`,
         ...tint(color),
       }}
       className={cn(
