@@ -165,6 +165,15 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await expect.poll(widths).toEqual([180, 240]);
   await dragEdge('リストの幅', 30);
 
+  // Zoomed in, it has no room for the sidebar, which opens only when it is asked for.
+  await page.setViewportSize({ width: 533, height: 400 });
+  await expect.poll(widths).toEqual([0, 240]);
+  await hotkey('ControlOrMeta+b');
+  await expect.poll(widths).toEqual([180, 240]);
+  await hotkey('ControlOrMeta+b');
+  await page.setViewportSize({ width: 800, height: 600 });
+  await expect.poll(widths).toEqual([180, 240]);
+
   // A window for one session has no other regions, and so room for it.
   const address = page.url();
   await page.goto(`${address}&focused=true`);

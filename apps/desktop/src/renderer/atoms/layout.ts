@@ -11,8 +11,19 @@ import { storedAtom } from './stored.ts';
 const MIN_INLINE_SPACE = 600;
 /** The 360 px that a chat needs, and the gaps around the panels. */
 const MIN_MAIN_SPACE = 380;
+/** Only a window that is zoomed in is narrower. Three columns would leave its chat a strip. */
+const MIN_SPACE_WITH_SIDEBAR = 720;
 
-export const isSidebarVisibleAtom = storedAtom(KEYS.sidebarVisible, z.boolean(), true);
+const storedSidebarAtom = storedAtom(KEYS.sidebarVisible, z.boolean(), true);
+/** The choice for as long as there is little room. */
+const narrowSidebarAtom = atom(false);
+const sidebarChoiceAtom = atom((get) =>
+  get(windowWidthAtom) < MIN_SPACE_WITH_SIDEBAR ? narrowSidebarAtom : storedSidebarAtom,
+);
+export const isSidebarVisibleAtom = atom(
+  (get) => get(get(sidebarChoiceAtom)),
+  (get, set, isVisible: boolean) => set(get(sidebarChoiceAtom), isVisible),
+);
 export const isRightSidebarOpenAtom = storedAtom(KEYS.rightSidebarVisible, z.boolean(), false);
 export const focusModeToggleAtom = storedAtom(KEYS.focusModeEnabled, z.boolean(), false);
 
