@@ -297,6 +297,14 @@ test('a batch is changed together, and deleted after one question', async () => 
   await answer('削除');
   await page.getByText('3件のセッションを削除しました').waitFor();
   expect(['s8', 's9', 's10'].map(stored)).toEqual([null, null, null]);
+
+  // The open session is not part of this batch, and is marked again when the batch has gone.
+  await press('s16');
+  for (const id of ['s17', 's18', 's16']) await press(id, { modifiers: ['ControlOrMeta'] });
+  await openMenu('s17');
+  await item('アーカイブ').click();
+  await row('s18').waitFor({ state: 'detached' });
+  await expect.poll(selected).toBe('s16');
 });
 
 test('selection, focus and an open menu stay with their session while another one starts to work', async () => {

@@ -42,8 +42,11 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
   // A session that is selected alone is open, however it came to that: the marked row and the chat must not differ.
   useEffect(() => {
     const { selected: only, selectedIds: all } = store.get(sessionSelectionAtom);
-    const { navigator } = store.get(navigationStateAtom);
-    if (only && all.size === 1 && navigator === 'sessions' && only !== store.get(shownSessionIdAtom)) open(only);
+    const shown = store.get(shownSessionIdAtom);
+    if (store.get(navigationStateAtom).navigator !== 'sessions' || all.size > 1 || only === shown) return;
+    if (only) open(only);
+    // All that was selected has gone from the list.
+    else if (shown) selection.select(shown, rowIds.indexOf(shown));
   });
 
   // Also when a link has opened it, or the search that hid it has ended. Results begin with the best one.
