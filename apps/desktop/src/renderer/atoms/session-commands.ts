@@ -1,4 +1,5 @@
 import { reportFailure } from '@/lib/failure.ts';
+import { getSessionTitle } from '@/lib/session-title.ts';
 import { changedFields, eventOfCommand } from '../../shared/session-events.ts';
 import type {
   ChangeCommand,
@@ -86,7 +87,7 @@ export async function deleteSession(id: string, skipConfirmation = false): Promi
   const meta = getSessionMeta(id);
   try {
     const mustAsk = !skipConfirmation && !isEmptySession(meta);
-    if (mustAsk && !(await window.appBridge.showDeleteSessionConfirmation(meta?.name || 'Untitled'))) return false;
+    if (mustAsk && !(await window.appBridge.showDeleteSessionConfirmation(getSessionTitle(meta ?? {})))) return false;
     await window.appBridge.deleteSession(id);
     return true;
   } catch (error) {
