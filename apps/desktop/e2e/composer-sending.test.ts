@@ -121,6 +121,35 @@ test('a yes goes to the question that was seen, and the draft waits behind the f
   await composer.untilIdle();
 });
 
+test('a question comes when typing pauses, and what was typed until then stays', async () => {
+  const { page } = composer;
+  await composer.clear();
+  sample.provider.use({
+    when: 'Ask me',
+    reply: [{ tool: { name: 'Bash', input: { command: 'touch asked' } } }, { text: 'Never mind' }],
+  });
+  const question = page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        window.appBridge.onSessionEvent(({ type }) => type === 'permission_request' && resolve());
+      }),
+  );
+  let isAsked = false;
+  void question.then(() => (isAsked = true));
+  await composer.type('Ask me');
+  await composer.press('Enter');
+  let typed = '';
+  for (let more = 5; more > 0; more -= Number(isAsked)) {
+    await page.keyboard.type('a', { delay: 50 });
+    typed += 'a';
+  }
+  await composer.compose('つづき');
+  await button('拒否').click();
+  await page.getByText('Never mind').waitFor();
+  await composer.expectShown(`A${typed.slice(1)}つづき`);
+  await composer.untilIdle();
+});
+
 test('a draft stays with its session, and comes back in front when it could not be sent', async () => {
   const { page } = composer;
   await composer.clear();

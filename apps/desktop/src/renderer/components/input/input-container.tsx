@@ -1,5 +1,5 @@
 import { AnimatePresence, motion, useIsPresent } from 'motion/react';
-import { useImperativeHandle, useLayoutEffect, useRef, type ReactNode, type Ref } from 'react';
+import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
 import { FreeFormInput } from './free-form-input.tsx';
@@ -20,9 +20,14 @@ export interface InputContainerProps extends Omit<FreeFormInputProps, 'inputRef'
   onAnimatedHeightChange?(difference: number): void;
 }
 
+/** A form that came sooner would get the rest of the word that is being typed. */
+const TYPING_PAUSE_MS = 1000;
+
 /** The box at the foot of a chat. The composer stays in it behind a form, so that nothing of it is lost. */
 export function InputContainer(props: InputContainerProps) {
-  const { structuredInput, onStructuredResponse, textareaRef, onAnimatedHeightChange, ...composer } = props;
+  const { structuredInput: request, onStructuredResponse, textareaRef, onAnimatedHeightChange, ...composer } = props;
+  const [isTyping, noteTyping] = useIsTyping();
+  const structuredInput = isTyping ? undefined : request;
   const box = useRef<HTMLDivElement>(null);
   const field = useRef<RichTextInputHandle>(null);
   const draftId = composer.draftId ?? composer.sessionId;
@@ -45,6 +50,7 @@ export function InputContainer(props: InputContainerProps) {
       <UltrathinkGlow enabled={composer.ultrathinkEnabled ?? false} />
       <div
         inert={structuredInput !== undefined}
+        onInput={noteTyping}
         className={cn(
           'inset-x-0 bottom-0 transition-opacity duration-250',
           structuredInput ? 'absolute opacity-0' : 'relative',
@@ -65,6 +71,20 @@ export function InputContainer(props: InputContainerProps) {
       </AnimatePresence>
     </div>
   );
+}
+
+/** Stays true until typing has paused. */
+function useIsTyping() {
+  const [isTyping, setIsTyping] = useState(false);
+  const timer = useRef<number>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  function noteTyping() {
+    clearTimeout(timer.current);
+    timer.current = window.setTimeout(() => setIsTyping(false), TYPING_PAUSE_MS);
+    setIsTyping(true);
+  }
+  return [isTyping, noteTyping] as const;
 }
 
 function RequestLayer({ children }: { children: ReactNode }) {
