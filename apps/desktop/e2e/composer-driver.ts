@@ -71,12 +71,16 @@ export class ComposerDriver {
     return pickFiles(this.page, () => this.page.getByRole('button', { name: 'Attach Files' }).click(), files);
   }
 
-  /** A file's content is a text, or so many empty bytes. */
-  async give(how: 'paste' | 'drop', data: string | Record<string, string | number>): Promise<void> {
-    await this.field.focus();
+  /** A file's content is a text, or so many empty bytes. A text beside the files is one that was copied from a page. */
+  async give(how: 'paste' | 'drop', data: string | Record<string, string | number>, beside?: string): Promise<void> {
+    if (how === 'paste') await this.field.focus();
     await this.field.evaluate(
-      (field, [type, given]) => {
+      (field, [type, given, text]) => {
         const transfer = new DataTransfer();
+        if (text) {
+          transfer.setData('text/plain', text);
+          transfer.setData('text/html', `<b>${text}</b>`);
+        }
         if (typeof given === 'string') transfer.setData('text/plain', given);
         else {
           for (const [name, content] of Object.entries(given)) {
@@ -86,8 +90,12 @@ export class ComposerDriver {
         const options = { bubbles: true, cancelable: true, clipboardData: transfer, dataTransfer: transfer };
         field.dispatchEvent(type === 'paste' ? new ClipboardEvent(type, options) : new DragEvent(type, options));
       },
-      [how, data] as const,
+      [how, data, beside] as const,
     );
+  }
+
+  async expectFocus(): Promise<void> {
+    await this.field.and(this.page.locator(':focus')).waitFor();
   }
 
   /** What the field shows, with a chip's label in angle brackets. */

@@ -47,16 +47,18 @@ test('picked, dropped and pasted files and a long paste reach the model, and a r
     ),
   );
   await composer.pick([picked, secret]);
+  await composer.expectFocus();
+  await composer.field.blur();
   await composer.give('drop', { 'dropped.md': 'Dropped', 'huge.bin': 21 * 2 ** 20, 'empty.txt': '' });
-  await composer.give('paste', { 'pasted.json': '{}' });
+  await composer.expectFocus();
+  await composer.give('paste', { 'pasted.json': '{}' }, 'A cell of a table. ');
   await composer.give('paste', 'line\n'.repeat(100));
   await refusals;
   await expect.poll(() => tiles().count()).toBe(4);
 
-  await composer.field.click();
   await composer.type('Four files');
   await composer.press('Enter');
-  await composer.expectAsked('Four files');
+  await composer.expectAsked('A cell of a table. Four files');
   const request = JSON.stringify(sample.provider.requests.map(({ body }) => body));
   for (const name of ['picked.txt', 'dropped.md', 'pasted.json', 'pasted-text-1.txt']) expect(request).toContain(name);
   expect(await tiles().count()).toBe(0);

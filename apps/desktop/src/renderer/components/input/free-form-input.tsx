@@ -36,9 +36,15 @@ export function FreeFormInput(props: FreeFormInputProps) {
   const isWalkingBack = useRef(false);
   const sources = useSourceSelection(props);
   const menu = useComposerMenus(field, sources, props, handleLateEnter);
-  const { isDraggingOver, dropProps } = useFileDrop((files) => !disabled && void addFiles(draftId, files));
+  const { isDraggingOver, dropProps } = useFileDrop((files) => {
+    if (disabled) return;
+    void addFiles(draftId, files);
+    focusField();
+  });
   useComposerEvents(draftId, field, props);
   useImperativeHandle<RichTextInputHandle | null, RichTextInputHandle | null>(inputRef, () => field.current);
+
+  const focusField = () => field.current?.focus();
 
   function submit(event: SyntheticEvent) {
     event.preventDefault();
@@ -127,7 +133,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
         composer={props}
         attachmentCount={attachments.length}
         canSend={!disabled && !disableSend && (text.trim() !== '' || attachments.length > 0)}
-        onAttach={() => void pickFiles(draftId)}
+        onAttach={() => void pickFiles(draftId, focusField)}
         onSourceToggle={sources.toggle}
       />
     </form>

@@ -115,10 +115,12 @@ export function RichTextInput(props: RichTextInputProps) {
   function handlePaste(event: ClipboardEvent) {
     event.preventDefault();
     if (disabled) return;
-    const files = [...event.clipboardData.files];
-    const text = event.clipboardData.getData('text/plain');
-    if (files.length > 0 && onFilesPaste) onFilesPaste(files);
-    else if (onLongTextPaste && text.split('\n').length > LONG_TEXT_LINE_THRESHOLD) onLongTextPaste(text);
+    const { files, types } = event.clipboardData;
+    const hasFiles = files.length > 0 && onFilesPaste !== undefined;
+    if (hasFiles) onFilesPaste([...files]);
+    // Text of a page or a table comes with HTML, and often with its picture. Beside copied files stand only their paths.
+    const text = !hasFiles || types.includes('text/html') ? event.clipboardData.getData('text/plain') : '';
+    if (onLongTextPaste && text.split('\n').length > LONG_TEXT_LINE_THRESHOLD) onLongTextPaste(text);
     else if (text) editor.current?.insert(text);
   }
 
