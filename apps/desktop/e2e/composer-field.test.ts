@@ -59,6 +59,18 @@ test.each(['@', '#', '/'])('a composition behind %s closes the menu, and its Ent
   await composer.expectShown(`${sign}日本`);
 });
 
+test('a line breaks once before a chip, and Backspace joins the lines again', async () => {
+  await mentionSkill();
+  await composer.press('Home');
+  await composer.type('See');
+  await composer.press('Shift+Enter');
+  await composer.expectShown('See\n<コードレビュー> ');
+  await composer.press('Backspace');
+  await composer.expectShown('See<コードレビュー> ');
+  await composer.press('Shift+Enter', 'ArrowLeft', 'Delete');
+  await composer.expectShown('See<コードレビュー> ');
+});
+
 test('words go on both sides of a chip, which the caret crosses and a key deletes as a whole', async () => {
   await mentionSkill();
   await composer.press('Backspace');

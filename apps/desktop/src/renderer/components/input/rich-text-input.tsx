@@ -171,5 +171,5 @@ function editByKey(editor: FieldEditor, { key, ctrlKey, metaKey, shiftKey, altKe
     return true;
   }
   if (key !== 'ArrowLeft' && key !== 'ArrowRight') return false;
-  return editor.stepOverChip(key === 'ArrowLeft' ? 'before' : 'after', shiftKey);
+  return editor.stepOver(key === 'ArrowLeft' ? 'before' : 'after', shiftKey);
 }

@@ -145,11 +145,14 @@ export class FieldEditor {
     this.#host.onEdit({ value: next.value, previous, caret: next.selection.end, isFromHistory: true });
   }
 
-  /** Moves the caret, or the end of a growing selection, over the chip beside it in one step. False when there is none. */
-  stepOverChip(side: 'before' | 'after', isSelecting: boolean): boolean {
-    const chip = this.#chipBeside(side, isSelecting ? readMovingEnd(this.#root) : this.#caret);
-    if (!chip) return false;
-    const target = side === 'before' ? chip.start : chip.end;
+  /**
+   * Moves the caret, or the end of a growing selection, over the chip or line break beside it in one step. Returns false
+   * when there is none.
+   */
+  stepOver(side: 'before' | 'after', isSelecting: boolean): boolean {
+    const crossed = this.#unitBeside(side, isSelecting ? readMovingEnd(this.#root) : this.#caret);
+    if (!crossed) return false;
+    const target = side === 'before' ? crossed.start : crossed.end;
     if (isSelecting) writeMovingEnd(this.#root, target);
     else writeSelection(this.#root, { start: target, end: target });
     return true;
@@ -179,13 +182,17 @@ export class FieldEditor {
       event.preventDefault();
       return this.travel(inputType === 'historyUndo' ? 'undo' : 'redo');
     }
-    // Left alone, the browser would delete only the guard beside the chip.
+    // The browser takes the guard beside a chip for a letter: it would break the line twice, or delete only the guard.
+    if (inputType === 'insertLineBreak' || inputType === 'insertParagraph') {
+      event.preventDefault();
+      return this.insert('\n');
+    }
     const isBackward = inputType === 'deleteContentBackward';
-    const chip =
-      (isBackward || inputType === 'deleteContentForward') && this.#chipBeside(isBackward ? 'before' : 'after');
-    if (!chip) return;
+    if (!isBackward && inputType !== 'deleteContentForward') return;
+    const deleted = this.#unitBeside(isBackward ? 'before' : 'after', this.#caret);
+    if (!deleted) return;
     event.preventDefault();
-    this.insert('', chip);
+    this.insert('', deleted);
   }
 
   #takeInput(event: Event): void {
@@ -262,7 +269,11 @@ export class FieldEditor {
     return start === end ? start : null;
   }
 
-  #chipBeside(side: 'before' | 'after', position = this.#caret): Span | undefined {
+  /** The chip or the line break that begins or ends at the position. */
+  #unitBeside(side: 'before' | 'after', position: number | null): Span | undefined {
+    if (position === null) return undefined;
+    const start = side === 'before' ? position - 1 : position;
+    if (this.value[start] === '\n') return { start, end: start + 1 };
     return readChips(this.#root).find((chip) => (side === 'before' ? chip.end : chip.start) === position);
   }
 
