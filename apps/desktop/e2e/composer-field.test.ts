@@ -29,8 +29,11 @@ async function mentionSkill(): Promise<void> {
 
 test('a Japanese sentence is seen while it is composed, and only the Enter after its confirmation sends it', async () => {
   await placeholder().waitFor();
+  const sendButton = composer.page.getByRole('button', { name: '送信' }).last();
+  expect(await sendButton.isEnabled()).toBe(false);
   await composer.compose('きょう');
   await placeholder().waitFor({ state: 'detached' });
+  await expect.poll(() => sendButton.isEnabled()).toBe(true);
   await composer.compose('');
   await placeholder().waitFor();
 
@@ -50,13 +53,29 @@ test('a Japanese sentence is seen while it is composed, and only the Enter after
   await composer.untilIdle();
 });
 
-test.each(['@', '#', '/'])('a composition behind %s closes the menu, and its Enter chooses nothing', async (sign) => {
+test.each(['＠', '＃', '／'])('%s opens its menu, also while it is composed', async (sign) => {
+  await composer.compose(sign);
+  await menu().waitFor();
+  await composer.compose('');
+  await menu().waitFor({ state: 'detached' });
   await composer.type(sign);
   await menu().waitFor();
-  await composer.compose('にほん');
-  await menu().waitFor({ state: 'detached' });
-  await composer.confirm('日本');
-  await composer.expectShown(`${sign}日本`);
+});
+
+test('a menu follows what is composed, and the Enter that confirms a word chooses nothing', async () => {
+  const rows = () => menu().getByRole('option').allTextContents();
+  await composer.compose('＠こーど');
+  await expect.poll(rows).toEqual([]);
+  await composer.compose('＠コード');
+  await expect.poll(rows).toEqual([expect.stringContaining('コードレビュー')]);
+  await composer.confirm('＠コード');
+  await composer.expectShown('＠コード');
+  await composer.press('Enter');
+  await composer.expectShown('<コードレビュー> ');
+
+  await composer.compose('＠コード');
+  await menu().getByText('コードレビュー').click();
+  await composer.expectShown('<コードレビュー> <コードレビュー> ');
 });
 
 test('a line breaks once before a chip, and Backspace joins the lines again', async () => {
@@ -150,6 +169,39 @@ test('an Enter that comes while files are searched chooses what is found, and se
   await composer.type('Ping @bob');
   await composer.press('Enter');
   await composer.expectAsked('Ping @bob');
+  await composer.untilIdle();
+});
+
+test('what is typed right after such an Enter stays behind it', async () => {
+  await composer.whileMainProcessWaits(async () => {
+    await composer.type('See @zebr');
+    await composer.press('Enter');
+    await composer.type('now');
+  });
+  await composer.expectShown('See <zebra.ts> now');
+  await composer.clear();
+  await composer.whileMainProcessWaits(async () => {
+    await composer.type('Ping @alice');
+    await composer.press('Enter');
+    await composer.type('and ');
+    await composer.compose('つぎ');
+  });
+  await composer.confirm('次');
+  await composer.expectShown('and 次');
+  await composer.expectAsked('Ping @alice');
+  expect(composer.asked('Ping @alice')[0]).not.toContain('and');
+  await composer.untilIdle();
+});
+
+test('"@" finds a file by all of its name, and a sentence behind a name is sent', async () => {
+  writeFileSync(join(sample.project, '会議 メモ.md'), '');
+  await composer.type('See ＠会議 メ');
+  await menu().getByText('会議 メモ.md').waitFor();
+  await composer.press('Enter');
+  await composer.expectShown('See <会議 メモ.md> ');
+  await composer.type('for @会議 now');
+  await composer.press('Enter');
+  await composer.expectAsked('for @会議 now');
   await composer.untilIdle();
 });
 

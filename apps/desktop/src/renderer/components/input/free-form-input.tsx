@@ -1,5 +1,5 @@
 import { useAtomValue } from 'jotai';
-import { useImperativeHandle, useMemo, useRef, type KeyboardEvent, type SyntheticEvent } from 'react';
+import { useImperativeHandle, useMemo, useRef, useState, type KeyboardEvent, type SyntheticEvent } from 'react';
 import { nextPermissionMode } from '@zorva-agent/shared/permissions/modes';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { draftAtomFamily, setDraftText } from '@/atoms/drafts.ts';
@@ -8,7 +8,7 @@ import { AttachmentPreview } from './attachment-preview.tsx';
 import { addFiles, addLongText, filesBeingReadAtomFamily, pickFiles, removeAttachment } from './attachments.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
 import type { Edit } from './field/field-editor.ts';
-import { replaceSpan } from './field/pieces.ts';
+import { replaceSpan, type FieldState } from './field/pieces.ts';
 import { inputSettingsAtom } from './input-settings.ts';
 import { InlineMenuList } from './menus/inline-menu-list.tsx';
 import { useComposerMenus } from './menus/use-composer-menus.ts';
@@ -34,8 +34,9 @@ export function FreeFormInput(props: FreeFormInputProps) {
   const placeholders = useMemo(() => shuffled([placeholder].flat()), [placeholder]);
   const field = useRef<RichTextInputHandle>(null);
   const isWalkingBack = useRef(false);
+  const [isComposing, setIsComposing] = useState(false);
   const sources = useSourceSelection(props);
-  const menu = useComposerMenus(field, sources, props, handleLateEnter);
+  const menu = useComposerMenus(field, sources, props, handleLateEnter, isComposing);
   const { isDraggingOver, dropProps } = useFileDrop((files) => {
     if (disabled) return;
     void addFiles(draftId, files);
@@ -50,7 +51,13 @@ export function FreeFormInput(props: FreeFormInputProps) {
     event.preventDefault();
     if (disabled || disableSend) return;
     void sendDraft(draftId, field.current, sources, props);
-    menu.close();
+    menu.reset();
+    if (event.type === 'submit') focusField(); // the button that was clicked had it
+  }
+
+  function handleComposing(composed: FieldState | null) {
+    setIsComposing(composed !== null);
+    if (composed) menu.handleEdit(composed.value, composed.selection.end);
   }
 
   function handleEdit(edit: Edit) {
@@ -112,12 +119,12 @@ export function FreeFormInput(props: FreeFormInputProps) {
           value={text}
           onChange={(value) => setDraftText(draftId, value)}
           onInput={handleEdit}
+          onComposing={handleComposing}
           initialCaret={carets.get(draftId)}
           onLeave={(caret) => carets.set(draftId, caret)}
           onKeyDown={handleKeyDown}
           onFilesPaste={(files) => void addFiles(draftId, files, { arePasted: true })}
           onLongTextPaste={(long) => addLongText(draftId, long)}
-          onCompositionStart={menu.close}
           onPointerDown={menu.close}
           onBlur={menu.close}
           placeholder={placeholders}
@@ -132,7 +139,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
       <ComposerToolbar
         composer={props}
         attachmentCount={attachments.length}
-        canSend={!disabled && !disableSend && (text.trim() !== '' || attachments.length > 0)}
+        canSend={!disabled && !disableSend && (isComposing || text.trim() !== '' || attachments.length > 0)}
         onAttach={() => void pickFiles(draftId, focusField)}
         onSourceToggle={sources.toggle}
       />

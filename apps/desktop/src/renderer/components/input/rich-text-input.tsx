@@ -19,8 +19,8 @@ export interface RichTextInputHandle {
   blur(): void;
   /** Changes text and caret, as one step of the undo history. */
   replace(state: FieldState): void;
-  /** Reports a word that the input method has confirmed a moment ago. */
-  flush(): void;
+  /** Ends a composition, and reports its word. */
+  finishWord(): void;
   getBoundingClientRect(): DOMRect;
   getCaretRect(): DOMRect | null;
   readonly value: string;
@@ -35,6 +35,8 @@ interface RichTextInputProps extends Omit<ComponentProps<'div'>, 'ref' | 'onChan
   onChange(value: string): void;
   /** Follows `onChange`, when it was the user who changed the text. */
   onInput?(edit: Edit): void;
+  /** Receives the text with the word that is being composed, and null when the word is done. */
+  onComposing?(composed: FieldState | null): void;
   /** Where the caret is at first, and where it was when the field went away. */
   initialCaret?: number;
   onLeave?(caret: number): void;
@@ -51,8 +53,8 @@ interface RichTextInputProps extends Omit<ComponentProps<'div'>, 'ref' | 'onChan
 
 /** A field for plain text that shows its mentions as chips. */
 export function RichTextInput(props: RichTextInputProps) {
-  const { ref, value, onChange, onInput, initialCaret, onLeave, onKeyDown, onFilesPaste, onLongTextPaste, ...rest } =
-    props;
+  const { ref, value, onChange, onInput, onComposing, initialCaret, onLeave, ...others } = props;
+  const { onKeyDown, onFilesPaste, onLongTextPaste, ...rest } = others;
   const { placeholder, skills = [], sources = [], workspaceId, disabled = false, className, ...attributes } = rest;
   const element = useRef<HTMLDivElement>(null);
   const editor = useRef<FieldEditor>(null);
@@ -60,7 +62,16 @@ export function RichTextInput(props: RichTextInputProps) {
   const [hasComposition, setHasComposition] = useState(false);
   const placeholders = [placeholder || 'Type a message...'].flat();
 
-  const latest = useEffectEvent(() => ({ value, initialCaret, skills, sources, onChange, onInput, onLeave }));
+  const latest = useEffectEvent(() => ({
+    value,
+    initialCaret,
+    skills,
+    sources,
+    onChange,
+    onInput,
+    onComposing,
+    onLeave,
+  }));
   useLayoutEffect(() => {
     if (!element.current) return;
     const first = latest();
@@ -70,7 +81,10 @@ export function RichTextInput(props: RichTextInputProps) {
       onChange: (text) => latest().onChange(text),
       onEdit: (edit) => latest().onInput?.(edit),
       onChips: setSlots,
-      onComposing: setHasComposition,
+      onComposing(composed) {
+        setHasComposition(composed !== null);
+        latest().onComposing?.(composed);
+      },
     });
     editor.current = created;
     created.start();
@@ -90,7 +104,7 @@ export function RichTextInput(props: RichTextInputProps) {
       focus: () => editor.current?.focus(),
       blur: () => element.current?.blur(),
       replace: (state) => editor.current?.replace(state),
-      flush: () => editor.current?.flush(),
+      finishWord: () => editor.current?.finishWord(),
       getBoundingClientRect: () => element.current?.getBoundingClientRect() ?? new DOMRect(),
       getCaretRect: () => editor.current?.getCaretRect() ?? null,
       get value() {

@@ -14,12 +14,11 @@ export async function sendDraft(
   sources: SourceSelection,
   { skills = [], onSubmit }: Pick<FreeFormInputProps, 'skills' | 'onSubmit'>,
 ): Promise<void> {
-  field?.flush();
+  field?.finishWord();
   const { text, attachments } = store.get(draftAtomFamily(draftId));
   if (!text.trim() && attachments.length === 0) return;
   const draft = takeDraft(draftId);
   field?.replace(stateAt(''));
-  field?.focus();
 
   // The session has to have its sources before the message reaches it.
   const own = sources.selectMentioned(text);

@@ -11,7 +11,7 @@ import {
 } from './content.ts';
 import type { ChipSlot } from './content.ts';
 import { EditHistory } from './edit-history.ts';
-import { replaceSpan, stateAt, toPieces, type FieldState, type Span } from './pieces.ts';
+import { caretIn, replaceSpan, stateAt, toPieces, typedSince, type FieldState, type Span } from './pieces.ts';
 
 /** What the user has done to the text. */
 export interface Edit {
@@ -30,7 +30,8 @@ export interface FieldHost {
   onChange(value: string): void;
   onEdit(edit: Edit): void;
   onChips(slots: ChipSlot[]): void;
-  onComposing(isComposing: boolean): void;
+  /** Receives the text with the word that is being composed and the caret behind it, and null when the word is done. */
+  onComposing(composed: FieldState | null): void;
 }
 
 /**
@@ -105,9 +106,7 @@ export class FieldEditor {
     } else if (value === this.value) {
       if (this.#areChipsStale()) this.#set({ value, selection: this.selection });
     } else {
-      // Where text was put in front, the caret stays with what was being typed.
-      const shift = value.endsWith(this.value) ? value.length - this.value.length : null;
-      const next = stateAt(value, shift === null ? value.length : this.selection.end + shift);
+      const next = stateAt(value, caretIn(value, { value: this.value, selection: this.selection }));
       this.#history.record(this.#state, next);
       this.#set(next);
     }
@@ -128,6 +127,15 @@ export class FieldEditor {
     const next = replaceSpan(previous, span ?? this.selection, withoutGuards(text).replace(/\r\n?/g, '\n'));
     this.replace(next);
     this.#host.onEdit({ value: next.value, previous, caret: next.selection.end });
+  }
+
+  /** Ends a composition. Its word stays as it is. */
+  finishWord(): void {
+    if (this.isComposing) {
+      this.#root.blur();
+      this.focus();
+    }
+    this.flush();
   }
 
   /** Reads a word that was confirmed a moment ago. */
@@ -196,6 +204,7 @@ export class FieldEditor {
   }
 
   #takeInput(event: Event): void {
+    if (this.isComposing) return this.#host.onComposing(this.#readComposed());
     if (this.#phase !== 'idle' || !(event instanceof InputEvent)) return;
     const { inputType, data } = event;
     // An undo that comes as a command has no "beforeinput".
@@ -206,7 +215,7 @@ export class FieldEditor {
   #startComposition(): void {
     if (this.#phase === 'idle') this.#state = { value: this.value, selection: this.selection };
     this.#phase = 'composing';
-    this.#host.onComposing(true);
+    this.#host.onComposing(this.#readComposed());
   }
 
   /** The next word may begin in the same breath: a change of the content now would break it off. */
@@ -219,22 +228,34 @@ export class FieldEditor {
   #settle(): void {
     if (this.#phase === 'idle') return;
     const waiting = this.#waiting;
-    const before = this.value;
+    const before = this.#state;
     this.#phase = 'idle';
     this.#waiting = null;
-    this.#host.onComposing(false);
+    this.#host.onComposing(null);
     this.#read();
     if (waiting === null) return;
-    const head = waiting.endsWith(before) ? waiting.slice(0, waiting.length - before.length) : waiting;
-    this.replace(stateAt(head + this.value, head.length + this.selection.end));
+    const caret = caretIn(waiting, before);
+    this.replace(replaceSpan(waiting, { start: caret, end: caret }, typedSince(before, this.value)));
+  }
+
+  /** While a word is chosen, the input method's caret may stand anywhere in it. */
+  #readComposed(): FieldState {
+    const value = readValue(this.#root);
+    return stateAt(value, this.#caretBeforeTail(value));
+  }
+
+  /** The caret's place, told by the text behind it, which typing does not change. */
+  #caretBeforeTail(value: string): number {
+    return Math.max(0, value.length - (this.value.length - this.#state.selection.end));
   }
 
   #read(group?: string, typed?: string): void {
     const before = this.#state;
     const value = readValue(this.#root);
     // When the focus has left during a composition, the selection may be gone: what stood behind the caret still does.
-    const caret = Math.max(0, value.length - (before.value.length - before.selection.end));
-    const selection = (this.#hasFocus && readSelection(this.#root, value.length)) || stateAt(value, caret).selection;
+    const selection =
+      (this.#hasFocus && readSelection(this.#root, value.length)) ||
+      stateAt(value, this.#caretBeforeTail(value)).selection;
     this.#state = { value, selection };
     if (this.#areChipsStale()) this.#set(this.#state);
     if (value === before.value) return;

@@ -19,6 +19,25 @@ export function replaceSpan(value: string, { start, end }: Span, text: string): 
   return stateAt(value.slice(0, start) + text + value.slice(end), start + text.length);
 }
 
+/** What was typed at the caret of `before`, when the text is `value` now. */
+export function typedSince(before: FieldState, value: string): string {
+  const head = before.value.slice(0, before.selection.start);
+  const tail = before.value.slice(before.selection.end);
+  let start = 0;
+  while (start < head.length && head[start] === value[start]) start++;
+  let end = value.length;
+  while (end > start && tail.length > value.length - end && tail.at(end - value.length - 1) === value[end - 1]) end--;
+  return value.slice(start, end);
+}
+
+/** Where the caret of `before` belongs when something else has changed the text into `value`. */
+export function caretIn(value: string, before: FieldState): number {
+  const { end } = before.selection;
+  const tail = before.value.slice(end);
+  if (value.endsWith(tail)) return value.length - tail.length;
+  return value.startsWith(before.value.slice(0, end)) ? end : value.length;
+}
+
 export function spanOf({ startIndex, fullMatch }: MentionMatch): Span {
   return { start: startIndex, end: startIndex + fullMatch.length };
 }

@@ -18,11 +18,11 @@ export interface InlineMenu {
   /** Matches the sign and its query at the end of the text before the caret. */
   pattern: RegExp;
   rows(query: string): MenuRow[];
-  /** Hears each query, and null when the menu closes. */
+  /** Receives each query, and null when the sign no longer stands before the caret. */
   onQuery?(query: string | null): void;
   /** More rows may be on their way. */
   isSearching?: boolean;
-  /** Shown for a query without rows. A menu that has none closes then. */
+  /** Shown for a word without rows. A menu without this text closes then. */
   emptyText?: string;
   heading?: string;
   hint?: string;
@@ -34,15 +34,36 @@ export interface Trigger extends Span {
   query: string;
 }
 
+/** What names are written with, in any script. "・" stands inside many Japanese names. */
+const LETTERS = String.raw`\p{L}\p{M}\p{N}_・`;
+
+/**
+ * Matches a sign and the word behind it. The Japanese input method types the signs in full width. For "/" it types "・",
+ * which opens no menu, because Japanese lists begin with it.
+ */
+export function signPattern(sign: '@' | '#' | '/', otherCharacters = ''): RegExp {
+  return new RegExp(String.raw`(?<=^|\s)[${sign}${toFullWidth(sign)}][${LETTERS}${otherCharacters}]*$`, 'u');
+}
+
+/** False for a query with a blank or a punctuation mark, which is part of a longer name or of a sentence. */
+export function isWord(query: string): boolean {
+  return WORD.test(query);
+}
+
+const WORD = new RegExp(`^[${LETTERS}./-]*$`, 'u');
+const toFullWidth = (sign: string) => String.fromCharCode(sign.charCodeAt(0) + 0xfee0);
+
+/** The sign nearest to the caret, with what was typed behind it. */
 export function findTrigger(menus: readonly InlineMenu[], value: string, caret: number): Trigger | null {
-  const before = value.slice(0, caret);
-  for (const [menuIndex, menu] of menus.entries()) {
-    const match = menu.pattern.exec(before);
-    if (!match) continue;
-    const query = match[0].slice(1);
-    return menu.emptyText || menu.rows(query).length > 0 ? { menuIndex, query, start: match.index, end: caret } : null;
-  }
-  return null;
+  const triggers = menus.flatMap(({ pattern }, menuIndex): Trigger[] => {
+    const match = pattern.exec(value.slice(0, caret));
+    return match ? [{ menuIndex, query: match[0].slice(1), start: match.index, end: caret }] : [];
+  });
+  return triggers.toSorted((a, b) => b.start - a.start)[0] ?? null;
+}
+
+export function isShown({ emptyText }: InlineMenu, query: string, rows: readonly MenuRow[]): boolean {
+  return rows.length > 0 || (emptyText !== undefined && isWord(query));
 }
 
 /** The text after a choice. */

@@ -40,12 +40,12 @@ export function filterSessionStatuses<Status extends { id: string; label: string
 function segmentsOf(filter: string): string[] {
   return filter
     .toLowerCase()
-    .split('/')
+    .split(/[/／]/)
     .map((segment) => segment.trim())
     .filter(Boolean);
 }
 
-/** Ids count beside names: behind "#" a Japanese name cannot be typed. */
+/** Ids count beside names, because they can be typed without an input method. */
 function labelScore({ ancestors, label, config }: LabelMenuItem, segments: string[]): number | null {
   const ownScore = bestScore([label, config.id], segments.at(-1) ?? '');
   const scoreAbove = ownScore > 0 ? pathScore(ancestors, segments.slice(0, -1)) : null;

@@ -2,7 +2,7 @@ import { Check, Plus } from 'lucide-react';
 import { LabelIcon } from '@/components/entities/label-icon.tsx';
 import { StatusGlyph } from '@/components/entities/session-statuses.tsx';
 import type { FreeFormInputProps } from '../composer-props.ts';
-import type { InlineMenu, MenuRow } from './inline-menu.ts';
+import { type InlineMenu, type MenuRow, signPattern } from './inline-menu.ts';
 import { filterItems, filterSessionStatuses, offeredLabels } from './label-items.ts';
 
 interface LabelMenuOptions extends Pick<
@@ -49,8 +49,8 @@ export function labelMenu(options: LabelMenuOptions): InlineMenu {
         onChoose: () => options.onLabelAdd?.(config.id),
       })),
     ];
-    // "#123" is the number of an issue, not the name of a new label.
-    if (found.length > 0 || !onLabelCreate || /^\d+$/.test(query)) return found;
+    // "#123" is the number of an issue, not the name of a new label. Japanese text goes on behind it without a blank.
+    if (found.length > 0 || !onLabelCreate || /^\d+(?![\w/-])/.test(query)) return found;
     const content = (
       <>
         <Plus className="size-3.5 text-muted-foreground" />
@@ -60,5 +60,10 @@ export function labelMenu(options: LabelMenuOptions): InlineMenu {
     return [{ key: 'add', content, onChoose: () => onLabelCreate(query && `Add new label ${query}`) }];
   }
 
-  return { name: 'ステータスとラベル', pattern: /(?<=^|\s)#[\w/-]*$/, className: 'max-w-[260px] min-w-[200px]', rows };
+  return {
+    name: 'ステータスとラベル',
+    pattern: signPattern('#', '/／-'),
+    className: 'max-w-[260px] min-w-[200px]',
+    rows,
+  };
 }

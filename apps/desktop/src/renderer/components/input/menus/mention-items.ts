@@ -1,7 +1,8 @@
 import type { MentionItemType } from '@zorva-agent/shared/mentions';
 import { skillMention } from '@/lib/mentions.ts';
 import type { FileSearchResult, LoadedSkill, LoadedSource } from '../../../../shared/types.ts';
-import { bestScore, containsQuery, rank } from './scoring.ts';
+import { isWord } from './inline-menu.ts';
+import { bestScore, BEST_SCORE, containsQuery, rank } from './scoring.ts';
 
 export interface MentionItem {
   type: MentionItemType;
@@ -22,8 +23,11 @@ export interface Mentionables {
   workspaceSlug?: string;
 }
 
-/** Not behind a letter, as in an e-mail address. */
-export const MENTION_TRIGGER = /(?<=^|[\s("'])@[\w./-]*$/;
+/**
+ * The last "@" of the line and what follows it, because a file's name may have blanks. An "@" behind a letter belongs to
+ * an e-mail address.
+ */
+export const MENTION_TRIGGER = /(?<=^|[\s("'])[@＠](?:[^@＠\r\n]|(?<![\s("'])[@＠]){0,255}$/;
 const MAX_FILES = 20;
 
 export function findMentionItems(
@@ -33,10 +37,13 @@ export function findMentionItems(
   const named = [...skills.map((skill) => skillItem(skill, workspaceSlug)), ...sources.map(sourceItem)];
   if (!query) return named;
   const lower = query.toLowerCase();
-  const best = (items: MentionItem[]) =>
-    rank(items, ({ label, id, description }) =>
-      containsQuery(query, label, id, description) ? bestScore([label, id], lower) : null,
-    );
+  const scoreOf = ({ label, id, description }: MentionItem) => {
+    const score = bestScore([label, id], lower);
+    if (isWord(query)) return containsQuery(query, label, id, description) ? score : null;
+    // More than a word may be a sentence, unless a name begins like that.
+    return score === BEST_SCORE && !/\s$/.test(query) ? score : null;
+  };
+  const best = (items: MentionItem[]) => rank(items, scoreOf);
   return best([...named, ...best(files.map(fileItem)).slice(0, MAX_FILES)]);
 }
 

@@ -4,7 +4,7 @@ import { SkillAvatar } from '@/components/entities/skill-avatar.tsx';
 import { SourceAvatar } from '@/components/entities/source-avatar.tsx';
 import { FadingText } from '@/components/ui/fading-text.tsx';
 import type { LoadedSkill } from '../../../../shared/types.ts';
-import type { InlineMenu } from './inline-menu.ts';
+import { type InlineMenu, signPattern } from './inline-menu.ts';
 import { findMentionItems, MENTION_TRIGGER, type Mentionables, type MentionItem } from './mention-items.ts';
 import { containsQuery } from './scoring.ts';
 
@@ -30,7 +30,7 @@ export function mentionMenu(mentionables: Mentionables, onSelect: (item: Mention
 export function skillMentionMenu(skills: readonly LoadedSkill[], onSelect: (slug: string) => void): InlineMenu {
   return {
     name: 'スキル',
-    pattern: /(?<=^|\s)@[\w-]*$/,
+    pattern: signPattern('@', '-'),
     className: 'w-[280px]',
     rows: (query) =>
       skills

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { describe, expect, test } from 'vitest';
 import type { LoadedSkill } from '../../../../shared/types.ts';
-import { applyChoice, findTrigger } from './inline-menu.ts';
+import { applyChoice, findTrigger, isShown } from './inline-menu.ts';
 import { labelMenu } from './label-menu.tsx';
 import { mentionMenu, skillMentionMenu } from './mention-menu.tsx';
 import { slashMenu } from './slash-menu.tsx';
@@ -14,7 +14,9 @@ const skills = [
   skill('c', 'Code review', '', 'global'),
   skill('d', 'Release'),
 ];
-const files = [{ name: 'README.md', path: '/p/docs/README.md', type: 'file', relativePath: 'docs/README.md' }] as const;
+const files = ['docs/README.md', '仕事/会議 メモ (1).md'].map(
+  (path) => ({ name: path.replace(/.*\//, ''), path: `/p/${path}`, type: 'file', relativePath: path }) as const,
+);
 const ignore = () => {};
 
 const menus = [
@@ -39,6 +41,7 @@ const menus = [
           { id: 'low', name: 'Low' },
         ],
       },
+      { id: 'sales', name: '営業・企画', children: [{ id: 'urgent-sales', name: '至急' }] },
     ],
     sessionLabels: ['bug', 'priority::3'],
     onStatusChange: ignore,
@@ -48,22 +51,33 @@ const menus = [
 
 function rowsFor(text: string, from = menus) {
   const trigger = findTrigger(from, text, text.length);
-  return trigger && from[trigger.menuIndex]?.rows(trigger.query).map(({ key }) => key);
+  const menu = trigger && from[trigger.menuIndex];
+  const rows = menu?.rows(trigger?.query ?? '') ?? [];
+  return menu && trigger && isShown(menu, trigger.query, rows) ? rows.map(({ key }) => key) : null;
 }
 
-test.each(['mail test@example', 'end)@', '@あ', '＠', 'a#', '#あ', 'fix #123', 'a/', '/allow-', '/compact', '@re '])(
-  '%j opens no menu',
-  (text) => expect(rowsFor(text)).toBeNull(),
-);
+test.each([
+  ...['mail test@example', 'end)@', '@re ', '@README is', '@会議 ', '@会議、'],
+  ...['a#', 'fix #123', '#123の件', 'a/', '/allow-', '/compact', '/あ', '・'],
+])('%j opens no menu', (text) => expect(rowsFor(text)).toBeNull());
 
 test.each([
   ['/', ['safe', 'ask', 'allow-all', 'ultrathink', '/y/Alpha', '/x/beta']],
   ['語\u3000/read', ['safe']],
-  ['#', ['status done', 'label priority', 'label urgent', 'label high', 'label low']],
+  ['／read', ['safe']],
+  [
+    '＃',
+    ['status done', 'label priority', 'label urgent', 'label high', 'label low', 'label sales', 'label urgent-sales'],
+  ],
+  ['#営業・', ['label sales', 'label urgent-sales']],
+  ['#企画／至', ['label urgent-sales']],
+  ['@docs and #pri/h', ['label high', 'label urgent']],
   ['a #pri/h', ['label high', 'label urgent']],
   ['#Priority', ['label priority', 'label high', 'label low', 'label urgent']],
   ['#zzz', ['add']],
   ['use (@zzz', []],
+  ['＠会', ['[file:仕事/会議 メモ (1).md]']],
+  ['@a and @会議 メモ (', ['[file:仕事/会議 メモ (1).md]']],
   ['@re', ['[file:docs/README.md]', '[skill:my-ws:d]', '[skill:.agents:c]', '[skill:my-ws:a]', '[skill:my-ws:b]']],
 ])('%j offers %j', (text, keys) => expect(rowsFor(text)).toEqual(keys));
 

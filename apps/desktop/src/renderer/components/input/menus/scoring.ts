@@ -1,7 +1,10 @@
-/** 3 at the start of the text, 2 at the start of a later word, 1 elsewhere, 0 for none. `segment` is in lower case. */
+/** The score of a text that begins with what is looked for. */
+export const BEST_SCORE = 3;
+
+/** The best at the start of the text, 2 at the start of a later word, 1 elsewhere, 0 for none. `segment` is in lower case. */
 function segmentScore(text: string, segment: string): number {
   const lower = text.toLowerCase();
-  if (lower.startsWith(segment)) return 3;
+  if (lower.startsWith(segment)) return BEST_SCORE;
   if ([...lower.matchAll(/[\s_-]/g)].some(({ index }) => lower.startsWith(segment, index + 1))) return 2;
   return lower.includes(segment) ? 1 : 0;
 }

@@ -1,7 +1,7 @@
 import { getFolderName, shortenHome, sortByName } from '../folders.ts';
 import { FolderRow } from '../folder-row.tsx';
 import { CommandItemContent, DEFAULT_SLASH_COMMAND_GROUPS, type SlashCommandId } from '../slash-commands.tsx';
-import type { InlineMenu } from './inline-menu.ts';
+import { type InlineMenu, signPattern } from './inline-menu.ts';
 import { containsQuery } from './scoring.ts';
 
 interface SlashMenuOptions {
@@ -17,7 +17,7 @@ export function slashMenu(options: SlashMenuOptions): InlineMenu {
   const { activeCommands, recentFolders, homeDir } = options;
   return {
     name: 'コマンド',
-    pattern: /(?<=^|\s)\/\w*$/,
+    pattern: signPattern('/'),
     hint: 'Use @ for skills and files',
     className: 'max-w-[260px] min-w-[220px]',
     rows: (query) => [

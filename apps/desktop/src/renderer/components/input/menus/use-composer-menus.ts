@@ -19,6 +19,7 @@ export function useComposerMenus(
   selection: SourceSelection,
   props: FreeFormInputProps,
   onLateKey: (event: KeyboardEvent) => void,
+  isComposing: boolean,
 ) {
   const { sessionId, skills = [], sources = [], permissionMode = 'ask', ultrathinkEnabled = false } = props;
   const workspaceSlug = useAtomValue(windowWorkspaceSlugAtom) ?? undefined;
@@ -40,5 +41,10 @@ export function useComposerMenus(
     statuses,
     onStatusChange: (statusId) => sessionId && void setSessionStatus(sessionId, statusId),
   });
-  return useInlineMenu(field, props.compactMode ? [] : [commands, { ...mentions, ...search }, labels], onLateKey);
+  return useInlineMenu(
+    field,
+    props.compactMode ? [] : [commands, { ...mentions, ...search }, labels],
+    onLateKey,
+    isComposing,
+  );
 }
