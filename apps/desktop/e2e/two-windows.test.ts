@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { go, started, untilShown } from './window-driver.ts';
+import { composer, go, started, untilShown } from './window-driver.ts';
 
 // Two windows edit the same text. Whoever saves last must not bring back what the other has replaced.
 
@@ -44,6 +44,31 @@ test('notes follow their file, and a save keeps what others have written since',
     await notes(page).blur();
     await expect.poll(() => notes(page).inputValue()).toBe('From the agent\nA long memo\nof two lines!?');
   }
+});
+
+test('both windows show one draft, and what was sent is gone from both', async () => {
+  for (const page of [first, second]) {
+    await go(page, 'allSessions/session/cart');
+    await untilShown(page, 'cart');
+  }
+  const expectBoth = (text: string) =>
+    expect.poll(() => Promise.all([first, second].map((page) => composer(page).textContent()))).toEqual([text, text]);
+  await composer(first).fill('A long message');
+  await expectBoth('A long message');
+
+  // The first window changes the text while the second one composes a word.
+  await composer(second).press('End');
+  const devTools = await second.context().newCDPSession(second);
+  await devTools.send('Input.imeSetComposition', { text: 'つぎ', selectionStart: 2, selectionEnd: 2 });
+  await composer(first).press('Home');
+  await composer(first).pressSequentially('Not ');
+  await expect.poll(() => composer(second).textContent()).toBe('A long messageつぎ');
+  await devTools.send('Input.insertText', { text: '次' });
+  await expectBoth('Not A long message次');
+
+  await composer(second).press('Enter');
+  await expectBoth('');
+  await expect.poll(() => first.evaluate(() => window.appBridge.getDraft('cart'))).toBeFalsy();
 });
 
 test("an agent's instructions outlast a click elsewhere, and a window that saves another field", async () => {

@@ -28,6 +28,22 @@ export const draftAtomFamily = atomFamily((id: string) =>
 const beingSent = new Map<string, string[]>();
 /** The sessions whose drafts have changed since the stored ones were asked for. */
 const typedIn = new Set<string>();
+/** Carries each change of a session's draft to the other windows, so that all of them show the same. */
+let otherWindows: BroadcastChannel | undefined;
+
+type SharedChange = [sessionId: string, change: Partial<Draft>];
+
+/** Once, when the window starts. */
+export function shareDrafts(): void {
+  otherWindows = new BroadcastChannel('drafts');
+  otherWindows.addEventListener('message', ({ data: [id, change] }: MessageEvent<SharedChange>) => {
+    if (!getSessionMeta(id)) return;
+    typedIn.add(id);
+    store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
+    // The other window stores the draft, but does not know what this one is sending.
+    if (beingSent.has(id)) saveSoon(subjectOf(id), () => save(id));
+  });
+}
 
 /** The popover makes its session only when a message is sent: until then the page keeps the draft. */
 export const popoverDraftId = (popover: string) => `${POPOVER}${popover}`;
@@ -39,8 +55,10 @@ export function getDraft(id: string): string {
 
 export function updateDraft(id: string, change: (draft: Draft) => Partial<Draft>): void {
   const before = store.get(draftAtomFamily(id));
-  const draft = { ...before, ...change(before) };
+  const changed = change(before);
+  const draft = { ...before, ...changed };
   store.set(draftAtomFamily(id), draft);
+  if (getSessionMeta(id)) otherWindows?.postMessage([id, changed] satisfies SharedChange);
   if (draft.text === before.text) return;
   if (isOfPopover(id)) return storage.set(storage.KEYS.unsentForm, draft.text, id);
   if (!getSessionMeta(id)) return;
@@ -62,14 +80,13 @@ export function takeDraft(id: string): Draft {
 
 /** A message has been accepted, from this window or another one: its text is no draft any more. */
 export function forgetSentText(id: string, text: string): void {
-  if (!stopSending(id, text)) {
-    const own = getDraft(id);
-    if (!own) return;
-    // A different text stays, and is saved again: the other window has stored its own over it and is about to empty it.
-    if (own.trim() === text.trim()) setDraftText(id, '');
+  if (stopSending(id, text)) {
+    // Not at once: the message may not be on the disk yet, and a crash must not lose both.
+    saveSoon(subjectOf(id), () => save(id));
+  } else if (!typedIn.has(id) && getDraft(id).trim() === text.trim()) {
+    // This window has read the stored drafts while another one was sending.
+    store.set(draftAtomFamily(id), (draft) => ({ ...draft, text: '' }));
   }
-  // Not at once: the message may not be on the disk yet, and a crash must not lose both.
-  saveSoon(subjectOf(id), () => save(id));
 }
 
 /** Puts back what could not be sent, in front of what was typed since. */

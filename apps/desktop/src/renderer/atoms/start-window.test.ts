@@ -226,7 +226,7 @@ test.each([
   expect(bridge.sendMessage.mock.lastCall?.[4]).toMatchObject({ badges });
 });
 
-test('a text is stored until its message is accepted, which takes an equal draft out of every window', async () => {
+test('a text is stored until its message is accepted, also where another window reads it as a draft', async () => {
   const accepted = (content: string, status: 'accepted' | 'processing' = 'accepted') =>
     routeSessionEvent({ type: 'user_message', sessionId: 'a', message: said(content), status });
   const lastStored = () => bridge.setDraft.mock.lastCall;
@@ -240,13 +240,15 @@ test('a text is stored until its message is accepted, which takes an equal draft
   await saveAll();
   expect([getDraft('a'), lastStored()]).toEqual(['first', ['a', 'first']]);
   accepted('first', 'processing');
-  bridge.setDraft.mockClear();
-  accepted('other'); // from another window, which has stored it in the place of this window's text
-  await saveAll();
-  expect([getDraft('a'), lastStored()]).toEqual(['first', ['a', 'first']]);
-  accepted('first'); // from another window
-  await saveAll();
-  expect([getDraft('a'), lastStored()]).toEqual(['', ['a', '']]);
+  accepted('first'); // from another window, while the same text was typed anew
+  expect(getDraft('a')).toBe('first');
+
+  bridge.getAllDrafts.mockResolvedValue({ a: 'first' });
+  await loadDrafts();
+  accepted('other');
+  expect(getDraft('a')).toBe('first');
+  accepted('first');
+  expect(getDraft('a')).toBe('');
 });
 
 test('stored drafts do not replace what was typed while they came', async () => {

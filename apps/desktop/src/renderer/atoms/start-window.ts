@@ -4,7 +4,7 @@ import { reportFailure } from '@/lib/failure.ts';
 import { initRendererPerf } from '@/lib/perf.ts';
 import { finishTyping, saveAll } from '@/lib/waiting-saves.ts';
 import { llmConnectionsAtom, refreshLlmConnections, reportCredentialIssue } from './connections.ts';
-import { loadDrafts } from './drafts.ts';
+import { loadDrafts, shareDrafts } from './drafts.ts';
 import { hasFocusAtom } from './navigation.ts';
 import { unreadCountAtom, updateBadgeCount } from './notifications.ts';
 import { pendingPermissionsAtom } from './questions.ts';
@@ -43,6 +43,7 @@ export async function startWindow(): Promise<void> {
   });
   appBridge.onWindowFocusChange((hasFocus) => store.set(hasFocusAtom, hasFocus));
   appBridge.beforePageEnds(finishTyping);
+  shareDrafts();
   window.addEventListener('blur', () => void saveAll());
   store.sub(unreadCountAtom, () => void updateBadgeCount());
   void askForDebugMode();
