@@ -59,7 +59,11 @@ export async function startTour() {
 
   /** Closes what the scene before has opened, and goes through the steps. */
   async function show([, ...steps]: Scene): Promise<void> {
-    while ((await page.locator(LAYERS).count()) > 0) await page.keyboard.press('Escape', { delay: 50 });
+    const discard = page.getByRole('button', { name: '破棄' }); // a form with typed text asks before it closes
+    while ((await page.locator(LAYERS).count()) > 0) {
+      if (await discard.isVisible()) await discard.click();
+      else await page.keyboard.press('Escape', { delay: 50 });
+    }
     await caughtUp(page);
     for (const step of steps) await step(page, sample);
     await settled(page);
