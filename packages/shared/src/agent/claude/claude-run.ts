@@ -44,6 +44,7 @@ export class ClaudeRun {
   /** All that it wrote has arrived. */
   ended = Promise.resolve();
   #process: ChildProcess | undefined;
+  #isInterrupted = false;
   /** The open file with the secret, until the runtime has read it. */
   #secretFile: number | undefined;
 
@@ -80,6 +81,7 @@ export class ClaudeRun {
 
   /** The runtime leaves what it does, and notes in the conversation how far it came. Then its messages end. */
   interrupt(): void {
+    this.#isInterrupted = true;
     this.messages.interrupt().catch(() => {}); // It may have ended by itself.
     setTimeout(() => this.kill(), INTERRUPT_LIMIT_MS).unref();
   }
@@ -145,7 +147,8 @@ export class ClaudeRun {
     // The SDK writes on until it has heard of the runtime's end, and does not expect that to fail. The exit tells.
     child.stdin.on('error', () => {});
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      log.debug('The runtime wrote:', withoutSecrets(text));
+      // After an interruption, the runtime reports each open question as an error, with pages of its own source code.
+      if (!this.#isInterrupted) log.debug('The runtime wrote:', withoutSecrets(text));
       this.stderr = (this.stderr + text).slice(-10_000);
     });
     this.#process = child;

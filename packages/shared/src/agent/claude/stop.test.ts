@@ -1,5 +1,6 @@
 import { afterAll, describe, expect, onTestFinished, test } from 'vitest';
 import { endProcessesWith } from '../../utils/index.ts';
+import { recordLog } from '../../utils/test-log.ts';
 import { createTestAgent, findProcessesOf, historyAt, prepareFakeModel, readTurn } from './test-agent.ts';
 
 const provider = await prepareFakeModel();
@@ -38,6 +39,17 @@ describe('a stop ends the turn at once, and all that it has started', () => {
       agent.forceAbort();
     });
     expect(events.slice(-2)).toEqual(ending);
+  });
+
+  test('during a question, and the log gets none of the source code that the runtime writes then', async () => {
+    const log = recordLog('debug');
+    provider.use({ when: 'Make it', reply: { tool: { name: 'Bash', input: { command: 'touch made' } } } });
+    const { agent } = createTestAgent({ permissionMode: 'ask' });
+    let stopped: Promise<void> | undefined;
+    agent.onPermissionRequest = () => void (stopped = agent.abort());
+    expect((await readTurn(agent.chat('Make it'))).slice(-2)).toEqual(ending);
+    await stopped;
+    expect(log.filter(([text]) => text === 'The runtime wrote:')).toEqual([]);
   });
 
   test('before the runtime has started, and the message is not lost', async () => {
