@@ -9,6 +9,7 @@ import { toChangedFile } from '../kept-runtime/patch.ts';
 import type { Item, Notice } from './protocol.ts';
 
 type ItemOf<Type> = Extract<Item, { type: Type }>;
+type TextComplete = Extract<AgentEvent, { type: 'text_complete' }>;
 
 const MAX_RESULT_CHARS = 100_000;
 const ACTION_NAMES: Record<string, string> = { listFiles: 'List Files', search: 'Search' };
@@ -18,6 +19,8 @@ export class CodexEventAdapter extends BaseEventAdapter {
   readonly #findCall: (id: string) => ToolCall | undefined;
   readonly #completed = new Set<string>();
   #planCount = 0;
+  /** Not every model says whether a text is the turn's answer. */
+  #unsettledText: TextComplete | undefined;
 
   /** `findCall` knows a command without the shell's call around it. */
   constructor(findCall: (id: string) => ToolCall | undefined) {
@@ -27,6 +30,11 @@ export class CodexEventAdapter extends BaseEventAdapter {
   }
 
   adapt(notice: Notice): AgentEvent[] {
+    if (notice.method === 'turn/completed') return this.#endText(false);
+    return this.#settleText(this.#toEvents(notice));
+  }
+
+  #toEvents(notice: Notice): AgentEvent[] {
     switch (notice.method) {
       case 'item/started':
         this.#completed.delete(notice.item.id);
@@ -67,10 +75,26 @@ export class CodexEventAdapter extends BaseEventAdapter {
 
   /** For a call of which the server says nothing. */
   showRefused(toolUseId: string, { name, input }: ToolCall, reason: string): AgentEvent[] {
-    return [
+    return this.#settleText([
       this.createToolStart({ toolUseId, toolName: name, input }),
       this.createToolResult({ toolUseId, result: reason, isError: true }),
-    ];
+    ]);
+  }
+
+  /** A text whose part in the turn is unknown waits for the next event: before a tool call, it is not the answer. */
+  #settleText(events: AgentEvent[]): AgentEvent[] {
+    const [next] = events;
+    if (next?.type !== 'tool_start' && next?.type !== 'text_delta' && next?.type !== 'text_complete') return events;
+    const settled = this.#endText(next.type === 'tool_start');
+    if (next.type !== 'text_complete' || next.isIntermediate !== undefined) return [...settled, ...events];
+    this.#unsettledText = next;
+    return settled;
+  }
+
+  #endText(isIntermediate: boolean): AgentEvent[] {
+    const text = this.#unsettledText;
+    this.#unsettledText = undefined;
+    return text ? [{ ...text, isIntermediate }] : [];
   }
 
   /** The pages take texts with one id for one message. */
@@ -125,11 +149,11 @@ export class CodexEventAdapter extends BaseEventAdapter {
       const result = this.consumeBlockReason(toolUseId) ?? cut(text);
       return [this.createToolResult({ toolUseId, result, isError, fileResult: isError ? undefined : fileResult })];
     };
-    const say = (text: string, isIntermediate: boolean): AgentEvent[] =>
+    const say = (text: string, isIntermediate?: boolean): AgentEvent[] =>
       text ? [{ type: 'text_complete', text, isIntermediate, turnId: this.#textId(toolUseId) }] : [];
     switch (item.type) {
       case 'agentMessage':
-        return say(item.text, item.phase === 'commentary');
+        return say(item.text, item.phase ? item.phase === 'commentary' : undefined);
       case 'reasoning':
         return say(item.summary.join('\n') || item.content.join('\n'), true);
       case 'commandExecution': {
