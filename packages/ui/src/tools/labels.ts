@@ -10,7 +10,7 @@ export interface ToolLabel {
 }
 
 const SERVER_PREFIX = /^mcp__.+?__/;
-const UNSUMMARIZED_KEYS = ['_intent', 'description'];
+const UNSUMMARIZED_KEYS = ['_intent', '_command', 'description'];
 
 export function getToolDisplayName(toolName: string): string {
   const name = toolName.replace(SERVER_PREFIX, '');

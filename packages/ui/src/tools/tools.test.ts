@@ -37,6 +37,7 @@ test.each([
   ['Edit', { old_string: 'a', file_path: '/w/sessions/s1/plans/a.md' }, 'plans/a.md'],
   ['Write', { changes: [{ path: '/w/skills/a.md' }] }, 'skills/a.md'],
   ['Write', { file_path: '/w2/a.md' }, '/w2/a.md'],
+  ['Read', { file_path: './notes.txt', _command: 'cat ./notes.txt' }, './notes.txt'],
   ['mcp__session__call_llm', { prompt: 'Long' }, ''],
   ['TodoWrite', { todos: [{ content: 'Mend', status: 'pending' }] }, ''],
 ])('summary of %s', (name, input, summary) =>
