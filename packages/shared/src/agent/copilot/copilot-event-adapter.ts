@@ -32,9 +32,12 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     this.currentTurnId = randomUUID(); // The runtime's own begin at "0" for every message.
   }
 
-  /** Some sub-agent in the background has not ended. The model will go on with its answer. */
-  get hasWorkingAgents(): boolean {
-    return [...this.#background.values()].some((toolUseId) => this.toolCalls.get(toolUseId)?.toolName === 'Task');
+  /**
+   * The model will go on when something in the background has ended: a sub-agent, or a command that took longer than its
+   * call waits. Of a command that was started as "async", it expects nothing.
+   */
+  get isModelWaiting(): boolean {
+    return [...this.#background.values()].some((toolUseId) => this.toolCalls.get(toolUseId)?.input.mode !== 'async');
   }
 
   adapt(event: SessionEvent): AgentEvent[] {

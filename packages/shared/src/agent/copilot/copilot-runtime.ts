@@ -271,8 +271,7 @@ export class CopilotRuntime implements Runtime {
       // What was idle before is the turn before.
       if (isWaiting && !failure) return;
       // The session is idle only when the commands in the background have ended, too.
-      if (event.type === 'session.idle' || (event.type === 'assistant.idle' && !adapter.hasWorkingAgents))
-        end.resolve();
+      if (event.type === 'session.idle' || (event.type === 'assistant.idle' && !adapter.isModelWaiting)) end.resolve();
     });
     try {
       await this.#whileAlive(async () => {

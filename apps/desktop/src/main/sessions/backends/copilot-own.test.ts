@@ -91,6 +91,18 @@ test('a command in the background is listed as long as it runs, and its output s
   expect(calls.find(({ taskId }) => taskId)).toMatchObject({ toolStatus: 'completed', toolResult: 'Thirteen' });
 });
 
+test('a turn goes on when a command ends that took longer than the half minute for which the runtime waits', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
+  provider.use({ when: 'completed', reply: { text: 'The tests are done' } });
+  const tool = copilot.command('until [ -e over ]; do sleep 0.1; done; echo river');
+  const turn = chat.send('Run the tests', [{ tool }, { text: 'I wait for the tests' }]);
+  await eventually(async () => expect(inWords(await chat.messages())).toContain('assistant: I wait for the tests'));
+  writeFile(join(chat.project, 'over'), '');
+  const answer = await turn;
+  expect(answer[0]).toMatchObject({ toolStatus: 'completed', toolResult: 'river\n' });
+  expect(answer.at(-1)).toMatchObject({ content: 'The tests are done' });
+});
+
 test('commands in the background of two sessions are told apart', async () => {
   const ids = new Set<string | undefined>();
   for (const word of ['river', 'brook']) {
