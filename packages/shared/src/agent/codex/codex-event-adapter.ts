@@ -179,8 +179,11 @@ export class CodexEventAdapter extends BaseEventAdapter {
         return finish(`Web search completed for: "${item.query}"`);
       case 'imageView':
         return finish('[image]', hasFailed, { kind: 'picture' });
-      case 'collabAgentToolCall':
-        return finish(status === 'completed' ? 'Collaborative task completed' : `Status: ${status}`);
+      case 'collabAgentToolCall': {
+        const answers = Object.values(item.agentsStates).flatMap(({ message }) => message || []);
+        const silence = status === 'completed' ? 'Collaborative task completed' : `Status: ${status}`;
+        return finish(answers.join('\n\n') || silence);
+      }
       case 'contextCompaction':
         return [{ type: 'info', message: 'Compacted context to fit within limits' }];
     }

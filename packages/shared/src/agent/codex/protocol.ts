@@ -29,7 +29,12 @@ const itemSchema = z.discriminatedUnion('type', [
   }),
   item('webSearch', { query: text }),
   item('imageView', { path: text }),
-  item('collabAgentToolCall', { tool: text, prompt: text.nullish(), senderThreadId: text }),
+  item('collabAgentToolCall', {
+    tool: text,
+    prompt: text.nullish(),
+    /** By the sub-agents' threads, with what each has answered. */
+    agentsStates: z.record(text, z.object({ message: text.nullish() })).catch({}),
+  }),
   item('contextCompaction', {}),
 ]);
 

@@ -176,7 +176,9 @@ export function testPermissions(stage: Stage): void {
             : { text: 'All done' },
       },
     );
-    expect(inWords(await chat.send('Delegate')).at(-1)).toBe('assistant: All done');
+    const answer = inWords(await chat.send('Delegate'));
+    expect(answer).toContainEqual(expect.stringMatching(/^tool: Made/));
+    expect(answer.at(-1)).toBe('assistant: All done');
     expect(chat.questions).toMatchObject([{ command: 'touch no' }, { command: 'touch yes' }, { command: file }]);
     expect(['no', 'yes', 'written'].filter((name) => chat.has(name))).toEqual(['yes', 'written']);
   });
