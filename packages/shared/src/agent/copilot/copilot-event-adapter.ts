@@ -12,6 +12,9 @@ import { FILE_TOOLS, translateCall } from './tool-calls.ts';
 type DataOf<Type> = Extract<SessionEvent, { type: Type }>['data'];
 type Returned = NonNullable<DataOf<'tool.execution_complete'>['result']>;
 
+/** Codes that say no more than that the call has failed. */
+const PLAIN_FAILURES = ['denied', 'failure'];
+
 /** What the runtime puts around a refusal of ours, and behind a command's output. */
 const REFUSAL_PREFIX = /^Denied by preToolUse hook: /;
 const IN_BACKGROUND =
@@ -34,7 +37,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
 
   /**
    * The model will go on when something in the background has ended: a sub-agent, or a command that took longer than its
-   * call waits. Of a command that was started as "async", it expects nothing.
+   * call waits. A command that was started as "async" does not count, because it may be a server.
    */
   get isModelWaiting(): boolean {
     return [...this.#background.values()].some((toolUseId) => this.toolCalls.get(toolUseId)?.input.mode !== 'async');
@@ -157,7 +160,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     // To the runtime a command has succeeded when it has run.
     const exitCode = shellExecution?.exitCode;
     const isError = !success || Boolean(exitCode);
-    const code = error?.code && error.code !== 'denied' ? `[${error.code}] ` : '';
+    const code = error?.code && !PLAIN_FAILURES.includes(error.code) ? `[${error.code}] ` : '';
     const isGoingOn = IN_BACKGROUND.test(result?.content ?? '');
     const soFar = isGoingOn ? this.#outputs.get(toolCallId) : undefined;
     const text = error ? code + error.message.replace(REFUSAL_PREFIX, '') : soFar || this.#readText(toolCallId, result);

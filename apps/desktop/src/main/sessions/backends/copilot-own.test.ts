@@ -177,6 +177,12 @@ test('the runtime’s own tools have names in words, and a sub-agent has its typ
   expect(calls.at(-1)?.toolInput).toMatchObject({ subagent_type: 'explore' });
 });
 
+test('a failed call says why, without the code that every failure has', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const [call] = await chat.call(copilot.read(join(chat.project, 'gone.txt'), 1, 2));
+  expect(call).toMatchObject({ isError: true, toolResult: 'Path does not exist' });
+});
+
 test('in Explore, a sub-agent reads and searches, and changes nothing', async () => {
   const chat = await TestChat.start(stage, 'safe');
   const path = writeFile(join(chat.project, 'notes.txt'), 'river\n');
