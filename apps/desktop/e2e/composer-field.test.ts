@@ -78,6 +78,16 @@ test('a menu follows what is composed, and the Enter that confirms a word choose
   await composer.expectShown('<コードレビュー> <コードレビュー> ');
 });
 
+test('Shift+Enter breaks the line, also while a menu is open', async () => {
+  await composer.type('#done');
+  await menu().waitFor();
+  await composer.press('Shift+Enter');
+  await composer.type('@revi');
+  await menu().waitFor();
+  await composer.press('Shift+Enter');
+  await composer.expectShown('#done\n@revi\n');
+});
+
 test('a line breaks once before a chip, and Backspace joins the lines again', async () => {
   await mentionSkill();
   await composer.press('Home');

@@ -102,7 +102,7 @@ export function useInlineMenu(
     if (!menu) return false;
     const { key } = event;
     const row = rows[highlighted];
-    const isChoice = key === 'Enter' || key === 'Tab';
+    const isChoice = (key === 'Enter' || key === 'Tab') && !event.shiftKey;
     if (isChoice && earlyKey && field.current && typedSince(earlyKey.state, field.current.value)) {
       carryOut(earlyKey);
       return false; // the key belongs to what was typed since
