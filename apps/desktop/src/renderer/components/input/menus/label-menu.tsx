@@ -13,6 +13,12 @@ interface LabelMenuOptions extends Pick<
   onStatusChange(statusId: string): void;
 }
 
+/**
+ * Matches what is not meant as the name of a new label, so that Enter sends it: the number of an issue, and a Japanese
+ * sentence, which has no blank that would close the menu.
+ */
+const NO_NAME = /^\d+(?![\w/-])|を|です|ます|ました|て(?:$|ください|下さい)/;
+
 /** "#": the session's status and labels. */
 export function labelMenu(options: LabelMenuOptions): InlineMenu {
   const { labels = [], sessionLabels = [], statuses, currentSessionStatus, onLabelCreate } = options;
@@ -49,8 +55,7 @@ export function labelMenu(options: LabelMenuOptions): InlineMenu {
         onChoose: () => options.onLabelAdd?.(config.id),
       })),
     ];
-    // "#123" is the number of an issue, not the name of a new label. Japanese text goes on behind it without a blank.
-    if (found.length > 0 || !onLabelCreate || /^\d+(?![\w/-])/.test(query)) return found;
+    if (found.length > 0 || !onLabelCreate || NO_NAME.test(query)) return found;
     const content = (
       <>
         <Plus className="size-3.5 text-muted-foreground" />

@@ -58,7 +58,7 @@ function rowsFor(text: string, from = menus) {
 
 test.each([
   ...['mail test@example', 'end)@', '@re ', '@README is', '@会議 ', '@会議、'],
-  ...['a#', 'fix #123', '#123の件', 'a/', '/allow-', '/compact', '/あ', '・'],
+  ...['a#', 'fix #123', '#123の件', '#見積を直して', '#確認お願いします', 'a/', '/allow-', '/compact', '/あ', '・'],
 ])('%j opens no menu', (text) => expect(rowsFor(text)).toBeNull());
 
 test.each([
@@ -75,6 +75,7 @@ test.each([
   ['a #pri/h', ['label high', 'label urgent']],
   ['#Priority', ['label priority', 'label high', 'label low', 'label urgent']],
   ['#zzz', ['add']],
+  ['#問い合わせ', ['add']],
   ['use (@zzz', []],
   ['＠会', ['[file:仕事/会議 メモ (1).md]']],
   ['@a and @会議 メモ (', ['[file:仕事/会議 メモ (1).md]']],
