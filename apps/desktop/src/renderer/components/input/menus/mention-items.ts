@@ -23,11 +23,14 @@ export interface Mentionables {
   workspaceSlug?: string;
 }
 
-/**
- * The last "@" of the line and what follows it, because a file's name may have blanks. An "@" behind a letter belongs to
- * an e-mail address.
- */
-export const MENTION_TRIGGER = /(?<=^|[\s("'])[@＠](?:[^@＠\r\n]|(?<![\s("'])[@＠]){0,255}$/;
+/** What may stand before an "@". Behind a letter it belongs to an e-mail address. */
+const BEFORE_SIGN = String.raw`[\s\p{Ps}"'、。]`;
+
+/** The last "@" of the line and what follows it, because a file's name may have blanks. */
+export const MENTION_TRIGGER = new RegExp(
+  `(?<=^|${BEFORE_SIGN})[@＠](?:[^@＠\\r\\n]|(?<!${BEFORE_SIGN})[@＠]){0,255}$`,
+  'u',
+);
 const MAX_FILES = 20;
 
 export function findMentionItems(

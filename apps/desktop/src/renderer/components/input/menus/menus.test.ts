@@ -78,6 +78,8 @@ test.each([
   ['#問い合わせ', ['add']],
   ['use (@zzz', []],
   ['＠会', ['[file:仕事/会議 メモ (1).md]']],
+  ['「@会', ['[file:仕事/会議 メモ (1).md]']],
+  ['これは、＠会', ['[file:仕事/会議 メモ (1).md]']],
   ['@a and @会議 メモ (', ['[file:仕事/会議 メモ (1).md]']],
   ['@re', ['[file:docs/README.md]', '[skill:my-ws:d]', '[skill:.agents:c]', '[skill:my-ws:a]', '[skill:my-ws:b]']],
 ])('%j offers %j', (text, keys) => expect(rowsFor(text)).toEqual(keys));
