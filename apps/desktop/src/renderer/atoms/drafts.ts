@@ -70,11 +70,11 @@ export function setDraftText(id: string, text: string): void {
   updateDraft(id, () => ({ text }));
 }
 
-/** Empties the draft for a send. */
+/** Empties the draft for a send. The other windows keep attachments that this one does not have. */
 export function takeDraft(id: string): Draft {
   const draft = store.get(draftAtomFamily(id));
   if (draft.text && getSessionMeta(id)) beingSent.set(id, [...(beingSent.get(id) ?? []), draft.text]);
-  updateDraft(id, () => EMPTY_DRAFT);
+  updateDraft(id, () => (draft.attachments.length > 0 ? EMPTY_DRAFT : { text: '' }));
   return draft;
 }
 

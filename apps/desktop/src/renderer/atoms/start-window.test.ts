@@ -2,7 +2,7 @@ import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { saveAll } from '@/lib/waiting-saves.ts';
 import type { Message, Session, SessionEvent } from '../../shared/types.ts';
-import { draftAtomFamily, getDraft, loadDrafts, setDraftText, takeDraft } from './drafts.ts';
+import { draftAtomFamily, getDraft, loadDrafts, setDraftText, shareDrafts, takeDraft } from './drafts.ts';
 import { pendingPermissionAtomFamily, respondToPermission } from './questions.ts';
 import { routeSessionEvent } from './route-session-event.ts';
 import { sendMessage } from './send-message.ts';
@@ -260,6 +260,18 @@ test('stored drafts do not replace what was typed while they came', async () => 
   stored.resolve({ a: 'old', b: 'kept' });
   await loading;
   expect([getDraft('a'), getDraft('b')]).toEqual(['typed', 'kept']);
+});
+
+test('a message that is sent here leaves the other windows the attachments that only they have', async () => {
+  const otherWindow = new BroadcastChannel('drafts');
+  const changes: unknown[] = [];
+  otherWindow.addEventListener('message', ({ data }) => changes.push(data));
+  shareDrafts();
+  setDraftText('a', 'sent');
+  takeDraft('a');
+  await expect.poll(() => changes).toHaveLength(2);
+  expect(changes.at(-1)).toEqual(['a', { text: '' }]);
+  otherWindow.close();
 });
 
 test('a switch of workspace saves the drafts first, and drops what comes late for the one before', async () => {
