@@ -67,7 +67,6 @@ test('picked, dropped and pasted files and a long paste reach the model, and a r
 
 test('a yes goes to the question that was seen, and the draft waits behind the form', async () => {
   const { page } = composer;
-  await page.setViewportSize({ width: 800, height: 600 });
   const [first, second] = [join(sample.project, 'first'), join(sample.project, 'second.txt')];
   const command = `echo \u202Esafe${'\n'.repeat(60)}touch ${first}`;
   sample.provider.use({
@@ -91,7 +90,14 @@ test('a yes goes to the question that was seen, and the draft waits behind the f
   const preview = form().getByRole('region', { name: '実行される内容' });
   await form().getByText('続きがあります').waitFor();
   expect(await preview.textContent()).toMatch(/U\+202Esafe\s+touch /);
-  await expect.poll(async () => (await button('拒否').boundingBox())?.y).toBeLessThan(570);
+  // The same window at 150 %, and as it is.
+  for (const [width, height] of [
+    [533, 400],
+    [800, 600],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    await expect.poll(async () => (await button('拒否').boundingBox())?.y).toBeLessThan(height - 30);
+  }
   await button('許可').and(page.locator('[aria-disabled=false]')).waitFor();
   // The second click of an impatient user falls on the next form as soon as that is there.
   await page.evaluate(() => {

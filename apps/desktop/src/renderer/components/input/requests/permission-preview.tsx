@@ -11,7 +11,10 @@ const LOOKS = {
   added: { sign: '+', className: 'bg-success/10 text-success-text' },
 };
 
-/** What a call will do, with a word when some of it lies out of sight. */
+/**
+ * What a call will do, with a word when some of it lies out of sight. In a small window it is lower, so that the buttons
+ * below it stay in view.
+ */
 export function PermissionPreview({ blocks }: { blocks: readonly PreviewBlock[] }) {
   const viewport = useRef<HTMLDivElement>(null);
   const [hasMore, setHasMore] = useState(false);
@@ -37,7 +40,7 @@ export function PermissionPreview({ blocks }: { blocks: readonly PreviewBlock[] 
         role="region"
         aria-label="実行される内容"
         tabIndex={0}
-        className="focus-ring max-h-[40vh] overflow-y-auto rounded-md bg-foreground/5 py-1.5 font-mono text-xs leading-relaxed [font-variant-ligatures:none] select-text"
+        className="focus-ring max-h-[min(40vh,100vh-310px)] overflow-y-auto rounded-md bg-foreground/5 py-1.5 font-mono text-xs leading-relaxed [font-variant-ligatures:none] select-text"
       >
         {blocks.map(({ kind, text }, index) => (
           <div key={index} data-kind={kind} className={cn('flex gap-2 px-2.5 py-0.5', LOOKS[kind].className)}>
