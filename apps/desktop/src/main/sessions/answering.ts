@@ -7,7 +7,7 @@ import { reportError } from '../crash-reports.ts';
 import { addError, applyAgentEvent } from './agent-events.ts';
 import { addToAnswer, findMessage } from './answer-messages.ts';
 import { applyAutoLabels } from './auto-labels.ts';
-import type { ManagedSession } from './managed-session.ts';
+import { dropAgent, type ManagedSession } from './managed-session.ts';
 import { flushSession, persistSession } from './persistence.ts';
 import type { OutgoingMessage, RunningTurn } from './running-turn.ts';
 import { changeStored } from './session-changes.ts';
@@ -46,17 +46,6 @@ export async function answerMessage(agents: TurnAgents, session: ManagedSession,
     void reportError(error, { tags: { errorSource: 'chat', sessionId: session.id } });
     addError(session, explainFailure(error));
     return 'error';
-  }
-}
-
-/** The next message gets a new agent, which goes on with the conversation. */
-export function dropAgent(session: ManagedSession): void {
-  const { agent } = session;
-  session.agent = null;
-  try {
-    agent?.dispose();
-  } catch (error) {
-    log.error(`Failed to end the agent of session ${session.id}:`, error);
   }
 }
 

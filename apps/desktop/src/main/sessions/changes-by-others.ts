@@ -13,8 +13,7 @@ import {
 } from '@zorva-agent/shared/sessions';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import type { EventContent } from '../../shared/session-events.ts';
-import { dropAgent } from './answering.ts';
-import type { ManagedSession } from './managed-session.ts';
+import { dropAgent, type ManagedSession } from './managed-session.ts';
 import { isFromFile, messageToStored, storedToMessage } from './messages.ts';
 import { isAheadOfFile, readHeader, toStoredSession } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';

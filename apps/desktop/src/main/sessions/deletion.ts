@@ -2,11 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { deleteStoredConversation } from '@zorva-agent/shared/agent';
 import * as storage from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { dropAgent } from './answering.ts';
 import { endShells } from './background-calls.ts';
 import { getFamily } from './families.ts';
 import { ensureMessagesLoaded } from './loading.ts';
-import type { ManagedSession } from './managed-session.ts';
+import { dropAgent, type ManagedSession } from './managed-session.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 const log = createLogger('session');

@@ -11,10 +11,9 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import { startFolderList } from '../chosen-folders.ts';
 import { keepStreamedText } from './agent-events.ts';
 import { findMessage, interruptAnswer } from './answer-messages.ts';
-import { dropAgent } from './answering.ts';
 import { keepChangesInSaves } from './changes-by-others.ts';
 import { loadSessionsFromDisk } from './loading.ts';
-import type { ManagedSession } from './managed-session.ts';
+import { dropAgent, type ManagedSession } from './managed-session.ts';
 import { persistSession, tellOfFailedSaves } from './persistence.ts';
 import type { SessionRegistry } from './session-registry.ts';
 

@@ -1,7 +1,10 @@
 import type { Message, SessionHeader, SessionPersistentFields, Workspace } from '@zorva-agent/core';
 import type { AgentBackend } from '@zorva-agent/shared/agent';
+import { createLogger } from '@zorva-agent/shared/utils';
 import type { EventContent, SessionEvent } from '../../shared/session-events.ts';
 import type { OutgoingMessage, RunningTurn } from './running-turn.ts';
+
+const log = createLogger('session');
 
 /** Brings a session's events to the windows that show its workspace. */
 export type SendToWorkspace = (workspaceId: string, event: SessionEvent) => void;
@@ -71,4 +74,15 @@ export function createManagedSession(
     },
   });
   return session;
+}
+
+/** The next message gets a new agent, which goes on with the conversation. */
+export function dropAgent(session: ManagedSession): void {
+  const { agent } = session;
+  session.agent = null;
+  try {
+    agent?.dispose();
+  } catch (error) {
+    log.error(`Failed to end the agent of session ${session.id}:`, error);
+  }
 }
