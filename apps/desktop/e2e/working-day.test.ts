@@ -271,8 +271,9 @@ test('I walk back to the sidebar, which changes no mode, and make a workspace fo
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
 const rows = (hasText: string) => page.locator('[data-session-id]', { hasText });
-const requestAbout = (text: string) =>
-  provider.requests.findLast(({ turn }) => turn?.tools.length && turn.userText.includes(text));
+const requestsAbout = (text: string) =>
+  provider.requests.filter(({ turn }) => turn?.tools.length && turn.userText.includes(text));
+const requestAbout = (text: string) => requestsAbout(text).at(-1);
 
 async function sitAt(window: Page): Promise<void> {
   page = window;
@@ -308,5 +309,7 @@ async function chatWith(connection: string, model: string, shellTool: string): P
   await user.choose(connection, new RegExp(`^${model}$`));
   await user.say(`!say ${connection} です`);
   await user.readAnswer(`${connection} です`);
-  expect(requestAbout(`${connection} です`)?.turn?.tools).toContain(shellTool);
+  // The request for the session's title has tools too, and may come later.
+  const tools = requestsAbout(`${connection} です`).flatMap(({ turn }) => turn?.tools ?? []);
+  expect(tools).toContain(shellTool);
 }
