@@ -1,9 +1,8 @@
-import { createHash } from 'node:crypto';
 import { readdirSync, rmSync, statSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { CONFIG_DIR, ensureInstanceDir } from '../directories/index.ts';
-import { ensureFolder } from '../utils/index.ts';
+import { ensureFolder, shortHash } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { sanitizeSessionId } from './ids.ts';
 
@@ -12,10 +11,8 @@ import { sanitizeSessionId } from './ids.ts';
 
 export const SESSION_FILE = 'session.jsonl';
 
-const instance = createHash('sha256').update(`${hostname()} ${CONFIG_DIR}`).digest('hex').slice(0, 8);
-
 /** The session file while it is being written. Each instance has its own, because two may write a session at once. */
-export const TEMPORARY_SESSION_FILE = `session.jsonl.${instance}.tmp`;
+export const TEMPORARY_SESSION_FILE = `session.jsonl.${shortHash(`${hostname()} ${CONFIG_DIR}`)}.tmp`;
 
 /**
  * Tells this instance from others that share the workspace. A new start keeps it, and so does a computer that gets another
@@ -23,10 +20,7 @@ export const TEMPORARY_SESSION_FILE = `session.jsonl.${instance}.tmp`;
  */
 export function getInstanceId(): string {
   const folder = ensureInstanceDir();
-  return createHash('sha256')
-    .update(`${statSync(folder).ino} ${folder}`)
-    .digest('hex')
-    .slice(0, 8);
+  return shortHash(`${statSync(folder).ino} ${folder}`);
 }
 
 export function getSessionPath(workspaceRoot: string, sessionId: string): string {

@@ -23,6 +23,7 @@ export * from './processes.ts';
 export * from './read-body.ts';
 export * from './read-lines.ts';
 export * from './secrets.ts';
+export * from './short-hash.ts';
 export * from './slugs.ts';
 export * from './folders.ts';
 export * from './to-json.ts';

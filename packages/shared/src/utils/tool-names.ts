@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { shortHash } from './short-hash.ts';
 import { toSlug } from './slugs.ts';
 
 // An agent runtime and its provider take only ASCII letters, digits, "-" and "_" in a tool's name, and a server's name ends
@@ -13,16 +13,12 @@ const RUNTIME_SERVERS = new Set(['claude-in-chrome', 'computer-use', 'ide']);
 /** The name of a source's tool server: its slug, or where that does not fit or is taken, one that no other source has. */
 export function toServerName(slug: string): string {
   if (FITTING_NAME.test(slug) && !OWN_SERVERS.has(slug) && !RUNTIME_SERVERS.has(slug)) return slug;
-  return `${toSlug(slug, 20) || 'source'}-${markOf(slug)}`;
+  return `${toSlug(slug, 20) || 'source'}-${shortHash(slug)}`;
 }
 
 /** A skill's name in the Claude runtime, which would write each character of a Japanese one as "-". */
 export function toSkillName(slug: string): string {
-  return /^[\w-]+$/.test(slug) ? slug : `${toSlug(slug, 20) || 'skill'}-${markOf(slug)}`;
-}
-
-function markOf(slug: string): string {
-  return createHash('sha256').update(slug).digest('hex').slice(0, 8);
+  return /^[\w-]+$/.test(slug) ? slug : `${toSlug(slug, 20) || 'skill'}-${shortHash(slug)}`;
 }
 
 /** The name of the one tool that a REST API has. */
