@@ -59,6 +59,7 @@ test('Escape closes what is open before it reaches the working agent', async () 
 
   await status.press('Space');
   await page.locator('[data-dragging]').waitFor();
+  await caughtUp(page);
   await press('Escape');
   await page.locator('[data-dragging]').waitFor({ state: 'detached' });
   expect(await warning.count()).toBe(0);
@@ -123,6 +124,8 @@ test('the right sidebar is a dialog where it is a drawer', async () => {
     await press('Tab');
     expect(await drawer.locator(':focus').count()).toBe(1);
   }
+  await drawer.getByRole('button', { name: 'サイドバーを閉じる' }).focus();
+  await page.getByRole('tooltip').waitFor();
   await press('Escape');
   await drawer.waitFor({ state: 'detached' });
   await page.keyboard.type('On');

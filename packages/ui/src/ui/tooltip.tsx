@@ -1,8 +1,37 @@
 import { Tooltip as Primitive } from 'radix-ui';
-import type { ComponentProps, ReactElement, ReactNode } from 'react';
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useState,
+  type ComponentProps,
+  type ReactElement,
+  type ReactNode,
+} from 'react';
+import { flushSync } from 'react-dom';
 import { cn } from '../lib/cn.ts';
 
-export const Tooltip = Primitive.Root;
+type State = 'closed' | 'open' | 'dismissed';
+
+const StateContext = createContext<State>('closed');
+
+/** Escape closes it in passing: the same press also reaches the dialog, menu or window around it. */
+export function Tooltip({ children, ...props }: ComponentProps<typeof Primitive.Root>) {
+  const [state, setState] = useState<State>('closed');
+  const isOpen = state === 'open';
+  useEffect(() => {
+    if (!isOpen) return;
+    // The topmost layer takes the key at the document, so the tooltip has to be gone before that.
+    const dismiss = ({ key }: KeyboardEvent) => key === 'Escape' && flushSync(() => setState('dismissed'));
+    window.addEventListener('keydown', dismiss, true);
+    return () => window.removeEventListener('keydown', dismiss, true);
+  }, [isOpen]);
+  return (
+    <Primitive.Root open={isOpen} onOpenChange={(opens) => setState(opens ? 'open' : 'closed')} {...props}>
+      <StateContext value={state}>{children}</StateContext>
+    </Primitive.Root>
+  );
+}
 
 /** Does not open when the focus was handed back by a closed menu or by another window. */
 export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Primitive.Trigger>) {
@@ -23,6 +52,7 @@ export function TooltipProvider(props: ComponentProps<typeof Primitive.Provider>
 
 /** Dark in every appearance. */
 export function TooltipContent({ className, ...props }: ComponentProps<typeof Primitive.Content>) {
+  const isDismissed = useContext(StateContext) === 'dismissed';
   return (
     <Primitive.Portal>
       <Primitive.Content
@@ -30,6 +60,7 @@ export function TooltipContent({ className, ...props }: ComponentProps<typeof Pr
         collisionPadding={8}
         className={cn(
           'tooltip-content dark z-tooltip max-w-sm rounded-[8px] border border-foreground/10 bg-background/80 px-2.5 py-1.5 text-xs break-words text-foreground backdrop-blur-xl backdrop-saturate-150',
+          isDismissed && 'animate-none!',
           className,
         )}
         {...props}

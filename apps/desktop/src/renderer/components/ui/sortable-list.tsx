@@ -76,8 +76,9 @@ class FocusedKeyboardSensor extends KeyboardSensor {
       end();
     };
     super({ ...props, onEnd: ending(props.onEnd), onCancel: ending(props.onCancel) });
-    // The sensor cancels itself at this event, and cannot be cancelled in another way.
-    const cancel = () => window.dispatchEvent(new Event('visibilitychange'));
+    // The sensor cancels itself at this event, and cannot be cancelled in another way. It begins to listen for keys a
+    // moment after the start. A cancel before that would leave it listening for good.
+    const cancel = () => setTimeout(() => window.dispatchEvent(new Event('visibilitychange')));
     const options = { capture: true, signal: drag.signal };
     props.event.target?.addEventListener('focusout', cancel, options);
     document.addEventListener('pointerdown', cancel, options);
