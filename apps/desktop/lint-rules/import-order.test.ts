@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 
-const repository = fileURLToPath(new URL('../../../', import.meta.url));
+const repository = fileURLToPath(new URL('../../..', import.meta.url));
 const PAGES = 'apps/desktop/src/renderer';
 
 test('only the main process imports its own modules and the desktop shell', () => {
@@ -12,7 +12,13 @@ test('only the main process imports its own modules and the desktop shell', () =
   expect(findImports(others, (_, name) => onlyForMain.test(name))).toEqual([]);
 });
 
-const ORDERED = ['packages/shared/src', 'packages/shared/src/agent', 'packages/ui/src', PAGES];
+const ORDERED = [
+  'packages/shared/src',
+  'packages/shared/src/agent',
+  'packages/ui/src',
+  PAGES,
+  'apps/desktop/src/main/sessions',
+];
 
 test.each(ORDERED)('%s imports in the order of its table in docs/architecture.md', (root) => {
   const folders = foldersOfTable(root);

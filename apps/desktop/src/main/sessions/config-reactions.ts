@@ -12,12 +12,12 @@ import { isValidWorkspace } from '@zorva-agent/shared/workspaces';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { EventChannel, Events } from '../../shared/events.ts';
 import { loadPageSources } from '../page-sources.ts';
-import type { AutomationOf } from './automation.ts';
-import { takeOverChanges } from './changes-by-others.ts';
-import { forgetDeletedSession } from './deletion.ts';
-import { createStatusLookup, loadAddedSession, loadAddedWorkspace } from './loading.ts';
-import { isAheadOfFile } from './persistence.ts';
-import type { SessionRegistry } from './session-registry.ts';
+import type { AutomationOf } from './automation/automation.ts';
+import { takeOverChanges } from './storage/changes-by-others.ts';
+import { forgetDeletedSession } from './list/deletion.ts';
+import { createStatusLookup, loadAddedSession, loadAddedWorkspace } from './conversation/loading.ts';
+import { isAheadOfFile } from './storage/persistence.ts';
+import type { SessionRegistry } from './session/session-registry.ts';
 
 /** Sends an event to the windows that show the workspace. Null stands for all windows. */
 export type SendToWindows = <Channel extends EventChannel>(

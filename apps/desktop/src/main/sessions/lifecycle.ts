@@ -9,13 +9,13 @@ import {
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { startFolderList } from '../chosen-folders.ts';
-import { keepStreamedText } from './agent-events.ts';
-import { findMessage, interruptAnswer } from './answer-messages.ts';
-import { keepChangesInSaves } from './changes-by-others.ts';
-import { loadSessionsFromDisk } from './loading.ts';
-import { dropAgent, type ManagedSession } from './managed-session.ts';
-import { persistSession, tellOfFailedSaves } from './persistence.ts';
-import type { SessionRegistry } from './session-registry.ts';
+import { keepStreamedText } from './conversation/agent-events.ts';
+import { findMessage, interruptAnswer } from './session/answer-messages.ts';
+import { keepChangesInSaves } from './storage/changes-by-others.ts';
+import { loadSessionsFromDisk } from './conversation/loading.ts';
+import { dropAgent, type ManagedSession } from './session/managed-session.ts';
+import { persistSession, tellOfFailedSaves } from './storage/persistence.ts';
+import type { SessionRegistry } from './session/session-registry.ts';
 
 const log = createLogger('session');
 

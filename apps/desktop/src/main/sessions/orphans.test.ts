@@ -6,7 +6,7 @@ import { loadSession } from '@zorva-agent/shared/sessions';
 import { expect, test } from 'vitest';
 import { stripLabelFromSessions } from './orphans.ts';
 import { SessionManager } from './session-manager.ts';
-import { prepareConfig } from './test-agents.ts';
+import { prepareConfig } from './agent/test-agents.ts';
 
 prepareConfig();
 

@@ -13,7 +13,7 @@ import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
 import { bundleForNode } from '../../../scripts/bundle.mjs';
 import type { SessionEvent } from '../../shared/session-events.ts';
 import { SessionManager } from './session-manager.ts';
-import { prepareConfig, startModel } from './test-agents.ts';
+import { prepareConfig, startModel } from './agent/test-agents.ts';
 
 // Whole sessions with the real agent runtime, as windows use them. Only the model is a stand-in.
 

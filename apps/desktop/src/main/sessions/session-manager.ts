@@ -9,25 +9,25 @@ import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { CredentialResponse, Outcome } from '../../shared/records.ts';
 import type { SendMessageOptions, SessionCommandAnswer } from '../../shared/session-commands.ts';
 import type { CreateSessionOptions, Session } from '../../shared/session.ts';
-import { SessionAgents } from './agents.ts';
-import { Automation } from './automation.ts';
-import { killShell } from './background-calls.ts';
+import { SessionAgents } from './agent/agents.ts';
+import { Automation } from './automation/automation.ts';
+import { killShell } from './conversation/background-calls.ts';
 import { answerWithoutSession, runCommand, type CommandContext, type ManagedCommand } from './commands.ts';
 import { ConfigReactions, type SendToWindows } from './config-reactions.ts';
-import { createSession, createSubSession } from './creation.ts';
-import { deleteSession } from './deletion.ts';
-import { updateSiblingOrder } from './families.ts';
+import { createSession, createSubSession } from './list/creation.ts';
+import { deleteSession } from './list/deletion.ts';
+import { updateSiblingOrder } from './list/families.ts';
 import { endSessions, startSessions } from './lifecycle.ts';
-import { getSession, getSessions, loadSessionsFromDisk } from './loading.ts';
-import type { ManagedSession } from './managed-session.ts';
-import { updateSessionModel } from './metadata.ts';
-import { setActiveViewingSession } from './read-state.ts';
-import { updateMessageContent } from './session-changes.ts';
-import { SessionRegistry } from './session-registry.ts';
-import { handleCredentialInput } from './sign-in-requests.ts';
-import { getTaskOutput } from './task-output.ts';
-import { respondToPermission } from './turn-controls.ts';
-import { SessionTurns, type PowerManager } from './turns.ts';
+import { getSession, getSessions, loadSessionsFromDisk } from './conversation/loading.ts';
+import type { ManagedSession } from './session/managed-session.ts';
+import { updateSessionModel } from './list/metadata.ts';
+import { setActiveViewingSession } from './list/read-state.ts';
+import { updateMessageContent } from './storage/session-changes.ts';
+import { SessionRegistry } from './session/session-registry.ts';
+import { handleCredentialInput } from './agent/sign-in-requests.ts';
+import { getTaskOutput } from './conversation/task-output.ts';
+import { respondToPermission } from './turn/turn-controls.ts';
+import { SessionTurns, type PowerManager } from './turn/turns.ts';
 
 const log = createLogger('session');
 
@@ -49,7 +49,10 @@ export class SessionManager {
       sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event),
     );
     const automationOf = (workspaceId: string) => this.#automations.get(workspaceId);
-    const agents = new SessionAgents(automationOf, () => this.#registry.all());
+    const agents = new SessionAgents(
+      (workspaceId) => automationOf(workspaceId)?.hookSystem,
+      () => this.#registry.all(),
+    );
     this.#turns = new SessionTurns(agents, power);
     this.#reactions = new ConfigReactions(this.#registry, sendToWindows, automationOf);
     this.#context = {

@@ -9,7 +9,7 @@ import { CHATGPT_OAUTH_CONFIG } from '@zorva-agent/shared/auth';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { expect, onTestFinished, test } from 'vitest';
-import { addConnection } from '../test-agents.ts';
+import { addConnection } from '../agent/test-agents.ts';
 import { codex } from './test-backends.ts';
 import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';

@@ -15,7 +15,7 @@ import { bundleForNode } from '../../../../scripts/bundle.mjs';
 import { TOOL_PROGRAMS } from '../../../../scripts/programs.ts';
 import type { SessionEvent } from '../../../shared/session-events.ts';
 import { SessionManager } from '../session-manager.ts';
-import { addConnection, prepareConfig } from '../test-agents.ts';
+import { addConnection, prepareConfig } from '../agent/test-agents.ts';
 import type { TestBackend } from './test-backends.ts';
 
 // For tests: sessions on a real runtime, as windows use them. Only the model is a stand-in.

@@ -1,0 +1,135 @@
+import { readFileSync } from 'node:fs';
+import type { AbortReason, Message } from '@zorva-agent/core';
+import type { AgentBackend, BackendConfig } from '@zorva-agent/shared/agent';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { addToAnswer } from '../session/answer-messages.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { persistSession } from '../storage/persistence.ts';
+import { changeStored } from '../storage/session-changes.ts';
+import { addSignInRequest } from './sign-in-requests.ts';
+import { activateSource } from './source-servers.ts';
+
+type ConversationCallbacks = Pick<
+  BackendConfig,
+  'onSdkSessionIdUpdate' | 'onSdkSessionIdCleared' | 'getRecoveryMessages'
+>;
+
+const log = createLogger('session');
+
+/** When the runtime has lost its conversation, the new one is told the last so many messages. */
+const RECOVERED_MESSAGES = 6;
+
+/** With these, the session finds the runtime's conversation again after a restart, and replaces one that is lost. */
+export function createConversationCallbacks(session: ManagedSession): ConversationCallbacks {
+  return {
+    onSdkSessionIdUpdate: (sdkSessionId) => void changeStored(session, { sdkSessionId }),
+    onSdkSessionIdCleared: () => void changeStored(session, { sdkSessionId: undefined }),
+    getRecoveryMessages: () => getRecoveryMessages(session),
+  };
+}
+
+/** The application writes these itself, with every setting that changes. */
+const OWN_FILES = ['config.json', 'preferences.json'];
+
+/** Tells the session what its agent needs from the user. `listSessions` returns those that may be at work beside it. */
+export function connectAgent(
+  session: ManagedSession,
+  agent: AgentBackend,
+  listSessions: () => ManagedSession[] = () => [],
+): void {
+  const pause = (reason: AbortReason) => {
+    if (session.agent === agent) session.turn?.pause(reason);
+  };
+
+  agent.onPermissionRequest = (request) =>
+    session.tell({ type: 'permission_request', request: { ...request, sessionId: session.id } });
+  agent.onPermissionResolved = (requestId) => session.tell({ type: 'permission_resolved', requestId });
+  agent.onSourceActivationRequest = (slug) => activateSource(session, agent, slug);
+  agent.onPlanSubmitted = (planPath) => {
+    if (addPlan(session, planPath)) pause('plan_submitted');
+  };
+  agent.onConfigValidationError = (file, errors) => {
+    if (!session.turn || session.agent !== agent) return;
+    if (hasSpoilt(session, file, listSessions())) addConfigWarning(session, file, errors);
+  };
+  agent.onFolderMissing = (folder) => {
+    if (session.agent === agent) addFolderWarning(session, folder);
+  };
+  agent.onSourceSilent = (name) => {
+    if (session.turn && session.agent === agent) addSilenceWarning(session, name);
+  };
+  agent.onAuthRequest = (request) => {
+    addSignInRequest(session, request);
+    pause('auth_request');
+  };
+}
+
+/** Returns whether there is a plan to be read. */
+function addPlan(session: ManagedSession, planPath: string): boolean {
+  let content: string;
+  try {
+    content = readFileSync(planPath, 'utf8');
+  } catch (error) {
+    log.error(`The plan of session ${session.id} cannot be read:`, error);
+    return false;
+  }
+  const message = addToAnswer(session, { role: 'plan', content, planPath });
+  session.lastMessageRole = 'plan';
+  session.tell({ type: 'plan_submitted', message });
+  persistSession(session);
+  return true;
+}
+
+/**
+ * The agents of all sessions report a damaged file, and none knows who has written it. A turn with a call that names the
+ * file did; without one, a script may have damaged it in any of the turns.
+ */
+function hasSpoilt(session: ManagedSession, file: string, sessions: ManagedSession[]): boolean {
+  if (hasNamed(session, file)) return true;
+  return !OWN_FILES.includes(file) && !sessions.some((other) => hasNamed(other, file));
+}
+
+/** Whether a call of the running turn has the file's name, and that of its folder, in its input. */
+function hasNamed(session: ManagedSession, file: string): boolean {
+  const names = file.split('/').slice(-2);
+  return messagesOfTurn(session).some(({ toolInput }) => {
+    const input = toolInput ? JSON.stringify(toolInput) : '';
+    return names.every((name) => input.includes(name));
+  });
+}
+
+function messagesOfTurn({ messages, turn }: ManagedSession): Message[] {
+  return turn ? messages.slice(messages.findIndex(({ id }) => id === turn.outgoing.messageId) + 1) : [];
+}
+
+/** A command of the turn has damaged the file of a source or skill, which would vanish without a word. */
+function addConfigWarning(session: ManagedSession, file: string, errors: string[]): void {
+  const message = `設定ファイルに誤りがあります: ${file} (${errors.join(', ')})`;
+  // Each further save of the damaged file reports the same errors: one warning in a turn is enough.
+  if (messagesOfTurn(session).some(({ content }) => content === message)) return;
+  addWarning(session, message);
+}
+
+function addFolderWarning(session: ManagedSession, folder: string): void {
+  const message = `作業ディレクトリ ${folder} が見つからないため、セッション自身のフォルダで続けます。移動した場合は、新しい場所を選択してください。`;
+  addWarning(session, message);
+}
+
+function addSilenceWarning(session: ManagedSession, name: string): void {
+  const message = `ソース「${name}」が応答しないため、数分間は使用しません。テストするか設定を変更すると、すぐに使えるようになります。`;
+  addWarning(session, message);
+}
+
+function addWarning(session: ManagedSession, message: string): void {
+  const { timestamp } = addToAnswer(session, { role: 'info', infoLevel: 'warning', content: message });
+  session.tell({ type: 'info', level: 'warning', message, timestamp });
+  persistSession(session);
+}
+
+/** What was said before the message that the agent is to answer now. */
+function getRecoveryMessages({ messages, turn }: ManagedSession) {
+  return messages
+    .filter(({ id, isIntermediate, isQueued }) => !isIntermediate && !isQueued && id !== turn?.outgoing.messageId)
+    .flatMap(({ role, content }) => (role === 'user' || role === 'assistant' ? [{ type: role, content }] : []))
+    .slice(-RECOVERED_MESSAGES);
+}

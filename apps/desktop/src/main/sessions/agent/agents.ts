@@ -1,0 +1,125 @@
+import type { LlmConnection } from '@zorva-agent/core';
+import { configureSessionTools } from '@zorva-agent/session-tools-core';
+import {
+  createBackend,
+  createBackendFromConnection,
+  resolveSessionConnection,
+  type AgentBackend,
+  type BackendConfig,
+} from '@zorva-agent/shared/agent';
+import { formatGoalsForPrompt, loadAgent } from '@zorva-agent/shared/agents';
+import { replaceRefusedOAuthToken } from '@zorva-agent/shared/auth-state';
+import { DOCS_SERVER_URL } from '@zorva-agent/shared/branding';
+import { getMiniModel } from '@zorva-agent/shared/config';
+import { createLogger, perf } from '@zorva-agent/shared/utils';
+import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
+import { getLogFilePath, isDebugMode } from '../../logger.ts';
+import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts';
+import { fitModel } from '../session/fitting-model.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { persistSession } from '../storage/persistence.ts';
+import { connectSources } from './source-servers.ts';
+
+const log = createLogger('session');
+
+type HookSystemOf = (workspaceId: string) => BackendConfig['hookSystem'];
+
+/** Makes the sessions' agents. Each gets keys and settings of its own, never through the shared environment. */
+export class SessionAgents {
+  readonly #hookSystemOf?: HookSystemOf;
+  readonly #listSessions?: () => ManagedSession[];
+
+  constructor(hookSystemOf?: HookSystemOf, listSessions?: () => ManagedSession[]) {
+    this.#hookSystemOf = hookSystemOf;
+    this.#listSessions = listSessions;
+  }
+
+  /**
+   * For the next turn, with the session's sources as they are now. The agent is made for the first turn. It reads and
+   * refreshes its credentials itself, whenever it starts its runtime.
+   */
+  async getOrCreateAgent(session: ManagedSession): Promise<AgentBackend> {
+    const create = () => this.#createAgent(session);
+    const agent = (session.agent ??= perf.measureSync('agent.create', create, { sessionId: session.id }));
+    await connectSources(agent, session.workspace.rootPath, session.enabledSourceSlugs);
+    return agent;
+  }
+
+  /** The provider has refused the session's credentials. Fails when only the user can get others. */
+  async refreshCredentials(session: ManagedSession): Promise<void> {
+    const connection = findConnection(session);
+    if (connection?.authType !== 'oauth') return; // the user may have corrected a key meanwhile
+    if (!(await replaceRefusedOAuthToken(connection)))
+      throw new Error(`「${connection.name}」にサインインしていません。設定で接続を再認証してください。`);
+  }
+
+  /** For one short task that is no part of the conversation, on the session's connection. */
+  async createHeadlessAgent(session: ManagedSession): Promise<AgentBackend> {
+    return createOnConnection(session, findConnection(session), { isHeadless: true });
+  }
+
+  #createAgent(session: ManagedSession): AgentBackend {
+    const { id, createdAt, sdkSessionId, workingDirectory, permissionMode } = session;
+    const workspaceRootPath = session.workspace.rootPath;
+    const record = { id, workspaceRootPath, createdAt, sdkSessionId, workingDirectory, permissionMode };
+    const connection = findConnection(session);
+    // The connection may have been edited since the last agent, or been deleted and replaced by another.
+    const model = fitModel(session.model, connection);
+    if (model !== session.model) {
+      session.model = model;
+      persistSession(session);
+      session.tell({ type: 'session_model_changed', model: model ?? null });
+    }
+    const agent = createOnConnection(session, connection, {
+      session: record,
+      thinkingLevel: session.thinkingLevel,
+      systemPromptPreset: session.systemPromptPreset,
+      debugMode: { enabled: isDebugMode, logFilePath: getLogFilePath() },
+      docsServerUrl: DOCS_SERVER_URL,
+      ...configureSessionTools({
+        sessionId: id,
+        workspacePath: workspaceRootPath,
+        workspaceId: session.workspace.id,
+        agentSlug: session.agentSlug ?? null,
+      }),
+      hookSystem: { buildSdkHooks: () => this.#hookSystemOf?.(session.workspace.id)?.buildSdkHooks() ?? {} },
+      ...describeOwner(session),
+      ...createConversationCallbacks(session),
+    });
+    connectAgent(session, agent, this.#listSessions);
+    if (connection && !session.connectionLocked) {
+      // Otherwise windows would go on offering the models of the default connection.
+      if (session.llmConnection !== connection.slug) {
+        session.tell({ type: 'connection_changed', connectionSlug: connection.slug });
+      }
+      Object.assign(session, { llmConnection: connection.slug, connectionLocked: true });
+      persistSession(session);
+    }
+    log.info(`Session ${id} has an agent on ${connection?.slug ?? 'no connection'}`);
+    return agent;
+  }
+}
+
+/** The instructions and goals of the rudozivori agent for whose run the session was created. */
+function describeOwner({ workspace, agentSlug }: ManagedSession): Pick<BackendConfig, 'agentConfig' | 'formatGoals'> {
+  const agentConfig = agentSlug ? loadAgent(workspace.id, agentSlug) : null;
+  return agentConfig ? { agentConfig, formatGoals: () => formatGoalsForPrompt(workspace.id, agentConfig.slug) } : {};
+}
+
+function findConnection({ workspace, llmConnection }: ManagedSession): LlmConnection | null {
+  const { defaultLlmConnection } = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
+  return resolveSessionConnection(llmConnection, defaultLlmConnection);
+}
+
+function createOnConnection(
+  session: ManagedSession,
+  connection: LlmConnection | null,
+  fields: Partial<BackendConfig> = {},
+): AgentBackend {
+  const { workspace } = session;
+  const model = fitModel(session.model, connection);
+  const config = { provider: 'anthropic', workspace, model, ...fields } as const;
+  if (!connection) return createBackend(config); // its answer is that nobody is signed in
+  const miniModel = getMiniModel(connection) ?? model ?? connection.defaultModel ?? undefined;
+  return createBackendFromConnection(connection.slug, { ...config, miniModel });
+}

@@ -1,0 +1,170 @@
+import type { AuthRequest, LoadedSource, Message } from '@zorva-agent/core';
+import { reasonOf } from '@zorva-agent/core/utils';
+import { getSourceCredentialManager, type SourceSignInResult } from '@zorva-agent/shared/auth';
+import { getServerAddress, getServerUrl, loadSource, markSourceAuthenticated } from '@zorva-agent/shared/sources';
+import { createLogger } from '@zorva-agent/shared/utils';
+import type { CredentialResponse } from '../../../shared/records.ts';
+import type { SendMessageOptions } from '../../../shared/session-commands.ts';
+import { DEEPLINK_SCHEME } from '../../application.ts';
+import { addToAnswer } from '../session/answer-messages.ts';
+import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { persistSession } from '../storage/persistence.ts';
+import { enableSource } from './source-servers.ts';
+
+// An agent may ask that the user signs in to a source. The request is a message of the conversation, in which the user
+// signs in when they like, also after a restart. The agent gets the outcome as the next message.
+
+export type SendMessage = (session: ManagedSession, text: string, options?: SendMessageOptions) => Promise<void>;
+
+type AuthResult = SourceSignInResult & { cancelled?: boolean };
+
+const log = createLogger('session');
+
+const DESCRIPTIONS: Record<AuthRequest['type'], string> = {
+  credential: 'Authentication required for',
+  oauth: 'OAuth authentication for',
+  'oauth-google': 'Sign in with Google for',
+  'oauth-slack': 'Sign in with Slack for',
+  'oauth-microsoft': 'Sign in with Microsoft for',
+};
+
+export function addSignInRequest(session: ManagedSession, request: AuthRequest): void {
+  const message = addToAnswer(session, {
+    role: 'auth-request',
+    content: `${DESCRIPTIONS[request.type]} ${request.sourceName}`,
+    authRequestId: request.requestId,
+    authRequestType: request.type,
+    authSourceSlug: request.sourceSlug,
+    authSourceName: request.sourceName,
+    authSourceUrl: request.sourceUrl,
+    authStatus: 'pending',
+    ...(request.type === 'credential' && {
+      authCredentialMode: request.mode,
+      authLabels: request.labels,
+      authDescription: request.description,
+      authHint: request.hint,
+      authHeaderName: request.headerName,
+      authHeaderNames: request.headerNames,
+      authPasswordRequired: request.passwordRequired,
+    }),
+  });
+  session.tell({ type: 'auth_request', message, request });
+  persistSession(session);
+}
+
+/** The user wants to sign in, in the browser. */
+export async function startSessionOAuth(
+  session: ManagedSession,
+  requestId: string,
+  sendMessage: SendMessage,
+): Promise<void> {
+  const request = await findRequest(session, requestId);
+  if (!request || request.authRequestType === 'credential') return;
+  const context = { sessionId: session.id, deeplinkScheme: DEEPLINK_SCHEME };
+  const outcome = await signIn(session, request, (source) =>
+    getSourceCredentialManager().authenticate(source, undefined, context),
+  );
+  if (outcome) await completeAuthRequest(session, request, outcome, sendMessage);
+}
+
+/** The user has filled in the form, or closed it. Returns whether the session was waiting for it. */
+export async function handleCredentialInput(
+  session: ManagedSession,
+  requestId: string,
+  response: CredentialResponse,
+  sendMessage: SendMessage,
+): Promise<boolean> {
+  const request = await findRequest(session, requestId);
+  // A sign-in in the browser has no form, but can be cancelled like one.
+  if (!request || (request.authRequestType !== 'credential' && !response.cancelled)) return false;
+  const outcome = response.cancelled
+    ? { success: false, cancelled: true }
+    : await signIn(session, request, (source) => storeCredential(source, request, response));
+  if (outcome) await completeAuthRequest(session, request, outcome, sendMessage);
+  return true;
+}
+
+async function findRequest(session: ManagedSession, requestId: string): Promise<Message | undefined> {
+  await ensureMessagesLoaded(session);
+  const request = session.messages.find((message) => message.authRequestId === requestId);
+  if (request?.authStatus === 'pending') return request;
+  log.warn(`Session ${session.id} does not wait for the sign-in ${requestId}`);
+  return undefined;
+}
+
+/** Null when the user is asked anew, because the source has another server by now than the one that they were shown. */
+async function signIn(
+  session: ManagedSession,
+  request: Message,
+  run: (source: LoadedSource) => Promise<AuthResult>,
+): Promise<AuthResult | null> {
+  const { authSourceSlug: slug = '', authSourceUrl: shownAddress = '' } = request;
+  try {
+    const source = loadSource(session.workspace.rootPath, slug);
+    if (!source) return { success: false, error: `Source ${slug} not found` };
+    const server = getServerUrl(source.config);
+    const isShown = URL.canParse(shownAddress) && new URL(shownAddress).origin === server?.origin;
+    if (!server || isShown) return await run(source);
+    showNewAddress(session, request, getServerAddress(source.config));
+    return null;
+  } catch (error) {
+    log.error(`The sign-in to ${slug} failed:`, error);
+    return { success: false, error: reasonOf(error) };
+  }
+}
+
+function showNewAddress(session: ManagedSession, request: Message, sourceUrl?: string): void {
+  request.authSourceUrl = sourceUrl;
+  request.authError = '接続先が変わったため、何も保存していません。接続先を確認して、もう一度お試しください。';
+  persistSession(session);
+  const { authRequestId: requestId = '', authError: error } = request;
+  session.tell({ type: 'auth_address_changed', requestId, sourceUrl, error });
+}
+
+async function storeCredential(
+  source: LoadedSource,
+  { authCredentialMode: mode }: Message,
+  { value, username, password = '', headers }: CredentialResponse,
+): Promise<AuthResult> {
+  let secret = value;
+  if (mode === 'basic') secret = username && JSON.stringify({ username, password });
+  if (mode === 'multi-header') secret = headers && JSON.stringify(headers);
+  if (!secret) return { success: false, error: 'The form was not filled in' };
+  await getSourceCredentialManager().save(source, { value: secret });
+  markSourceAuthenticated(source.workspaceRootPath, source.config.slug);
+  return { success: true };
+}
+
+async function completeAuthRequest(
+  session: ManagedSession,
+  request: Message,
+  outcome: AuthResult,
+  sendMessage: SendMessage,
+): Promise<void> {
+  // The session was deleted meanwhile, or another window was faster.
+  if (session.isDeleted || request.authStatus !== 'pending') return;
+  const { success, cancelled, error, email } = outcome;
+  const { authRequestId: requestId = '', authSourceSlug: slug = '' } = request;
+  request.authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
+  request.authError = error;
+  request.authEmail = email;
+  persistSession(session);
+  session.tell({ type: 'auth_completed', requestId, success, cancelled, error });
+  if (success) {
+    session.agent?.markSourceUnseen(slug);
+    await enableSource(session, slug);
+  }
+  // The window that signed in does not wait for the agent's answer.
+  const notice = `${request.authSourceName} の認証結果をエージェントに伝えました。`;
+  sendMessage(session, formatAuthResultMessage(slug, outcome), { notice }).catch((error: unknown) =>
+    log.error(`Session ${session.id} does not hear of its sign-in:`, error),
+  );
+}
+
+function formatAuthResultMessage(slug: string, { success, cancelled, error, email }: AuthResult): string {
+  if (cancelled) return `Authentication cancelled for ${slug}.`;
+  if (!success) return `Authentication failed for ${slug}: ${error ?? 'Unknown error'}`;
+  const account = email ? ` Signed in as ${email}.` : '';
+  return `Authentication completed for ${slug}.${account} Credentials have been saved.`;
+}

@@ -1,0 +1,27 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createSource } from '@zorva-agent/shared/sources';
+import { expect, test } from 'vitest';
+import { enableSkillSources } from './skill-sources.ts';
+import { TestWorkspace } from '../session/test-session.ts';
+
+test('a skill brings the sources that it needs, as far as they can be used', async () => {
+  const workspace = new TestWorkspace();
+  const session = await workspace.addSession('261221-brave-otter', { enabledSourceSlugs: ['notes'] });
+  const { rootPath } = session.workspace;
+  // With an icon of its own: a logo would be looked for on the web.
+  const folder = { icon: '📁', provider: 'filesystem', type: 'local', local: { path: rootPath } } as const;
+  await createSource(rootPath, { name: 'Notes', ...folder });
+  await createSource(rootPath, { name: 'Plans', ...folder });
+  await createSource(rootPath, { name: 'Off', enabled: false, ...folder });
+  const skill = join(rootPath, 'skills/review');
+  mkdirSync(skill, { recursive: true });
+  const needed = 'requiredSources: [notes, missing, "off", plans]';
+  writeFileSync(join(skill, 'SKILL.md'), `---\nname: Review\ndescription: Reviews\n${needed}\n---\nReview`);
+
+  await enableSkillSources(session, ['unknown', 'review']);
+  await enableSkillSources(session, ['review']);
+  const enabledSourceSlugs = ['notes', 'plans'];
+  expect(workspace.events).toEqual([{ type: 'sources_changed', sessionId: session.id, enabledSourceSlugs }]);
+  expect(session.enabledSourceSlugs).toEqual(enabledSourceSlugs);
+});

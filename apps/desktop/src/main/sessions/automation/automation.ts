@@ -1,0 +1,94 @@
+import type { PendingPrompt, Workspace } from '@zorva-agent/core';
+import { evaluateAgentSchedules, HeartbeatController, releaseTakenMessages } from '@zorva-agent/shared/agents';
+import { loadStoredConfig } from '@zorva-agent/shared/config';
+import { HookSystem, type HookSystemMetadataSnapshot } from '@zorva-agent/shared/hook-system';
+import { createLogger } from '@zorva-agent/shared/utils';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { PromptRuns } from './prompt-runs.ts';
+import type { SessionRegistry } from '../session/session-registry.ts';
+import type { SendMessage } from '../agent/sign-in-requests.ts';
+
+/** Returns undefined while the workspace's folder is missing. */
+export type AutomationOf = (workspaceId: string) => Automation | undefined;
+
+const log = createLogger('session');
+
+/** What starts by itself in one workspace: its hooks, and its agents' schedules and heartbeats. It needs no window. */
+export class Automation {
+  readonly hookSystem: HookSystem;
+  readonly #registry: SessionRegistry;
+  readonly #workspaceId: string;
+  readonly #heartbeats: HeartbeatController;
+  readonly #runs: PromptRuns;
+  #stopObserving?: () => void;
+
+  constructor(registry: SessionRegistry, workspace: Pick<Workspace, 'id' | 'rootPath'>, sendMessage: SendMessage) {
+    const { id: workspaceId, rootPath: workspaceRootPath } = workspace;
+    const run = (prompts: PendingPrompt[]) => void this.#runs.start(prompts);
+    this.#registry = registry;
+    this.#workspaceId = workspaceId;
+    this.#runs = new PromptRuns(registry, workspace, sendMessage);
+    this.#heartbeats = new HeartbeatController(workspaceId, run);
+    this.hookSystem = new HookSystem({
+      workspaceRootPath,
+      workspaceId,
+      onPromptsReady: run,
+      onTick: (time) => {
+        this.reloadHeartbeats(); // they are edited by hand, and nothing watches their files
+        run(evaluateAgentSchedules(workspaceId, time));
+      },
+      // Prompts need no such check: no session can be made there.
+      isRemoved: () => loadStoredConfig()?.workspaces.every(({ id }) => id !== workspaceId) ?? false,
+    });
+  }
+
+  start(): void {
+    const seed = (session: ManagedSession) => {
+      if (session.workspace.id !== this.#workspaceId) return;
+      this.hookSystem.setInitialSessionMetadata(session.id, snapshotOf(session));
+    };
+    this.#registry.all().forEach(seed);
+    this.#stopObserving = this.#registry.observe({
+      onAdded: seed,
+      onRemoved: (sessionId) => this.hookSystem.removeSessionMetadata(sessionId),
+    });
+    try {
+      releaseTakenMessages(this.#workspaceId);
+    } catch (error) {
+      log.error(`The agents' messages of workspace ${this.#workspaceId} cannot be read:`, error);
+    }
+    this.hookSystem.startScheduler();
+    this.#heartbeats.start();
+    log.info(
+      `Initialized HeartbeatController for workspace ${this.#workspaceId} (${this.#heartbeats.activeCount} agents)`,
+    );
+  }
+
+  /** Nothing starts from now on. Resolves when the hooks' commands have ended and their log is written. */
+  dispose(): Promise<void> {
+    this.#stopObserving?.();
+    this.#heartbeats.stop();
+    this.#runs.dispose();
+    return this.hookSystem.dispose();
+  }
+
+  /** Call this when the session is idle and saved: hooks may react to what has changed. */
+  noticeChanges(session: ManagedSession): void {
+    void this.hookSystem.updateSessionMetadata(session.id, snapshotOf(session));
+  }
+
+  reloadHooks(): void {
+    const { success, hookCount, errors } = this.hookSystem.reloadConfig();
+    if (success) log.info(`Reloaded ${hookCount} hooks for workspace ${this.#workspaceId}`);
+    if (errors.length > 0) log.error(`Faulty hooks in workspace ${this.#workspaceId}:`, errors);
+  }
+
+  reloadHeartbeats(): void {
+    this.#heartbeats.reload();
+  }
+}
+
+function snapshotOf(session: ManagedSession): HookSystemMetadataSnapshot {
+  const { name, permissionMode, labels, isFlagged, sessionStatus } = session;
+  return { sessionName: name, permissionMode, labels, isFlagged, sessionStatus };
+}

@@ -1,0 +1,56 @@
+import type { PendingPrompt, Workspace } from '@zorva-agent/core';
+import { loadSkillBySlug } from '@zorva-agent/shared/skills';
+import { loadSource } from '@zorva-agent/shared/sources';
+import { createLogger, cutText } from '@zorva-agent/shared/utils';
+import { findAutoLabels } from '../list/auto-labels.ts';
+import { createSession } from '../list/creation.ts';
+import type { SessionRegistry } from '../session/session-registry.ts';
+import type { SendMessage } from '../agent/sign-in-requests.ts';
+
+const log = createLogger('session');
+
+const NAME_LENGTH = 50;
+
+/** Runs a prompt of a hook, a schedule or a heartbeat in a session of its own. Resolves when the agent has answered. */
+export async function executePromptHook(
+  registry: SessionRegistry,
+  workspace: Pick<Workspace, 'id' | 'rootPath'>,
+  pending: PendingPrompt,
+  sendMessage: SendMessage,
+  appendix = '',
+): Promise<{ sessionId: string }> {
+  const { prompt, permissionMode, agentPermissionMode, agentSlug } = pending;
+  const text = appendix ? `${prompt}\n\n${appendix}` : prompt;
+  // Set from the beginning. Labels that are added later count as a change, which could start the same hook again.
+  const labels = [...new Set([...(pending.labels ?? []), ...findAutoLabels(workspace.rootPath, text)])];
+  const mentioned = resolveHookMentions(workspace.rootPath, pending.mentions);
+  const sourceSlugs = [...mentioned.sourceSlugs, ...(pending.agentSourceSlugs ?? [])];
+  const skillSlugs = [...mentioned.skillSlugs, ...(pending.agentSkillSlugs ?? [])];
+  const session = await createSession(registry, workspace.id, {
+    name: `${agentSlug ? `[${agentSlug}]` : 'Hook:'} ${shorten(prompt)}`,
+    labels: labels.length > 0 ? labels : undefined,
+    // The workspace's own mode is for sessions that somebody watches.
+    permissionMode: agentPermissionMode ?? permissionMode ?? 'safe',
+    enabledSourceSlugs: sourceSlugs.length > 0 ? sourceSlugs : undefined,
+    model: pending.agentModel,
+    llmConnection: pending.agentLlmConnection,
+    agentSlug,
+  });
+  session.tell({ type: 'session_created' });
+  await sendMessage(session, text, { skillSlugs });
+  return { sessionId: session.id };
+}
+
+/** A name that is both a source's and a skill's means the source. */
+function resolveHookMentions(workspaceRoot: string, mentions: string[]) {
+  const sourceSlugs = mentions.filter((slug) => loadSource(workspaceRoot, slug));
+  const others = mentions.filter((slug) => !sourceSlugs.includes(slug));
+  const skillSlugs = others.filter((slug) => loadSkillBySlug(workspaceRoot, slug));
+  const unknown = others.filter((slug) => !skillSlugs.includes(slug));
+  if (unknown.length > 0) log.warn(`A prompt mentions what is neither a source nor a skill: ${unknown.join(', ')}`);
+  return { sourceSlugs, skillSlugs };
+}
+
+function shorten(prompt: string): string {
+  return prompt.length <= NAME_LENGTH ? prompt : `${cutText(prompt, NAME_LENGTH)}...`;
+}

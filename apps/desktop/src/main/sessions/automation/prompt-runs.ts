@@ -1,0 +1,83 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PendingPrompt, Workspace } from '@zorva-agent/core';
+import { takeMessages } from '@zorva-agent/shared/agents';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
+import { executePromptHook } from './prompt-hooks.ts';
+import type { SessionRegistry } from '../session/session-registry.ts';
+import type { SendMessage } from '../agent/sign-in-requests.ts';
+
+interface Run {
+  origin?: string;
+  /** Absent while it is being made. */
+  session?: ManagedSession;
+}
+
+const log = createLogger('session');
+
+/** The one way by which a workspace's hooks, schedules and heartbeats start sessions. */
+export class PromptRuns {
+  readonly #registry: SessionRegistry;
+  readonly #workspace: Pick<Workspace, 'id' | 'rootPath'>;
+  readonly #sendMessage: SendMessage;
+  readonly #running = new Set<Run>();
+  #isDisposed = false;
+
+  constructor(registry: SessionRegistry, workspace: Pick<Workspace, 'id' | 'rootPath'>, sendMessage: SendMessage) {
+    this.#registry = registry;
+    this.#workspace = workspace;
+    this.#sendMessage = sendMessage;
+  }
+
+  /** Runs all prompts at the same time. Resolves when they have ended, and never fails. */
+  async start(prompts: PendingPrompt[]): Promise<void> {
+    const heldUp = prompts.filter((pending) => this.#isHeldUp(pending));
+    for (const { origin } of heldUp) log.warn(`Skipped the ${origin}: its last run has not ended`);
+    await Promise.all(prompts.filter((pending) => !heldUp.includes(pending)).map((pending) => this.#run(pending)));
+  }
+
+  /** Nothing starts from now on. The sessions are ended with all others. */
+  dispose(): void {
+    this.#isDisposed = true;
+  }
+
+  /** Each run that waits for the user keeps a runtime alive, perhaps for days. So no second one is started. */
+  #isHeldUp({ origin, waitsFor }: PendingPrompt): boolean {
+    const earlier = [...this.#running].filter((run) => run.origin === origin);
+    if (waitsFor === 'end') return earlier.length > 0;
+    return waitsFor === 'permission' && earlier.some(({ session }) => session?.agent?.hasOpenQuestions);
+  }
+
+  async #run(pending: PendingPrompt): Promise<void> {
+    const { origin, agentSlug } = pending;
+    const run: Run = { origin };
+    const send: SendMessage = async (session, text, options) => {
+      run.session = session;
+      log.info(`Created session ${session.id} for the ${origin}`);
+      if (this.#isDisposed) return;
+      await this.#sendMessage(session, text, options);
+      // A source that the agent has switched on begins another turn at once.
+      while (session.turn) await sleep(100);
+      // Codex and Copilot would keep a runtime for each run, until the application ends.
+      dropAgent(session);
+    };
+    this.#running.add(run);
+    try {
+      const delivery = agentSlug ? takeMessages(this.#workspace.id, agentSlug) : null;
+      await executePromptHook(this.#registry, this.#workspace, pending, send, delivery?.text).finally(() => {
+        // What a run had taken when the application ended is given back at the next start.
+        if (!this.#isDisposed) delivery?.settle(run.session !== undefined && isAnswered(run.session));
+      });
+    } catch (error) {
+      log.error(`Failed to run the ${origin}:`, error);
+    } finally {
+      this.#running.delete(run);
+    }
+  }
+}
+
+/** Only the conversation tells whether the turn has failed or was stopped. */
+function isAnswered({ messages, wasInterrupted, isDeleted }: ManagedSession): boolean {
+  const answer = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  return !wasInterrupted && !isDeleted && answer.length > 0 && answer.every(({ role }) => role !== 'error');
+}

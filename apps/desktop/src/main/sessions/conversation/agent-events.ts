@@ -1,0 +1,158 @@
+import type { AgentEvent, ContextUsage, ErrorCode, TypedError } from '@zorva-agent/core';
+import { markCompactionComplete } from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { addStreamedText, addToAnswer, sendStreamedText } from '../session/answer-messages.ts';
+import { endInBackground, leaveInBackground, noteOutput } from './background-calls.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { nextTimestamp } from '../session/messages.ts';
+import { isSaveWaiting, persistSession } from '../storage/persistence.ts';
+import type { RunningTurn } from '../session/running-turn.ts';
+import { addTurnUsage, updateContextUsage } from './token-usage.ts';
+import { finishTool, noteProgress, startTool } from './tool-events.ts';
+
+const log = createLogger('session');
+
+/** Worth a second try: the subscription's token can be renewed, and the user may have corrected the key. */
+const SIGN_IN_ERRORS: readonly ErrorCode[] = ['invalid_api_key', 'expired_oauth_token'];
+
+/**
+ * Brings what the agent reports into the conversation and to the windows. Returns an error
+ * when the message must be sent once more with fresh credentials. That error is neither stored nor shown.
+ */
+export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, event: AgentEvent): TypedError | undefined {
+  if (session.turn !== turn || session.isDeleted) return undefined;
+  switch (event.type) {
+    case 'text_delta':
+      addStreamedText(session, event.text, event.turnId);
+      // A long answer may take minutes, so it is saved on the way. A waiting save reads the text only when it writes.
+      if (!isSaveWaiting(session)) persistSession(session);
+      return undefined;
+    case 'text_complete':
+      addText(session, event);
+      break;
+    case 'tool_start':
+      startTool(session, event);
+      break;
+    case 'tool_result':
+      finishTool(session, event);
+      break;
+    case 'status': {
+      const { message } = event;
+      const statusType = message.includes('Compacting') ? 'compacting' : undefined;
+      session.tell({ type: 'status', message, statusType });
+      break;
+    }
+    case 'info':
+      addNotice(session, event.message);
+      break;
+    case 'error':
+      if (!isAbort(turn, event.message)) addError(session, event.message);
+      break;
+    case 'typed_error':
+      if (isAbort(turn, event.error.message || event.error.title)) break;
+      log.error('The agent failed:', event.error);
+      if (SIGN_IN_ERRORS.includes(event.error.code) && !turn.authRetryAttempted && !turn.stopRequested)
+        return event.error;
+      addTypedError(session, event.error);
+      break;
+    case 'shell_backgrounded':
+    case 'task_backgrounded':
+      leaveInBackground(session, event);
+      break;
+    case 'task_progress':
+      noteProgress(session, event);
+      break;
+    case 'task_output':
+      noteOutput(session, event.toolUseId, event.output);
+      break;
+    case 'task_ended':
+      void endInBackground(session, event.toolUseId, event.isError);
+      break;
+    case 'source_activated':
+      // The message as the user wrote it. The agent was sent notes with it.
+      session.tell({ ...event, originalMessage: turn.outgoing.text });
+      break;
+    case 'usage_update':
+      updateContextUsage(session, event.usage);
+      sendContextUsage(session, event.usage);
+      break;
+    case 'complete':
+      if (event.usage) addTurnUsage(session, event.usage);
+  }
+  persistSession(session);
+  return undefined;
+}
+
+function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'text_complete' }>): void {
+  const { type, text, isIntermediate, turnId, parentToolUseId } = event;
+  sendStreamedText(session);
+  const { id } = session.streamed ?? {};
+  session.streamed = undefined;
+  const message = addToAnswer(session, {
+    id,
+    role: 'assistant',
+    content: text,
+    isIntermediate,
+    turnId,
+    parentToolUseId,
+  });
+  if (!isIntermediate) {
+    session.lastMessageRole = 'assistant';
+    session.lastFinalMessageId = message.id;
+  }
+  const { timestamp } = message;
+  session.tell({ type, text, isIntermediate, turnId, parentToolUseId, timestamp });
+}
+
+/** For a text that has broken off. What the user has seen of it stays in the conversation. */
+export function keepStreamedText(session: ManagedSession): void {
+  sendStreamedText(session);
+  if (session.streamed?.text) addText(session, { type: 'text_complete', ...session.streamed });
+}
+
+/** Windows show every notice. Only the one that the conversation was compacted is stored in it. */
+function addNotice(session: ManagedSession, message: string): void {
+  if (!message.startsWith('Compacted')) {
+    session.tell({ type: 'info', message, timestamp: nextTimestamp() });
+    return;
+  }
+  const statusType = 'compaction_complete';
+  const notice = addToAnswer(session, { role: 'info', content: message, statusType });
+  // A plan may wait for this.
+  markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
+    log.error(`Cannot note the compaction of session ${session.id}:`, error),
+  );
+  if (session.tokenUsage) sendContextUsage(session, session.tokenUsage);
+  session.tell({ type: 'info', message, statusType, timestamp: notice.timestamp });
+}
+
+function sendContextUsage(session: ManagedSession, { inputTokens, contextWindow }: ContextUsage): void {
+  session.tell({ type: 'usage_update', tokenUsage: { inputTokens, contextWindow } });
+}
+
+export function addError(session: ManagedSession, error: string): void {
+  keepStreamedText(session);
+  const { timestamp } = addToAnswer(session, { role: 'error', content: error });
+  session.tell({ type: 'error', error, timestamp });
+}
+
+function addTypedError(session: ManagedSession, failure: TypedError): void {
+  const { code, title, message, actions, canRetry, details, originalError } = failure;
+  keepStreamedText(session);
+  const { timestamp } = addToAnswer(session, {
+    role: 'error',
+    content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
+    errorCode: code,
+    errorTitle: title,
+    errorDetails: details,
+    errorOriginal: originalError,
+    errorCanRetry: canRetry,
+  });
+  const error = { code, title, message, actions, canRetry, details, originalError };
+  session.tell({ type: 'typed_error', error, timestamp });
+}
+
+/** A stopped turn often ends with such an error. It is no failure. */
+function isAbort({ isEnding }: RunningTurn, text: string): boolean {
+  return isEnding && /aborted|AbortError/.test(text);
+}

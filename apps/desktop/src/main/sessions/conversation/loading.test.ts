@@ -1,0 +1,197 @@
+import { cpSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { StoredAttachment, StoredMessage, StoredSession, Workspace } from '@zorva-agent/core';
+import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
+import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
+import { ensureAttachmentsDir, getSessionPath, saveSession } from '@zorva-agent/shared/sessions';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { endSessions, startSessions } from '../lifecycle.ts';
+import { getSession, getSessions, loadAddedWorkspace, loadSessionsFromDisk } from './loading.ts';
+import { createMessage } from '../session/messages.ts';
+import { persistSession } from '../storage/persistence.ts';
+import { RunningTurn } from '../session/running-turn.ts';
+import { SessionRegistry } from '../session/session-registry.ts';
+
+const hello: StoredMessage = { id: 'message-1', type: 'user', content: 'Hello' };
+
+let workspace: Workspace;
+
+beforeAll(() => {
+  setBundledAssetsRoot(new URL('../../../..', import.meta.url).pathname);
+  ensureConfigDir();
+});
+
+beforeEach(() => {
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+  workspace = makeWorkspace();
+});
+
+function makeWorkspace(): Workspace {
+  return addWorkspace({ name: 'W', rootPath: join(mkdtempSync(join(homedir(), 'place-')), 'workspace') });
+}
+
+function store(id: string, fields: Partial<StoredSession> = {}): Promise<void> {
+  return saveSession({ id, workspaceRootPath: workspace.rootPath, createdAt: 1, messages: [hello], ...fields });
+}
+
+/** As after a new start. */
+function load(): SessionRegistry {
+  const registry = new SessionRegistry(() => {});
+  loadSessionsFromDisk(registry);
+  return registry;
+}
+
+test('lists the last active first, without conversations, also when one workspace cannot be read', async () => {
+  const damaged = makeWorkspace();
+  const sessionsFolder = join(damaged.rootPath, 'sessions');
+  rmSync(sessionsFolder, { recursive: true });
+  writeFileSync(sessionsFolder, '');
+  await store('old', { lastMessageAt: 1 });
+  await store('new', { lastMessageAt: 2, name: 'New' });
+  workspace = makeWorkspace();
+  await store('elsewhere', { lastMessageAt: 3 });
+
+  const registry = load();
+  expect(getSessions(registry).map(({ id }) => id)).toEqual(['elsewhere', 'new', 'old']);
+  const [first, second] = getSessions(registry, registry.require('new').workspace.id);
+  expect(first).toMatchObject({ name: 'New', preview: 'Hello', messageCount: 1, messages: [], isProcessing: false });
+  expect(second?.id).toBe('old');
+});
+
+test('a copied workspace opens with its sessions, which have ids and conversations of their own', async () => {
+  const attachment = join(getSessionPath(workspace.rootPath, 'one'), 'attachments/1_notes.txt');
+  const messages = [{ ...hello, content: attachment }];
+  await store('one', { sdkSessionId: 'known-to-the-runtime', messages });
+  await store('child', { parentSessionId: 'one' });
+  const place = mkdtempSync(join(homedir(), 'place-'));
+  cpSync(workspace.rootPath, join(place, 'copy'), { recursive: true });
+  symlinkSync(workspace.rootPath, join(place, 'link'), 'junction');
+  const copy = addWorkspace({ name: 'Copy', rootPath: join(place, 'copy') });
+  const link = addWorkspace({ name: 'Link', rootPath: join(place, 'link') });
+
+  for (let starts = 0; starts < 2; starts++) {
+    const registry = load();
+    const idsIn = ({ id }: Workspace) => getSessions(registry, id).map((session) => session.id);
+    expect(idsIn(workspace).toSorted()).toEqual(['child', 'one']);
+    expect(idsIn(copy).toSorted()).toEqual(['child-2', 'one-2']);
+    expect(idsIn(link)).toEqual([]);
+    expect(registry.require('child-2').parentSessionId).toBe('one-2');
+    expect(registry.require('one').sdkSessionId).toBe('known-to-the-runtime');
+    expect(registry.require('one-2').sdkSessionId).toMatch(/^[\da-f-]{36}$/);
+    const shown = await getSession(registry, 'one-2');
+    const ownAttachment = join(getSessionPath(copy.rootPath, 'one-2'), 'attachments/1_notes.txt');
+    expect(shown?.messages).toMatchObject([{ content: ownAttachment }]);
+  }
+});
+
+test('a workspace that is added later brings its sessions', async () => {
+  const registry = load();
+  workspace = makeWorkspace();
+  await store('two');
+  for (let windows = 0; windows < 2; windows++) loadAddedWorkspace(registry, workspace.id);
+  expect(getSessions(registry).map(({ id }) => id)).toEqual(['two']);
+});
+
+test('a tool that worked when the application ended does not work any more', async () => {
+  await store('one', {
+    messages: [{ id: 'message-1', type: 'tool', content: 'Running Bash...', toolStatus: 'executing' }],
+  });
+  const session = await getSession(load(), 'one');
+  expect(session?.messages).toMatchObject([{ toolStatus: 'completed', isError: true, toolResult: 'Interrupted' }]);
+});
+
+test('a session without a folder works in that of its workspace, and one without its connection chooses anew', async () => {
+  const config = loadWorkspaceConfig(workspace.rootPath);
+  if (!config) throw new Error('No workspace configuration');
+  saveWorkspaceConfig(workspace.rootPath, { ...config, defaults: { ...config.defaults, workingDirectory: '/work' } });
+  addLlmConnection({ slug: 'mine', name: 'Mine', providerType: 'anthropic', authType: 'api_key', createdAt: 1 });
+  await store('kept', { llmConnection: 'mine', connectionLocked: true, workingDirectory: '/own' });
+  await store('orphaned', { llmConnection: 'gone', connectionLocked: true });
+
+  const registry = load();
+  expect(registry.require('kept')).toMatchObject({
+    llmConnection: 'mine',
+    connectionLocked: true,
+    workingDirectory: '/own',
+  });
+  expect(registry.require('orphaned')).toMatchObject({
+    llmConnection: undefined,
+    connectionLocked: false,
+    workingDirectory: '/work',
+  });
+});
+
+test('opening a session reads its file once, and keeps what was changed before', async () => {
+  await store('one', { name: 'Old name', enabledSourceSlugs: ['linear'] });
+  const registry = load();
+  const session = registry.require('one');
+  session.name = 'New name';
+  persistSession(session);
+  const [first] = await Promise.all([getSession(registry, 'one'), getSession(registry, 'one')]);
+  expect(first).toMatchObject({
+    name: 'New name',
+    enabledSourceSlugs: ['linear'],
+    messages: [{ role: 'user', content: 'Hello' }],
+    sessionFolderPath: getSessionPath(workspace.rootPath, 'one'),
+  });
+  rmSync(getSessionPath(workspace.rootPath, 'one'), { recursive: true });
+  expect((await getSession(registry, 'one'))?.messages).toEqual(first?.messages);
+  expect(await getSession(registry, 'none')).toBeNull();
+});
+
+test('while the drive of a workspace is away, its conversations do not count as empty', async () => {
+  await store('one');
+  const registry = load();
+  renameSync(workspace.rootPath, `${workspace.rootPath}-away`);
+  await expect(getSession(registry, 'one')).rejects.toThrow('会話を読み取れません');
+  renameSync(`${workspace.rootPath}-away`, workspace.rootPath);
+  expect((await getSession(registry, 'one'))?.messages).toHaveLength(1);
+});
+
+test('a message that waited when the application ended is sent after the next start, with its files', async () => {
+  await store('one');
+  const folder = ensureAttachmentsDir(workspace.rootPath, 'one');
+  writeFileSync(join(folder, '1_notes.txt'), 'Some notes');
+  const attach = (name: string): StoredAttachment => ({
+    id: name,
+    type: 'text',
+    name,
+    mimeType: 'text/plain',
+    size: 10,
+    storedPath: join(folder, `1_${name}`),
+    wasResized: false,
+  });
+  const attachments = [attach('notes.txt'), attach('lost.txt')];
+
+  const registry = load();
+  const session = registry.require('one');
+  await getSession(registry, 'one');
+  session.turn = new RunningTurn(session.id, { messageId: hello.id, text: 'Hello' });
+  const waiting = createMessage({
+    role: 'user',
+    content: 'Read this',
+    attachments,
+    isQueued: true,
+    ultrathink: true,
+  });
+  session.messages.push(waiting);
+  await endSessions(registry);
+
+  const restarted = new SessionRegistry(() => {});
+  await startSessions(restarted);
+  await getSession(restarted, 'one');
+  expect(restarted.require('one').messageQueue).toMatchObject([
+    {
+      messageId: waiting.id,
+      text: 'Read this',
+      attachments: [
+        { name: 'notes.txt', text: 'Some notes', storedPath: attachments[0]?.storedPath },
+        { name: 'lost.txt', storedPath: attachments[1]?.storedPath },
+      ],
+      storedAttachments: attachments,
+      options: { ultrathinkEnabled: true },
+    },
+  ]);
+});

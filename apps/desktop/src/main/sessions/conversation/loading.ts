@@ -1,0 +1,221 @@
+import { existsSync } from 'node:fs';
+import type { Message, StoredAttachment, StoredMessage, Workspace } from '@zorva-agent/core';
+import type { SentAttachment } from '@zorva-agent/shared/agent';
+import { readFileAttachment } from '@zorva-agent/shared/attachments';
+import { getWorkspaces } from '@zorva-agent/shared/config';
+import {
+  getExistingSessionIds,
+  getInstanceId,
+  getSessionFilePath,
+  getSessionPath,
+  isSameSession,
+  isWrittenByOthers,
+  listSessions,
+  loadNewestSession,
+  readSessionMetadata,
+  renewSessionIds,
+} from '@zorva-agent/shared/sessions';
+import { validateSessionStatus } from '@zorva-agent/shared/statuses';
+import { createLogger, isFolder } from '@zorva-agent/shared/utils';
+import { getWorkspaceSessionsPath } from '@zorva-agent/shared/workspaces';
+import type { PageHeader, Session } from '../../../shared/session.ts';
+import { withStreamedText } from '../session/answer-messages.ts';
+import { watchBackground } from './background-calls.ts';
+import { takeOverChanges } from '../storage/changes-by-others.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { storedToMessage } from '../session/messages.ts';
+import { UNREADABLE_CONVERSATION } from '../storage/persistence.ts';
+import type { OutgoingMessage } from '../session/running-turn.ts';
+import type { SessionRegistry } from '../session/session-registry.ts';
+import { sessionMaker } from '../storage/stored-sessions.ts';
+
+const log = createLogger('session');
+
+/** Every session of every workspace, from the first line of its file. */
+export function loadSessionsFromDisk(registry: SessionRegistry): void {
+  for (const workspace of getWorkspaces()) loadWorkspaceSessions(registry, workspace);
+  log.info(`Loaded ${registry.all().length} sessions`);
+}
+
+/** For a workspace that was added after the start, with sessions in its folder, or whose drive was not connected then. */
+export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: string): void {
+  if (registry.all().some(({ workspace }) => workspace.id === workspaceId)) return;
+  const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
+  if (workspace) loadWorkspaceSessions(registry, workspace);
+}
+
+/** For a session that another instance has made, or restored. */
+export function loadAddedSession(registry: SessionRegistry, workspaceId: string, sessionId: string): void {
+  const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
+  // This process may be making the session, or deleting it.
+  if (!workspace || !isWrittenByOthers(workspace.rootPath, sessionId)) return;
+  loadAddedWorkspace(registry, workspaceId);
+  const metadata = registry.get(sessionId) ? undefined : readSessionMetadata(workspace.rootPath, sessionId);
+  if (metadata) {
+    // An agent could have written the file, and must not give itself more rights.
+    const stored = Object.assign(metadata, { permissionMode: undefined });
+    registry.add(sessionMaker(workspace, registry.sendToWorkspace)(stored));
+  }
+  const session = registry.get(sessionId);
+  session?.tell({ type: 'session_created', parentSessionId: session.parentSessionId });
+}
+
+/**
+ * Reads the conversation, or what others have written since it was read. Messages that waited to be sent when the
+ * application ended come into the session's queue.
+ */
+export async function ensureMessagesLoaded(session: ManagedSession): Promise<void> {
+  takeOverChanges(session);
+  if (session.messagesLoaded) return;
+  // No wait from here on, or two callers at the same time would read it twice.
+  const stored = loadNewestSession(session.workspace.rootPath, session.id);
+  // If it counted as empty, the next save would empty the file.
+  if (!stored && !isGone(session)) throw new Error(UNREADABLE_CONVERSATION);
+  const messages = stored?.messages ?? [];
+  session.messages = messages.map(closeTool).map(storedToMessage);
+  session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;
+  const instance = getInstanceId();
+  const isWaiting = ({ type, isQueued, queuedBy = instance }: StoredMessage) =>
+    type === 'user' && isQueued && queuedBy === instance;
+  session.messageQueue.push(...messages.filter(isWaiting).map(toOutgoing));
+  session.messagesLoaded = true;
+}
+
+/** The sessions without their conversations, for the pages' lists. The last active comes first. */
+export function getSessions(registry: SessionRegistry, workspaceId?: string): Session[] {
+  const statusOf = createStatusLookup();
+  return registry
+    .all()
+    .filter(({ workspace }) => !workspaceId || workspace.id === workspaceId)
+    .toSorted((a, b) => b.lastMessageAt - a.lastMessageAt)
+    .map((session) => toPageSession(session, statusOf));
+}
+
+/** The session with its conversation, for a page that opens it. */
+export async function getSession(registry: SessionRegistry, sessionId: string): Promise<Session | null> {
+  const session = registry.get(sessionId);
+  if (!session) return null;
+  await ensureMessagesLoaded(session);
+  if (!session.turn) watchBackground(session); // They may run since before the application was started.
+  return {
+    ...toPageSession(session),
+    messages: withoutTakenMark(withStreamedText(session), session),
+    messageCount: undefined, // the header's count is older than the messages
+    sessionFolderPath: getSessionPath(session.workspace.rootPath, sessionId),
+  };
+}
+
+/** Once its turn has begun, a message is not shown as waiting, even if the agent is not ready yet. */
+function withoutTakenMark(messages: Message[], { turn }: ManagedSession): Message[] {
+  const index = messages.findIndex(({ id, isQueued }) => isQueued && id === turn?.outgoing.messageId);
+  const message = messages[index];
+  return message ? messages.with(index, { ...message, isQueued: false }) : messages;
+}
+
+function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace): void {
+  try {
+    const toSession = sessionMaker(workspace, registry.sendToWorkspace);
+    renewCopiedSessions(registry, workspace);
+    for (const metadata of listSessions(workspace.rootPath)) {
+      // Sessions are looked up by their id alone, so one that is listed twice belongs to the first workspace.
+      if (!registry.get(metadata.id)) registry.add(toSession(metadata));
+    }
+  } catch (error) {
+    log.error(`Failed to load the sessions of ${workspace.rootPath}:`, error);
+  }
+}
+
+function renewCopiedSessions(registry: SessionRegistry, { rootPath }: Workspace): void {
+  const isCopied = (id: string) => {
+    const original = registry.get(id)?.workspace.rootPath;
+    return original !== undefined && !isSameSession(getSessionPath(original, id), getSessionPath(rootPath, id));
+  };
+  const ids = [...getExistingSessionIds(rootPath)].filter(isCopied);
+  if (ids.length === 0) return;
+  log.info(`${ids.length} sessions of ${rootPath} are copies, and get new ids`);
+  renewSessionIds(rootPath, ids, (id) => registry.get(id) !== undefined);
+}
+
+/** False also when the whole workspace is missing, because its drive is not connected. */
+function isGone({ id, workspace: { rootPath } }: ManagedSession): boolean {
+  return isFolder(getWorkspaceSessionsPath(rootPath)) && !existsSync(getSessionFilePath(rootPath, id));
+}
+
+/** A tool that was working when the application ended has no result. It would be shown as working for ever. */
+function closeTool(message: StoredMessage): StoredMessage {
+  if (message.toolStatus !== 'executing') return message;
+  return { ...message, toolStatus: 'completed', isError: true, content: 'Interrupted', toolResult: 'Interrupted' };
+}
+
+function toOutgoing({ id, content, attachments, ultrathink }: StoredMessage): OutgoingMessage {
+  return {
+    messageId: id,
+    text: content,
+    attachments: attachments?.map(readAgain),
+    storedAttachments: attachments,
+    options: ultrathink ? { ultrathinkEnabled: true } : undefined,
+    isSentAgain: true,
+  };
+}
+
+/** Also when the file cannot be read, the agent is told where it is. */
+function readAgain(stored: StoredAttachment): SentAttachment {
+  const { type, name, mimeType, size, storedPath, markdownPath, resizedBase64 } = stored;
+  const attachment = { type, name, mimeType, size, path: storedPath, storedPath, markdownPath };
+  try {
+    const file = readFileAttachment(storedPath);
+    return { ...attachment, text: file?.text, base64: resizedBase64 ?? file?.base64 };
+  } catch (error) {
+    log.warn(`Cannot read the attachment ${storedPath}`, error);
+    return attachment;
+  }
+}
+
+/** Returns the status that a session is shown with. Each status is looked up once, for thousands of sessions. */
+export function createStatusLookup() {
+  const shown = new Map<string, string>();
+  return ({ workspace: { rootPath }, sessionStatus }: ManagedSession) => {
+    const key = `${sessionStatus}:${rootPath}`;
+    const known = shown.get(key) ?? validateSessionStatus(rootPath, sessionStatus);
+    shown.set(key, known);
+    return known;
+  };
+}
+
+/** The session as a page's list has it. */
+function toPageSession(session: ManagedSession, statusOf = createStatusLookup()): Session {
+  return {
+    id: session.id,
+    workspaceId: session.workspace.id,
+    workspaceName: session.workspace.name,
+    createdAt: session.createdAt,
+    lastMessageAt: session.lastMessageAt,
+    name: session.name,
+    preview: session.preview,
+    isFlagged: session.isFlagged,
+    sessionStatus: statusOf(session),
+    labels: session.labels,
+    hidden: session.hidden,
+    lastReadMessageId: session.lastReadMessageId,
+    hasUnread: session.hasUnread,
+    enabledSourceSlugs: session.enabledSourceSlugs,
+    permissionMode: session.permissionMode,
+    workingDirectory: session.workingDirectory,
+    model: session.model,
+    llmConnection: session.llmConnection,
+    thinkingLevel: session.thinkingLevel,
+    sharedUrl: session.sharedUrl,
+    sharedId: session.sharedId,
+    isArchived: session.isArchived,
+    archivedAt: session.archivedAt,
+    parentSessionId: session.parentSessionId,
+    siblingOrder: session.siblingOrder,
+    agentSlug: session.agentSlug,
+    messages: [],
+    messageCount: session.messageCount,
+    lastMessageRole: session.lastMessageRole,
+    lastFinalMessageId: session.lastFinalMessageId,
+    tokenUsage: session.tokenUsage,
+    isProcessing: session.turn !== null,
+  } satisfies Session & Record<keyof PageHeader, unknown>; // the compiler names a forgotten field
+}

@@ -1,0 +1,153 @@
+import type { AgentEvent, FileResult, Message } from '@zorva-agent/core';
+import { formatPathsToRelative, formatToolInputPaths } from '@zorva-agent/shared/attachments';
+import { MODEL_REGISTRY } from '@zorva-agent/shared/config';
+import { addToAnswer } from '../session/answer-messages.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { resolveToolDisplayMeta } from './tool-display.ts';
+
+type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
+type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
+type Progress = Extract<AgentEvent, { type: 'task_progress' }>;
+
+/** Longer results are cut before they are stored and shown. */
+const MAX_PERSISTED_RESULT_CHARS = 200_000;
+
+/** Results of a sub-agent's own calls may never come. They count as finished when the sub-agent has. */
+const PARENT_TOOLS_FOR_CLEANUP = ['Task', 'TaskOutput'];
+
+/** A call can be reported twice, at first without its input. */
+export function startTool(session: ManagedSession, event: ToolStart): void {
+  const { toolName, toolUseId, intent, displayName, turnId, parentToolUseId } = event;
+  const toolInput = shownInput(event, session.workingDirectory);
+  const call = {
+    toolName,
+    toolUseId,
+    toolInput,
+    toolIntent: intent,
+    toolDisplayName: displayName,
+    toolDisplayMeta: resolveToolDisplayMeta(toolName, toolInput, session.workspace.rootPath),
+    turnId,
+    parentToolUseId,
+  };
+  const known = findCall(session, toolUseId);
+  if (known && !fillIn(known, call)) return;
+  const content = `Running ${toolName}...`;
+  const message = known ?? addToAnswer(session, { role: 'tool', content, toolStatus: 'executing', ...call });
+  session.tell({ type: 'tool_start', ...call, timestamp: message.timestamp });
+}
+
+/** Adds what the call's message lacks. Returns whether that was the input. */
+function fillIn(message: Message, call: Partial<Message>): boolean {
+  const hadInput = !isEmpty(message.toolInput);
+  const hasInput = !isEmpty(call.toolInput);
+  if (hasInput) {
+    message.toolInput = call.toolInput;
+    message.toolDisplayMeta = call.toolDisplayMeta;
+  }
+  message.toolIntent ||= call.toolIntent;
+  message.toolDisplayName ||= call.toolDisplayName;
+  message.parentToolUseId ||= call.parentToolUseId;
+  return hasInput && !hadInput;
+}
+
+/** The result of a sub-agent's call in the background can come without its start. */
+export function finishTool(session: ManagedSession, event: ToolResult): void {
+  const { type, toolUseId, turnId, isError } = event;
+  const known = findCall(session, toolUseId);
+  const toolName = event.toolName ?? known?.toolName ?? 'unknown';
+  const result = shownResult(event.result, toolName, session.workingDirectory);
+  if (known?.toolStatus === 'completed' && (!result || result === known.toolResult)) return;
+
+  const parentToolUseId = known?.parentToolUseId || event.parentToolUseId;
+  const fileResult = shownFiles(event.fileResult, session.workingDirectory);
+  const outcome = {
+    content: result,
+    toolResult: result,
+    fileResult,
+    toolStatus: 'completed',
+    isError,
+    parentToolUseId,
+  } as const;
+  const message = known
+    ? Object.assign(known, outcome)
+    : addToAnswer(session, {
+        role: 'tool',
+        toolName,
+        toolUseId,
+        toolDisplayMeta: resolveToolDisplayMeta(toolName, undefined, session.workspace.rootPath),
+        ...outcome,
+      });
+  const { timestamp } = message;
+  session.tell({ type, toolUseId, toolName, result, fileResult, turnId, parentToolUseId, isError, timestamp });
+  if (PARENT_TOOLS_FOR_CLEANUP.includes(toolName)) finishChildren(session, toolUseId);
+}
+
+export function noteProgress(session: ManagedSession, event: Progress): void {
+  const call = findCall(session, event.toolUseId);
+  if (call) call.elapsedSeconds = event.elapsedSeconds;
+  session.tell(event);
+}
+
+/** For a turn that has ended. Calls without a result were broken off. */
+export function finishOpenTools(session: ManagedSession): void {
+  // Backwards, so that a sub-agent's own calls come first. Otherwise they would count as finished with it.
+  for (const call of session.messages.toReversed()) {
+    if (call.toolStatus === 'executing') interruptTool(session, call);
+  }
+}
+
+export function interruptTool(session: ManagedSession, { toolUseId, toolName }: Message): void {
+  if (!toolUseId) return;
+  finishTool(session, { type: 'tool_result', toolUseId, toolName, result: 'Interrupted', isError: true });
+}
+
+function finishChildren(session: ManagedSession, parentToolUseId: string): void {
+  for (const message of session.messages) {
+    const { role, toolUseId, toolName = 'unknown', toolStatus, toolResult: result = '', turnId } = message;
+    const isChild = role === 'tool' && message.parentToolUseId === parentToolUseId;
+    if (!isChild || !toolUseId || toolStatus === 'completed' || toolStatus === 'error') continue;
+    Object.assign(message, { toolStatus: 'completed', toolResult: result });
+    session.tell({ type: 'tool_result', toolUseId, toolName, result, turnId, parentToolUseId });
+  }
+}
+
+function findCall({ messages }: ManagedSession, toolUseId: string): Message | undefined {
+  return messages.find((message) => message.toolUseId === toolUseId);
+}
+
+/** Paths are shortened only by the working folder, from which the page opens a relative path. */
+function shownInput({ toolName, input }: ToolStart, workingDirectory?: string): Record<string, unknown> {
+  const shown = formatToolInputPaths(input, workingDirectory);
+  return toolName === 'mcp__session__call_llm' && shown.model ? { ...shown, model: fullModelId(shown.model) } : shown;
+}
+
+/** The model may be called by its short name. */
+function fullModelId(model: unknown): unknown {
+  const name = String(model).toLowerCase();
+  const findBy = (field: 'id' | 'shortName' | 'name') =>
+    MODEL_REGISTRY.find((known) => known[field].toLowerCase() === name);
+  return (findBy('id') ?? findBy('shortName') ?? findBy('name'))?.id ?? model;
+}
+
+/** Paths are shortened, except in the text of a file, which must be shown as it is. */
+function shownResult(text: string, toolName: string, workingDirectory?: string): string {
+  const result = toolName === 'Read' ? text : formatPathsToRelative(text, workingDirectory);
+  if (result.length <= MAX_PERSISTED_RESULT_CHARS) return result;
+  const note = `[Truncated for storage: ${result.length.toLocaleString()} chars total]`;
+  return `${result.slice(0, MAX_PERSISTED_RESULT_CHARS)}\n\n${note}`;
+}
+
+function shownFiles(fileResult: FileResult | undefined, workingDirectory?: string): FileResult | undefined {
+  if (fileResult?.kind !== 'changes') return fileResult;
+  const shorten = (path: string) => formatPathsToRelative(path, workingDirectory);
+  const files = fileResult.files.map((file) => ({
+    ...file,
+    path: shorten(file.path),
+    formerPath: file.formerPath && shorten(file.formerPath),
+  }));
+  return { ...fileResult, files };
+}
+
+function isEmpty(input: Record<string, unknown> = {}): boolean {
+  return Object.keys(input).length === 0;
+}

@@ -1,0 +1,98 @@
+import type { Workspace } from '@zorva-agent/core';
+import { resolveSessionConnection } from '@zorva-agent/shared/agent';
+import { getDefaultThinkingLevel, getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
+import { loadConfigDefaults } from '@zorva-agent/shared/defaults';
+import * as storage from '@zorva-agent/shared/sessions';
+import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
+import type { CreateSessionOptions } from '../../../shared/session.ts';
+import { deleteSession } from './deletion.ts';
+import { fitModel } from '../session/fitting-model.ts';
+import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import { createManagedSession, type ManagedSession } from '../session/managed-session.ts';
+import type { SessionRegistry } from '../session/session-registry.ts';
+
+/** The workspace may be given by its name. No event tells the windows of the session: the caller does that. */
+export async function createSession(
+  registry: SessionRegistry,
+  workspaceId: string,
+  options: CreateSessionOptions = {},
+): Promise<ManagedSession> {
+  return addSession(registry, findWorkspace(workspaceId), options);
+}
+
+/** What the options leave open is taken from the parent. */
+export async function createSubSession(
+  registry: SessionRegistry,
+  workspaceId: string,
+  parentSessionId: string,
+  options: CreateSessionOptions = {},
+): Promise<ManagedSession> {
+  const workspace = findWorkspace(workspaceId);
+  const parent = registry.get(parentSessionId);
+  if (parent?.workspace.id !== workspace.id) throw new Error(`Parent session not found: ${parentSessionId}`);
+  if (parent.parentSessionId) throw new Error('Cannot create sub-session of a sub-session (max 1 level)');
+  await ensureMessagesLoaded(parent); // This also reads its sources.
+  const { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory = 'none' } = parent;
+  const inherited = { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory };
+  const session = await addSession(registry, workspace, { ...inherited, ...options }, parentSessionId);
+  if (parent.isDeleted) {
+    // If its family was deleted with it, this session was not among them yet.
+    await deleteSession(registry, session);
+    throw new Error(`Parent session not found: ${parentSessionId}`);
+  }
+  session.tell({ type: 'session_created', parentSessionId });
+  return session;
+}
+
+function findWorkspace(nameOrId: string): Workspace {
+  const workspace = getWorkspaceByNameOrId(nameOrId);
+  if (!workspace) throw new Error(`Workspace ${nameOrId} not found`);
+  // The folder may be where its drive is connected later. The session would then be out of sight.
+  if (workspace.isMissing) throw new Error(`ワークスペースのフォルダ ${workspace.rootPath} が見つかりません。`);
+  return workspace;
+}
+
+async function addSession(
+  registry: SessionRegistry,
+  workspace: Workspace,
+  options: CreateSessionOptions,
+  parentSessionId?: string,
+): Promise<ManagedSession> {
+  const builtIn = loadConfigDefaults().workspaceDefaults;
+  const defaults = loadWorkspaceConfig(workspace.rootPath)?.defaults ?? {};
+  const { name, hidden, sessionStatus, labels, isFlagged, llmConnection, systemPromptPreset, agentSlug } = options;
+  const connection = resolveSessionConnection(llmConnection, defaults.defaultLlmConnection);
+  const fields = {
+    name,
+    hidden,
+    sessionStatus,
+    labels,
+    isFlagged,
+    llmConnection,
+    parentSessionId,
+    agentSlug,
+    permissionMode: options.permissionMode ?? defaults.permissionMode ?? builtIn.permissionMode,
+    thinkingLevel: defaults.thinkingLevel ?? getDefaultThinkingLevel(),
+    enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs,
+    workingDirectory: chooseFolder(options.workingDirectory, defaults.workingDirectory),
+    model: fitModel(options.model ?? defaults.model, connection),
+  };
+  const stored = await storage.createSession(workspace.rootPath, fields, chooseId(registry, workspace));
+  const session = Object.assign(createManagedSession(workspace, stored, registry.sendToWorkspace), {
+    messagesLoaded: true,
+    systemPromptPreset,
+  });
+  registry.add(session);
+  return session;
+}
+
+/** The id must be new in all workspaces: sessions are looked up by it alone. It also names the session's folder. */
+function chooseId(registry: SessionRegistry, { rootPath }: Workspace): string {
+  const known = registry.all().map(({ id }) => id);
+  return storage.generateUniqueSessionId([...known, ...storage.getExistingSessionIds(rootPath)]);
+}
+
+function chooseFolder(chosen = 'user_default', defaultFolder?: string): string | undefined {
+  if (chosen === 'none') return undefined;
+  return (chosen === 'user_default' ? defaultFolder : chosen) || undefined;
+}

@@ -1,0 +1,67 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { deleteStoredConversation } from '@zorva-agent/shared/agent';
+import * as storage from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { endShells } from '../conversation/background-calls.ts';
+import { getFamily } from './families.ts';
+import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
+import type { SessionRegistry } from '../session/session-registry.ts';
+
+const log = createLogger('session');
+
+/** How long an agent may take to stop before its session's folder is deleted. */
+const STOP_LIMIT_MS = 1000;
+
+/** Deletes one session. Its sub-sessions stay. */
+export async function deleteSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
+  await endSession(registry, session);
+  const isDeleted = deleteFolder(session);
+  registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted', sessionId: session.id });
+  if (!isDeleted) throw new Error('セッションのファイルの一部を削除できませんでした。');
+}
+
+/** For a session whose folder somebody else has deleted. */
+export async function forgetDeletedSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
+  await endSession(registry, session);
+  registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted', sessionId: session.id });
+}
+
+/** Deletes a session with its sub-sessions. Returns how many are gone from the disk. */
+export async function deleteSessionCascade(
+  registry: SessionRegistry,
+  session: ManagedSession,
+): Promise<{ count: number }> {
+  const family = getFamily(registry, session);
+  await Promise.all(family.map((member) => endSession(registry, member)));
+  const count = family.filter(deleteFolder).length;
+  registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted_cascade', sessionId: session.id, count });
+  return { count };
+}
+
+/** Never fails: what is left of the session must still be deleted. */
+async function endSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
+  // This comes first. Whatever resumes after a wait then finds that its session is gone.
+  registry.remove(session.id);
+  const { turn, agent } = session;
+  if (turn) turn.stopRequested = true;
+  session.turn = null;
+  session.messageQueue = [];
+  const report = (error: unknown) => log.error(`Not all of session ${session.id} could be ended:`, error);
+  await Promise.race([agent?.abort('user_stop'), sleep(STOP_LIMIT_MS)]).catch(report);
+  const conversationId = agent?.getSessionId() ?? session.sdkSessionId;
+  dropAgent(session);
+  await ensureMessagesLoaded(session).catch(report); // They know of the commands that still run.
+  endShells(session);
+  // A session in a copied workspace may go on with the same conversation.
+  if (!conversationId || registry.all().some(({ sdkSessionId }) => sdkSessionId === conversationId)) return;
+  try {
+    deleteStoredConversation(conversationId);
+  } catch (error) {
+    report(error);
+  }
+}
+
+function deleteFolder({ id, workspace }: ManagedSession): boolean {
+  return storage.deleteSession(workspace.rootPath, id);
+}

@@ -1,0 +1,97 @@
+import { isRecord, reasonOf } from '@zorva-agent/core/utils';
+import { VIEWER_URL } from '@zorva-agent/shared/branding';
+import { BLOCKED_ENV_VARS } from '@zorva-agent/shared/mcp';
+import { loadSession } from '@zorva-agent/shared/sessions';
+import { createLogger, createRedactor, shortenHomePaths, withoutSecrets } from '@zorva-agent/shared/utils';
+import * as z from 'zod';
+import type { ShareResult } from '../../../shared/session-commands.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { flushSession } from '../storage/persistence.ts';
+import { changeSession, showAsyncOperation } from '../storage/session-changes.ts';
+
+const log = createLogger('session');
+
+// The session viewer shows a copy of a conversation to everybody who has its address.
+
+/** Uploads a copy. Sharing again makes a new one, and the old one stays. */
+export function shareToViewer(session: ManagedSession): Promise<ShareResult> {
+  return reportOutcome(session, async () => {
+    const failure = 'Failed to upload session';
+    const answer = await request('POST', '', failure, await readConversation(session));
+    const copy = copySchema.safeParse(await answer.json());
+    if (!copy.success) throw new Error(failure, { cause: copy.error });
+    const { id: sharedId, url: sharedUrl } = copy.data;
+    if (session.isDeleted) {
+      // Nobody could take the copy back later.
+      await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
+      throw new Error('Session not found');
+    }
+    await changeSession(session, { type: 'session_shared', sharedUrl }, { sharedId });
+    return sharedUrl;
+  });
+}
+
+/** Replaces the copy by the conversation as it is now. */
+export async function updateShare(session: ManagedSession): Promise<ShareResult> {
+  const { sharedId, sharedUrl } = session;
+  if (!sharedId) return notShared;
+  return reportOutcome(session, async () => {
+    await request('PUT', pathOf(sharedId), 'Failed to update shared session', await readConversation(session));
+    return sharedUrl;
+  });
+}
+
+export async function revokeShare(session: ManagedSession): Promise<ShareResult> {
+  const { sharedId } = session;
+  if (!sharedId) return notShared;
+  return reportOutcome(session, async () => {
+    await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
+    await changeSession(session, { type: 'session_unshared' });
+    return undefined;
+  });
+}
+
+const notShared: ShareResult = { success: false, error: 'Session not shared' };
+
+/** People open this address, so it must be a web address. */
+const copySchema = z.object({ id: z.string().min(1), url: z.url({ protocol: /^https?$/ }) });
+
+function reportOutcome(session: ManagedSession, work: () => Promise<string | undefined>): Promise<ShareResult> {
+  return showAsyncOperation(session, async () => {
+    try {
+      return { success: true, url: await work() };
+    } catch (error) {
+      log.error(`Sharing session ${session.id} failed:`, error);
+      return { success: false, error: reasonOf(error) };
+    }
+  });
+}
+
+function pathOf(sharedId: string): string {
+  return `/${encodeURIComponent(sharedId)}`;
+}
+
+async function request(method: string, path: string, failure: string, body?: string): Promise<Response> {
+  if (!VIEWER_URL) throw new Error('共有先が設定されていないため、共有できません（TOLVAN_VIEWER_URL）。');
+  const headers = body === undefined ? undefined : { 'Content-Type': 'application/json' };
+  const answer = await fetch(`${VIEWER_URL}/s/api${path}`, { method, headers, body });
+  if (answer.ok) return answer;
+  const reason = answer.status === 413 ? 'Session file is too large to share' : failure;
+  throw new Error(reason, { cause: `HTTP status ${answer.status}` });
+}
+
+/** The session's file for everybody to read: without keys, and without the home folder, which contains the user's name. */
+async function readConversation(session: ManagedSession): Promise<string> {
+  await flushSession(session);
+  const stored = loadSession(session.workspace.rootPath, session.id);
+  if (!stored) throw new Error('Session file not found');
+  // Not every key can be told by its form, and a command such as "env" prints those of our environment.
+  const redact = createRedactor(BLOCKED_ENV_VARS.map((name) => process.env[name] ?? ''));
+  const clean = (text: string) => withoutSecrets(redact(shortenHomePaths(text)));
+  return JSON.stringify(stored, (_, value: unknown) => {
+    if (typeof value === 'string') return clean(value);
+    return isRecord(value)
+      ? Object.fromEntries(Object.entries(value).map(([name, part]) => [clean(name), part]))
+      : value;
+  });
+}

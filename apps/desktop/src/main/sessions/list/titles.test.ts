@@ -1,0 +1,136 @@
+import type { ContentBadge } from '@zorva-agent/core';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { conversation, loadStored, TestAgent, TestWorkspace } from '../session/test-session.ts';
+import { generateTitle, refreshTitle, sanitizeForTitle, titleFromMessage, titleNewSession } from './titles.ts';
+
+describe('the title from the first message', () => {
+  test.each([
+    ['[skill:my_skill] hello', 'hello'],
+    ['[skill:My Workspace:my-skill] hello', 'hello'],
+    ['use [skill:commit] and [source:github]  to\n\tfix [file:/a b/c.txt]', 'use and to fix'],
+    ['[folder:/a/b] [see this] [1, 2] [a](https://a.test) []', '[see this] [1, 2] [a](https://a.test) []'],
+    ['<edit_request>\nold <b>\n</edit_request> <b>bold</b> <br/> 修復 <3', 'bold 修復 <3'],
+    ['[source:github]', ''],
+  ])('%j without tags and mentions', (text, title) => expect(sanitizeForTitle(text)).toBe(title));
+
+  test('has the names that the user saw, in at most 50 characters', () => {
+    const badge = (rawText: string, label: string): ContentBadge => ({
+      type: 'skill',
+      rawText,
+      label,
+      start: 0,
+      end: 1,
+    });
+    const badges = [badge('[skill:ws:commit]', "Commit $'"), badge('', 'Nothing'), badge('[source:gone]', 'Gone')];
+    expect(titleFromMessage('[skill:ws:commit] the tests', badges)).toBe("Commit $' the tests");
+    const block = '<edit_request>x</edit_request>\n\n';
+    const context: ContentBadge = { ...badge(block, 'Add Skill'), type: 'context' };
+    expect(titleFromMessage(`${block}Translate`, [context])).toBe('Add Skill Translate');
+    expect(titleFromMessage('x'.repeat(50))).toBe('x'.repeat(50));
+    expect(titleFromMessage(`${'x'.repeat(49)}😀`)).toBe(`${'x'.repeat(49)}…`);
+  });
+
+  test('is found at once in a long text with many open tags', () => {
+    expect(titleFromMessage('<'.repeat(300_000))).toBe(`${'<'.repeat(50)}…`);
+  });
+});
+
+describe('the title from the agent', () => {
+  let workspace: TestWorkspace;
+  let session: ManagedSession;
+  beforeEach(async () => {
+    workspace = new TestWorkspace();
+    session = await workspace.addSession('one', { name: 'Old', llmConnection: 'mine' });
+  });
+
+  const answering = (answer: TestAgent['runMiniCompletion']) => {
+    const agent = new TestAgent(session);
+    agent.runMiniCompletion = answer;
+    agent.queryLlm = async ({ prompt }) => ({ text: (await answer(prompt)) ?? '' });
+    return agent;
+  };
+  const noAgent = () => Promise.reject(new Error('No such connection'));
+
+  test('follows that from the first message, once the turn has made the agent', async () => {
+    await ensureMessagesLoaded(session);
+    const [message] = session.messages;
+    if (!message) throw new Error('No message');
+    await titleNewSession(session, message, noAgent);
+    expect(workspace.events).toEqual([]);
+
+    session.name = undefined;
+    const agent = answering(async (prompt) => (prompt.includes('Fix the build') ? 'Repair' : null));
+    setTimeout(() => (session.agent = agent), 150);
+    await titleNewSession(session, message, noAgent);
+    expect(loadStored(session)?.name).toBe('Fix the build');
+    await expect.poll(() => workspace.events).toHaveLength(2);
+    expect(workspace.events).toMatchObject([{ title: 'Fix the build' }, { type: 'title_generated', title: 'Repair' }]);
+    expect(loadStored(session)).toMatchObject({ name: 'Repair', messages: conversation });
+    expect(agent.isDisposed).toBe(false);
+  });
+
+  test('is made anew by an agent for that purpose, from the latest messages', async () => {
+    const agent = answering(async (prompt) => (/Fix the build[^]*Fixed/.test(prompt) ? 'Build again' : null));
+    expect(await refreshTitle(session, async () => agent)).toEqual({
+      success: true,
+      title: 'Build again',
+    });
+    expect(agent.isDisposed).toBe(true);
+    expect(workspace.events).toMatchObject([
+      { type: 'async_operation', isOngoing: true },
+      { type: 'title_regenerating', isRegenerating: true },
+      { type: 'title_generated', title: 'Build again' },
+      { type: 'async_operation', isOngoing: false },
+    ]);
+  });
+
+  test.each([
+    ['Failed to create agent for title generation', noAgent],
+    ['Failed to generate title', async () => answering(async () => null)],
+    ['Quota exceeded', async () => answering(() => Promise.reject(new Error('Quota exceeded')))],
+  ])('stays as it is: %s', async (error, createAgent) => {
+    expect(await refreshTitle(session, createAgent)).toEqual({ success: false, error });
+    expect(session.name).toBe('Old');
+    expect(workspace.events.slice(-2)).toMatchObject([
+      { type: 'title_regenerating', isRegenerating: false },
+      { type: 'async_operation', isOngoing: false },
+    ]);
+  });
+
+  test('does not replace a name that the session is given meanwhile', async () => {
+    const answer = async () => {
+      session.name = 'Mine';
+      return 'Generated';
+    };
+    session.agent = answering(answer);
+    await generateTitle(session, 'Fix the build', noAgent);
+    expect(session.name).toBe('Mine');
+
+    session.name = 'Old';
+    expect(await refreshTitle(session, noAgent)).toEqual({ success: true });
+    expect(session.name).toBe('Mine');
+    expect(workspace.events).toContainEqual(expect.objectContaining({ isRegenerating: false }));
+    expect(workspace.events).not.toContainEqual(expect.objectContaining({ type: 'title_generated' }));
+  });
+
+  test('needs a message and an agent', async () => {
+    const empty = await workspace.addSession('empty', { messages: [] });
+    const unconnected = await workspace.addSession('unconnected');
+    expect(await refreshTitle(empty, noAgent)).toMatchObject({
+      error: 'No user messages to generate title from',
+    });
+    expect(await refreshTitle(unconnected, noAgent)).toMatchObject({ error: 'No agent available' });
+    expect(workspace.events).toEqual([]);
+  });
+
+  test('comes too late for a session that was deleted meanwhile', async () => {
+    session.agent = answering(async () => {
+      workspace.registry.remove(session.id);
+      return 'Too late';
+    });
+    await generateTitle(session, 'Fix the build', noAgent);
+    expect(workspace.events).toEqual([]);
+  });
+});

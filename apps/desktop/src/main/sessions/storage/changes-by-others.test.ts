@@ -1,0 +1,110 @@
+import { writeFileSync } from 'node:fs';
+import type { StoredMessage, StoredSession } from '@zorva-agent/core';
+import { formatSessionFile, getSessionFilePath, getSessionPath, loadSession } from '@zorva-agent/shared/sessions';
+import { beforeEach, expect, test } from 'vitest';
+import { addStreamedText, addToAnswer } from '../session/answer-messages.ts';
+import { keepChangesInSaves } from './changes-by-others.ts';
+import { ensureMessagesLoaded, getSession } from '../conversation/loading.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import { flushSession, persistSession } from './persistence.ts';
+import { RunningTurn } from '../session/running-turn.ts';
+import { changeSession } from './session-changes.ts';
+import { conversation, loadStored, TestWorkspace } from '../session/test-session.ts';
+
+let workspace: TestWorkspace;
+let session: ManagedSession;
+
+beforeEach(async () => {
+  workspace = new TestWorkspace();
+  session = await workspace.addSession('calm-river', { name: 'Old' });
+  keepChangesInSaves(workspace.registry);
+});
+
+const answer: StoredMessage = { id: 'message-3', type: 'assistant', content: 'From elsewhere', timestamp: 4e12 };
+
+/** As another instance does, which knows the same session. */
+function writeElsewhere(change: (stored: StoredSession) => void): void {
+  const { rootPath } = session.workspace;
+  const stored = loadSession(rootPath, session.id);
+  if (!stored) throw new Error('There is no session');
+  change(stored);
+  const folder = getSessionPath(rootPath, session.id);
+  writeFileSync(getSessionFilePath(rootPath, session.id), formatSessionFile(stored, folder));
+}
+
+const contents = (messages: readonly { content: string }[] = []) => messages.map(({ content }) => content);
+
+test.each(['opened', 'never opened'])(
+  'flagging a session that was %s keeps what others have written',
+  async (state) => {
+    if (state === 'opened') await ensureMessagesLoaded(session);
+    writeElsewhere((stored) => {
+      stored.name = 'New';
+      stored.messages.push(answer);
+    });
+    await changeSession(session, { type: 'session_flagged' });
+    expect(loadStored(session)).toMatchObject({ name: 'New', isFlagged: true, messages: [...conversation, answer] });
+    expect(session.name).toBe('New');
+  },
+);
+
+test('a session that is opened again shows what others have written since', async () => {
+  await getSession(workspace.registry, session.id);
+  writeElsewhere(({ messages }) => {
+    messages[1] = { id: 'message-2', type: 'assistant', content: 'Fixed for good' };
+    messages.push(answer);
+  });
+  const shown = await getSession(workspace.registry, session.id);
+  expect(contents(shown?.messages)).toEqual(['Fix the build', 'Fixed for good', 'From elsewhere']);
+  expect(workspace.events).toMatchObject([{ type: 'conversation_changed', sessionId: session.id }]);
+});
+
+test('a message that another instance is about to send is not sent from here too', async () => {
+  writeElsewhere(({ messages }) => {
+    messages.push({ ...answer, type: 'user', timestamp: 3, isQueued: true, queuedBy: 'another' });
+  });
+  await ensureMessagesLoaded(session);
+  expect([session.messages.length, session.messageQueue]).toEqual([3, []]);
+});
+
+test('when two instances answer at once, each save keeps the messages and the changes of the other', async () => {
+  await ensureMessagesLoaded(session);
+  session.turn = new RunningTurn(session.id, { messageId: 'message-1', text: 'Hello' });
+  const call = addToAnswer(session, { role: 'tool', content: 'Running', toolStatus: 'executing' });
+  persistSession(session);
+  await flushSession(session);
+  writeElsewhere((stored) => {
+    stored.name = 'New';
+    stored.isFlagged = true;
+    stored.messages.push(answer);
+  });
+  Object.assign(call, { content: 'Done', toolStatus: 'completed' });
+  Object.assign(session, { isFlagged: false });
+  persistSession(session);
+  await flushSession(session);
+  const stored = loadStored(session);
+  expect(stored).toMatchObject({ name: 'New', isFlagged: false });
+  expect(contents(stored?.messages).toSorted()).toEqual(['Done', 'Fix the build', 'Fixed', 'From elsewhere']);
+  expect(contents(session.messages)).toEqual(contents(stored?.messages));
+});
+
+test('text that was still coming in elsewhere gives way to the whole text', async () => {
+  const partial = { ...answer, content: 'From', isPartial: true };
+  writeElsewhere(({ messages }) => void messages.push(partial));
+  await ensureMessagesLoaded(session);
+  expect(contents(session.messages)).toContain('From');
+  // What was said between two calls is not stored.
+  writeElsewhere((stored) => (stored.messages = [...conversation, { ...answer, id: 'message-4' }]));
+  await ensureMessagesLoaded(session);
+  expect(contents(session.messages)).toEqual(['Fix the build', 'Fixed', 'From elsewhere']);
+});
+
+test('text that streams in is stored as partial, under the id that the whole text will have', async () => {
+  await ensureMessagesLoaded(session);
+  addStreamedText(session, 'Half');
+  addStreamedText(session, ' a text');
+  await expect.poll(() => session.streamed?.text).toBe('Half a text');
+  persistSession(session);
+  await flushSession(session);
+  expect(loadStored(session)?.messages.at(-1)).toMatchObject({ id: session.streamed?.id, isPartial: true });
+});

@@ -1,0 +1,161 @@
+import type { Message, TypedError } from '@zorva-agent/core';
+import { explainFailure } from '@zorva-agent/core/utils';
+import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
+import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
+import { reportError } from '../../crash-reports.ts';
+import { addError, applyAgentEvent } from '../conversation/agent-events.ts';
+import { addToAnswer, findMessage } from '../session/answer-messages.ts';
+import { applyAutoLabels } from '../list/auto-labels.ts';
+import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
+import { flushSession, persistSession } from '../storage/persistence.ts';
+import type { OutgoingMessage, RunningTurn } from '../session/running-turn.ts';
+import { changeStored } from '../storage/session-changes.ts';
+import { enableSkillSources } from '../agent/skill-sources.ts';
+import { titleNewSession, type CreateHeadlessAgent } from '../list/titles.ts';
+
+const log = createLogger('session');
+
+/** How a turn gets its agents. */
+export interface TurnAgents {
+  /** The session's agent with its sources, ready for a message. Made when the session has none. */
+  getOrCreateAgent(session: ManagedSession): Promise<AgentBackend>;
+  /** The provider has refused the credentials: the session's next agent gets new ones. Fails when there are none. */
+  refreshCredentials(session: ManagedSession): Promise<void>;
+  createHeadlessAgent: CreateHeadlessAgent;
+}
+
+/** "complete": the agent has finished by itself. */
+export type Outcome = 'complete' | 'interrupted' | 'error';
+
+const INTERRUPTION_NOTE =
+  '\n\n<system-reminder>The previous assistant response was interrupted by the user and may be incomplete. ' +
+  'Do not repeat or continue the interrupted response unless asked. Focus on the new message above.</system-reminder>';
+const REPETITION_NOTE =
+  '\n\n<system-reminder>The application ended before you answered the message above, and has now sent it again. If the ' +
+  'same text stands right before it without an answer, the user sent it only once: act on it once.</system-reminder>';
+
+/** Sends the turn's message to the agent, and adds what the agent does to the conversation. Never fails. */
+export async function answerMessage(agents: TurnAgents, session: ManagedSession, turn: RunningTurn): Promise<Outcome> {
+  try {
+    await prepareSession(agents, session, turn.outgoing);
+    return await chat(agents, session, turn);
+  } catch (error) {
+    if (!isWanted(session, turn)) return 'interrupted'; // an agent may fail when it is stopped
+    log.error(`The turn of session ${session.id} failed:`, error);
+    void reportError(error, { tags: { errorSource: 'chat', sessionId: session.id } });
+    addError(session, explainFailure(error));
+    return 'error';
+  }
+}
+
+/** A message may name its session, label it and enable sources, before the agent sees it. */
+async function prepareSession(
+  agents: TurnAgents,
+  session: ManagedSession,
+  { text, options }: OutgoingMessage,
+): Promise<void> {
+  const firstMessage = session.messages.find(({ role }) => role === 'user');
+  const createHeadlessAgent = agents.createHeadlessAgent.bind(agents);
+  if (firstMessage) await titleNewSession(session, firstMessage, createHeadlessAgent);
+  applyAutoLabels(session, text);
+  if (options?.skillSlugs) await enableSkillSources(session, options.skillSlugs);
+  // A plan may wait for the compaction. Any other message takes its place.
+  if (!isRuntimeCommand(text)) await clearPendingPlanExecution(session.workspace.rootPath, session.id);
+}
+
+async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTurn): Promise<Outcome> {
+  const { outgoing } = turn;
+  if (!isWanted(session, turn)) return 'interrupted';
+  const agent = await agents.getOrCreateAgent(session);
+  if (!isWanted(session, turn)) return 'interrupted';
+  turn.agent = agent;
+  turn.span.mark('chat.starting');
+  const { text, attachments, options } = outgoing;
+  agent.setUltrathinkOverride(options?.ultrathinkEnabled === true);
+  const message = findMessage(session, outgoing);
+  // The runtime only obeys a command that stands alone, so nothing is added to it.
+  const isCommand = isRuntimeCommand(text);
+  const unseen = isCommand ? [] : session.messages.filter(({ isUnseen }) => isUnseen);
+  const { wasInterrupted } = session;
+  session.wasInterrupted = false;
+  let refusal: TypedError | undefined;
+  const notes = [
+    outgoing.isSentAgain && session.sdkSessionId ? REPETITION_NOTE : '',
+    describeUnseen(unseen),
+    wasInterrupted ? INTERRUPTION_NOTE : '',
+  ];
+  for await (const event of agent.chat(isCommand ? text : text + notes.join(''), attachments)) {
+    if (session.turn !== turn) return 'interrupted';
+    refusal = applyAgentEvent(session, turn, event);
+    if (refusal) break;
+    if (message?.isQueued) noteArrival(session, [message, ...unseen]);
+    rememberConversation(session, agent);
+    // The source's tools come with the next turn only.
+    if (event.type === 'source_activated') turn.retryText = `${text}\n\n[${event.sourceSlug} activated]`;
+    if (event.type !== 'complete') continue;
+    const outcome = turn.isEnding ? 'interrupted' : 'complete';
+    turn.end();
+    return outcome;
+  }
+  if (!refusal) return 'interrupted';
+  // Nothing of this attempt counts.
+  session.wasInterrupted ||= wasInterrupted;
+  turn.agent = null;
+  turn.authRetryAttempted = true;
+  const isRenewed = await renewCredentials(agents, session, turn, refusal);
+  return isRenewed ? chat(agents, session, turn) : 'error';
+}
+
+/** The agent has to know every message that the user sees in the conversation: the user may ask about it. */
+function describeUnseen(messages: Message[]): string {
+  if (messages.length === 0) return '';
+  const texts = messages.map(({ content, attachments = [] }) =>
+    [content, ...attachments.map(({ storedPath }) => `[Attached file: ${storedPath}]`)].join('\n'),
+  );
+  return (
+    '\n\n<system-reminder>Before the message above, the user sent what follows. It was stopped or cut short before you ' +
+    'began to answer, and you may not have seen it. Focus on the message above, and act on the rest only if it calls ' +
+    `for that.\n\n${texts.join('\n\n')}</system-reminder>`
+  );
+}
+
+/** Saved at once. If the application were killed first, it would send the message again, and the work be done twice. */
+function noteArrival(session: ManagedSession, messages: Message[]): void {
+  for (const message of messages)
+    Object.assign(message, { isQueued: undefined, queuedBy: undefined, isUnseen: undefined });
+  persistSession(session);
+  flushSession(session).catch(() => {}); // Windows have been told, and it is tried again.
+}
+
+async function renewCredentials(
+  agents: TurnAgents,
+  session: ManagedSession,
+  turn: RunningTurn,
+  refusal: TypedError,
+): Promise<boolean> {
+  dropAgent(session);
+  try {
+    await agents.refreshCredentials(session);
+    return true;
+  } catch (error) {
+    log.error(`Session ${session.id} gets no new credentials:`, error);
+    void reportError(error, { tags: { errorSource: 'auth-retry', sessionId: session.id } });
+    if (!isWanted(session, turn)) return false;
+    const content = 'Authentication failed. Please check your credentials.';
+    const { timestamp } = addToAnswer(session, { role: 'error', content, errorCode: refusal.code });
+    session.tell({ type: 'typed_error', error: refusal, timestamp });
+    return false;
+  }
+}
+
+/** False when nobody waits for the answer any more. */
+function isWanted(session: ManagedSession, turn: RunningTurn): boolean {
+  return session.turn === turn && !turn.isEnding;
+}
+
+/** For a runtime that does not report the id of its conversation itself. */
+function rememberConversation(session: ManagedSession, agent: AgentBackend): void {
+  const sdkSessionId = session.sdkSessionId ? null : agent.getSessionId();
+  if (sdkSessionId) void changeStored(session, { sdkSessionId });
+}

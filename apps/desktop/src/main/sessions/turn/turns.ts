@@ -1,0 +1,208 @@
+import type { Message, StoredAttachment } from '@zorva-agent/core';
+import { isRuntimeCommand, type SentAttachment } from '@zorva-agent/shared/agent';
+import { forgetSentDraft } from '@zorva-agent/shared/config';
+import { getInstanceId } from '@zorva-agent/shared/sessions';
+import { createLogger } from '@zorva-agent/shared/utils';
+import type { SendMessageOptions } from '../../../shared/session-commands.ts';
+import { keepStreamedText } from '../conversation/agent-events.ts';
+import { answerMessage, type Outcome, type TurnAgents } from './answering.ts';
+import { findMessage, interruptAnswer } from '../session/answer-messages.ts';
+import { watchBackground } from '../conversation/background-calls.ts';
+import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
+import { createMessage } from '../session/messages.ts';
+import { flushSession, persistSession, untilSaved } from '../storage/persistence.ts';
+import { getLastAnswer, isSessionBeingViewed, markSessionRead } from '../list/read-state.ts';
+import { RunningTurn, type OutgoingMessage } from '../session/running-turn.ts';
+import { changeSession, changeStored } from '../storage/session-changes.ts';
+import { finishOpenTools } from '../conversation/tool-events.ts';
+import { takeWaitingPlan } from './waiting-plan.ts';
+
+// A session is idle, or a turn brings one message to the agent and the answer back. It has one turn at a time, and is
+// idle again only when the agent has finished with it.
+//
+//                         | idle          | being prepared  | agent works         | ending
+// a message comes         | a turn begins | it waits        | it waits, turn ends | it waits
+// the user stops          |               | no agent begins | turn ends           | nothing waits any more
+// a plan, a sign-in       |               |                 | turn ends           |
+// the agent has finished  |               |                 | next message        | next message
+// it fails                |               | next message    | next message        | next message
+// 5 seconds pass          |               |                 |                     | next message, with a new agent
+
+/** Keeps the screen awake as long as sessions work. */
+export interface PowerManager {
+  onSessionStarted(): void;
+  onSessionStopped(): void;
+}
+
+const log = createLogger('session');
+
+export class SessionTurns {
+  readonly #agents: TurnAgents;
+  readonly #power?: PowerManager;
+
+  constructor(agents: TurnAgents, power?: PowerManager) {
+    this.#agents = agents;
+    this.#power = power;
+  }
+
+  /** Resolves when the agent has answered, or at once when the message has to wait. Fails when it was not taken. */
+  async sendMessage(
+    session: ManagedSession,
+    text: string,
+    attachments?: SentAttachment[],
+    storedAttachments?: StoredAttachment[],
+    options: SendMessageOptions = {},
+  ): Promise<void> {
+    await ensureMessagesLoaded(session);
+    return this.#take(session, { text, attachments, storedAttachments, options });
+  }
+
+  /** Does not wait before the turn has begun. Otherwise another message could begin a second turn. */
+  async #take(session: ManagedSession, sent: Omit<OutgoingMessage, 'messageId'>): Promise<void> {
+    const { text, storedAttachments, options = {} } = sent;
+    const mustWait = session.turn !== null || session.messageQueue.length > 0;
+    const message = createMessage({
+      role: 'user',
+      content: text,
+      attachments: storedAttachments,
+      badges: options.badges,
+      notice: options.notice,
+      ultrathink: options.ultrathinkEnabled || undefined,
+      isQueued: true,
+      queuedBy: getInstanceId(),
+    });
+    session.messages.push(message);
+    session.lastMessageRole = 'user';
+    persistSession(session);
+    session.sentTextStored = storeSentText(session, text);
+    const { optimisticMessageId } = options;
+    const status = mustWait ? 'queued' : 'accepted';
+    session.tell({ type: 'user_message', message, status, optimisticMessageId });
+    const outgoing = { messageId: message.id, ...sent };
+    if (!mustWait) return this.#run(session, outgoing);
+    session.messageQueue.push(outgoing);
+    if (session.turn?.isAgentWorking) {
+      session.wasInterrupted = true;
+      session.turn.end('redirect');
+    }
+    this.processNextQueuedMessage(session);
+  }
+
+  /** The user wants no answer, and what waits is not sent any more. A silent stop leaves no trace in the conversation. */
+  cancelProcessing(session: ManagedSession, isSilent = false): void {
+    const { turn } = session;
+    if (!turn) return;
+    this.#dropQueue(session);
+    if (turn.stopRequested) return;
+    holdBack(session, turn.outgoing);
+    turn.stopRequested = true;
+    session.wasInterrupted = true;
+    interruptAnswer(session, isSilent);
+    persistSession(session);
+    turn.end('user_stop');
+  }
+
+  /** Goes on with what waits, unless a turn is running. Also for what has waited since the application ended. */
+  processNextQueuedMessage(session: ManagedSession): void {
+    const outgoing = session.turn ? undefined : session.messageQueue.shift();
+    if (!outgoing) return;
+    const message = findMessage(session, outgoing);
+    if (message) {
+      const { optimisticMessageId } = outgoing.options ?? {};
+      session.tell({ type: 'user_message', message, status: 'processing', optimisticMessageId });
+    }
+    void this.#run(session, outgoing);
+  }
+
+  #dropQueue(session: ManagedSession): void {
+    for (const outgoing of session.messageQueue.splice(0)) {
+      const message = holdBack(session, outgoing);
+      // Otherwise windows would go on showing it as waiting.
+      if (message) session.tell({ type: 'user_message', message, status: 'accepted' });
+    }
+  }
+
+  async #run(session: ManagedSession, outgoing: OutgoingMessage): Promise<void> {
+    const turn = new RunningTurn(session.id, outgoing);
+    session.turn = turn;
+    session.lastMessageAt = Date.now();
+    this.#power?.onSessionStarted();
+    const outcome = await Promise.race([answerMessage(this.#agents, session, turn), turn.overdue]);
+    turn.dispose();
+    this.#power?.onSessionStopped();
+    if (session.turn !== turn) return; // the session was deleted, or the application ends
+    this.#onProcessingStopped(session, turn, outcome);
+  }
+
+  #onProcessingStopped(session: ManagedSession, turn: RunningTurn, reason: Outcome | 'timeout'): void {
+    const { outgoing } = turn;
+    log.info(`Turn of session ${session.id} ended: ${reason}`);
+    if (reason === 'timeout') dropAgent(session);
+    holdBack(session, outgoing);
+    keepStreamedText(session);
+    finishOpenTools(session);
+    session.turn = null;
+    watchBackground(session);
+    persistSession(session);
+    if (reason === 'complete') this.#noteAnswer(session);
+    const plan = takeWaitingPlan(session, outgoing);
+    if (session.messageQueue.length > 0) {
+      this.processNextQueuedMessage(session);
+    } else if (turn.retryText && !turn.stopRequested) {
+      const notice = 'ソースを有効にしたので、メッセージをもう一度送りました。';
+      void this.#take(session, { text: turn.retryText, options: { notice } });
+    } else if (plan && reason === 'complete') {
+      void this.#take(session, plan);
+    } else {
+      const { tokenUsage, hasUnread } = session;
+      session.tell({ type: 'complete', tokenUsage, hasUnread });
+    }
+  }
+
+  #noteAnswer(session: ManagedSession): void {
+    if (getLastAnswer(session.messages)) {
+      if (isSessionBeingViewed(session)) void markSessionRead(session);
+      else if (!session.hasUnread) void changeStored(session, { hasUnread: true });
+    }
+    // A quick edit is done with its first answer, and leaves the list of open sessions.
+    if (session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
+      void changeSession(session, { type: 'session_status_changed', sessionStatus: 'done' });
+    }
+  }
+}
+
+/** The message is not sent any more. If the agent has not got it, it is told to it with the next one. */
+function holdBack(session: ManagedSession, outgoing: OutgoingMessage): Message | undefined {
+  const message = findMessage(session, outgoing);
+  if (!message?.isQueued) return undefined;
+  return Object.assign(message, {
+    isQueued: undefined,
+    queuedBy: undefined,
+    isUnseen: !isRuntimeCommand(message.content) || undefined,
+  });
+}
+
+/** Saved at once, before the draft is dropped: the text must survive if the application is killed. */
+async function storeSentText(session: ManagedSession, text: string): Promise<void> {
+  session.unstoredTexts.push(text);
+  const forget = () => {
+    session.unstoredTexts.splice(session.unstoredTexts.indexOf(text), 1);
+    forgetDraft(session, text);
+  };
+  try {
+    await flushSession(session);
+    forget();
+  } catch {
+    void untilSaved(session).then(forget);
+  }
+}
+
+/** The page does this too, but its window may close at once. Then the sent text would come back as a draft. */
+function forgetDraft({ id }: ManagedSession, text: string): void {
+  try {
+    forgetSentDraft(id, text);
+  } catch (error) {
+    log.warn(`The draft of session ${id} stays, though it was sent:`, error);
+  }
+}
