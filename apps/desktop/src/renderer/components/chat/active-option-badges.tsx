@@ -150,7 +150,7 @@ function LabelStack({ sessionId, entries }: { sessionId: string; entries: string
   });
 
   return (
-    <div ref={stackRef} className="chat-label-stack flex min-w-[200px] flex-1 justify-end overflow-x-clip empty:hidden">
+    <div ref={stackRef} className="chat-label-stack flex min-w-[96px] flex-1 justify-end overflow-x-clip empty:hidden">
       {describeLabels(entries, labels, (next) => void setSessionLabels(sessionId, next)).map(
         ({ key, label, chip }, index) =>
           label && (
