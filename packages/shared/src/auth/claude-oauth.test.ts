@@ -65,9 +65,13 @@ test('after a wrong code, or no answer, the person can paste again', async () =>
   provider.answers.set(TOKEN_PATH, ({ fields }) => ({ status: 500, body: `${fields.code} ${fields.code_verifier}` }));
   await expect(exchangeClaudeCode(shownCode())).rejects.toThrow(/^Token exchange failed: 500 - … …$/);
 
-  const timeout = AbortSignal.timeout.bind(AbortSignal);
-  vi.spyOn(AbortSignal, 'timeout').mockImplementationOnce(() => timeout(50));
-  provider.answers.set(TOKEN_PATH, () => new Promise(() => {}));
+  // The time runs out when the request has arrived. One that arrived later would use up the code.
+  const limit = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal);
+  provider.answers.set(TOKEN_PATH, () => {
+    limit.abort(new DOMException('', 'TimeoutError'));
+    return new Promise(() => {});
+  });
   await expect(exchangeClaudeCode(shownCode())).rejects.toThrow('Token exchange failed: Request timeout');
 
   provider.answers.delete(TOKEN_PATH);
