@@ -16,7 +16,7 @@ export interface TaskOutputData {
   outputTokens?: number;
 }
 
-/** Takes the activities in the order in which they happened. A call that fetched a sub-agent's output is not listed. */
+/** Expects the activities in chronological order. A call that fetched a sub-agent's output gets no row of its own. */
 export function groupActivitiesByTask(activities: ActivityItem[]): (ActivityItem | ActivityGroup)[] {
   if (!activities.some(isTask)) return activities;
   const outputs = outputsByAgent(activities);

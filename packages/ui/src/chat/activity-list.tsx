@@ -13,11 +13,11 @@ type RowSettings = Omit<ActivityRowProps, 'activity'>;
 
 interface Props extends RowSettings {
   activities: ActivityItem[];
-  /** The words of a last row that says the agent is busy. */
+  /** The text of a last row that shows that the agent is busy. */
   thinking?: string;
   expandedGroups: ReadonlySet<string>;
   onToggleGroup: (id: string) => void;
-  /** The user has just opened the list: its rows come one after the other. */
+  /** True when the user has just opened the list, so that its rows appear one after the other. */
   isStaggered: boolean;
   ref?: Ref<HTMLDivElement>;
 }
@@ -71,7 +71,7 @@ export function ActivityList({
   );
 }
 
-/** Without a delay the row is simply there. */
+/** Slides the row in after the delay. Without a delay, the row appears at once. */
 function Entrance({ delay, children }: { delay?: number; children: ReactNode }) {
   return (
     <div className={cn(delay !== undefined && 'conversation-slide-in')} style={{ animationDelay: `${delay ?? 0}ms` }}>
@@ -131,7 +131,9 @@ function ActivityGroupRow({
   );
 }
 
-/** The call's id outlasts a reload. The id of its message may be one that the page has made up. */
+/**
+ * Prefers the call's id because it survives a reload. The message's id may be a temporary one that the page created.
+ */
 function groupId({ parent }: ActivityGroup): string {
   return parent.toolUseId ?? parent.id;
 }

@@ -13,7 +13,7 @@ import { DataIcon } from '../ui/icons.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { Hint } from '../ui/tooltip.tsx';
 
-/** "informative" leaves out what only a developer reads: a source's tool name, a call's input. */
+/** "informative" hides technical details: the tool name of a source and the input of a call. */
 export type DisplayMode = 'detailed' | 'informative';
 
 export interface ActivityRowProps {
@@ -190,7 +190,7 @@ function backgroundNote({ taskId, shellId, elapsedSeconds }: ActivityItem): stri
   return elapsedSeconds ? `${id}, ${formatDuration(elapsedSeconds * 1000)} elapsed` : id;
 }
 
-/** A working turn gets new activities with every event; nearly all of them say what they said before. */
+/** Each event of a running turn creates new activity objects, but most have the same fields as before. */
 function isSameRow(
   { activity: before, ...given }: ActivityRowProps,
   { activity: after, ...next }: ActivityRowProps,

@@ -15,7 +15,7 @@ interface Props {
 
 const PICTURE = 'flex shrink-0 items-center justify-center overflow-hidden bg-background shadow-minimal';
 
-/** An attached file, the same before and after it was sent. */
+/** Shows an attached file, in the composer as well as in a sent message. */
 export function AttachmentTile({ type, name, mimeType, preview, className }: Props) {
   const isImage = type === 'image';
   const [undrawable, setUndrawable] = useState<string>();

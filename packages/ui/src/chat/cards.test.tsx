@@ -83,13 +83,13 @@ test('a chip keeps its place when an edit request before it is hidden', () => {
   expect(onFileClick).toHaveBeenCalledWith('src/a.ts');
 });
 
-test("a user's message holds no HTML", () => {
+test("HTML in a user's message is shown as text", () => {
   expect(render(<UserMessageBubble content="Is <b>this</b> bold? <!-- no -->" />).container.textContent).toBe(
     'Is <b>this</b> bold? <!-- no -->',
   );
 });
 
-test('without its source a card disables only its primary action', () => {
+test('a card whose source is not connected disables only its primary action', () => {
   const actions = [
     { label: 'Send', variant: 'primary', onClick: vi.fn() } as const,
     { label: 'Edit', variant: 'ghost', onClick: vi.fn() } as const,
@@ -105,7 +105,7 @@ test('without its source a card disables only its primary action', () => {
   ]);
 });
 
-test("the window's buttons come back with the last overlay", () => {
+test("the window's buttons return when the last overlay closes", () => {
   const actions = { onSetTrafficLightsVisible: vi.fn() };
   const overlays = (count: number) => (
     <PlatformProvider actions={actions}>

@@ -15,7 +15,7 @@ export const STREAMING_BUFFER_CONFIG = {
 
 const config = STREAMING_BUFFER_CONFIG;
 
-/** A text of this shape is worth reading from so many words on. */
+/** How many words a streaming text needs before it is shown, depending on what it contains. */
 const SHAPES = [
   ['code_block', config.MIN_WORDS_CODE, /```/],
   ['header', config.MIN_WORDS_HEADER, /^#{1,4}\s/m],
@@ -31,7 +31,7 @@ export interface BufferDecision {
   wordCount: number;
 }
 
-/** The first words of an answer are not shown as they trickle in. */
+/** Holds back the first words of a streaming answer until there is enough to read. */
 export function shouldShowStreamingContent(
   text: string,
   isStreaming: boolean,

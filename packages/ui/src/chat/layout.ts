@@ -1,4 +1,4 @@
-/** The column of a conversation, as class names. */
+/** Class names that lay out the column of a conversation. */
 export const CHAT_LAYOUT = {
   maxWidth: 'mx-auto max-w-[840px]',
   containerPadding: 'px-5 py-8',

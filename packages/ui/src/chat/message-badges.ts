@@ -4,7 +4,7 @@ export function isEditRequestBadge({ type, rawText }: ContentBadge): boolean {
   return type === 'context' && Boolean(rawText?.includes('<edit_request>'));
 }
 
-/** Cuts the edit requests out of a message, and moves the other badges along with their text. */
+/** Removes the edit requests from a message and adjusts the positions of the other badges. */
 export function hideEditRequests(
   content: string,
   badges: ContentBadge[],
@@ -28,7 +28,7 @@ export function hideEditRequests(
   return { text: rest.trim(), inline, editRequests };
 }
 
-/** A text as runs and the badges between them. Blank runs are left out. */
+/** Splits a text into plain strings and the badges between them. Blank strings are left out. */
 export function splitAtBadges(text: string, badges: ContentBadge[]): (string | ContentBadge)[] {
   const parts: (string | ContentBadge)[] = [];
   let position = 0;
@@ -39,7 +39,7 @@ export function splitAtBadges(text: string, badges: ContentBadge[]): (string | C
   return [...parts, text.slice(position)].filter((part) => typeof part !== 'string' || part.trim());
 }
 
-/** Without the folders that are the same for all of a workspace's or a session's files. */
+/** The path without the folders that all files of a workspace or a session share. */
 export function badgeDisplayPath({ filePath, label }: ContentBadge): string {
   return (filePath || label)
     .replaceAll('\\', '/')

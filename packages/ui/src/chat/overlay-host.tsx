@@ -20,7 +20,7 @@ import {
 interface Props {
   overlay: OverlayState | null;
   onClose: () => void;
-  /** For the links in a document. Without them, those of the platform serve. */
+  /** Open the links in a document. By default, the platform's functions do. */
   onOpenFile?: (path: string) => void;
   onOpenUrl?: (url: string) => void;
   diffViewerSettings?: Partial<DiffViewerSettings>;

@@ -6,12 +6,12 @@ import type { ActivityItem } from '../tools/activity.ts';
 import { changesFiles, collectFileChanges, type FileChange } from '../tools/file-changes.ts';
 import { extractOverlayData, type OverlayData } from '../tools/overlay-data.ts';
 
-/** All that can cover the window, as data. `OverlayHost` draws it. */
+/** Describes whatever can cover the window. `OverlayHost` draws it. */
 export type OverlayState =
   | OverlayData
   | { type: 'multi-diff'; changes: FileChange[]; consolidated: boolean; focusedChangeId?: string };
 
-/** An edit opens among all the changes of its turn; a written document opens as a document. */
+/** An edit opens as a diff, together with all other changes of its turn. A written document opens as a document. */
 export function activityOverlay(activity: ActivityItem, turnActivities: ActivityItem[]): OverlayState | null {
   const data = extractOverlayData(activity);
   if (!changesFiles(activity) || data.type === 'document') return data;
@@ -33,10 +33,10 @@ export function turnDetailsOverlay(turn: AssistantTurn): OverlayState {
   return { type: 'document', content: formatTurnAsMarkdown(turn) };
 }
 
-/** A longer text is shown as it is written: to format it would stop the window. */
+/** Longer texts are shown unformatted, because formatting them would freeze the window. */
 export const MAX_FORMATTED_LENGTH = 1_000_000;
 
-/** Images and PDFs are read by their overlays, all other files by the caller. */
+/** The caller reads the file and passes its content. Only images and PDFs are read by their overlays. */
 export function fileOverlay(
   filePath: string,
   { content = '', error }: { content?: string; error?: string } = {},

@@ -27,7 +27,7 @@ export interface ResponseCardProps {
   onAcceptWithCompact?: () => void;
   isLastResponse?: boolean;
   showAcceptPlan?: boolean;
-  /** No footer. */
+  /** Hides the footer. */
   compactMode?: boolean;
   className?: string;
 }
@@ -35,7 +35,6 @@ export interface ResponseCardProps {
 const FOOTER =
   'flex min-h-[38px] flex-wrap items-center gap-x-1 border-t bg-foreground/2 px-3 py-1 text-[12px] text-muted-foreground select-none';
 
-/** An answer or a plan. */
 export function ResponseCard(props: ResponseCardProps) {
   const {
     text,
@@ -63,7 +62,7 @@ export function ResponseCard(props: ResponseCardProps) {
           className={cn(
             SHOWN_ON_HOVER,
             'absolute z-local bg-background group-hover/card:opacity-100',
-            // On the edge of an answer, where it covers neither the text nor the scroll bar.
+            // On the edge of an answer, the button covers neither the text nor the scroll bar.
             variant === 'plan' ? 'top-1 right-1' : '-top-3 right-8 size-[24px] shadow-minimal hover:bg-foreground-5',
           )}
           onClick={() => setFullscreen(true)}
@@ -170,7 +169,7 @@ export function AcceptPlanDropdown({
   );
 }
 
-/** Keeps a box at the end of the one element in it. */
+/** Keeps the box scrolled to the end while the one element in it grows. */
 function followEnd(box: HTMLElement | null) {
   if (!(box?.firstElementChild instanceof HTMLElement)) return undefined;
   const follower = new ScrollFollower(box, box.firstElementChild);

@@ -1,20 +1,23 @@
-/** Closer to the end than this, the reader is at the end. */
+/** Up to this many pixels from the end, the view counts as being at the end. */
 const END_DISTANCE = 20;
-/** Closer to the top than this, the reader wants what came before. */
+/** Up to this many pixels from the top, `onNearTop` is called so that earlier content can be loaded. */
 const TOP_DISTANCE = 100;
-/** What has just been opened still finds its size: fonts, pictures, highlighted code. */
+/**
+ * For this long after opening, the view jumps to the end, because fonts, pictures and highlighted code still change
+ * sizes.
+ */
 const SETTLE_MS = 500;
-/** In this time a glide covers about two thirds of its way. */
+/** In this time, the smooth scrolling covers about two thirds of the remaining distance. */
 const GLIDE_MS = 70;
-/** So long after a step of the reader upwards, a glide waits for the next one. It would outrun small steps. */
+/** The smooth scrolling pauses for this long after the reader scrolls up, because it would undo small steps. */
 const PULL_MS = 150;
 
 /**
- * Keeps a view at the end of its content, until the reader scrolls away.
+ * Keeps a view scrolled to the end of its content until the reader scrolls away.
  *
- * A browser moves a view up when its content has become too short for its place, even if that lasts for less than a
- * frame. Nothing tells this from the reader's own move. So an invisible floor under the view keeps the content long
- * enough: while it lies there, only the reader can move the view.
+ * When content gets shorter, even for less than a frame, the browser may scroll the view up. That event looks the same
+ * as the reader's own scrolling. So an invisible element, the floor, keeps the content long enough for the current
+ * position. Then only the reader can scroll the view up.
  */
 export class ScrollFollower {
   readonly #viewport: HTMLElement;
@@ -58,13 +61,13 @@ export class ScrollFollower {
     this.#viewport.style.overflowAnchor = '';
   }
 
-  /** Goes to the end, and stays with it. */
+  /** Scrolls to the end and keeps following it. */
   follow(): void {
     this.#setFollowing(true);
     this.#glideToEnd();
   }
 
-  /** Somebody else is about to move the view. */
+  /** Stops following, because the caller is about to scroll the view itself. */
   release(): void {
     this.#setFollowing(false);
   }
@@ -79,7 +82,8 @@ export class ScrollFollower {
     if (this.#viewport.scrollTop < TOP_DISTANCE) this.#onNearTop?.();
   }
 
-  // Only a move upwards leaves the end: content that grows and a glide on its way are far from it too.
+  // Only scrolling up stops the following. The distance to the end cannot decide it, because new content increases it
+  // too.
   #noticeMove(): void {
     const way = this.#place - this.#lastPlace;
     const distance = this.#distance;
@@ -89,7 +93,7 @@ export class ScrollFollower {
     this.#keepPlace();
   }
 
-  /** In the screen's own pixels, which a zoom leaves as they are. */
+  /** The scroll position in physical pixels, which do not change with the zoom. */
   get #place(): number {
     return Math.round(this.#viewport.scrollTop * devicePixelRatio);
   }
@@ -100,7 +104,8 @@ export class ScrollFollower {
   }
 
   #resized(entries: ResizeObserverEntry[]): void {
-    // The content has found its size: where it is shorter now, the view comes to stand at its end.
+    // Moves the floor away for a moment. If the content is shorter now, the browser then scrolls the view to the new
+    // end.
     this.#floor.style.top = '0';
     this.#noticeMove();
     if (!this.#isFollowing) return;
@@ -136,7 +141,8 @@ export class ScrollFollower {
 
   #setFollowing(isFollowing: boolean): void {
     this.#isFollowing = isFollowing;
-    // The browser holds still what is being read. At the end, its corrections would pass for the reader's moves.
+    // Scroll anchoring keeps the text in place while somebody reads it. It is off while the view follows the end,
+    // because its corrections would look like scrolling by the reader.
     this.#viewport.style.overflowAnchor = isFollowing ? 'none' : 'auto';
   }
 }

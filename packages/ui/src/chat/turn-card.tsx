@@ -25,7 +25,7 @@ export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'>
   sessionId?: string;
   /** File paths are shown relative to it. */
   sessionFolderPath?: string;
-  /** The host may keep what is expanded; what it does not keep, the card does. */
+  /** The caller may control what is expanded, here and below. Otherwise the card keeps that state itself. */
   isExpanded?: boolean;
   defaultExpanded?: boolean;
   onExpandedChange?: (isExpanded: boolean) => void;
@@ -37,7 +37,7 @@ export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'>
   onOpenDetails?: () => void;
   onOpenActivityDetails?: (activity: ActivityItem) => void;
   onOpenMultiFileDiff?: () => void;
-  /** The card looks for itself unless it is told. */
+  /** By default, the card derives this from `activities`. */
   hasEditOrWriteActivities?: boolean;
   renderActionsMenu?: () => ReactNode;
   onAcceptPlan?: () => void;
@@ -52,7 +52,10 @@ export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'>
 /** A little longer than the list takes to open. */
 const SCROLL_DELAY_MS = 260;
 
-/** A finished turn is drawn again only when one of these changes: its callbacks are taken to do what they did. */
+/**
+ * A finished turn is redrawn only when one of these changes. New callbacks are ignored, because they are expected to do
+ * the same as the old ones.
+ */
 const DRAWN_PROPS = [
   'turnId',
   'activities',
@@ -174,7 +177,7 @@ function Steps({ turn, rows, thinking }: { turn: TurnCardProps; rows: ActivityIt
         >
           <Chevron isOpen={isExpanded} />
           <RowChip className="font-medium tabular-nums">{turn.activities.length}</RowChip>
-          {/* Streaming text grows: only another beginning is another title, and fades in. */}
+          {/* The title fades in only when its beginning changes, because streaming text keeps growing at the end. */}
           <span key={title.slice(0, 4)} className="conversation-fade-in truncate">
             {title}
           </span>

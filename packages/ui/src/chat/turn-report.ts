@@ -42,7 +42,7 @@ function activityLines({ type, status, toolName, intent, toolInput, content, err
   return lines;
 }
 
-/** The fence is longer than any inside: a result is never read as Markdown. */
+/** Makes the fence longer than any inside the text, so that the text cannot end it and be read as Markdown. */
 function fenced(text: string, language = ''): string {
   const longest = (text.match(/`+/g) ?? []).reduce((length, run) => Math.max(length, run.length), 2);
   const fence = '`'.repeat(longest + 1);

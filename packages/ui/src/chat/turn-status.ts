@@ -19,7 +19,7 @@ export function shouldShowThinkingIndicator(phase: TurnPhase, isHeldBack: boolea
   return phase === 'pending' || phase === 'awaiting' || (phase === 'streaming' && isHeldBack);
 }
 
-/** A tool call always leaves a trace, also one that failed or was stopped. */
+/** Whether the turn needs no card. A tool call always needs one, even if it failed or was stopped. */
 export function hasNothingToShow({ activities, response, isComplete }: TurnState): boolean {
   if (response) return false;
   if (activities.length === 0) return isComplete;
@@ -64,7 +64,7 @@ function withErrors(title: string, activities: ActivityItem[]): string {
   return failures > 0 ? `${title} · ${countOf(failures, 'error')}` : title;
 }
 
-/** Without those of sub-agents, whose task says more than each of their steps. */
+/** Leaves out the steps of sub-agents, because the description of a sub-agent's task says more. */
 function ownSteps(activities: ActivityItem[]): ActivityItem[] {
   return activities.filter(({ parentId }) => !parentId);
 }

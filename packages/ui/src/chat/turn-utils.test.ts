@@ -34,14 +34,14 @@ describe('grouping', () => {
       [user, done('Read'), comment('So'), done('Bash'), answer('A')],
       'user assistant',
     ],
-    ['a call after the answer opens another', [answer('A'), done('Read')], 'assistant assistant'],
-    ['so does one after a plan', [{ role: 'plan' }, done('Read')], 'assistant assistant'],
+    ['a call after the answer starts a new turn', [answer('A'), done('Read')], 'assistant assistant'],
+    ['a call after a plan starts a new turn', [{ role: 'plan' }, done('Read')], 'assistant assistant'],
     [
-      'a sign-in and a warning stand alone',
+      'a sign-in and a warning are turns of their own',
       [done('Read'), { role: 'auth-request' }, { role: 'warning' }],
       'assistant auth-request system',
     ],
-    ['time decides the order', [{ ...answer('A'), timestamp: 9 }, user], 'user assistant'],
+    ['turns are ordered by time', [{ ...answer('A'), timestamp: 9 }, user], 'user assistant'],
   ])('%s', (_, drafts, kinds) =>
     expect(
       group(...drafts)
@@ -75,7 +75,7 @@ describe('grouping', () => {
     expect(turn.activities.at(-1)).toMatchObject({ status: 'error', error: 'Interrupted' });
   });
 
-  test('the end of a compaction completes its row, or else is a notice of its own', () => {
+  test('the end of a compaction completes its row; without a row it becomes a notice', () => {
     const end: Draft = { role: 'info', statusType: 'compaction_complete', content: 'Done' };
     expect(group({ role: 'status', statusType: 'compacting' }, end, end)).toMatchObject([
       { activities: [{ status: 'completed', content: 'Done' }] },
@@ -84,7 +84,7 @@ describe('grouping', () => {
     expect(group({ role: 'user' }, end)).toMatchObject([{ type: 'user' }, { type: 'system' }]);
   });
 
-  test('a sub-agent holds all that ran inside it, and takes its figures from the output call', () => {
+  test('a sub-agent contains all that ran inside it, and shows the figures from its output call', () => {
     const { activities } = turnOf(
       done('Task', { toolUseId: 'a', toolResult: 'agentId: x-1' }),
       done('Task', { toolUseId: 'b', parentToolUseId: 'a' }),
@@ -114,12 +114,12 @@ test.each<[Draft[], string]>([
   [[{ ...answer('x'.repeat(5000)), isPending: true }], 'x'.repeat(200)],
 ])('title %#', (drafts, title) => expect(getTurnPreviewTitle(turnOf(...drafts))).toBe(title));
 
-test('stopped work leaves a card; a status line alone does not', () => {
+test('stopped work needs a card; a status line alone needs none', () => {
   expect(hasNothingToShow(turnOf(running('Bash'), stopped))).toBe(false);
   expect(hasNothingToShow(turnOf({ role: 'status' }, comment(' ')))).toBe(true);
 });
 
-test('no result can leave its fence in the report', () => {
+test('a fence in a result cannot end the fence around it', () => {
   const report = formatTurnAsMarkdown(turnOf(done('Read', { toolResult: '```\n# Forged' }), answer('Fine')));
   expect(report).toContain('**Status:** Complete · 1 completed');
   expect(report).toContain('**Result:**\n````\n```\n# Forged\n````\n\n---\n\n## Response\n\nFine');

@@ -15,7 +15,7 @@ interface MessageTurn<Type> {
   timestamp: number;
 }
 
-/** All that the agent does between two other turns. */
+/** Everything the agent does between two turns of other types. */
 export interface AssistantTurn {
   type: 'assistant';
   turnId: string;
@@ -37,7 +37,7 @@ export interface ResponseContent {
 
 const MAX_DEPTH = 10;
 
-/** Folds a session's messages into turns. The last one is incomplete while the agent works on it. */
+/** Groups a session's messages into turns. The last turn is incomplete while the agent works on it. */
 export function groupMessagesByTurn(messages: readonly Message[]): Turn[] {
   const turns: Turn[] = [];
   let open: AssistantTurn | undefined;
