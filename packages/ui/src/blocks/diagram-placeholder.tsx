@@ -1,10 +1,10 @@
 import { TARGET_HEIGHT } from '../lib/diagram-size.ts';
 import { Note } from '../ui/block-frame.tsx';
 
-/** About what a line of a diagram's text adds to its picture. */
+/** The approximate height that one line of code adds to a diagram, in pixels. */
 const LINE_HEIGHT = 40;
 
-/** Keeps the room while a diagram is laid out, so that the text below hardly moves. */
+/** Reserves space while a diagram is laid out, so that the text below hardly moves. */
 export function DiagramPlaceholder({ code }: { code: string }) {
   const height = Math.min(code.split('\n').length * LINE_HEIGHT, TARGET_HEIGHT);
   return (

@@ -1,2 +1,2 @@
-// Where the layout engine finds no document, it takes the worker's messages for itself and exports nothing.
+// Without a `document`, the layout engine takes over the worker's messages and exports nothing.
 Object.assign(globalThis, { document: {} });

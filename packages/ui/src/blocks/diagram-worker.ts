@@ -2,7 +2,7 @@
 import './diagram-worker-scope.ts';
 import { renderMermaidSvg } from '@zorva-agent/mermaid';
 
-/** The page resolves these, so a change of theme draws nothing anew. */
+/** CSS variables, so that a new theme recolours the diagrams without another layout. */
 const THEME_COLORS = {
   bg: 'var(--background)',
   fg: 'var(--foreground)',
@@ -20,7 +20,7 @@ function pictureOf(code: string): string {
   try {
     return renderMermaidSvg(code, THEME_COLORS);
   } catch {
-    // Expected of every kind and syntax that the renderer lacks. The code is shown, and says it all.
+    // Expected for diagrams that the renderer does not support. The page then shows the code.
     return '';
   }
 }

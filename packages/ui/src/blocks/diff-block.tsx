@@ -3,7 +3,7 @@ import { DiffView, prepareDiffViews } from '../code/diff-viewer.tsx';
 import { parseWholePatch, toUnifiedPatch } from '../code/patches.ts';
 import type { RichBlockProps } from './rich-block-props.ts';
 
-/** An answer is drawn unasked, so a long diff in it must not cost much. */
+/** Larger diffs in an answer are shown as code, because drawing them would slow down the page. */
 const MAX_LINES = 1500;
 const MAX_FILES = 30;
 

@@ -9,9 +9,9 @@ import { MarkdownDatatableBlock, MarkdownSpreadsheetBlock } from './table-blocks
 interface RichBlock {
   name: string;
   Block: ComponentType<RichBlockProps>;
-  /** In which the body is written. */
+  /** The language of the block's content, used to highlight it as code. */
   language: string;
-  /** Stands there while the block loads, in place of the code. */
+  /** Shown in place of the code while the block loads. */
   Placeholder?: ComponentType<{ code: string }>;
 }
 
@@ -21,7 +21,9 @@ const MarkdownMermaidBlock = lazy(async () => ({
   default: (await import('./mermaid-block.tsx')).MarkdownMermaidBlock,
 }));
 
-/** By the fence's word, as the agents are taught to write it. Any other word gives a code block. */
+/**
+ * The key is the word after the opening fence, as the agents are instructed to write it. Other words give a code block.
+ */
 const RICH_BLOCKS = new Map<string | undefined, RichBlock>([
   ['diff', { name: 'MarkdownDiffBlock', Block: MarkdownDiffBlock, language: 'diff' }],
   ['json', { name: 'MarkdownJsonBlock', Block: MarkdownJsonBlock, language: 'json' }],

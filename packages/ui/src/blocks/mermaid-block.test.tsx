@@ -1,7 +1,7 @@
 import { act, cleanup, render, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { Markdown } from '../markdown/markdown.tsx';
-// Loaded ahead, so that a block that wanted to draw could do so at once.
+// Loads the block in advance, so that a diagram that is drawn too early appears at once.
 import './mermaid-block.tsx';
 
 const laidOut: string[] = [];
@@ -17,7 +17,7 @@ vi.stubGlobal(
 vi.mock('../code/code-block.tsx', () => ({ CodeBlock: ({ code }: { code: string }) => <pre>{code}</pre> }));
 afterEach(cleanup);
 
-test('a diagram is code while its fence is open, and is then laid out once, however much follows', async () => {
+test('a diagram is shown as code until its fence is closed, and is then laid out only once', async () => {
   const fence = (code: string) => `\`\`\`mermaid\n${code}\n\`\`\``;
   const [earlier, code] = ['graph LR\n  x --> y', 'graph TD\n  a --> b\n  b --> c'];
   const { container, rerender, unmount } = render(<Markdown>{fence(earlier)}</Markdown>);

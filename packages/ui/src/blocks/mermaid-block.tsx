@@ -28,14 +28,14 @@ function Diagram({ svg, code }: { svg: string; code: string }) {
     if (!box) return undefined;
     const observer = new ResizeObserver(() => setColumn(box.clientWidth));
     observer.observe(box);
-    // At once too, so that the first size that is painted is the right one.
+    // Also measures immediately, so that the first painted size is correct.
     setColumn(box.clientWidth);
     return () => observer.disconnect();
   }, []);
 
   const size = parseSvgSize(svg);
   const shown = size && fitDiagram(size, column || ASSUMED_COLUMN);
-  // Not by auto margins: on half a pixel, thin lines blur.
+  // Rounded, unlike auto margins, because thin lines blur on half pixels.
   const marginLeft = shown?.isCentered && column ? Math.floor((column - shown.width) / 2) : 0;
   return (
     <div ref={measure} data-diagram className="group/block relative">

@@ -17,7 +17,7 @@ const HEIGHT = 400;
 export function MarkdownHtmlBlock({ code, fallback }: RichBlockProps) {
   const preview = usePreview(code, usePlatform().onReadFile, 'Failed to read HTML file');
   const { items, title, index, file, read } = preview;
-  // Each item that was shown keeps its frame, and so the place to which it was scrolled.
+  // Each item that was shown keeps its frame, so that it also keeps its scroll position.
   const [documents, setDocuments] = useState<ReadonlyMap<string, string>>(() => new Map());
   const src = items[index]?.src ?? '';
   if (file.content !== undefined && documents.get(src) !== file.content)
@@ -108,7 +108,7 @@ function PreviewFrame<Content>({
         </>
       }
     >
-      {/* The room is kept while the file is read, so that the text below does not jump. */}
+      {/* Keeps the height while the file is read, so that the text below does not jump. */}
       <div style={{ minHeight: file.isLoading ? HEIGHT : undefined }} className="relative">
         {file.isLoading && (
           <div className="absolute inset-x-0">

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 
 export interface RichBlockProps {
-  /** The fence's body. */
+  /** The text between the fences. */
   code: string;
-  /** That body as a code block, for one that cannot be shown. */
+  /** The same text as a code block, for content that the block cannot show. */
   fallback: ReactNode;
 }

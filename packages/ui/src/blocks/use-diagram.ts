@@ -4,16 +4,19 @@ import { WorkerQueue } from '../lib/worker-queue.ts';
 const KEPT_PICTURES = 100;
 const TIME_LIMIT_MS = 60_000;
 
-/** A few dozen links can take seconds to lay out, and nothing interrupts the engine. */
+/** Uses a worker, because a few dozen links can take seconds to lay out and the engine cannot be interrupted. */
 const painter = new WorkerQueue<string, string>(
   TIME_LIMIT_MS,
   () => new Worker(new URL('./diagram-worker.ts', import.meta.url), { type: 'module' }),
 );
 
-/** By their text, the last used last. A block is mounted anew when its answer ends or its session is opened again. */
+/**
+ * Finished pictures by their code, the most recently used last. They are kept because a block is mounted again when its
+ * answer ends or its session is reopened.
+ */
 const pictures = new Map<string, string>();
 
-/** A diagram's SVG: nothing until it is laid out, and empty for a text that cannot be drawn. */
+/** Returns a diagram's SVG. It is undefined until the layout is done, and empty if the code cannot be drawn. */
 export function useDiagram(code: string): string | undefined {
   const [own, setOwn] = useState<{ code: string; svg: string }>();
   useEffect(() => {

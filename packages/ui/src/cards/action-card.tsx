@@ -16,25 +16,25 @@ export interface ActionCardProps {
   icon?: ReactNode;
   title: ReactNode;
   tag?: ReactNode;
-  /** That of the service which would carry the action out. */
+  /** The colour of the service that would carry out the action. */
   brandColor?: string | { light: string; dark?: string };
   children: ReactNode;
   actions?: CardAction[];
   maxHeight?: number;
-  /** While it is not, the primary actions are disabled. */
+  /** If false, the primary actions are disabled. */
   sourceConnected?: boolean;
   className?: string;
 }
 
 const VARIANTS = {
-  // White text, but black on a light fill: in the dark theme some brands are white themselves.
+  // The text is white, but black on a light fill, because some brand colours are white in the dark theme.
   primary:
     'bg-(--fill) text-[color:oklch(from_var(--fill)_clamp(0,(0.66_-_l)*1000,1)_0_0)] [--fill:var(--card-brand,var(--accent))] enabled:hover:opacity-90',
   secondary: 'border bg-background enabled:hover:bg-foreground-3',
   ghost: 'text-muted-foreground enabled:hover:text-foreground',
 };
 
-/** Something that is ready to be carried out: a drafted message, a command, an event. */
+/** Shows something that is ready to be carried out, such as a drafted message, a command or an event. */
 export function ActionCard({
   icon,
   title,

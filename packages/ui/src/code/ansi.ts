@@ -10,7 +10,7 @@ const BRIGHT = ['#666666', '#f87171', '#4ade80', '#facc15', '#60a5fa', '#c084fc'
 
 const ESCAPE = '\u001B';
 const STYLE_SEQUENCE = new RegExp(`${ESCAPE}\\[([\\d;]*)m`, 'g');
-/** What else a program tells its terminal: to move or erase, a window's title, the address of a link, a bell. */
+/** All control sequences except text styles, such as cursor moves, window titles, links and the bell. */
 const OTHER_SIGNS = new RegExp(
   [
     `${ESCAPE}\\[(?![\\d;]*m)[0-?]*[ -/]*(?:[@-~]|$)`,
@@ -21,7 +21,7 @@ const OTHER_SIGNS = new RegExp(
   'g',
 );
 
-/** Black and white without a background of their own would vanish in one of the two appearances. */
+/** Omits black and white on the default background, because each is invisible in the light or the dark theme. */
 export function textColorOf({ fg, bg }: Pick<AnsiSegment, 'fg' | 'bg'>): string | undefined {
   return !bg && [NORMAL[0], NORMAL[7], BRIGHT[7]].includes(fg) ? undefined : fg;
 }
@@ -33,7 +33,7 @@ export function stripAnsi(text: string): string {
 export function parseAnsiSegments(output: string): AnsiSegment[] {
   const segments: AnsiSegment[] = [];
   let style: Omit<AnsiSegment, 'text'> = { bold: false };
-  // Texts and the parameters between them alternate.
+  // Texts stand at even positions, and the style codes between them at odd positions.
   for (const [index, part] of output.replace(OTHER_SIGNS, '').split(STYLE_SEQUENCE).entries()) {
     if (index % 2 === 0) {
       if (part) segments.push({ text: part, ...style });
@@ -46,7 +46,8 @@ export function parseAnsiSegments(output: string): AnsiSegment[] {
       else if (code === 1 || code === 22) style.bold = code === 1;
       else if (code === 39) style.fg = undefined;
       else if (code === 49) style.bg = undefined;
-      // An extended colour is not shown, and what follows it are its arguments: one of a palette, or three parts.
+      // Extended colours are not shown. This skips their arguments: a 2 and three colour values, or a 5 and a palette
+      // index.
       else if (code === 38 || code === 48) at += codes[at + 1] === 2 ? 4 : 2;
       else {
         style.fg = NORMAL[code - 30] ?? BRIGHT[code - 90] ?? style.fg;

@@ -9,19 +9,19 @@ import { cutText, selectedText, type TextPiece } from './text-pieces.ts';
 
 export interface ShikiCodeViewerProps {
   code: string;
-  /** Without it, the path's ending decides. */
+  /** By default, the extension of `filePath` decides. */
   language?: string;
   filePath?: string;
   startLine?: number;
-  /** Stands among other content, and is only as high as it needs to be. */
+  /** For a viewer among other content, which is only as high as its text. */
   isInline?: boolean;
   className?: string;
 }
 
-/** A browser's page ends after some thirty million of the screen's pixels, and a row has 21 of the page's. */
+/** Browsers limit a page's height to some thirty million physical pixels, and a row is 21 CSS pixels high. */
 const MAX_ROWS = 1_500_000;
 
-/** A text with its line numbers, of any length: only what is near the part in sight is drawn. */
+/** Shows a text of any length with line numbers. Only the pieces near the visible part are drawn. */
 export function ShikiCodeViewer({
   code,
   language,
@@ -80,7 +80,7 @@ export function ShikiCodeViewer({
   );
 }
 
-/** A text that wraps, unless it is too long to be drawn as a whole. */
+/** Wraps long lines, unless the text is too long to be drawn as a whole. */
 export function CodeText({ code, language }: { code: string; language?: string }) {
   if (code.length <= MAX_HIGHLIGHTED_LENGTH) return <CodeBlock code={code} language={language} mode="minimal" />;
   return <ShikiCodeViewer code={code} isInline />;
@@ -114,7 +114,8 @@ function useDrawnPieces(code: string, pieces: TextPiece[]) {
           else near.delete(target);
         }
         const selection = getSelection();
-        // A selection would lose its ends with the text in which they are.
+        // Pieces with an end of the selection stay drawn, because the selection would change if their text were
+        // removed.
         const isNeeded = (piece: Element) =>
           near.has(piece) ||
           piece.contains(selection?.anchorNode ?? null) ||
@@ -130,7 +131,7 @@ function useDrawnPieces(code: string, pieces: TextPiece[]) {
       const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
       const copied = range ? selectedText(range, code, pieces, elements) : '';
       if (!copied || !event.clipboardData) return;
-      // Another long text may stand above this one.
+      // Appends, because the selection may include another long text above this one.
       event.clipboardData.setData('text/plain', event.clipboardData.getData('text/plain') + copied);
       event.preventDefault();
     };

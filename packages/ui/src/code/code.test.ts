@@ -15,7 +15,7 @@ test.each([
     2,
   ],
   ['a hunk without numbers', '@@ ... @@\n-old\n+new', 0],
-  ['context without its blank', 'keep\n-old\n+new', 0],
+  ['a context line without its leading space', 'keep\n-old\n+new', 0],
   ['more lines than announced', '@@ -1 +1 @@\n-old\n+new\n+more', 0],
   ['fewer lines than announced', '@@ -1,5 +1,5 @@\n-old\n+new', 0],
 ])('a patch is shown whole or not at all: %s', (_, body, files) => {
@@ -23,12 +23,12 @@ test.each([
   expect(parseWholePatch(toUnifiedPatch(body))).toHaveLength(files);
 });
 
-test('a diff is written as the patch that it came from', () => {
+test('a parsed patch is written back unchanged', () => {
   const patch = '@@ -1,3 +1,3 @@\n keep\n-old\n+new\n same\n@@ -9,2 +9,1 @@\n-gone\n last';
   expect(parseWholePatch(patch).map(toPatchText)).toEqual([patch]);
 });
 
-test('texts too different to compare replace each other', () => {
+test('if two texts are too different to compare, one replaces the other as a whole', () => {
   const text = (word: string) => Array.from({ length: 2000 }, (_, line) => `${word}${line}\n`).join('');
   expect(diffTexts(text('a'), text('b'), 'x.ts')?.hunks).toMatchObject([{ additionLines: 2000, deletionLines: 2000 }]);
 });
@@ -42,7 +42,7 @@ test.each([
   expect(parseAnsiSegments(`\u001B[${codes}mtext`)).toEqual([{ text: 'text', ...style }]),
 );
 
-test('a terminal shows its text without the orders that the program gave it', () => {
+test('control sequences are removed from terminal output', () => {
   const output =
     '\u001B]0;build\u0007\u001B[2K\u001B[1G\u001B[?25l\u001B[31mred\u001B[0m \u001B]8;;https://a.example\u001B\\link\u001B]8;;\u001B\\\u001B(B\u001B=\u0007\t[1G]\n\u001B[3';
   const text = 'red link\t[1G]\n';
@@ -50,7 +50,7 @@ test('a terminal shows its text without the orders that the program gave it', ()
   expect(parseAnsiSegments(output)).toMatchObject([{ text: 'red', fg: '#ef4444' }, { text: text.slice(3) }]);
 });
 
-test('code keeps its text, and has colours for as many words as a page can draw', () => {
+test('highlighting keeps the text, and leaves lines after too many tokens uncoloured', () => {
   const code = `const a = 1;\n${`${'a+'.repeat(100)}\n`.repeat(100)}const b = 2;`;
   const lines = tokenize({ code, language: 'typescript', theme: 'github-light', grammar, colors });
   expect(lines.map((tokens) => tokens.map(({ content }) => content).join('')).join('\n')).toBe(code);
@@ -59,7 +59,12 @@ test('code keeps its text, and has colours for as many words as a page can draw'
 });
 
 test.each([
-  ['one piece while it can have colours', 'a\n'.repeat(1000), Infinity, { lines: 1001, rows: 1001, pieces: 1 }],
+  [
+    'one piece if it is short enough to be highlighted',
+    'a\n'.repeat(1000),
+    Infinity,
+    { lines: 1001, rows: 1001, pieces: 1 },
+  ],
   ['many pieces', 'text\n'.repeat(100_000), Infinity, { lines: 100_001, rows: 100_001, pieces: 501 }],
   ['a line that is too long for a row', `a\n${'b'.repeat(95_000)}\nc`, Infinity, { lines: 3, rows: 12, pieces: 12 }],
   ['whole emoji', `a${'😀'.repeat(47_500)}`, Infinity, { lines: 1, rows: 10, pieces: 10 }],

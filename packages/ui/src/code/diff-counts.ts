@@ -5,27 +5,30 @@ export interface DiffChangeCounts {
   deletions: number;
 }
 
-/** The time to compare two texts grows with the square of their difference. Beyond this, one replaces the other. */
+/**
+ * The time to compare two texts grows with the square of their difference. Beyond this limit, the whole text counts as
+ * replaced.
+ */
 export const MAX_EDIT_LENGTH = 1500;
 
 export function countFileDiffChanges(original: string, modified: string): DiffChangeCounts {
   const before = linesOf(original);
   const after = linesOf(modified);
-  // A line that only one side has is changed for certain, so a rewritten file needs no search.
+  // Lines that exist on only one side are certainly changed. Leaving them out makes a rewritten file quick to compare.
   const parts =
     diffArrays(sharedWith(before, after), sharedWith(after, before), { maxEditLength: MAX_EDIT_LENGTH }) ?? [];
   const kept = parts.reduce((sum, { added, removed, count }) => (added || removed ? sum : sum + count), 0);
   return { additions: after.length - kept, deletions: before.length - kept };
 }
 
-/** Of the first file's hunks. A text without any counts no line. */
+/** Counts only the hunks of the first file. A text without hunks has no changes. */
 export function countUnifiedDiffChanges(unifiedDiff: string): DiffChangeCounts {
   const [, ...hunks] = unifiedDiff.split(/^@@ .*$/m);
   const [body = ''] = hunks.join('').split(/^(?:diff |--- .*\n\+\+\+ )/m);
   return { additions: body.match(/^\+/gm)?.length ?? 0, deletions: body.match(/^-/gm)?.length ?? 0 };
 }
 
-/** Each with its line break: a last line that gains one has changed. */
+/** Keeps the line breaks, so that a last line that gains one counts as changed. */
 export function linesOf(text: string): string[] {
   return text ? text.split(/(?<=\n)/) : [];
 }

@@ -15,13 +15,15 @@ interface Look extends Partial<DiffViewerSettings> {
 
 const THEMES = { light: 'pierre-light', dark: 'pierre-dark' };
 
-/** The renderer draws all lines at once. A longer diff is shown as a patch. */
+/** The renderer draws all lines at once, so longer diffs are shown as the text of a patch. */
 const MAX_DRAWN_LINES = 10_000;
 
-/** The renderer draws into a shadow root. Its tints are mixed with the page's background in place of its theme's. */
+/** Styles inside the renderer's shadow root. They let it mix its tints with the page's background. */
 const OWN_RULES = ':host { --diffs-bg: var(--background); background: none; } [data-no-newline] { opacity: 0.5; }';
 
-/** A diff is drawn plain and gets its colours from a worker: a grammar can take any time for a line. */
+/**
+ * A diff is drawn without colours, which a worker adds later, because a grammar can take very long for a single line.
+ */
 const workers = () =>
   getOrCreateWorkerPoolSingleton({
     poolOptions: {
@@ -32,7 +34,7 @@ const workers = () =>
     highlighterOptions: { theme: THEMES, lineDiffType: 'word' },
   });
 
-/** After this, diffs have their full height as soon as they are drawn. */
+/** Loads the highlighter, so that diffs have their full height as soon as they are drawn. */
 export function prepareDiffViews(): Promise<void> {
   return preloadHighlighter({ themes: Object.values(THEMES), langs: [] });
 }

@@ -18,7 +18,7 @@ const CODE_LANGUAGE_ALIASES = new Map(
   }),
 );
 
-/** A longer text stays plain. */
+/** Longer texts are not highlighted. */
 export const MAX_HIGHLIGHTED_LENGTH = 80_000;
 const CACHE_SIZE = 200;
 const ITALIC = 1;
@@ -31,7 +31,7 @@ export function resolveLanguage(language: string): string {
   return CODE_LANGUAGE_ALIASES.get(name) ?? name;
 }
 
-/** Plain at once, and in colour when the highlighter has come. Both take the same room. */
+/** Shows plain text until the highlighter is done. The colours do not change the size. */
 export const HighlightedCode = memo(function HighlightedCode({ code, language }: { code: string; language: string }) {
   const lines = useHighlighting(code, resolveLanguage(language));
   return (

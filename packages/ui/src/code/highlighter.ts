@@ -3,21 +3,21 @@ import { bundledThemes } from 'shiki/themes';
 import { WorkerQueue } from '../lib/worker-queue.ts';
 import type { Lines, TokenRequest } from './tokenizer.ts';
 
-// A grammar's patterns can take any time for a single line, and nothing interrupts a pattern. So they run in a worker.
+// Grammars run in a worker, because their patterns can take very long for a single line and cannot be interrupted.
 
 const TIME_LIMIT_MS = 20_000;
 
 const languages = new Map(Object.entries(bundledLanguages));
 const themes = new Map(Object.entries(bundledThemes));
 
-/** The grammars and themes that the present worker has been given. */
+/** The grammars and themes that the current worker has already received. */
 const known = new Set<unknown>();
 const tokenizer = new WorkerQueue<TokenRequest, Lines>(TIME_LIMIT_MS, () => {
   known.clear();
   return new Worker(new URL('./tokenizer-worker.ts', import.meta.url), { type: 'module' });
 });
 
-/** Nothing for a language without a grammar, or for a text that is no longer wanted when its turn comes. */
+/** Returns undefined for a language without a grammar, and for a request that is aborted before its turn comes. */
 export async function highlight(
   code: string,
   language: string,

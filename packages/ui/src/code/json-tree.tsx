@@ -7,9 +7,9 @@ import { deepParseJsonStrings, stringifyJson } from '../lib/json.ts';
 import { useIsDark } from '../lib/use-is-dark.ts';
 import { CodeText } from './code-viewer.tsx';
 
-/** A tree opens only as deep as it stays within this many rows. */
+/** The tree opens as many levels as fit into this many rows. */
 const MAX_OPEN_ROWS = 300;
-/** A list is drawn whole when it is opened. With a longer one, the value is shown as text. */
+/** An opened list draws all its items at once. So a value that contains a longer list is shown as text. */
 const MAX_LIST_LENGTH = 2000;
 
 const LOOK = {

@@ -4,14 +4,14 @@ import { linesOf, MAX_EDIT_LENGTH } from './diff-counts.ts';
 
 export type FileDiff = FileDiffMetadata;
 
-/** Every word of a coloured diff becomes an element. */
+/** Longer diffs are not highlighted, because every coloured word becomes an element. */
 const MAX_HIGHLIGHTED_LENGTH = 20_000;
 
-/** The lines of a patch that are no line of a file. */
+/** The lines of a patch that are not content of a file. */
 const HEADERS =
   /^(--- .*\n\+\+\+ .*|(@@ -\d|diff |index |\\ |(new|old|deleted) (file )?mode |similarity index |rename (from|to) ).*)(\n|$)/gm;
 
-/** The renderer hands these on to the library that compares, though its types name only the first. */
+/** The renderer passes both options to the library that compares the texts, but its types declare only the first. */
 const COMPARISON = { preferredDiffLib: 'jsdiff', maxEditLength: MAX_EDIT_LENGTH } as const;
 
 export function diffTexts(original: string, modified: string, name: string, language?: string): FileDiff | undefined {
@@ -19,7 +19,7 @@ export function diffTexts(original: string, modified: string, name: string, lang
     const diff = parseDiffFromFile({ name, contents: original }, { name, contents: modified }, COMPARISON);
     return withLanguage(diff, language);
   } catch {
-    // The comparison gave up: the new text replaces the old one as a whole.
+    // The texts are too different to compare, so the new text replaces the old one as a whole.
     const marked = (text: string, mark: string) => linesOf(text).map((line) => mark + line.replace(/\n$/, ''));
     return parseUnifiedDiffFile(
       toUnifiedPatch([...marked(original, '-'), ...marked(modified, '+')].join('\n'), name),
@@ -28,7 +28,7 @@ export function diffTexts(original: string, modified: string, name: string, lang
   }
 }
 
-/** Gives bare added, removed and context lines the headers of a patch. */
+/** Adds the headers of a patch to plain added, removed and context lines. */
 export function toUnifiedPatch(body: string, name = 'file'): string {
   if (/^@@\s/m.test(body)) return body;
   const lines = body.split('\n');
@@ -41,7 +41,9 @@ export function toUnifiedPatch(body: string, name = 'file'): string {
   ].join('\n');
 }
 
-/** The files of a patch; none if the reader would leave out any of its lines, as it does where the form is not exact. */
+/**
+ * Returns the files of a patch. The parser drops lines that are not in the exact format, and then this returns none.
+ */
 export function parseWholePatch(text: string, name = 'file'): FileDiff[] {
   const body = text.replace(/(?<!\n)\n+$/, '').replace(/^$/gm, ' ');
   const patch = /^(---|diff )/.test(body) ? body : `--- a/${name}\n+++ b/${name}\n${body}`;
@@ -63,7 +65,7 @@ export function parseUnifiedDiffFile(text: string, filePath = 'file'): FileDiff 
   return text.trim() ? parseWholePatch(text, filePath)[0] : undefined;
 }
 
-/** The hunks as a patch writes them. */
+/** Writes the hunks in the format of a patch. */
 export function toPatchText({ hunks, deletionLines, additionLines }: FileDiff): string {
   const marked = (mark: string, lines: string[], from: number, count: number) =>
     lines.slice(from, from + count).map((line) => mark + line.replace(/\r?\n$/, ''));

@@ -8,7 +8,7 @@ import { CODE_FONT } from './code-block.tsx';
 import { CodeText } from './code-viewer.tsx';
 import { MAX_HIGHLIGHTED_LENGTH } from './highlighted-code.tsx';
 
-/** A line's number, ":" for a match or "-" for its context, and the line. */
+/** A line number, then ":" for a match or "-" for a context line, then the line itself. */
 const GREP_LINE = /^(\d+)([:-])(.*)/s;
 
 export function TerminalOutput({

@@ -1,11 +1,11 @@
 import { MAX_HIGHLIGHTED_LENGTH } from './highlighted-code.tsx';
 
-/** Some rows of a long text, which are drawn only while they are near the part in sight. */
+/** Some rows of a long text. They are drawn only while they are near the visible part. */
 export interface TextPiece {
   start: number;
   end: number;
   rows: number;
-  /** Counted from 0. A line that is too long for a row goes on in pieces without a number. */
+  /** Counted from 0. Undefined if the piece continues a line that is too long for one row. */
   firstLine?: number;
 }
 
@@ -14,7 +14,7 @@ export interface CutText {
   /** In characters. */
   longestRow: number;
   lineCount: number;
-  /** Where the text goes on that would make the page too high. */
+  /** The index where the text is cut off, because the page would otherwise become too high. */
   end: number;
 }
 
@@ -22,7 +22,10 @@ const ROWS_IN_PIECE = 200;
 const MAX_PIECE_LENGTH = 50_000;
 const MAX_ROW_LENGTH = 10_000;
 
-/** A text that is short enough for colours stays in one piece: a colour can depend on all that stands before. */
+/**
+ * Cuts a text into pieces. A text that is short enough to be highlighted stays in one piece, because its colours can
+ * depend on all the text before.
+ */
 export function cutText(text: string, maxRows: number): CutText {
   const pieces: TextPiece[] = [];
   const isShort = text.length <= MAX_HIGHLIGHTED_LENGTH;
@@ -40,7 +43,7 @@ export function cutText(text: string, maxRows: number): CutText {
       open = undefined;
       for (let start = end; start < next && rows < maxRows; start = end, rows++) {
         end = Math.min(start + MAX_ROW_LENGTH, next);
-        if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end++; // an emoji is two characters, and only both show it
+        if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end++; // an emoji is two characters, which must stay together
         pieces.push({ start, end, rows: 1, firstLine: start === next - length ? lineCount : undefined });
       }
       longestRow = MAX_ROW_LENGTH;
@@ -58,7 +61,7 @@ export function cutText(text: string, maxRows: number): CutText {
   return { pieces, longestRow, lineCount, end };
 }
 
-/** The selected part of a text whose pieces are these elements. Those that are not drawn are empty. */
+/** Returns the selected part of a text. `elements` show its pieces, but are empty while a piece is not drawn. */
 export function selectedText(range: Range, text: string, pieces: TextPiece[], elements: HTMLCollection): string {
   return pieces
     .map(({ start, end }, index) => {

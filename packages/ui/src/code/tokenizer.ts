@@ -12,14 +12,14 @@ export interface TokenRequest {
   code: string;
   language: string;
   theme: string;
-  /** Each comes once, with the first text that needs it. */
+  /** The grammar and the colours are sent only with the first text that needs them. */
   grammar?: LanguageRegistration[];
   colors?: ThemeRegistration;
 }
 
-/** Whoever asks keeps the time: a limit for each line would also count the compiling of the grammar. */
+/** The caller limits the time. A time limit for each line would include the compiling of the grammar. */
 const LINE_LIMITS = { tokenizeMaxLineLength: 1000, tokenizeTimeLimit: 0 };
-/** Every token becomes an element. The lines after so many stay in one colour. */
+/** Every token becomes an element, so the lines after this many tokens are not coloured. */
 const MAX_TOKENS = 15_000;
 
 const shiki = createHighlighterCoreSync({

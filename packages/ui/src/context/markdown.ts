@@ -5,9 +5,12 @@ export interface MarkdownSettings {
   mode: RenderMode;
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;
-  /** The diagram that opens the text, where it lies under its card's own full-screen button. */
+  /**
+   * A diagram at the start of the text. It has no full-screen button, because the card's own button is in the same
+   * place.
+   */
   leadingDiagram?: string;
 }
 
-/** How the elements learn what differs from text to text, so that their components can be the same for all. */
+/** Passes on the settings that differ between texts, so that all texts can share the same element components. */
 export const MarkdownContext = createContext<MarkdownSettings>({ mode: 'minimal' });

@@ -1,15 +1,15 @@
 import { createContext, type ReactNode, use } from 'react';
 
-/** All that this package asks of its host. A control whose action is missing is left out. */
+/** Functions that the application provides for this package. A control is hidden if its function is missing. */
 export interface PlatformActions {
-  /** Shows a file in a preview where there is one, or else in the system's application. */
+  /** Shows a file in a preview if there is one, otherwise in the system's application. */
   onOpenFile?: (path: string) => void;
   onOpenUrl?: (url: string) => void;
-  /** Hands a file to the system's application, without any preview. */
+  /** Opens a file in the system's application, without a preview. */
   onOpenFileExternal?: (path: string) => void;
   onReadFile?: (path: string) => Promise<string>;
   onReadFileBinary?: (path: string) => Promise<Uint8Array>;
-  /** For local images in Markdown: a page cannot load `file:` addresses. */
+  /** For local images in Markdown, because a page cannot load `file:` addresses. */
   onReadFileDataUrl?: (path: string) => Promise<string>;
   onRevealInFinder?: (path: string) => void;
   onSetTrafficLightsVisible?: (isVisible: boolean) => void;

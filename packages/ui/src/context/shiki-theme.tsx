@@ -6,7 +6,7 @@ export function ShikiThemeProvider({ shikiTheme, children }: { shikiTheme: strin
   return <ShikiThemeContext value={shikiTheme}>{children}</ShikiThemeContext>;
 }
 
-/** The highlighting theme that the host names, if any. */
+/** The highlighting theme that the application has set, if any. */
 export function useShikiTheme(): string | null {
   return use(ShikiThemeContext);
 }

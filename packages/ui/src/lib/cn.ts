@@ -22,7 +22,7 @@ const merge = extendTailwindMerge({
   extend: { classGroups: { z: [{ z: LAYERS }], shadow: [{ shadow: SHADOWS }] } },
 });
 
-/** Joins class names. Of two that set the same thing the later one stays, also among the theme's layers and shadows. */
+/** Joins class names. If two set the same property, the later one wins. This includes our own layers and shadows. */
 export function cn(...classes: ClassValue[]): string {
   return merge(clsx(classes));
 }

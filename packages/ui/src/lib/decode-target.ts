@@ -1,16 +1,16 @@
-/** What a link or an image names, as a person would write it. */
+/** Decodes the percent-encoding in the target of a link or an image. */
 export function decodeTarget(target: string): string {
   try {
     return decodeURIComponent(target);
   } catch {
-    // A "%" that is part of the name.
+    // Expected if the name itself contains a "%".
     return target;
   }
 }
 
 /**
- * The same for the tip of a link, where nothing may hide the host that an address leads to: "bank.test%2F@other.test"
- * leads to other.test, and some characters turn the letters behind them.
+ * Decodes a link's target for its tooltip, which must show the real host: "bank.test%2F@other.test" leads to
+ * other.test. Control characters stay encoded, because some of them reverse the text that follows.
  */
 export function describeTarget(target: string): string {
   const address = /^https?:/i.test(target) ? URL.parse(target) : null;

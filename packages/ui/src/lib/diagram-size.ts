@@ -4,7 +4,7 @@ export interface Size {
 }
 
 export const TARGET_HEIGHT = 280;
-/** A picture that is wider than its column by less than this shrinks, rather than scroll for so little. */
+/** A picture that is too wide by less than this is made smaller, so that nobody has to scroll for so little. */
 const WIDTH_TOLERANCE = 200;
 
 export function parseSvgSize(svg: string): Size | undefined {
@@ -14,7 +14,7 @@ export function parseSvgSize(svg: string): Size | undefined {
   return width && height ? { width, height } : undefined;
 }
 
-/** How large a picture is shown in a column. What stays wider than the column scrolls sideways. */
+/** Calculates the size of a picture in a column. A picture that is still too wide scrolls sideways. */
 export function fitDiagram({ width, height }: Size, column: number): Size & { isCentered: boolean } {
   const isTall = (height * column) / width >= TARGET_HEIGHT;
   const wanted = isTall ? 1 : Math.min(TARGET_HEIGHT / height, 1);

@@ -9,7 +9,7 @@ export interface FileClassification {
 
 interface FileKind {
   preview?: FilePreviewType;
-  /** The highlighter's name for it. */
+  /** The highlighter's name for the language. */
   language?: string;
   label?: string;
   icon?: 'code' | 'image';
@@ -17,7 +17,7 @@ interface FileKind {
 
 const code = (language: string, label?: string): FileKind => ({ preview: 'code', icon: 'code', language, label });
 
-/** All that is known of a file by its ending. */
+/** Everything that the application knows about a file from its extension. */
 const FILE_KINDS = byEachKey<FileKind>({
   'png jpg jpeg gif webp svg bmp ico avif': { preview: 'image', icon: 'image' },
   // A browser cannot show these.
@@ -136,7 +136,7 @@ const TYPE_LABELS: Partial<Record<AttachmentType, string>> = {
   image: 'Image',
 };
 
-/** The endings that have a preview, as alternatives of a regular expression. */
+/** The extensions of files with a preview, as alternatives in a regular expression. */
 export const PREVIEWABLE_EXTENSION_PATTERN = [...FILE_KINDS]
   .flatMap(([ending, { preview }]) => (preview ? [ending] : []))
   .join('|');
@@ -145,7 +145,7 @@ export function fileName(path: string): string {
   return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
 }
 
-/** The ending in lower case. A name such as ".env" has none. */
+/** The extension in lower case. A name such as ".env" has none. */
 export function getFileExtension(path: string): string {
   const name = path.slice(path.lastIndexOf('/') + 1);
   const dot = name.lastIndexOf('.');
@@ -157,7 +157,6 @@ export function classifyFile(path: string): FileClassification {
   return { type, canPreview: type !== null };
 }
 
-/** Whether the ending is in the table. */
 export function isKnownFile(path: string): boolean {
   return FILE_KINDS.has(getFileExtension(path));
 }
@@ -188,7 +187,7 @@ export function getFileTypeLabel(type: AttachmentType, mimeType: string, name = 
   return MIME_TYPE_LABELS.get(mimeType) ?? kindOf(name).label ?? TYPE_LABELS[type] ?? 'File';
 }
 
-/** The kind by the ending. A name without a dot, such as "Dockerfile", counts as its own ending. */
+/** Finds the kind by the extension. A name without a dot, such as "Dockerfile", counts as an extension. */
 function kindOf(name: string): FileKind {
   return FILE_KINDS.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase()) ?? {};
 }

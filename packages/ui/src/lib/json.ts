@@ -2,15 +2,15 @@ import { isRecord } from '@zorva-agent/core/utils';
 
 export type Fields = Record<string, unknown>;
 
-// The compiler's library does not know `rawJSON` yet.
+// TypeScript does not declare `rawJSON` yet.
 const json: JSON & { rawJSON?: (text: string) => unknown } = JSON;
 
-/** Undefined for a text that is not JSON. A whole number too long for a double becomes a bigint, to keep its digits. */
+/** Returns undefined for a text that is not JSON. Integers that a number cannot hold exactly become a bigint. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text, /\d{16}/.test(text) ? keepDigits : undefined);
   } catch {
-    // Most of what agents and tools write is not JSON.
+    // Expected, because most texts from agents and tools are not JSON.
     return undefined;
   }
 }
@@ -26,12 +26,12 @@ export function looksLikeJson(text: string): boolean {
   return ['{}', '[]'].includes(`${trimmed.at(0)}${trimmed.at(-1)}`);
 }
 
-/** The object or list that a text contains. Undefined for any other text. */
+/** Parses a text that is a JSON object or list. Returns undefined for any other text. */
 export function parseJsonStructure(text: string): unknown {
   return looksLikeJson(text) ? parseJson(text.trim()) : undefined;
 }
 
-/** Unfolds JSON that was stored inside of strings. */
+/** Replaces strings that contain a JSON object or list by its value, at any depth. */
 export function deepParseJsonStrings(value: unknown): unknown {
   if (typeof value === 'string') {
     const parsed = parseJsonStructure(value);
@@ -42,7 +42,7 @@ export function deepParseJsonStrings(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, deepParseJsonStrings(part)]));
 }
 
-// What a model or a tool wrote can be of any kind. A value of the wrong kind counts as absent.
+// Input from models and tools can have any type. In the functions below, a value of the wrong type counts as absent.
 
 export function fieldsIn(value: unknown): Fields {
   return isRecord(value) ? value : {};

@@ -1,2 +1,2 @@
-/** How much styling a text gets: none to speak of, the chat's, or a document's. */
+/** How much styling a text gets: almost none, that of the chat, or that of a document. */
 export type RenderMode = 'terminal' | 'minimal' | 'full';

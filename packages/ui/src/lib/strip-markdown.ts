@@ -1,4 +1,4 @@
-/** More than a line shows. Some of the patterns take quadratic time. */
+/** More characters than one line can show. Longer texts are cut first, because some patterns take quadratic time. */
 const LINE_LENGTH = 200;
 
 const REPLACEMENTS: [RegExp, string][] = [
@@ -16,7 +16,7 @@ const REPLACEMENTS: [RegExp, string][] = [
   [/\s+/g, ' '],
 ];
 
-/** As much of a text as one line can need. */
+/** Cuts a text to the length that one line can show. */
 export function cutToLine(text: string): string {
   return text.slice(0, LINE_LENGTH);
 }

@@ -9,7 +9,7 @@ export interface FileState<Content> {
   isLoading: boolean;
 }
 
-/** Reads a file for as long as it is wanted. Without a path or a reader nothing is read. */
+/** Reads a file. Without a path or a reader, it does nothing. */
 export function useFile<Content>(
   path: string | undefined,
   read: Reader<Content> | undefined,
@@ -32,7 +32,7 @@ export function useFile<Content>(
   return outcome && outcome.path === path ? outcome : { isLoading: Boolean(path && read) };
 }
 
-/** A reader that reads each file once. One that failed is tried again when it is asked for again. */
+/** Makes a reader that reads each file only once. A file that could not be read is tried again at the next request. */
 export function rememberingReader<Content>(read: Reader<Content>): Reader<Content> {
   const files = new Map<string, Promise<Content>>();
   return (path) => {

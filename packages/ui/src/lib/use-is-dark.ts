@@ -4,7 +4,7 @@ export function isDarkDocument(): boolean {
   return document.documentElement.classList.contains('dark');
 }
 
-/** For what a style sheet cannot decide: the name of a highlighting theme, a colour given as data. */
+/** For choices that a style sheet cannot make, such as a highlighting theme or a colour that comes as data. */
 export function useIsDark(): boolean {
   return useSyncExternalStore(watchRootClass, isDarkDocument);
 }

@@ -1,6 +1,6 @@
 import { useCallback, useState } from 'react';
 
-/** Fades the sides of a box towards which it can be scrolled. */
+/** Fades the left and right edges of a box as long as it can be scrolled in that direction. */
 export function useScrollFade(fadeWidth = 32) {
   const [canScrollLeft, setCanScrollLeft] = useState(false);
   const [canScrollRight, setCanScrollRight] = useState(false);
@@ -11,7 +11,7 @@ export function useScrollFade(fadeWidth = 32) {
       setCanScrollLeft(box.scrollLeft > 1);
       setCanScrollRight(box.scrollLeft + box.clientWidth < box.scrollWidth - 1);
     };
-    // An observer also reports the size that it finds.
+    // The observer also reports the initial size.
     const observer = new ResizeObserver(measure);
     for (const element of [box, ...box.children]) observer.observe(element);
     box.addEventListener('scroll', measure, { passive: true });

@@ -3,7 +3,7 @@ import { WorkerQueue } from './worker-queue.ts';
 
 afterEach(() => vi.useRealTimers());
 
-test('a worker ends when nothing was asked for a while, never amid a request, and the next request gets another', async () => {
+test('an idle worker ends, never during a request, and the next request starts a new one', async () => {
   vi.useFakeTimers();
   const workers: StandInWorker[] = [];
   const queue = new WorkerQueue<number, string>(60_000, () => {
@@ -28,7 +28,7 @@ test('a worker ends when nothing was asked for a while, never amid a request, an
   expect(workers.map(({ hasEnded }) => hasEnded)).toEqual([true, false]);
 });
 
-/** Takes as many milliseconds for a request as that says. */
+/** Answers after as many milliseconds as the request says. */
 class StandInWorker extends EventTarget implements Worker {
   onerror = null;
   onmessage = null;

@@ -1,7 +1,10 @@
-/** A worker holds some 10 MB. It stays while somebody reads from answer to answer, and ends in a window left alone. */
+/** A worker without requests ends after this time, because it uses some 10 MB. */
 const REST_MS = 30_000;
 
-/** For work that a text can make very slow. Does one request after the other, and ends a worker that takes too long. */
+/**
+ * Runs requests in a worker, one after the other, and ends a worker that takes too long. For work that some texts make
+ * very slow.
+ */
 export class WorkerQueue<Request, Answer> {
   readonly #timeLimitMs: number;
   readonly #createWorker: () => Worker;
@@ -14,10 +17,10 @@ export class WorkerQueue<Request, Answer> {
     this.#createWorker = createWorker;
   }
 
-  /** Makes the request when its turn comes. Undefined when it has been aborted by then. */
+  /** Creates the request when its turn comes. Returns undefined if the signal was aborted before that. */
   ask(request: () => Request, signal: AbortSignal): Promise<Answer | undefined> {
     const answer = this.#last.then(() => (signal.aborted ? undefined : this.#run(request)));
-    // The caller hears of a failure.
+    // The caller handles the failure.
     this.#last = answer.catch(() => undefined);
     return answer;
   }

@@ -22,7 +22,7 @@ export interface CollapsibleSectionsState {
 const DEEPEST_FOLDING_LEVEL = 4;
 const SectionsContext = createContext<CollapsibleSectionsState | null>(null);
 
-/** Texts that fold on their own each need one: ids are counted within a text. */
+/** Each text that folds independently needs its own provider, because section ids are unique only within one text. */
 export function CollapsibleMarkdownProvider({ children }: { children: ReactNode }) {
   const [collapsedSections, setCollapsed] = useState<ReadonlySet<string>>(() => new Set());
   const state = useMemo(
@@ -40,7 +40,7 @@ export function useCollapsibleMarkdown(): CollapsibleSectionsState | null {
   return use(SectionsContext);
 }
 
-/** Draws every `div` of a text. That of a heading's section folds. */
+/** Draws every `div` of a text. The `div` of a heading's section can be folded. */
 export function CollapsibleSection({ node, ...props }: ComponentProps<'div'> & ExtraProps) {
   const sections = useCollapsibleMarkdown();
   const { dataSectionId: id, dataHeadingLevel: level } = node?.properties ?? {};

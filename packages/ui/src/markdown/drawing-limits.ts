@@ -3,7 +3,7 @@ import { SKIP, visit } from 'unist-util-visit';
 import { isRichLanguage } from '../blocks/fenced-block.tsx';
 import { readFence } from './fences.ts';
 
-// Each block bounds its own work, but a few bytes make a block: a text has one allowance for all of them.
+// Each block limits its own work, but a short text can contain very many blocks. So these limits hold for a whole text.
 const MAX_ELEMENTS = 25_000;
 const MAX_RICH_BLOCKS = 30;
 const MAX_HIGHLIGHTED_LENGTH = 60_000;
@@ -21,7 +21,9 @@ export function refuseHugeTrees(tree: Root): void {
   count(tree);
 }
 
-/** Beyond the allowance a rich block is code, code has no colours, and an image is its description. */
+/**
+ * Simplifies what exceeds the limits: rich blocks become code, code loses its colours, and images become descriptions.
+ */
 export function simplifySurplus(tree: Root): void {
   let [richBlocks, highlighted, images] = [0, 0, 0];
   visit(tree, 'element', (node) => {

@@ -9,7 +9,10 @@ import { filePathOf } from './links.ts';
 import { MarkdownContext } from '../context/markdown.ts';
 import { MarkdownImage } from './markdown-image.tsx';
 
-/** One map for all texts: under another one, React would start every table and frame anew. The rest is styles.css. */
+/**
+ * All texts share this one map, because React would mount every table and frame again if the map changed. All other
+ * elements are styled in styles.css.
+ */
 export const MARKDOWN_ELEMENTS: Components = {
   a: Link,
   img: MarkdownImage,
@@ -56,7 +59,7 @@ function Code({ children }: ComponentProps<'code'>) {
   return use(MarkdownContext).mode === 'terminal' ? <code>{children}</code> : <InlineCode>{children}</InlineCode>;
 }
 
-/** The sanitizer makes every input a box that cannot be changed. */
+/** The sanitizer turns every input into a disabled checkbox. */
 function TaskMark({ checked = false }: ComponentProps<'input'>) {
   return <input type="checkbox" disabled checked={checked} aria-label={checked ? '完了' : '未完了'} />;
 }

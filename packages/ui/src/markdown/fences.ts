@@ -1,6 +1,9 @@
 import type { Element, ElementContent } from 'hast';
 
-/** What a `pre` element holds. `isAsCode` keeps it from becoming the rich block that its language names. */
+/**
+ * Reads the content of a `pre` element. If `isAsCode` is true, it is shown as code even if its language has a rich
+ * block.
+ */
 export function readFence(pre: Element): { code: string; language?: string; isAsCode: boolean } {
   const [inner] = pre.children;
   const { className, dataAsCode } = inner?.type === 'element' ? inner.properties : {};

@@ -2,8 +2,8 @@ import type { Root } from 'mdast';
 import type { Construct, Extension, TokenizeContext } from 'micromark-util-types';
 import { visit } from 'unist-util-visit';
 
-// The parser's time grows with the square of several things that a text can hold any number of, and it runs on the
-// page's only thread. No text that a person would read comes near these limits.
+// The parser blocks the page, and its time grows with the square of several things that a text can repeat. Texts that
+// people read stay far below these limits.
 
 const MAX_LENGTH = 200_000;
 const MAX_LINES = 4000;
@@ -15,7 +15,7 @@ const MAX_PARSING_MS = 1500;
 const TABLE_RULE = /^(?=.*-)(?=.*\|)[-|:> \t]+$/gm;
 const DEEP_NESTING = /^(?:[ \t]*(?:>|[-*+][ \t]|\d{1,9}[.)][ \t]|\[\^[^\]\s]{1,999}\]:)){30}/m;
 
-/** What can be formatted, and the lines after it, which are shown as they are. */
+/** Splits a text into the part that can be formatted and the lines after it, which are shown as plain text. */
 export function splitAtLimits(text: string): [formatted: string, plain: string] {
   const head = text.slice(0, MAX_LENGTH);
   const limit = Math.min(
@@ -23,20 +23,22 @@ export function splitAtLimits(text: string): [formatted: string, plain: string] 
     DEEP_NESTING.exec(head)?.index ?? Infinity,
     afterCount(head, '\n', MAX_LINES),
     afterCount(head, '|', MAX_TABLE_CELLS),
-    // Two before the rule lies the end of its header.
+    // Two characters before the rule, its header line ends. The cut must lie before that line.
     ([...head.matchAll(TABLE_RULE)][MAX_TABLES]?.index ?? Infinity) - 2,
   );
   const end = limit === text.length ? limit : text.lastIndexOf('\n', limit) + 1;
   return [text.slice(0, end), text.slice(end)];
 }
 
-/** For one run of the parser. A paragraph's surplus marks are plain text; a run that takes too long all the same fails. */
+/**
+ * Limits one run of the parser. Too many marks in a paragraph become plain text, and a run that takes too long throws.
+ */
 export function boundedSyntax(): Extension {
   const deadline = performance.now() + MAX_PARSING_MS;
   const checkTime = () => {
     if (performance.now() > deadline) throw new Error('The text takes too long to parse');
   };
-  // Each paragraph, heading and cell is read in a context of its own.
+  // The parser uses a separate context for each paragraph, heading and cell.
   const marks = new WeakMap<TokenizeContext, number>();
 
   const mark: Construct = {
@@ -61,7 +63,7 @@ export function boundedSyntax(): Extension {
   };
   const atEach = (characters: string, construct: Construct) =>
     Object.fromEntries(Array.from(characters, (character) => [character.charCodeAt(0), construct]));
-  // A stop inside a run of backticks would let the rest of that run open a piece of code.
+  // Handles only the first backtick of a run. If a later one became plain text, the rest of the run could start code.
   const backtick: Construct = { ...mark, previous: (code) => code !== '`'.charCodeAt(0) };
   return {
     text: { ...atEach('*_~![]<&\\', mark), ...atEach('`', backtick) },
@@ -70,7 +72,7 @@ export function boundedSyntax(): Extension {
   };
 }
 
-/** Short rows are filled up to the header's width: a small text can ask for millions of cells. */
+/** The parser fills short rows up to the header's width, so a small text can produce millions of cells. */
 export function refuseHugeTables(tree: Root): void {
   let cells = 0;
   visit(tree, 'table', ({ children: rows }) => {
@@ -79,7 +81,7 @@ export function refuseHugeTables(tree: Root): void {
   if (cells > 2 * MAX_TABLE_CELLS) throw new Error('The tables are too large');
 }
 
-/** Each reference gets a copy of its target. */
+/** Every reference gets a copy of its target, so many references to a long target take up a lot of memory. */
 export function refuseHugeReferences(tree: Root): void {
   const lengths = new Map<string, number>();
   visit(tree, 'definition', ({ identifier, url, title }) => {

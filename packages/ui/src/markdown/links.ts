@@ -14,40 +14,43 @@ const JAPANESE = '\\u3000-\\u30FF\\u4E00-\\u9FFF\\uFF01-\\uFF9F';
 const ENDING = `\\.(?:${PREVIEWABLE_EXTENSION_PATTERN})`;
 
 /**
- * What may stand before a path. Japanese has no blanks, so there a particle does: "設定は/etc/a.json". Other letters
- * belong to the name of a folder: "仕事/memo.md".
+ * What may stand before a path. Japanese has no spaces, so a particle may stand there: "設定は/etc/a.json". Other letters
+ * before the slash are the name of a folder: "仕事/memo.md".
  */
 const PATH_START = '(?:^|[\\s\\p{Ps}<、。，：；！？・]|[はをへ]|[^ぁ-ん][がにのとやもで])\\*{0,3}';
 
-/** A path with the sentence that follows it without a blank, up to the end of a known name. */
+/** A path, which may contain Japanese. It ends where Japanese text follows a known extension. */
 const PATH_PATTERN = new RegExp(
   `(?<=${PATH_START})[~.]?/(?:(?!(?<=${ENDING})[${JAPANESE}])[\\p{L}\\p{M}\\p{N}_./@・-])+`,
   'giu',
 );
-/** In "~/shopのREADME.md" nobody can tell the path from the sentence: there, a Latin letter follows hiragana. */
+/**
+ * The match up to its known extension. Excludes texts such as "~/shopのREADME.md", where a Latin letter follows
+ * hiragana, because the path may end before the hiragana.
+ */
 const WHOLE_PATH = new RegExp(`^(?!.*[ぁ-ん][a-z]).*${ENDING}(?=\\.*$)`, 'iu');
 const PATH_END = new RegExp(`^[\\s)\\]}.,:;!?>*${JAPANESE}]?$`);
 
-/** Where an address and a Japanese sentence meet. */
+/** The boundary between an address and a Japanese sentence. */
 const SENTENCE_EDGE =
   /(?<=[a-z\d])(?=[\u3040-\u30FF])|(?<=[\u3000-\u30FF\u4E00-\u9FFF\uFF01-\uFF9F])(?=https?:|www\.)|(?=[、。「」（）])|(?<=[、。「」（）])/i;
 
 let finder: LinkifyIt | undefined;
 
-/** The addresses and file paths of a plain text, in their order. */
+/** Finds the addresses and file paths in a plain text, in order. */
 export function detectLinks(text: string): DetectedLink[] {
   if (!/[.:@]/.test(text)) return [];
   const links: DetectedLink[] = [];
-  // An address comes before a path that begins at the same place.
+  // If an address and a path begin at the same place, the address comes first and is kept.
   for (const link of [...findAddresses(text), ...findPaths(text)].sort((a, b) => a.start - b.start)) {
     if (link.start >= (links.at(-1)?.end ?? 0)) links.push(link);
   }
   return links;
 }
 
-/** The file or folder that a link's target names. Undefined for an address, also for one without a scheme. */
+/** Returns the file or folder that a link's target names. Returns undefined for an address, even without a scheme. */
 export function filePathOf(target: string): string | undefined {
-  // Agents point at a line as "a.ts:12" or "a.ts#L12".
+  // Agents add a line number, as in "a.ts:12" or "a.ts#L12".
   const path = decodeTarget(target.replace(/#.*/, '')).replace(/(:\d+){1,2}$/, '');
   if (/^([a-z][a-z\d+.-]+:|[/\\]{2})/i.test(path)) return undefined;
   return isKnownFile(path) || findAddresses(path)[0]?.start !== 0 ? path : undefined;
@@ -59,7 +62,7 @@ function findAddresses(text: string): DetectedLink[] {
   let offset = 0;
   for (const piece of text.split(SENTENCE_EDGE)) {
     for (const { schema, raw, url, index, lastIndex } of finder.match(piece) ?? []) {
-      // "py", "md" and "sh" are also the domains of countries.
+      // "py", "md" and "sh" are also top-level domains.
       if (schema === '' && classifyFile(raw.replace(/[/:#?].*/, '')).canPreview) continue;
       links.push({
         type: schema === 'mailto:' ? 'email' : 'url',
@@ -74,7 +77,7 @@ function findAddresses(text: string): DetectedLink[] {
   return links;
 }
 
-/** Finds whole paths only, because a part of one would be the path of another file. */
+/** Finds only whole paths, because a part of a path may name another file. */
 function findPaths(text: string): DetectedLink[] {
   const links: DetectedLink[] = [];
   for (const { 0: found, index: start } of text.matchAll(PATH_PATTERN)) {

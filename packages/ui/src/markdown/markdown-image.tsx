@@ -8,7 +8,10 @@ import { decodeTarget } from '../lib/decode-target.ts';
 const PLACEHOLDER =
   'inline-flex max-w-full items-center gap-1.5 rounded-[6px] border bg-foreground/2 px-2 py-1 align-middle text-[12px] text-muted-foreground [&>svg]:size-[13px] [&>svg]:shrink-0';
 
-/** An address can carry data out, and a web page can tell the agent which to write: a remote image waits for a click. */
+/**
+ * Loads a remote image only after a click. Its address can send data to a stranger, because a web page can tell the
+ * agent which address to write.
+ */
 export function MarkdownImage({ src = '', alt = '', title, width, height }: ComponentProps<'img'>) {
   const [allowed, setAllowed] = useState<string>();
   const [failed, setFailed] = useState<string>();
@@ -19,7 +22,7 @@ export function MarkdownImage({ src = '', alt = '', title, width, height }: Comp
 
   if (remote && allowed !== src) {
     const allow = (event: MouseEvent) => {
-      // The image may stand inside a link.
+      // The image may be inside a link, which must not open.
       event.preventDefault();
       event.stopPropagation();
       setAllowed(src);

@@ -24,7 +24,7 @@ test.each<[string, string[]]>([
   ['/home/ann/仕事/memo.md と ~/議事録/第2回.mdを参照', ['/home/ann/仕事/memo.md', '~/議事録/第2回.md']],
   ['「/仕事/売上.csv」、（./報告.pdf）。/a/b.tsと/c/d.tsが', ['/仕事/売上.csv', './報告.pdf', '/a/b.ts', '/c/d.ts']],
   ['/домой/résumé.txt, ~/サーバー/企画・設計.md.', ['/домой/résumé.txt', '~/サーバー/企画・設計.md']],
-  // Only a part of each could be a link, and would lead to another file.
+  // These contain no link, because a link to a part of them would lead to another file.
   ['/資料（旧）/memo.md 仕事/memo.md ~/2026 まとめ/memo.md src/**/a.ts /etc/app.conf.bak /a.md~ ~/shopのREADME.md', []],
   ['https://example.com/_a_/b.md', ['https://example.com/_a_/b.md']],
   ['main.py, README.md, run.sh, src/a.ts and /a/b.exe', []],
@@ -34,7 +34,7 @@ test.each<[string, string[]]>([
   expect(Array.from(draw(text).querySelectorAll('a'), (link) => link.getAttribute('href'))).toEqual(targets);
 });
 
-test('a run of backticks without its partner opens no code', () => {
+test('a run of backticks that is never closed starts no code', () => {
   expect(Array.from(draw('Write ``` around `x`').querySelectorAll('code'), (code) => code.textContent)).toEqual(['x']);
 });
 
@@ -54,7 +54,7 @@ test.each([
   ['https://a.test/%E8%8C%B6?q=1', 'https://a.test/茶?q=1'],
   ['https://bank.test%2F@other.test/a', 'https://other.test/a'],
   ['https://other.test/%E2%80%AEtset.knab', 'https://other.test/%E2%80%AEtset.knab'],
-])('the link to %j says %j', (target, tip) => {
+])('the tooltip of the link to %j says %j', (target, tip) => {
   expect(draw(`[https://bank.test](${target})`).querySelector('a')?.title).toBe(tip);
 });
 
@@ -102,7 +102,7 @@ test('a table keeps its state when text follows or a callback changes', () => {
   expect(screen.getByRole('columnheader').getAttribute('aria-sort')).toBe('ascending');
 });
 
-// Unbounded, most of these would outlast the test's time limit.
+// Without the limits, most of these would exceed the test's time limit.
 test.each([
   ['emphasis', '*a '.repeat(15_000) + 'b* '.repeat(15_000)],
   ['emphasis in many paragraphs', `${'*a '.repeat(190)}${'b* '.repeat(190)}\n\n`.repeat(150)],
@@ -132,7 +132,7 @@ test.each([
   expect(draw(`${text}\n\nThe end`).textContent).toMatch(/The end$/);
 });
 
-test('marks that were left open are not multiplied by the paragraphs after them', () => {
+test('tags that are never closed are not repeated in every later paragraph', () => {
   const marks = Array.from({ length: 50 }, (_, id) => `<b id=${id}>`).join('');
   expect(draw(`<div>${marks}</div>${'<p>x</p>'.repeat(50)}`).querySelectorAll('b').length).toBeLessThan(300);
 });
@@ -143,7 +143,7 @@ test('tables beyond the hundredth stay as they were written, each with its heade
   expect(drawn.textContent.split('| a | b |\n|---|:-:|')).toHaveLength(3);
 });
 
-test('one text has only so many rich blocks and images, and the rest can still be read', () => {
+test('a text has a limited number of rich blocks and images, and the rest stays readable', () => {
   const onReadFileDataUrl = vi.fn(() => new Promise<string>(() => {}));
   const table = '```datatable\n{"columns":[{"key":"a"}],"rows":[]}\n```\n\n';
   const { container } = render(
@@ -172,7 +172,7 @@ test.each([
   ['%2F%2Fhost.test/a.md', undefined],
 ])('the link %j names the file %j', (target, path) => expect(filePathOf(target)).toBe(path));
 
-test('a heading folds all up to the next of its level', () => {
+test('a heading folds everything up to the next heading of its level', () => {
   render(
     <CollapsibleMarkdownProvider>
       <Markdown collapsible>{'# A\n\n## B\n\ninner\n\n# Empty\n\n# C\n\nother'}</Markdown>

@@ -14,14 +14,17 @@ export interface MarkdownProps {
   className?: string;
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;
-  /** Without it, every tag is text. */
+  /** If false, tags are shown as text. */
   allowsHtml?: boolean;
-  /** Headings fold their sections, below a `CollapsibleMarkdownProvider`. */
+  /** Lets headings fold their sections. Needs a `CollapsibleMarkdownProvider` around it. */
   collapsible?: boolean;
   hideFirstMermaidExpand?: boolean;
 }
 
-/** Draws a text that may come from anywhere: it runs nothing, loads nothing from the network and never navigates. */
+/**
+ * Draws a text that may come from anybody, so it runs no scripts, never navigates, and loads remote images only after a
+ * click.
+ */
 export function Markdown({
   children: text,
   mode = 'minimal',

@@ -18,11 +18,11 @@ import {
   showOtherTagsAsText,
 } from './transforms.ts';
 
-/** They take the rest of a Japanese sentence for a part of the address. */
+/** These are disabled, because they treat the rest of a Japanese sentence as part of the address. */
 const BARE_LINK_SYNTAX = ['protocolAutolink', 'wwwAutolink', 'emailAutolink'];
 const HTML_SYNTAX = ['htmlFlow', 'htmlText'];
 
-/** Fails for a text that is too deep or takes too long. */
+/** Throws for a text that is nested too deeply or takes too long. */
 export function renderMarkdown(
   text: string,
   components: Components,
@@ -54,9 +54,9 @@ export function renderMarkdown(
   return parseToElements({
     children: text,
     components,
-    // One tilde stands in ranges and paths far more often than it strikes through.
+    // Single tildes are common in ranges and paths, and rarely mean strikethrough.
     remarkPlugins: [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, ownSyntax],
-    // The sanitizer gives every id its prefix.
+    // The sanitizer adds a prefix to every id already.
     remarkRehypeOptions: { clobberPrefix: '' },
     rehypePlugins,
     urlTransform: (url, attribute) =>

@@ -3,7 +3,7 @@ import type { Nodes, Root, RootContent } from 'mdast';
 import { defaultSchema, type Options as Schema } from 'rehype-sanitize';
 import { detectLinks } from './links.ts';
 
-/** The sources of a picture would be fetched without a click. */
+/** Without `picture` and `source`, because their images would load without a click. */
 const KEPT_TAGS = (defaultSchema.tagNames ?? []).filter((name) => name !== 'picture' && name !== 'source');
 
 export const SANITIZER_SCHEMA: Schema = {
@@ -13,18 +13,21 @@ export const SANITIZER_SCHEMA: Schema = {
   protocols: { ...defaultSchema.protocols, src: ['http', 'https', 'data', 'file'] },
 };
 
-/** In lower case only: in "Promise<B>" and "Map<Table>" they are names of types. */
+/** Only in lower case, because "Promise<B>" and "Map<Table>" contain type names. */
 const KEPT_TAG = `(?:/?(?:${KEPT_TAGS.join('|')})[\\s/>]|!--[\\s\\S]{0,2000}?-->)`;
 const ANY_KEPT_TAG = new RegExp(`<${KEPT_TAG}`);
 const OTHER_TAGS = new RegExp(`<(?!${KEPT_TAG})`, 'g');
 
-/** The parser opens these again in every later block until they are closed: all that differ, but only three alike. */
+/**
+ * The parser opens these again in every later block until they are closed. Without attributes they are all alike, and
+ * it opens at most three that are alike.
+ */
 const REOPENED_TAGS = /<(b|code|em|i|s|strike|strong|tt)[\s/][^>]*>?/g;
 const MAX_RAW_TAGS = 5000;
 
 const BLOCK_PARENTS = ['root', 'blockquote', 'listItem', 'footnoteDefinition'];
 
-/** A tag that the sanitizer would drop, with or without what follows it, is shown as it was written. */
+/** Shows a tag as it was written if the sanitizer would remove it. */
 export function showOtherTagsAsText(tree: Root): void {
   let tags = 0;
   replaceNodes(tree, (node, parent) => {
@@ -39,12 +42,15 @@ export function showOtherTagsAsText(tree: Root): void {
   });
 }
 
-/** Leaves bare addresses and paths as whole texts for `linkBareTargets`: "/src/__init__.py" holds nothing bold. */
+/**
+ * Removes emphasis from inside bare addresses and paths, so that `linkBareTargets` finds them whole. An example is
+ * "/src/__init__.py".
+ */
 export function keepBareTargetsWhole(tree: Root, source: string): void {
   let isInTarget: Uint8Array | undefined;
   replaceNodes(tree, (node) => {
     const start = node.position?.start.offset;
-    // A link without a place is the parser's own guess.
+    // Links without a position were guessed by the parser.
     if (node.type === 'link' && start === undefined) return node.children;
     if ((node.type !== 'strong' && node.type !== 'emphasis') || start === undefined || source[start] !== '_')
       return [node];
@@ -57,7 +63,7 @@ export function keepBareTargetsWhole(tree: Root, source: string): void {
   });
 }
 
-/** Half a diagram says something else than the whole one, and would be laid out anew for each line that arrives. */
+/** Shows an unfinished diagram as code. It could mislead, and would be laid out again for every new line. */
 export function markUnfinishedDiagrams(tree: Root, source: string): void {
   if (!source.includes('mermaid')) return;
   replaceNodes(tree, (node) => {
@@ -68,7 +74,7 @@ export function markUnfinishedDiagrams(tree: Root, source: string): void {
   });
 }
 
-/** Works on the parsed text, where code and written links are known for certain. */
+/** Runs on the parsed text, where code and existing links can be told apart from plain text. */
 export function linkBareTargets(parent: HtmlRoot | Element): void {
   parent.children = joinTexts(parent.children).flatMap((node) => {
     if (node.type === 'text') return withLinks(node.value);
@@ -77,7 +83,7 @@ export function linkBareTargets(parent: HtmlRoot | Element): void {
   });
 }
 
-/** Puts each heading into a container, with all up to the next heading of its level or a higher one. */
+/** Puts each heading into a container, with everything up to the next heading of the same or a higher level. */
 export function headingSectionsTransform(tree: HtmlRoot): void {
   const nodes = joinTexts(tree.children);
   const open: { level: number; section: Element }[] = [];
