@@ -30,10 +30,12 @@ export interface FullscreenOverlayBaseProps extends OverlayHeaderProps {
   children?: ReactNode;
 }
 
-/** Overlays can lie on top of each other. The window's buttons come back when the last one goes. */
+/**
+ * Counts the open overlays, because they can cover each other. The window's buttons return when the last one closes.
+ */
 let openCount = 0;
 
-/** A dialog that covers the whole window. It has a header if it is given anything to put there. */
+/** A dialog that covers the whole window. It has a header if it receives any content for one. */
 export function FullscreenOverlayBase({ isOpen, ...props }: FullscreenOverlayBaseProps) {
   return isOpen && <OpenOverlay {...props} />;
 }
@@ -74,13 +76,13 @@ function OpenOverlay({
             className,
           )}
           style={style}
-          // No control takes the focus, but the keys scroll the content and reach nothing behind it.
+          // Focuses the scrolling content, so that the keys scroll it and do not reach the page behind the dialog.
           onOpenAutoFocus={(event) =>
             moveFocus(event, body.current?.querySelector('[data-scrolls-itself]') ?? body.current)
           }
           onCloseAutoFocus={(event) => moveFocus(event, document.activeElement === document.body ? opener : null)}
           onEscapeKeyDown={(event) => isComposing(event) && event.preventDefault()}
-          // Only toasts and other dialogs lie outside.
+          // A click outside does not close the dialog, because only toasts and other dialogs are there.
           onInteractOutside={(event) => event.preventDefault()}
         >
           <Dialog.Title className="sr-only">{accessibleTitle ?? typeBadge?.label ?? 'Overlay'}</Dialog.Title>
@@ -97,8 +99,8 @@ function OpenOverlay({
 }
 
 /**
- * Scrolls under a fade, and centres what is shorter than itself. What scrolls itself is not made higher than this, unless
- * it stands inline among other content, which needs room too.
+ * Scrolls its content under faded edges, and centres shorter content. A child with `data-scrolls-itself` fills the body
+ * and scrolls by itself. Its value is "inline" if it stands among other content and must not fill the body.
  */
 export function OverlayBody({ error, children, ...props }: { error?: OverlayError } & ComponentProps<'div'>) {
   return (
@@ -120,7 +122,7 @@ export function OverlayBody({ error, children, ...props }: { error?: OverlayErro
   );
 }
 
-/** The wheel works in the whole window, also beside a narrow card that scrolls itself. */
+/** Lets the wheel also scroll from beside a narrow card that scrolls by itself. */
 function scrollFromBeside({ currentTarget, target, deltaY, ctrlKey }: WheelEvent<HTMLElement>): void {
   const scroller = currentTarget.querySelector('[data-scrolls-itself]');
   const isBeside = target instanceof Node && currentTarget.contains(target) && !scroller?.contains(target);

@@ -47,7 +47,7 @@ export function HtmlPreviewOverlay({ items, initialIndex = 0, title, onLoadConte
   );
 }
 
-/** As large as its document, so that the overlay scrolls and the frame does not. */
+/** Makes the frame as large as its document, so that only the overlay scrolls. */
 function Sheet({ html, title }: { html: string; title: string }) {
   const [size, setSize] = useState<{ width: number; height: number }>();
   const measure = ({ documentElement: root, body }: Document) => {

@@ -29,7 +29,7 @@ import {
 interface Props {
   isOpen: boolean;
   onClose: () => void;
-  /** From the diagram renderer only: it is put into the page as it is. */
+  /** Must come from the diagram renderer, because it is inserted into the page as HTML. */
   svg: string;
   code: string;
 }
@@ -80,7 +80,7 @@ function Viewer({ onClose, svg, code }: Omit<Props, 'isOpen'>) {
       event.preventDefault();
       apply(move);
     };
-    // React's own listener for the wheel is passive.
+    // React's own wheel listener is passive, so it cannot prevent scrolling.
     canvas.addEventListener('wheel', onWheel, { passive: false });
     window.addEventListener('keydown', onKeyDown);
     return () => {
@@ -139,7 +139,7 @@ function Viewer({ onClose, svg, code }: Omit<Props, 'isOpen'>) {
     >
       <div
         ref={setCanvas}
-        // The window leaves the keys for its own zoom to this element.
+        // Tells the window to leave the zoom keys to this element.
         data-own-zoom
         className="relative -my-[24px] h-[calc(100vh-48px)] cursor-grab touch-none overflow-hidden select-none active:cursor-grabbing"
         onPointerDown={startDrag}

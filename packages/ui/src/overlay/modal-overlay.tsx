@@ -5,7 +5,10 @@ import { isComposing } from '../lib/composition.ts';
 import { watchWindowSize } from '../lib/watch-window-size.ts';
 
 export const OVERLAY_LAYOUT = {
-  /** No real window is this wide: lower it, and previews open as a box in the windows that are. */
+  /**
+   * Wider than any real window, so that previews always cover the window. With a lower value, they open as a box in
+   * wide windows.
+   */
   modalBreakpoint: 99_999,
   modalMaxWidth: 1100,
   modalMaxHeightPercent: 85,
@@ -18,7 +21,7 @@ export function useOverlayMode(): 'modal' | 'fullscreen' {
   );
 }
 
-/** A box in the middle of the window. Escape and a press beside it close it. */
+/** A box in the middle of the window. Escape or a click outside closes it. */
 export function ModalOverlay({ name, onClose, children }: { name: string; onClose: () => void; children: ReactNode }) {
   const { modalBackdropClass, modalMaxWidth, modalMaxHeightPercent } = OVERLAY_LAYOUT;
   return (

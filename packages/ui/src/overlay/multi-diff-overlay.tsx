@@ -13,14 +13,14 @@ import { FIT_CONTENT, OVERLAY_CARD, type OverlayProps, PreviewOverlay } from './
 
 interface Props extends OverlayProps {
   changes: FileChange[];
-  /** Each file's changes stand together, in place of all in their order. */
+  /** Puts the changes of each file together. Otherwise, all changes are in the order in which they were made. */
   consolidated?: boolean;
   focusedChangeId?: string;
   diffViewerSettings?: Partial<DiffViewerSettings>;
   onDiffViewerSettingsChange?: (settings: DiffViewerSettings) => void;
 }
 
-/** The diffs appear together at their full height, so that the one scrolled to stays where it is. */
+/** Also loads the highlighter. Then all diffs appear at their full height, and the one scrolled to stays in place. */
 async function loadViewers() {
   const viewers = await import('../code/diff-viewer.tsx');
   await viewers
@@ -127,7 +127,7 @@ function ChangeCard({ change, settings }: { change: FileChange; settings: DiffVi
   );
 }
 
-/** In the next frame: the cards below it are not drawn yet, and give the room to scroll. */
+/** Scrolls in the next frame, because only then the cards below exist, and the list is long enough to scroll. */
 function scrollToCard(card: HTMLDivElement): () => void {
   const frame = requestAnimationFrame(() => card.scrollIntoView({ block: 'start' }));
   return () => cancelAnimationFrame(frame);

@@ -12,7 +12,7 @@ import {
   StyledDropdownMenuItem,
 } from '../ui/styled-dropdown.tsx';
 
-/** Says what kind of thing an overlay shows. */
+/** The kind of content that an overlay shows. */
 export interface OverlayTypeBadge {
   icon: LucideIcon;
   label: string;
@@ -74,10 +74,10 @@ export function OverlayHeader({
   );
 }
 
-/** In front of an attachment's name in the session's folder. */
+/** The prefix of an attachment's name in the session's folder. */
 const ATTACHMENT_ID = /^attachments\/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}_/;
 
-/** A file's name with that of its folder. An attachment has the name that it was attached with. */
+/** Returns a file's name with that of its folder. For an attachment, it returns the original name. */
 export function shortenPath(path: string): string {
   return path.endsWith('/') ? path : path.split('/').slice(-2).join('/').replace(ATTACHMENT_ID, '');
 }

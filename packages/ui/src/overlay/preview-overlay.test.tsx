@@ -14,7 +14,7 @@ function resizeTo(width: number) {
   fireEvent(window, new Event('resize'));
 }
 
-test('from the breakpoint on a preview is a box, which leaves the window its buttons and closes by Escape', () => {
+test('from the breakpoint on, a preview is a box that keeps the buttons of the window visible and closes by Escape', () => {
   const actions = { onSetTrafficLightsVisible: vi.fn<(isVisible: boolean) => void>() };
   const onClose = vi.fn<() => void>();
   const preview = (isOpen: boolean) => (

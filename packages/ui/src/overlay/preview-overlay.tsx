@@ -4,11 +4,11 @@ import { FullscreenOverlayBase, type FullscreenOverlayBaseProps, OverlayBody } f
 import { ModalOverlay, useOverlayMode } from './modal-overlay.tsx';
 import { OverlayHeader } from './overlay-header.tsx';
 
-/** What the host of any overlay gives it. */
+/** The properties that every overlay has. */
 export interface OverlayProps {
   isOpen: boolean;
   onClose: () => void;
-  /** A box inside the page, whatever `isOpen` says, in place of the whole window. */
+  /** Shows the overlay as a box inside the page, even if `isOpen` is false. */
   embedded?: boolean;
 }
 
@@ -35,7 +35,7 @@ function PreviewBox({ error, children, className, ...header }: FullscreenOverlay
 }
 
 export const OVERLAY_CARD = 'overflow-hidden rounded-[14px] bg-background shadow-strong';
-/** At least the usual width, and as much more as the content needs and the window has. */
+/** The usual width. Wider content gets the width that it needs, up to that of the window. */
 export const FIT_CONTENT = 'w-fit max-w-full min-w-[min(850px,100%)]';
 
 /** The card in the middle of an overlay. */

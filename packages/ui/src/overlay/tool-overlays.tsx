@@ -20,7 +20,7 @@ interface GenericOverlayProps extends ToolOverlayProps {
   content: string;
   language?: string;
   title?: string;
-  /** Shows the two following side by side, in place of `content`. */
+  /** Shows `originalContent` and `modifiedContent` side by side instead of `content`. */
   diffMode?: boolean;
   originalContent?: string;
   modifiedContent?: string;
@@ -85,7 +85,7 @@ export function TerminalPreviewOverlay({
   error,
   ...frame
 }: ToolOverlayProps & TerminalOverlayData) {
-  // A failed command's error text is its output, which stands right below.
+  // A failed command often has its output as the error text. The output is shown below, so one line is enough here.
   const message = error && error === output.trim() ? error.split('\n', 1)[0] : error;
   return (
     <PreviewOverlay

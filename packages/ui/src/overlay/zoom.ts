@@ -1,6 +1,6 @@
 import type { Size } from '../lib/diagram-size.ts';
 
-/** How a picture lies in its canvas: scaled about its middle, which is moved from the canvas's middle by x and y. */
+/** The position of a picture on its canvas. `x` and `y` are the distance between their centres. */
 export interface View {
   scale: number;
   x: number;
@@ -14,7 +14,7 @@ export const ZOOM_PRESETS = [25, 50, 75, 100, 150, 200, 400];
 export const INITIAL_VIEW: View = { scale: 1, x: 0, y: 0 };
 const FIT_SHARE = 0.9;
 
-/** The point, counted from the middle of the canvas, stays where it is. */
+/** Zooms so that `point` stays in place. Its coordinates start at the centre of the canvas. */
 export function zoomBy(view: View, factor: number, point = { x: 0, y: 0 }): View {
   const { scale } = centeredAt(view.scale * factor);
   const ratio = scale / view.scale;
@@ -33,7 +33,7 @@ export function fitInto(canvas: Size, picture: Size): View {
   return centeredAt(FIT_SHARE * Math.min(canvas.width / picture.width, canvas.height / picture.height));
 }
 
-/** A pinch on a trackpad arrives as a wheel with Control, in much smaller steps. */
+/** A pinch on a trackpad arrives as a wheel event with Control, in much smaller steps. */
 export function wheelFactor({ deltaY, ctrlKey }: { deltaY: number; ctrlKey: boolean }): number {
   return 2 ** (-deltaY * (ctrlKey ? 0.01 : 0.003));
 }

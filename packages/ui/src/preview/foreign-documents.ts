@@ -1,28 +1,38 @@
 import { decodeTarget } from '../lib/decode-target.ts';
 
-// An agent can write any document in any mode. Showing it must send nothing out and must not move the application.
+// Agents can write any document, in every permission mode. Showing a document must not send data out or navigate the
+// application.
 
-/** Elements that connect, embed, or hide or redirect links, and that a content policy does not fully govern. */
+/**
+ * Elements that load or embed content, or hide or redirect links. A content security policy does not fully control
+ * them.
+ */
 const REFUSED_TAGS = /<(?:link|base|meta|iframe|frame|frameset|fencedframe|object|embed|template)(?=[\s/>])/gi;
 
 const REMOTE_IMAGES = /(?:\b(?:src|srcset|background|poster)\s?=\s?|url\()\s?["']?(?:https?:)?\/\/([^\s/"')>?#]+)/gi;
 
-/** The text for a sandboxed frame. */
+/**
+ * Prepares a document for a sandboxed frame. It loads nothing from the network, except images if `loadsImages` is set.
+ */
 export function confineHtml(html: string, loadsImages: boolean): string {
   const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src 'self' data:; img-src data:${loadsImages ? ' http: https:' : ''}`;
   const head = `<meta http-equiv="Content-Security-Policy" content="${policy}"><meta http-equiv="x-dns-prefetch-control" content="off"><meta name="referrer" content="no-referrer">`;
-  // A tag's name has no second spelling, so this holds however the rest is parsed. The new one is empty and invisible.
+  // A tag's name can be written in only one way, so this works however the rest is parsed. `basefont` is empty and
+  // invisible.
   return head + html.replace(REFUSED_TAGS, '<basefont');
 }
 
-/** The hosts that a document names for its images, to tell the user. What this misses stays blocked. */
+/** Lists the hosts of a document's remote images, to show them to the user. Images that this misses stay blocked. */
 export function remoteImageHosts(html: string): string[] {
   return [
     ...new Set(Array.from(html.matchAll(REMOTE_IMAGES), ([, host = '']) => host.slice(host.lastIndexOf('@') + 1))),
   ];
 }
 
-/** Handles a click inside a document: a web or mail link goes to the host, and no link navigates. Returns its target. */
+/**
+ * Handles a click inside a document and returns the target of the link. Web and mail links go to `onOpenUrl`, and no
+ * link navigates.
+ */
 export function interceptLink(event: MouseEvent, onOpenUrl?: (url: string) => void): string | undefined {
   const link = event.composedPath().find(isLink);
   if (!link) return undefined;
@@ -33,12 +43,12 @@ export function interceptLink(event: MouseEvent, onOpenUrl?: (url: string) => vo
   return target;
 }
 
-/** A frame's elements are no instances of this page's classes. */
+/** Does not use `instanceof`, because the elements of a frame have classes of their own. */
 function isLink(target: EventTarget): target is Element {
   return 'localName' in target && (target.localName === 'a' || target.localName === 'area');
 }
 
-/** A frame is laid out on the page's own thread, so a document must not ask for more than this. */
+/** The layout of a frame blocks the page, so larger documents are refused. */
 const MAX_ELEMENTS = 50_000;
 
 export function isTooLarge(html: string): boolean {
@@ -47,9 +57,9 @@ export function isTooLarge(html: string): boolean {
   return /<use[\s/>]/i.test(html) && hasTooManyCopies(html);
 }
 
-/** In a drawing, `use` copies an element with all the copies in it: a few lines make millions. */
+/** In SVG, `use` copies an element with all the copies inside it, so a few lines can create millions of elements. */
 function hasTooManyCopies(html: string): boolean {
-  // A document without a window loads nothing and copies nothing.
+  // A document without a window loads nothing and makes no copies.
   const inert = new DOMParser().parseFromString(confineHtml(html, false), 'text/html');
   const uses = Document.prototype.querySelectorAll.call(inert, 'use');
   const targetOf = (use: Element) => {

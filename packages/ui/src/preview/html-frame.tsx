@@ -15,7 +15,10 @@ interface Props {
   onLoad?: (document: Document) => void;
 }
 
-/** A document in which nothing runs. It shares the page's origin only so that its clicks and its size can be read. */
+/**
+ * Shows a document without running its scripts. It shares the page's origin only so that the page can read its clicks
+ * and its size.
+ */
 export function HtmlFrame({ html, title, style, onLoad }: Props) {
   const onOpenUrl = useStableCallback(usePlatform().onOpenUrl);
   const [allowedHtml, setAllowedHtml] = useState<string>();
@@ -31,16 +34,16 @@ export function HtmlFrame({ html, title, style, onLoad }: Props) {
       const target = interceptLink(event, onOpenUrl);
       if (target?.startsWith('#')) scrollToFragment(inner, decodeTarget(target.slice(1)));
     };
-    // On the window: a document's named elements can hide the document's own methods.
+    // Listens on the window, because elements with a name can hide the document's own methods.
     frame.contentWindow?.addEventListener('click', follow);
     frame.contentWindow?.addEventListener('auxclick', follow);
     frame.contentWindow?.addEventListener('keydown', ({ key }) => {
-      // The overlay around the frame closes on it.
+      // Passes Escape on to the page, because it closes the overlay around the frame.
       if (key === 'Escape') frame.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     });
     onLoad?.(inner);
     void lendFont(inner).then((isLent) => {
-      // Texts have another size now.
+      // The new font changes the size of the document.
       if (isLent && frame.contentDocument === inner) onLoad?.(inner);
     });
   };
@@ -60,7 +63,7 @@ export function HtmlFrame({ html, title, style, onLoad }: Props) {
         </div>
       )}
       <iframe
-        // A new text in the same frame would be a step in the window's history.
+        // Each text gets a new frame. A new text in the same frame would add a step to the window's history.
         key={confined}
         title={title}
         hidden={isRefused}

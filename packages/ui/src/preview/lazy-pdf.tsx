@@ -3,7 +3,7 @@ import { Note } from '../ui/block-frame.tsx';
 
 const PdfDocument = lazy(async () => ({ default: (await import('./pdf-document.tsx')).PdfDocument }));
 
-/** The PDF renderer is large, and is loaded with the first document. */
+/** Loads the PDF renderer with the first document, because the renderer is large. */
 export function LazyPdf(props: ComponentProps<typeof PdfDocument>) {
   return (
     <Suspense fallback={<Note>Rendering...</Note>}>

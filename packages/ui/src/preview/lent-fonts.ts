@@ -1,11 +1,14 @@
-/** On a machine without one, the page has the Japanese font that comes with the application. A frame does not see it. */
+/**
+ * If none of these is installed, the page uses the Japanese font that comes with the application. Frames do not get
+ * that font automatically.
+ */
 const INSTALLED = ['Hiragino Sans', 'Yu Gothic UI', 'Meiryo', 'Noto Sans CJK JP'];
 const SHIPPED = 'Noto Sans JP Variable';
 
-/** Gives a document the Japanese letters that the machine lacks. Says whether it did. */
+/** Adds the application's Japanese font to a document if the machine has none. Returns whether it did. */
 export async function lendFont(inner: Document): Promise<boolean> {
   if (await isInstalled()) return false;
-  // A document's named elements can hide its own methods.
+  // Elements with a name can hide the document's own methods.
   const elements = Document.prototype.querySelectorAll.call(inner, '*');
   const [root] = elements;
   if (!root) return false;
@@ -15,7 +18,8 @@ export async function lendFont(inner: Document): Promise<boolean> {
   const looks: string[] = [];
   for (const element of elements) {
     const { fontFamily, fontSize } = getComputedStyle(element);
-    // This family makes a text smaller, but only where it stands alone.
+    // Browsers use a smaller size if `monospace` is the only family. Adding a family would change it, so the size is
+    // fixed.
     const size = fontFamily === 'monospace' ? `font-size: ${fontSize} !important` : '';
     const look = `font-family: '${SHIPPED}', ${fontFamily} !important; ${size}`;
     if (!looks.includes(look)) looks.push(look);
@@ -42,7 +46,10 @@ function addStyles(root: Element, rules: string[]): void {
   root.append(style);
 }
 
-/** As in the page's own style sheets, but without the letters that the document's fonts have. */
+/**
+ * The font faces of the page's own style sheets, limited to Japanese letters. The document's fonts draw all other
+ * letters.
+ */
 function shippedFaces(): string[] {
   return [...document.styleSheets].flatMap((sheet) =>
     [...sheet.cssRules].flatMap((rule) => {

@@ -11,12 +11,12 @@ pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
 
 interface Props {
   bytes: Uint8Array;
-  /** The first page alone, as a picture. */
+  /** Shows only the first page, as a picture. */
   isCover?: boolean;
   onError?: (error: Error) => void;
 }
 
-/** Many Japanese documents name their encoding and leave it to the reader to know it. */
+/** Many Japanese documents refer to a standard encoding without including it, so the renderer needs these maps. */
 const CHARACTER_MAPS = import.meta.glob<string>('../../../../node_modules/pdfjs-dist/cmaps/*.bcmap', {
   query: '?url&no-inline',
   import: 'default',
@@ -35,12 +35,12 @@ class CharacterMapReader {
 const OPTIONS = { isEvalSupported: false, CMapReaderFactory: CharacterMapReader };
 const COVER_WIDTH = 500;
 const MAX_PAGE_WIDTH = 850;
-/** Of a page that has not been drawn yet. */
+/** Height divided by width, for a page that is not drawn yet. */
 const PAPER_RATIO = 1.3;
 
 export function PdfDocument({ bytes, isCover, onError }: Props) {
   const { onOpenUrl } = usePlatform();
-  // The worker takes the bytes away from whoever gives them.
+  // Copies the bytes, because the worker takes the original ones away.
   const file = useMemo(() => ({ data: bytes.slice() }), [bytes]);
   const [pageCount, setPageCount] = useState(0);
   const follow = (event: MouseEvent) => interceptLink(event.nativeEvent, onOpenUrl);
@@ -62,7 +62,7 @@ export function PdfDocument({ bytes, isCover, onError }: Props) {
         className="flex flex-col items-center gap-4"
         onLoadSuccess={({ numPages }) => setPageCount(numPages)}
         onLoadError={onError}
-        // The library itself finds only the pages that are drawn.
+        // The library itself finds only pages that are already drawn.
         onItemClick={({ pageNumber }) =>
           box.current?.querySelector(`[data-sheet="${pageNumber}"]`)?.scrollIntoView({ block: 'start' })
         }
@@ -84,7 +84,7 @@ export function PdfFile(props: DocumentProps) {
       options={OPTIONS}
       loading={<Note>Rendering...</Note>}
       error={<Note isError>Failed to render PDF</Note>}
-      // The library would ask for a password, unasked, in a window that cannot be cancelled.
+      // Otherwise the library would ask for a password in a browser dialog that cannot be cancelled.
       onPassword={(answer) => answer(null)}
       {...props}
     />
@@ -93,7 +93,7 @@ export function PdfFile(props: DocumentProps) {
 
 export { Page as PdfPage };
 
-/** A drawn page holds megabytes: it is drawn when the reader comes near it. */
+/** Draws a page only when the reader comes near it, because a drawn page needs megabytes of memory. */
 function LazyPage({ number, width }: { number: number; width: number }) {
   const [isNear, setNear] = useState(number <= 3);
   const blank = <div style={{ width, height: width * PAPER_RATIO }} className="bg-white" />;

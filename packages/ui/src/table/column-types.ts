@@ -26,13 +26,15 @@ export const XLSX_STYLE = {
   BADGE_DEFAULT: 11,
 } as const;
 
-/** All that a column's type decides. Its functions are given no empty value. */
+/** Everything that depends on a column's type. These functions never receive an empty value. */
 export interface ColumnType {
   text: (value: unknown) => string;
   tone?: (value: unknown) => Tone | undefined;
-  /** What a value is sorted and grouped by. */
+  /** Returns the number by which a value is sorted and grouped. */
   reading?: (value: unknown) => number | bigint | undefined;
-  /** Of a type whose values are amounts: what stands around one in a group's name, and by how much it is shown larger. */
+  /**
+   * For types whose values are amounts. A group's name shows the amount times `factor`, between `prefix` and `suffix`.
+   */
   unit?: { prefix: string; suffix: string; factor: number };
   workbookStyle: (tone?: Tone) => number;
 }
@@ -78,7 +80,7 @@ export function columnType({ type = '' }: Pick<TableColumn, 'type'>): ColumnType
   return (Object.hasOwn(COLUMN_TYPES, type) && COLUMN_TYPES[type]) || TEXT;
 }
 
-/** Empty cells come last in both directions, and before them what the column's type cannot read. */
+/** In both directions, values that the column's type cannot read come after all others, and empty cells come last. */
 export function sortRows(rows: TableRow[], column: TableColumn, direction: SortDirection): TableRow[] {
   const { reading = (value) => (typeof value === 'number' || typeof value === 'bigint' ? value : undefined) } =
     columnType(column);

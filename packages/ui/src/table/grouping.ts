@@ -4,7 +4,7 @@ import { cellValue, type TableColumn, type TableRow, textForm } from './table-da
 
 export interface GroupOption {
   label: string;
-  /** "exact", a unit of time, or the size of a bucket. */
+  /** "exact", a unit of time, or the size of a range of numbers. */
   value: string;
 }
 
@@ -43,7 +43,7 @@ const PERIODS: { label: string; value: string; suits: (span: number) => boolean;
   { label: 'Year', value: 'year', suits: (span) => span >= TWO_YEARS, name: (date) => String(date.getFullYear()) },
 ];
 
-/** The ways in which a column can be grouped; none where equal texts are the only one. */
+/** The ways to group a column. Returns none if the column can only be grouped by equal texts. */
 export function groupOptions(rows: TableRow[], column: TableColumn): GroupOption[] {
   const { reading, unit } = columnType(column);
   if (!reading || (!unit && column.type !== 'date')) return [];
@@ -61,7 +61,7 @@ export function groupOptions(rows: TableRow[], column: TableColumn): GroupOption
   return [{ label: 'Exact', value: EXACT }, ...buckets];
 }
 
-/** Groups stand in the order of their first rows. Without a mode, rows with equal texts form one. */
+/** Returns the groups in the order of their first rows. Without a mode, rows with equal texts form a group. */
 export function groupRows(rows: TableRow[], column: TableColumn, mode?: string): RowGroup[] {
   const groups = new Map<string, RowGroup>();
   for (const row of rows) {
@@ -73,7 +73,7 @@ export function groupRows(rows: TableRow[], column: TableColumn, mode?: string):
   return [...groups.values()];
 }
 
-/** Short where that loses nothing: 1500 is 1.5K, but 2015 stays 2015. */
+/** Shortens a number only if this loses no digits: 1500 becomes 1.5K, but 2015 stays 2015. */
 export function formatCompactNumber(number: number): string {
   const [size, letter] = MAGNITUDES.find(([least]) => Math.abs(number) >= least) ?? [1, ''];
   const scaled = String(rounded(number / size));
@@ -107,7 +107,7 @@ function amountLabel(number: number, column: TableColumn): string {
   return prefix + formatCompactNumber(rounded(number * factor)) + suffix;
 }
 
-/** Without the error of binary fractions: 0.15 / 0.05 is a little less than 3. */
+/** Removes the rounding error of binary fractions. For example, 0.15 / 0.05 gives a little less than 3. */
 function rounded(number: number): number {
   return Number(number.toPrecision(15));
 }

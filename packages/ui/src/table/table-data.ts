@@ -20,14 +20,14 @@ export interface TableBlockData {
 
 export type TableKind = 'datatable' | 'spreadsheet';
 
-/** The body of a fence: a table, or one that names the file with its rows. */
+/** Reads the text between the fences. It contains a table, or names the file with the table's rows. */
 export function readTableBody(code: string): (TableBlockData & { src?: string }) | undefined {
   const body = fieldsIn(parseJson(code));
   const src = textIn(body.src) || undefined;
   return src || (listIn(body.columns) && listIn(body.rows)) ? { ...readTable(body), src } : undefined;
 }
 
-/** The rows are the file's; for all else the body comes first. */
+/** Takes the rows from the file. Its other fields are used only if the body does not have them. */
 export function withTableFile(
   body: TableBlockData,
   text: string,
@@ -49,7 +49,7 @@ export function withTableFile(
   };
 }
 
-/** Nothing for an empty cell: one that is missing, null or blank. */
+/** Returns undefined for an empty cell. A cell is empty if it is missing, null or blank. */
 export function cellValue(row: TableRow, { key }: TableColumn): unknown {
   const value = Object.hasOwn(row, key) ? row[key] : undefined;
   return value === null || textIn(value)?.trim() === '' ? undefined : value;
@@ -59,7 +59,7 @@ export function textForm(value: unknown): string {
   return typeof value === 'object' ? stringifyJson(value) : String(value ?? '');
 }
 
-/** A whole number that a double would round is read as a bigint. */
+/** Reads long integers as a bigint, because a number would round them. */
 export function numericReading(value: unknown): number | bigint | undefined {
   if (typeof value === 'number' || typeof value === 'bigint') return value;
   if (typeof value === 'boolean') return Number(value);
@@ -76,7 +76,7 @@ export function truthReading(value: unknown): boolean {
 
 export function dateReading(value: unknown): number | undefined {
   if (typeof value !== 'number' && typeof value !== 'string') return undefined;
-  // By itself the parser takes a date without a time for midnight in Greenwich, which is the day before further west.
+  // JavaScript reads a date without a time as midnight in UTC, which is still the day before in America.
   const isDateAlone = typeof value === 'string' && /^\d{4}(-\d\d){0,2}$/.test(value);
   const time = new Date(isDateAlone ? `${value}T00:00` : value).getTime();
   return Number.isNaN(time) ? undefined : time;

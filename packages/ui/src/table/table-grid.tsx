@@ -12,12 +12,12 @@ interface Props {
   kind: TableKind;
   columns: TableColumn[];
   view: TableView;
-  /** Inside a text it scrolls in a box of its own. */
+  /** The table is part of a text, and scrolls in a box of its own. */
   isInline?: boolean;
   emptyNote?: string;
 }
 
-/** Further rows are drawn when the reader comes near the end of these. */
+/** The table starts with about this many cells, and draws as many more whenever the reader comes near the end. */
 const CELLS_AT_A_TIME = 500;
 
 const ALIGNMENTS = { left: 'text-left', center: 'text-center', right: 'text-right' };
@@ -164,7 +164,7 @@ function DataCell({ row, column }: { row: TableRow; column: TableColumn }) {
   return <td className={alignmentOf(column)}>{renderCell(cellValue(row, column), column.type)}</td>;
 }
 
-/** Amounts look as in a data table, and all else as it was written. */
+/** Shows amounts as in a data table, and all other values as they were written. */
 function SheetCell({ row, column }: { row: TableRow; column: TableColumn }) {
   const value = cellValue(row, column);
   const isFormula = column.type === 'formula';

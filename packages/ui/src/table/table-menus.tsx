@@ -139,7 +139,7 @@ function Submenu({ label, isChosen, children }: { label: string; isChosen: boole
   );
 }
 
-/** Leaves the menu open, so that several can be tried. The chosen one has a mark. */
+/** Leaves the menu open, so that the user can try several choices. The current choice has a mark. */
 function Choice({ label, mark, onPick }: { label: string; mark: ReactNode; onPick: () => void }) {
   const pick = (event: Event) => {
     event.preventDefault();

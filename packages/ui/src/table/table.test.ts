@@ -22,7 +22,7 @@ test.each([
   ['constructor', { a: 1 }, '{"a":1}'],
 ])('a %s cell of %s', (type, value, text) => expect(columnType({ type }).text(value)).toBe(text));
 
-test("rows are sorted by the column's reading, with the empty ones last", () => {
+test("rows are sorted by their values as the column's type reads them, with empty cells last", () => {
   const sorted = (type: string, direction: 'asc' | 'desc', ...values: unknown[]) =>
     sortRows(rowsOf(values), column(type), direction).map(({ v }) => v);
   expect(sorted('number', 'asc', '1200', '', 'n/a', 80, '900')).toEqual([80, '900', '1200', 'n/a', '']);
@@ -47,11 +47,11 @@ test.each([
   ['date', ['2020-01-01', '2020-01-02'], ['Hour', 'Day']],
   ['currency', [0, 10_000], ['Exact', '$5K', '$2K', '$1K', '$500']],
   ['number', [7, 7, null, ''], []],
-])('what a %s column offers', (type, values, labels) =>
+])('the ways to group a %s column', (type, values, labels) =>
   expect(groupOptions(rowsOf(values), column(type)).map(({ label }) => label)).toEqual(labels),
 );
 
-test('a file gives the rows, and the rest where the body does not', () => {
+test('a file provides the rows, and other fields only if the body lacks them', () => {
   const body = { title: 'Own', columns: [], rows: [{ v: 0 }] };
   const file = JSON.stringify({ title: 'File', columns: [column()], rows: [{ v: 1 }] });
   expect(withTableFile(body, file, 'datatable')).toMatchObject({
@@ -60,7 +60,7 @@ test('a file gives the rows, and the rest where the body does not', () => {
   expect(withTableFile(body, '7', 'spreadsheet')).toEqual({ error: 'File does not contain valid spreadsheet data' });
 });
 
-test('copied text keeps its shape and holds no formula', () => {
+test('copied cells are escaped and contain no formula', () => {
   expect(tableToMarkdown([column()], rowsOf(['a|b\nc', null]))).toBe('| v |\n| --- |\n| a\\|b<br>c |\n|  |');
   expect(tableToCsv([column()], rowsOf(['=1+1', '-5', '@a', 'a,"b"'])).split('\r\n')).toEqual([
     'v',
@@ -71,7 +71,7 @@ test('copied text keeps its shape and holds no formula', () => {
   ]);
 });
 
-test('the workbook', () => {
+test('a workbook has typed, styled and escaped cells', () => {
   const columns = [column('percent', 'a'), column('boolean', 'b'), column('text', 'c'), column('number', 'd')];
   const parts = unzipSync(
     buildWorkbook(columns, [

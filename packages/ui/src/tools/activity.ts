@@ -4,25 +4,25 @@ export type ActivityStatus = 'pending' | 'running' | 'completed' | 'error' | 'ba
 
 /** One row of an assistant turn. */
 export interface ActivityItem {
-  /** The id of the message from which it was made. */
+  /** The id of the message that this row was made from. */
   id: string;
   type: 'tool' | 'status' | 'intermediate' | 'plan';
   status: ActivityStatus;
   timestamp: number;
-  /** How many sub-agents deep it ran. */
+  /** The number of sub-agent calls around this activity. */
   depth: number;
   /** The tool's result. In a row without a tool, the row's own text. */
   content?: string;
   toolName?: string;
   toolUseId?: string;
-  /** As the model wrote it: read it through `readToolCall`. */
+  /** Can have any form, because the model wrote it. Read it through `readToolCall`. */
   toolInput?: Record<string, unknown>;
   fileResult?: FileResult;
   intent?: string;
   displayName?: string;
   toolDisplayMeta?: ToolDisplayMeta;
   error?: string;
-  /** The `toolUseId` of the sub-agent call inside which it ran. */
+  /** The `toolUseId` of the sub-agent call around this activity. */
   parentId?: string;
   statusType?: string;
   taskId?: string;
@@ -33,7 +33,7 @@ export interface ActivityItem {
 export interface TodoItem {
   content: string;
   status: 'pending' | 'in_progress' | 'completed' | 'interrupted';
-  /** Shown while it is in progress. */
+  /** Shown while the item is in progress. */
   activeForm?: string;
 }
 
@@ -60,7 +60,7 @@ export function toolMessageToActivity(message: Message): ActivityItem {
 }
 
 export function getActivityStatus(message: Message): ActivityStatus {
-  // The result was saved to a file, with which the agent goes on.
+  // The result was too long and was saved to a file, which the agent reads instead.
   if (message.errorCode === 'response_too_large') return 'completed';
   if (message.isError) return 'error';
   if (hasResult(message)) return 'completed';

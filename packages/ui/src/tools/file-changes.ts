@@ -5,12 +5,12 @@ import { readToolCall } from './tool-call.ts';
 export interface FileChange {
   id: string;
   filePath: string;
-  /** Where a moved file was before. */
+  /** The old path of a moved file. */
   formerPath?: string;
   toolType: 'Edit' | 'Write';
   original: string;
   modified: string;
-  /** Where there is one, it stands for `original` and `modified`. */
+  /** If set, it is used instead of `original` and `modified`. */
   unifiedDiff?: string;
   error?: string;
 }
@@ -40,7 +40,10 @@ export function sumFileChangeStats(changes: FileChange[]): DiffChangeCounts {
 
 const statsByCall = new WeakMap<object, DiffChangeCounts>();
 
-/** Nothing for a call that changes no line. Each call is counted once, however often its row is drawn. */
+/**
+ * Counts the changed lines of a call. Returns undefined if there are none. The counts are cached, because rows are
+ * drawn often.
+ */
 export function computeDiffStats(activity: ActivityItem): DiffChangeCounts | undefined {
   const { toolInput, fileResult } = activity;
   if (typeof toolInput !== 'object' || !toolInput || !changesFiles(activity)) return undefined;
@@ -80,7 +83,10 @@ function changesOf(activity: ActivityItem): FileChange[] {
   }
 }
 
-/** An edit names a piece of a file. Where that stops before its line's break, the file does not end there. */
+/**
+ * Adds a line break to pieces of a file that end without one. Otherwise the diff would show that the file itself ends
+ * there.
+ */
 function asWholeLines({ original, modified }: Pick<FileChange, 'original' | 'modified'>) {
   const end = [original, modified].every((text) => !text || text.endsWith('\n')) ? '' : '\n';
   return { original: original && original + end, modified: modified && modified + end };

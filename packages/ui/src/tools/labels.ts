@@ -32,7 +32,7 @@ export function getToolDisplayLabel(activity: ActivityItem): ToolLabel {
   return { name: displayName || getToolDisplayName(toolName) || 'Processing' };
 }
 
-/** What a call is for, in the model's words. */
+/** The purpose of a call, in the model's words. */
 export function getToolIntent({ intent, toolInput }: ActivityItem): string {
   return cutToLine(intent || (textIn(toolInput?.description) ?? ''));
 }
@@ -47,7 +47,8 @@ export function formatToolInputSummary(
   if (call.kind === 'llm' || call.kind === 'todos') return '';
   if (call.kind === 'edit' || call.kind === 'patch' || call.kind === 'write')
     return relativePath(call.path ?? '', sessionFolderPath);
-  // Its folder or time limit would read as one more argument: "rm -rf build /home/ann".
+  // Without the command's folder or time limit, because they would look like another argument: "rm -rf build
+  // /home/ann".
   if (call.kind === 'command') return summarize(call.command);
   return Object.entries(fieldsIn(toolInput))
     .filter(([key, value]) => value !== undefined && value !== null && !UNSUMMARIZED_KEYS.includes(key))
@@ -60,7 +61,7 @@ function summarize(value: unknown): string {
   return cutToLine(textIn(value)?.replace(/\s+/g, ' ').trim() ?? stringifyJson(value));
 }
 
-/** "Git" and "Git Status" give "Git: Status". */
+/** Combines "Git" and "Git Status" into "Git: Status". */
 function commandLabel(program: string, action: string): string {
   const repeatsProgram = action.toLowerCase().startsWith(`${program.toLowerCase()} `);
   const rest = repeatsProgram ? action.slice(program.length).trim() : action;

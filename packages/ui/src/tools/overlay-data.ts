@@ -19,7 +19,7 @@ export interface CodeData extends ReadResult {
   command?: string;
 }
 
-/** What a finished activity opens as. */
+/** The content of the overlay that a finished activity opens. */
 export type OverlayData = { error?: string } & (
   | ({ type: 'code' } & CodeData)
   | ({ type: 'terminal' } & TerminalOverlayData)
@@ -42,11 +42,12 @@ function readResult(activity: ActivityItem): OverlayData {
       const file = { type: 'code', mode: 'read', filePath, command: call.command } as const;
       if (fileResult?.kind === 'picture') return { type: 'image', filePath };
       if (fileResult?.kind === 'lines') return { ...file, content: text, startLine: fileResult.startLine };
-      // Messages of older versions have no `fileResult`, and neither has a PDF.
-      // What a shell command printed is the file itself, also where its lines begin with numbers.
+      // Messages from older versions have no `fileResult`, and results for PDFs have none either. A shell command
+      // prints the file itself, so numbers at the start of its lines belong to the file.
       const result = call.command ? { content: text } : parseReadResult(text);
       const { type } = classifyFile(call.path ?? '');
-      // Of these the result holds no text, unless they were read line by line, as a drawing in SVG is.
+      // The result for an image or a PDF contains no text, unless the file was read line by line, such as an SVG
+      // drawing.
       const isText = call.command || result.startLine !== undefined || status === 'error';
       if (call.path && !isText && (type === 'image' || type === 'pdf')) return { type, filePath: call.path };
       return { ...file, ...result };

@@ -1,7 +1,7 @@
 import { isRecord, readNumberedLines } from '@zorva-agent/core/utils';
 import { fieldsIn, listIn, looksLikeJson, numberIn, parseJson, textIn } from '../lib/json.ts';
 
-// A runtime reports a result as JSON or as plain text. What cannot be read is passed on as it is.
+// Runtimes report results as JSON or as plain text. A text that these functions cannot parse stays as it is.
 
 export interface ReadResult {
   content: string;
@@ -31,7 +31,10 @@ export function parseReadResult(text: string): ReadResult {
   return readNumberedLines(text) ?? { content: text };
 }
 
-/** Only the runtime's own first words after a failure tell the exit code: any program may print the same. */
+/**
+ * Reads the exit code only from the runtime's own words at the start of a failure, because any program can print the
+ * same.
+ */
 export function parseBashResult(text: string, hasFailed: boolean): { output: string; exitCode?: number } {
   const { stdout, stderr, interrupted, exitCode } = fieldsIn(parseJson(text));
   if (typeof stdout === 'string' || typeof stderr === 'string') {
@@ -88,7 +91,7 @@ function linkLine(entry: unknown): string | undefined {
   const { url, title } = fieldsIn(entry);
   if (typeof url !== 'string' || !URL.canParse(url)) return undefined;
   const name = [new URL(url).hostname.replace(/^www\./, ''), textIn(title)].filter(Boolean).join(' - ');
-  // A page chooses its own title: it must not end the link and begin another.
+  // A page chooses its own title. Without the escaping, the title could end the link and begin another.
   return `- [${name.replace(/[[\]\\]/g, '\\$&')}](${url})`;
 }
 

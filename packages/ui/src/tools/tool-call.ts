@@ -5,7 +5,7 @@ import type { ActivityItem, TodoItem } from './activity.ts';
 
 export const LLM_TOOL = 'mcp__session__call_llm';
 
-/** What a tool call asked for, as far as it is shown. */
+/** The parts of a tool call that the interface shows. */
 export type ToolCall =
   | { kind: 'edit'; path?: string; original: string; modified: string }
   /** An edit of several files, each with a unified diff. */
@@ -24,7 +24,9 @@ export type ToolCall =
   | { kind: 'llm'; model?: string }
   | { kind: 'other' };
 
-/** The input is whatever the model wrote, also where the tool refused it. A field of the wrong kind counts as absent. */
+/**
+ * Reads a call's input. It can have any form, because the model wrote it. A field of the wrong type counts as absent.
+ */
 export function readToolCall({
   toolName = '',
   toolInput,

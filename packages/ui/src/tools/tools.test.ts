@@ -80,17 +80,25 @@ test.each<[string, ActivityItem, object]>([
     { type: 'code', filePath: 'a', content: '9\tx', startLine: 40 },
   ],
   [
-    'a picture whose name does not say so',
+    'a picture without an extension',
     call('Read', { file_path: 'a' }, { content: '[image]', fileResult: { kind: 'picture' } }),
     { type: 'image', filePath: 'a' },
   ],
   ['a picture', call('Read', { file_path: 'a.png' }, { content: '[image]' }), { type: 'image', filePath: 'a.png' }],
   ['a PDF', call('Read', { file_path: 'a.pdf' }, { content: 'PDF file read: a.pdf' }), { type: 'pdf' }],
   ['a drawing that was read as text', call('Read', { file_path: 'a.svg' }, { content: '1\t<svg/>' }), { type: 'code' }],
-  ['a picture that is not there', call('Read', { file_path: 'a.png' }, { status: 'error' }), { type: 'code' }],
-  ['other numbers stay', call('Read', {}, { content: '1\tAnn\n7\tBob' }), { content: '1\tAnn\n7\tBob' }],
+  ['a picture that does not exist', call('Read', { file_path: 'a.png' }, { status: 'error' }), { type: 'code' }],
+  [
+    'numbers that are not line numbers stay in the text',
+    call('Read', {}, { content: '1\tAnn\n7\tBob' }),
+    { content: '1\tAnn\n7\tBob' },
+  ],
   ['a failed command', call('Bash', {}, { status: 'error', content: 'Exit code 2\nno' }), { exitCode: 2 }],
-  ['a program that prints the same', call('Bash', {}, { content: 'Exit code 2' }), { exitCode: undefined }],
+  [
+    'a successful command that prints an exit code',
+    call('Bash', {}, { content: 'Exit code 2' }),
+    { exitCode: undefined },
+  ],
   [
     'a stopped command',
     call('Bash', {}, { content: '{"stdout":"a","stderr":"b","interrupted":true}' }),
@@ -112,10 +120,10 @@ test.each<[string, ActivityItem, object]>([
     { content: '**Links:**\n- [a.test - A\\](x)](https://www.a.test/)' },
   ],
   ['JSON', call('mcp__a__b', {}, { content: ' [1] ' }), { type: 'json', data: [1] }],
-  ['what only looks like it', call('mcp__a__b', {}, { content: '[a]' }), { type: 'generic', content: '[a]' }],
+  ['text that only looks like JSON', call('mcp__a__b', {}, { content: '[a]' }), { type: 'generic', content: '[a]' }],
 ])('%s', (_, activity, data) => expect(extractOverlayData(activity)).toMatchObject(data));
 
-test("an edit opens among its turn's changes, a written document by itself", () => {
+test("an edit opens together with its turn's changes, a written document by itself", () => {
   const notes = call('Write', { file_path: 'notes.MD', content: 'Hi' });
   const patch = call('Edit', { changes: [{ path: 'a' }, {}] });
   expect(activityOverlay(notes, [notes, patch])).toMatchObject({ type: 'document', content: 'Hi' });

@@ -24,7 +24,7 @@ export function BlockFrame({ icon: Icon, title, actions, className, children }: 
   );
 }
 
-/** Takes the place of content that is not loaded yet, or that failed to load. */
+/** Shown instead of content that is not loaded yet or failed to load. */
 export function Note({ isError, children }: { isError?: boolean; children: ReactNode }) {
   return (
     <div

@@ -3,11 +3,11 @@ import type { ComponentProps } from 'react';
 import { cn } from '../lib/cn.ts';
 import { useCopy } from '../lib/use-copy.ts';
 
-/** For a control inside a `group/block`: there when the pointer is over the block, or the control is in use. */
+/** For a control inside a `group/block`. It is visible while the pointer is over the block or the control is in use. */
 export const SHOWN_ON_HOVER =
   'opacity-0 group-hover/block:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100';
 
-/** Its title is also its name for a screen reader. */
+/** Screen readers use the title as the button's name. */
 export function IconButton({ className, ...props }: ComponentProps<'button'> & { title: string }) {
   return (
     <button
@@ -60,7 +60,7 @@ export function TextButton({ className, ...props }: ComponentProps<'button'>) {
   );
 }
 
-/** The copy button with a word on it. */
+/** A copy button with a text label. */
 export function CopyAction({ text }: { text: string }) {
   const { isCopied, copy } = useCopy();
   return (

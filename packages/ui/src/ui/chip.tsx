@@ -8,13 +8,13 @@ import { DataIcon } from './icons.tsx';
 interface ChipContent {
   kind: ContentBadge['type'];
   label: string;
-  /** An image's address, or "emoji:" and an emoji. Without it the kind has a glyph. */
+  /** An image's address, or "emoji:" and an emoji. Without it, the chip shows an icon for its kind. */
   icon?: string;
 }
 
 const GLYPHS = { skill: Sparkle, source: Globe, context: Settings, command: Slash };
 
-/** A mention in running text, the same while it is written and after it was sent. */
+/** A mention in a text. It looks the same in the composer and in a sent message. */
 export function Chip({ kind, label, icon, className, children, ...props }: ChipContent & ComponentProps<'span'>) {
   return (
     <span

@@ -3,7 +3,7 @@ import { AnimatePresence, motion } from 'motion/react';
 import type { ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
 
-/** Grows and shrinks with its content, which exists only while it is open. Nothing moves when it is first drawn. */
+/** Animates opening and closing, but not the first drawing. The content exists only while it is open. */
 export function Collapse({ isOpen, children }: { isOpen: boolean; children: ReactNode }) {
   return (
     <AnimatePresence initial={false}>

@@ -1,11 +1,11 @@
 import { Component, type ReactNode } from 'react';
 
 interface Props {
-  /** Whose failure it is, for the log. */
+  /** Names the failed component in the log. */
   name: string;
-  /** Shown in place of what failed. Without it, one line says so. */
+  /** Shown instead of the failed children. By default, a short message is shown. */
   fallback?: ReactNode | ((error: unknown) => ReactNode);
-  /** When this changes, the children are tried again. */
+  /** When this changes, the children are rendered again. */
   resetKey?: unknown;
   onFailure?: (error: unknown) => unknown;
   children: ReactNode;
@@ -17,7 +17,7 @@ interface State {
   resetKey: unknown;
 }
 
-/** Keeps a failure while drawing to its own place. */
+/** If its children fail to render, the rest of the page stays. */
 export class ErrorBoundary extends Component<Props, State> {
   override state: State = { hasFailed: false, resetKey: this.props.resetKey };
 

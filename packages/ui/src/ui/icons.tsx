@@ -6,7 +6,7 @@ export const Icon_Home = House;
 
 const EMOJI_PREFIX = 'emoji:';
 
-/** An icon that comes as data: an image's address, or an emoji with or without its prefix. */
+/** Draws an icon that is given as a text: an image's address, or an emoji with or without its prefix. */
 export function DataIcon({ icon, fallback }: { icon: string; fallback: ReactNode }) {
   if (/^(https?:\/\/|data:)/.test(icon)) return <ImageIcon key={icon} src={icon} fallback={fallback} />;
   return (
@@ -16,14 +16,14 @@ export function DataIcon({ icon, fallback }: { icon: string; fallback: ReactNode
   );
 }
 
-/** Shows its fallback until the picture has come from the web, and for good when it never does. */
+/** Shows the fallback until the image is loaded. If the image cannot be loaded, the fallback stays. */
 function ImageIcon({ src, fallback }: { src: string; fallback: ReactNode }) {
   const [isLoaded, setLoaded] = useState(src.startsWith('data:'));
   return (
     <>
       {!isLoaded && fallback}
       <img
-        // A picture that the page already holds shows in the first frame.
+        // An image that the page has already loaded appears in the first frame.
         ref={(image) => {
           if (image?.complete && image.naturalWidth > 0) setLoaded(true);
         }}

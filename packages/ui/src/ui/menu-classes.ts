@@ -8,7 +8,7 @@ const row = [
   '[&_svg]:pointer-events-none [&_svg]:shrink-0',
 ].join(' ');
 
-// Without any weight, so that an icon's own size or colour wins.
+// `:where` has no specificity, so an icon's own size or colour wins.
 const plainRow = `${row} focus:bg-foreground/5 [:where(&>svg)]:size-4 [:where(&>svg)]:text-muted-foreground`;
 const styledRow = `${row} pr-3 [:where(&>svg)]:size-3.5`;
 
@@ -30,11 +30,11 @@ export const menuClasses = {
 
 const column = 'flex w-fit flex-col gap-0.5 whitespace-nowrap';
 
-/** The compact form that most menus have. */
+/** The compact style, which most menus use. */
 export const styledMenuClasses = {
   ...menuClasses,
   content: `${surface} ${scrolling} ${column} max-w-(--radix-popper-available-width) min-w-40`,
-  // A submenu cannot move sideways to stay in the window, so a long name has to give way.
+  // A submenu cannot move sideways to stay in the window, so its width is limited.
   subContent: `${surface} ${scrolling} ${column} max-w-[min(24rem,var(--radix-popper-available-width))] min-w-36`,
   item: `${styledRow} ${destructive} hover:bg-foreground/5 focus:bg-foreground/5`,
   subTrigger: `${styledRow} pr-1.5 hover:bg-foreground/10 focus:bg-foreground/10 data-[state=open]:bg-foreground/10`,
@@ -44,7 +44,7 @@ export const styledMenuClasses = {
 
 export interface MenuItemLook {
   variant?: 'default' | 'destructive';
-  /** Lines the row up with rows that have a check mark. */
+  /** Aligns the row with rows that have a check mark. */
   inset?: boolean;
 }
 

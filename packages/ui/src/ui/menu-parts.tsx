@@ -6,7 +6,7 @@ import { menuClasses, type MenuItemLook, type MenuWidth, styledMenuClasses } fro
 
 export type MenuPrimitives = typeof DropdownMenu | typeof ContextMenu;
 
-/** The rows that every menu has, made of the primitives of a dropdown or a context menu. */
+/** Creates the rows that every menu needs, from the primitives of a dropdown menu or a context menu. */
 export function createMenuRows(Menu: MenuPrimitives, family: string, classes = menuClasses) {
   return {
     MenuItem: ({
@@ -47,7 +47,7 @@ export function createMenuRows(Menu: MenuPrimitives, family: string, classes = m
   };
 }
 
-/** The parts of a compact menu. */
+/** Creates the parts of a compact menu. */
 export function createStyledMenuParts(Menu: MenuPrimitives, family: string) {
   return {
     ...createMenuRows(Menu, family, styledMenuClasses),

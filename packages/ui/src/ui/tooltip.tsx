@@ -15,13 +15,13 @@ type State = 'closed' | 'open' | 'dismissed';
 
 const StateContext = createContext<State>('closed');
 
-/** Escape closes it in passing: the same press also reaches the dialog, menu or window around it. */
+/** Escape closes the tooltip, and the same key press also reaches the dialog, menu or window around it. */
 export function Tooltip({ children, ...props }: ComponentProps<typeof Primitive.Root>) {
   const [state, setState] = useState<State>('closed');
   const isOpen = state === 'open';
   useEffect(() => {
     if (!isOpen) return;
-    // The topmost layer takes the key at the document, so the tooltip has to be gone before that.
+    // The topmost layer handles the key at the document. This listener on the window closes the tooltip before that.
     const dismiss = ({ key }: KeyboardEvent) => key === 'Escape' && flushSync(() => setState('dismissed'));
     window.addEventListener('keydown', dismiss, true);
     return () => window.removeEventListener('keydown', dismiss, true);
@@ -33,7 +33,7 @@ export function Tooltip({ children, ...props }: ComponentProps<typeof Primitive.
   );
 }
 
-/** Does not open when the focus was handed back by a closed menu or by another window. */
+/** Does not open the tooltip when a closed menu or another window returns the focus. */
 export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Primitive.Trigger>) {
   return (
     <Primitive.Trigger
@@ -50,7 +50,7 @@ export function TooltipProvider(props: ComponentProps<typeof Primitive.Provider>
   return <Primitive.Provider delayDuration={300} disableHoverableContent {...props} />;
 }
 
-/** Dark in every appearance. */
+/** Dark in the light theme too. */
 export function TooltipContent({ className, ...props }: ComponentProps<typeof Primitive.Content>) {
   const isDismissed = useContext(StateContext) === 'dismissed';
   return (
@@ -69,7 +69,7 @@ export function TooltipContent({ className, ...props }: ComponentProps<typeof Pr
   );
 }
 
-/** An element with a tooltip. Without a `label` it is the element alone. */
+/** Adds a tooltip to an element. Without a `label`, the element stays as it is. */
 export function Hint({
   label,
   children,

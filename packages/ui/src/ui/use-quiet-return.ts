@@ -7,8 +7,8 @@ interface Handlers {
 }
 
 /**
- * For the content of a menu or a popover. When it closes, its button gets the focus back, and the browser takes that
- * for the keyboard's work and draws a ring. Here the ring stays away unless a key was pressed inside.
+ * For the content of a menu or a popover. When it closes, its button gets the focus back, and the browser draws a focus
+ * ring as if the user had pressed a key. This hides the ring unless a key was pressed inside.
  */
 export function useQuietReturn({ onKeyDown, onEscapeKeyDown, onCloseAutoFocus }: Handlers): Handlers {
   const usedKeys = useRef(false);
@@ -17,7 +17,7 @@ export function useQuietReturn({ onKeyDown, onEscapeKeyDown, onCloseAutoFocus }:
       usedKeys.current = true;
       onKeyDown?.(event);
     },
-    // The layer is gone before this key gets to it.
+    // `onKeyDown` does not receive Escape, because the menu closes before that.
     onEscapeKeyDown(event) {
       usedKeys.current = true;
       onEscapeKeyDown?.(event);
