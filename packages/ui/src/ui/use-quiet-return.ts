@@ -32,7 +32,7 @@ export function useQuietReturn({ onKeyDown, onEscapeKeyDown, onCloseAutoFocus }:
 function hideRing(): void {
   const button = document.activeElement;
   if (!(button instanceof HTMLElement) || !button.matches('[aria-haspopup]')) return;
-  // An element that has the focus already keeps its ring.
+  // Blurs the button first, because focusing it again would otherwise keep its ring.
   button.blur();
   button.focus({ focusVisible: false, preventScroll: true });
 }
