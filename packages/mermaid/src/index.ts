@@ -6,10 +6,13 @@ import { type Diagram, parseMermaid } from './parse.ts';
 import { drawSequenceDiagram } from './sequence/renderer.ts';
 import { type Drawing, frame, type FrameOptions } from './svg/frame.ts';
 
-/** The spacings are those of flowcharts and state diagrams. */
+/** The spacing options only affect flowcharts and state diagrams. */
 export type RenderOptions = FrameOptions & Partial<Spacing>;
 
-/** SVG that is safe to put into a page, whatever the text holds. Fails for a text that cannot be drawn as it is meant. */
+/**
+ * Returns SVG that is safe to insert into a page, whatever the text contains. Throws if the diagram cannot be drawn
+ * correctly.
+ */
 export function renderMermaidSvg(text: string, options: RenderOptions = {}): string {
   return frame(draw(parseMermaid(text), options), options);
 }

@@ -3,7 +3,7 @@ import { parseMermaid } from './parse.ts';
 
 const text = (lines: string) => lines.replaceAll(' ¶ ', '\n');
 
-/** Nodes as "group/id:shape:label" and links as "from>to:style:label", each without what is usual. */
+/** Describes nodes as "group/id:shape:label" and links as "from>to:style:label". Usual values are left out. */
 function summary(lines: string): string {
   const graph = parseMermaid(text(lines));
   if (graph.kind !== 'flowchart') throw new Error('No flowchart');
@@ -100,7 +100,7 @@ test('a composite state shows both its title and its description', () => {
   });
 });
 
-test('styles take colours and widths, and nothing else', () => {
+test('styles accept only colours and widths', () => {
   const lines = `graph TD ¶ a:::hot ¶ classDef hot fill:rgb(1, 2, 3),color:red,stroke:#fff;
     style a fill:url(https://host/?secret),stroke-width:2px,color:var(--x)`;
   expect(parseMermaid(text(lines))).toMatchObject({
@@ -108,7 +108,7 @@ test('styles take colours and widths, and nothing else', () => {
   });
 });
 
-test('a sequence keeps its steps in their blocks, and a box takes its own end', () => {
+test('the steps of a sequence stay in their blocks, and a box has its own end', () => {
   const lines =
     'box G ¶ actor web-x as W ¶ end ¶ alt a ¶ web-x-->>+option: #quot;hi#quot; ¶ activate option ¶ else ¶ option-xweb-x: b; ¶ end';
   expect(parseMermaid(text(`SEQUENCEDIAGRAM ¶ ${lines}`))).toMatchObject({
@@ -137,7 +137,7 @@ test.each<[string, object]>([
   expect(parseMermaid(`classDiagram\nA : ${member}`)).toMatchObject({ classes: [{ members: [expected] }] });
 });
 
-test('a plain line between classes has no head, and an attribute keeps all its keys', () => {
+test('a plain line between classes has no arrowhead, and an attribute keeps all its keys', () => {
   expect(parseMermaid(text('classDiagram ¶ A -- B ¶ A "1" <|.. "*" B : x'))).toMatchObject({
     relationships: [
       expect.not.objectContaining({ markerAt: expect.anything() }),

@@ -7,7 +7,7 @@ import { checkLimit } from './text/limits.ts';
 import { type Line, prepareLines } from './text/lines.ts';
 import { parseSequenceDiagram, type SequenceDiagram } from './sequence/parser.ts';
 
-// The entry for who only checks a text: nothing that it imports loads the layout engine.
+// Import this file to check a text without drawing it. Nothing that it imports loads the layout engine.
 
 export type Diagram = MermaidGraph | SequenceDiagram | ClassDiagram | ErDiagram;
 
@@ -19,7 +19,10 @@ const KINDS: { header: RegExp; parse: (body: Line[], header: string) => Diagram 
   { header: /^erDiagram$/i, parse: parseErDiagram },
 ];
 
-/** A picture is right, or there is none: this fails, saying why, unless the whole text is understood and can be drawn. */
+/**
+ * Throws with a reason unless the whole text is understood and can be drawn. A partly understood diagram would be
+ * wrong.
+ */
 export function parseMermaid(text: string): Diagram {
   checkLimit('characters', text.length);
   const [header, ...body] = prepareLines(text);

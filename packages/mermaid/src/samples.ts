@@ -1,4 +1,7 @@
-/** Diagrams for tests that look at whole pictures: each kind in Japanese, and what is hard to lay out. */
+/**
+ * Diagrams for tests that check whole pictures. They include each kind with Japanese text, and cases that are hard to
+ * lay out.
+ */
 export const SAMPLES = {
   flowchart: `flowchart TD
     開始([注文を受け付ける]) --> 在庫{在庫はあるか？}

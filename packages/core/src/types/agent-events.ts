@@ -2,23 +2,23 @@ import type { TypedError } from './errors.ts';
 import type { FileResult } from './file-results.ts';
 
 /**
- * What an agent reports while it works on one message, whichever runtime it runs on. A turn ends with "complete";
- * one whose events end without it was interrupted.
+ * An event that an agent reports while it works on a message. The events are the same for all runtimes. A turn ends
+ * with "complete". If its events stop without it, the turn was interrupted.
  */
 export type AgentEvent =
   | ((TextEvent | ToolEvent) & InTurn)
   | (BackgroundEvent & Pick<InTurn, 'turnId'>)
   | { type: 'status' | 'info' | 'error'; message: string }
   | { type: 'typed_error'; error: TypedError }
-  /** After each call of the model, and when the conversation has become shorter. */
+  /** Reported after each call of the model, and after the conversation was compacted. */
   | { type: 'usage_update'; usage: ContextUsage & Partial<TurnUsage> }
-  /** A source was switched on in mid-turn: the user's message is to be sent again. */
+  /** The agent switched on a source during the turn, so the user's message must be sent again. */
   | { type: 'source_activated'; sourceSlug: string; originalMessage: string }
   | { type: 'complete'; usage?: TurnUsage };
 
 type TextEvent =
   | { type: 'text_delta'; text: string }
-  /** Intermediate text precedes further work of the turn: it is not the answer. */
+  /** Intermediate text is followed by further work in the same turn, so it is not the answer. */
   | { type: 'text_complete'; text: string; isIntermediate?: boolean };
 
 type ToolEvent =
@@ -26,7 +26,7 @@ type ToolEvent =
       type: 'tool_start';
       toolName: string;
       toolUseId: string;
-      /** May be empty at first; the same call is then reported again with its input. */
+      /** May be empty at first. The same call is then reported again with its input. */
       input: Record<string, unknown>;
       intent?: string;
       displayName?: string;
@@ -43,7 +43,7 @@ type ToolEvent =
 
 type BackgroundEvent =
   | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number }
-  /** `outputFile`: where the runtime keeps what it puts out. Without one, "task_output" brings that. */
+  /** The runtime writes the output to `outputFile`. Without that file, "task_output" events contain the output. */
   | { type: 'task_backgrounded'; toolUseId: string; taskId: string; intent?: string; outputFile?: string }
   | {
       type: 'shell_backgrounded';
@@ -53,22 +53,27 @@ type BackgroundEvent =
       command?: string;
       outputFile?: string;
     }
-  /** All that a command has put out so far, or what a sub-agent has said last. */
+  /** Everything that a command has printed so far, or the latest text of a sub-agent. */
   | { type: 'task_output'; toolUseId: string; output: string }
-  /** What went on in the background has come to its end. */
+  /** A command or sub-agent in the background has ended. */
   | { type: 'task_ended'; toolUseId: string; isError: boolean };
 
 interface InTurn {
-  /** Joins the pieces of one text to its end. Pieces with a new id replace those of a text that has not ended. */
+  /**
+   * The same for all pieces of a text. If a new id arrives before the text is complete, its pieces replace the earlier
+   * ones.
+   */
   turnId?: string;
-  /** The sub-agent's tool call under which this happened. */
+  /** The sub-agent's tool call in which this happened. */
   parentToolUseId?: string;
 }
 
 export interface ContextUsage {
-  /** Of the latest model call, cache included: the size of the context, not a sum. */
+  /**
+   * The input of the latest model call, including the cache. This is the size of the context, not a sum of all calls.
+   */
   inputTokens: number;
-  /** What the model can hold. */
+  /** The number of tokens that fit into the model's context. */
   contextWindow?: number;
 }
 

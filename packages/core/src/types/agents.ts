@@ -1,6 +1,6 @@
 import type { PermissionMode } from './permissions.ts';
 
-/** A rudozivori agent: stored instructions and defaults under which the application starts sessions by itself. */
+/** A rudozivori agent: stored instructions and defaults for sessions that the application starts by itself. */
 export interface AgentDefinition {
   id: string;
   slug: string;
@@ -26,7 +26,7 @@ export interface AgentSchedule {
   label: string;
   /** Five fields: minute, hour, day of month, month, day of week. */
   cron: string;
-  /** An IANA name; the machine's own zone when absent. */
+  /** An IANA name. By default, the machine's own time zone. */
   timezone?: string;
   prompt: string;
   labels?: string[];
@@ -37,7 +37,7 @@ export interface HeartbeatConfig {
   enabled: boolean;
   intervalMinutes: number;
   prompt: string;
-  /** Whole hours of the local clock, `end` excluded. A window may span midnight. */
+  /** Whole hours in local time. The hour `end` is not included, and the range may span midnight. */
   activeHours?: { start: number; end: number };
 }
 
@@ -47,7 +47,7 @@ export interface AgentSummary {
   name: string;
   icon?: string;
   isActive: boolean;
-  /** Those that are enabled and can be read. */
+  /** Counts only schedules that are enabled and valid. */
   scheduleCount: number;
   heartbeatEnabled: boolean;
 }

@@ -3,13 +3,13 @@ export type AttachmentType = 'image' | 'text' | 'pdf' | 'office' | 'unknown';
 /** A file attached to a message that has not been sent. */
 export interface FileAttachment {
   type: AttachmentType;
-  /** The name alone when the content was pasted or dropped without a path. */
+  /** Only the name if the content was pasted or dropped without a path. */
   path: string;
   name: string;
   mimeType: string;
   /** The whole content. A pasted text has only `text`. */
   base64?: string;
-  /** Of a text file, where a long one may be cut. */
+  /** The content of a text file. A long text may be cut off. */
   text?: string;
   size: number;
   /** A PNG. */
@@ -23,7 +23,7 @@ export interface StoredAttachment {
   name: string;
   mimeType: string;
   size: number;
-  /** The size before resizing; only of a resized image. */
+  /** The size before resizing. Only set for a resized image. */
   originalSize?: number;
   storedPath: string;
   thumbnailPath?: string;
@@ -32,6 +32,6 @@ export interface StoredAttachment {
   /** An Office document's text as Markdown. */
   markdownPath?: string;
   wasResized: boolean;
-  /** What the model gets in place of an image that was too large. */
+  /** The model receives this instead of an image that was too large. */
   resizedBase64?: string;
 }

@@ -18,11 +18,11 @@ export interface CredentialAuthRequest extends SourceAuthRequest {
   hint?: string;
   headerName?: string;
   headerNames?: string[];
-  /** Only with the mode "basic", where absent means yes. */
+  /** Only used with the mode "basic". True by default. */
   passwordRequired?: boolean;
 }
 
-/** The name that pages know it by. */
+/** The pages use this name. */
 export type CredentialRequest = CredentialAuthRequest;
 
 interface SourceAuthRequest {
@@ -30,13 +30,15 @@ interface SourceAuthRequest {
   sessionId: string;
   sourceSlug: string;
   sourceName: string;
-  /** The server that the credential is for, without a query. Shown to the user, who gives it to no other one. */
+  /**
+   * The address of the server that receives the credential, without a query. It is shown so that the user can check it.
+   */
   sourceUrl?: string;
 }
 
 export type CredentialInputMode = 'bearer' | 'basic' | 'header' | 'query' | 'multi-header';
 
-/** Names of the form's fields in place of the usual ones. */
+/** Labels that replace the usual names of the form's fields. */
 export interface CredentialLabels {
   credential?: string;
   username?: string;

@@ -15,8 +15,8 @@ export interface AuthState {
 export type AuthType = 'api_key' | 'oauth_token';
 
 /**
- * How people sign in to a model subscription: through a client of the application's own, or through the agent runtime's.
- * "none": not at all, until the publisher of the application has set one of them up.
+ * The client through which people sign in to a model subscription: the application's own or the agent runtime's. It is
+ * "none" until the application's publisher has set up one of them.
  */
 export type SignInWay = 'own-client' | 'runtime' | 'none';
 

@@ -2,13 +2,13 @@ import type { LlmConnection } from './llm-connections.ts';
 import type { Settings } from './settings.ts';
 import type { Workspace } from './workspaces.ts';
 
-/** The global configuration file. An absent setting has its built-in default. */
+/** The global configuration file. Absent settings have their built-in defaults. */
 export interface StoredConfig extends Partial<Settings> {
   workspaces: Workspace[];
   activeWorkspaceId: string | null;
   activeSessionId: string | null;
   llmConnections?: LlmConnection[];
-  /** A connection's slug; the first connection when absent. */
+  /** The slug of a connection. By default, the first connection is used. */
   defaultLlmConnection?: string;
   /** Windows only. */
   gitBashPath?: string;

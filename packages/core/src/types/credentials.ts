@@ -11,21 +11,24 @@ export type CredentialType =
   | 'source_apikey'
   | 'source_basic';
 
-/** Which credential: its type, and the connection, workspace or source it belongs to. */
+/** Identifies a credential by its type, and by the connection, workspace or source that it belongs to. */
 export interface CredentialId {
   type: CredentialType;
   connectionSlug?: string;
-  /** Of a source's credential: the path of the workspace's folder. */
+  /** For a source's credential, this is the path of the workspace's folder. */
   workspaceId?: string;
   /** The source's slug. */
   sourceId?: string;
 }
 
-/** Who has given an MCP server's tokens, and where they are renewed. The MCP server may name another one later. */
+/**
+ * The server that issued the tokens for an MCP server, and that renews them. It is stored, because the MCP server may
+ * name another issuer later.
+ */
 export interface TokenIssuer {
   url: string;
   tokenEndpoint: string;
-  /** The MCP server, as the issuer knows it. */
+  /** The name of the MCP server at the issuer. */
   resource: string;
 }
 
@@ -38,7 +41,10 @@ export interface StoredCredential {
   clientId?: string;
   clientSecret?: string;
   issuer?: TokenIssuer;
-  /** The only server that gets the secret: somebody may edit the address of a source or connection. */
+  /**
+   * The only server that may receive the secret. It is stored, because somebody may change the address of the source or
+   * connection.
+   */
   origin?: string;
   idToken?: string;
   /** Whether our own sign-in obtained a Claude token, or a command-line tool did. */

@@ -6,7 +6,7 @@ export type SystemColor = SystemColorName | `${SystemColorName}/${number}`;
 
 export type SystemColorName = 'accent' | 'info' | 'success' | 'destructive' | 'foreground';
 
-/** CSS colours. Without `dark`, it is derived from `light`. */
+/** CSS colours. If `dark` is absent, it is derived from `light`. */
 export interface CustomColor {
   light: string;
   dark?: string;

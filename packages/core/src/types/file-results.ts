@@ -1,9 +1,9 @@
 /**
- * What a call has done with files, in one form for all runtimes. An edit of one file has none, because the call's input
- * holds the texts. Messages of older versions have none either.
+ * What a tool call did with files, in the same form for all runtimes. An edit of a single file has no such result,
+ * because the call's input contains the texts. Messages from older versions have none either.
  */
 export type FileResult =
-  /** The call's result is lines of the file that its input names. */
+  /** The call's result contains lines of the file that its input names. */
   | { kind: 'lines'; startLine: number }
   /** The file that the call's input names is a picture, and the model has seen it. */
   | { kind: 'picture' }
@@ -12,8 +12,8 @@ export type FileResult =
 export interface ChangedFile {
   kind: 'added' | 'edited' | 'deleted' | 'moved';
   path: string;
-  /** Where a moved file was before. */
+  /** The old path of a moved file. */
   formerPath?: string;
-  /** The hunks of a unified diff. A file without lines has none. */
+  /** The hunks of a unified diff. It is empty for a file without lines. */
   diff: string;
 }

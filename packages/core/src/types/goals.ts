@@ -24,7 +24,7 @@ export interface KeyResult {
 
 export interface CheckIn {
   id: string;
-  /** Became the key result's current value. */
+  /** The new current value of the key result. */
   value: number;
   note?: string;
   sessionId?: string;

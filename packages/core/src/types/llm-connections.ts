@@ -1,4 +1,4 @@
-/** The family of models, and with it the agent runtime: Claude, Codex or Copilot. */
+/** The family of models. It also decides the agent runtime: Claude, Codex or Copilot. */
 export type AgentProvider = 'anthropic' | 'openai' | 'copilot';
 
 export type LlmProviderType =
@@ -28,7 +28,7 @@ export interface ModelDefinition {
   provider: AgentProvider;
   /** Tokens. */
   contextWindow: number;
-  /** False when the model takes no thinking level. */
+  /** False if the model has no thinking levels. */
   supportsThinking?: boolean;
 }
 
@@ -37,7 +37,7 @@ export interface LlmConnection {
   slug: string;
   name: string;
   providerType: LlmProviderType;
-  /** What files of older versions have in place of `providerType`. */
+  /** Files from older versions have this field instead of `providerType`. */
   type?: 'anthropic' | 'openai' | 'openai-compat' | null;
   authType: LlmAuthType;
   baseUrl?: string | null;
@@ -51,7 +51,7 @@ export interface LlmConnection {
   lastUsedAt?: number | null;
 }
 
-/** A model's id, or what is known of the model. */
+/** A model's id, or details of the model. */
 export type ConnectionModel = string | (Partial<ModelDefinition> & Pick<ModelDefinition, 'id'>);
 
 export interface LlmConnectionWithStatus extends LlmConnection {

@@ -4,7 +4,7 @@ import type { ErrorCode } from './errors.ts';
 import type { FileResult } from './file-results.ts';
 import type { ToolDisplayMeta } from './tool-display.ts';
 
-/** "status" and "warning" exist in pages only. */
+/** "status" and "warning" exist only in the pages. */
 export type MessageRole =
   | 'user'
   | 'assistant'
@@ -23,7 +23,7 @@ export interface Message extends MessageContent {
   statusType?: 'compacting' | 'compaction_complete';
   infoLevel?: 'info' | 'warning' | 'error' | 'success';
   isStreaming?: boolean;
-  /** Shown by the page, not yet confirmed by the main process. */
+  /** The page already shows the message, but the main process has not confirmed it yet. */
   isPending?: boolean;
 }
 
@@ -45,29 +45,29 @@ interface MessageContent {
   toolStatus?: 'pending' | 'executing' | 'completed' | 'backgrounded' | 'error';
   /** Milliseconds. */
   toolDuration?: number;
-  /** What the model says the call is for. */
+  /** The purpose of the call, as the model describes it. */
   toolIntent?: string;
   /** The model's own short label for the call. */
   toolDisplayName?: string;
   toolDisplayMeta?: ToolDisplayMeta;
-  /** The tool call, a sub-agent's, inside which this happened. */
+  /** The sub-agent's tool call in which this happened. */
   parentToolUseId?: string;
   taskId?: string;
   shellId?: string;
   elapsedSeconds?: number;
-  /** Where the runtime keeps what a command or sub-agent in the background puts out. */
+  /** The file to which the runtime writes the output of a command or sub-agent in the background. */
   outputFile?: string;
   isBackground?: boolean;
   isError?: boolean;
 
   attachments?: StoredAttachment[];
   badges?: ContentBadge[];
-  /** What the user reads in place of a content that the application itself has sent to the agent. */
+  /** Shown to the user instead of `content`, for a message that the application itself sent to the agent. */
   notice?: string;
 
-  /** Text between the tool calls of a turn, not its answer. */
+  /** True for a text between the tool calls of a turn, which is not the answer. */
   isIntermediate?: boolean;
-  /** Text that was still coming in when the file was written. The whole text has the same id. */
+  /** True for a text that was still arriving when the file was written. The complete text has the same id. */
   isPartial?: boolean;
   turnId?: string;
 
@@ -99,13 +99,13 @@ interface MessageContent {
   authWorkspace?: string;
 
   /**
-   * Set until the agent begins to answer the message. When the application ends before that, it sends the message after
+   * Set until the agent begins to answer the message. If the application ends before that, it sends the message after
    * its next start.
    */
   isQueued?: boolean;
-  /** The instance of the application that sends the queued message. Others may have the session open too. */
+  /** The application instance that sends the queued message. Other instances may have the session open too. */
   queuedBy?: string;
-  /** The agent has not seen the message and will not answer it. The next message brings it along. */
+  /** The agent never received the message and will not answer it. The next message quotes it. */
   isUnseen?: boolean;
 }
 
@@ -117,7 +117,7 @@ export interface ContentBadge {
   /** A data URL, a web address, or "emoji:" and an emoji. */
   iconDataUrl?: string;
   filePath?: string;
-  /** Where the chip stands in the message text, in UTF-16 code units; `end` is the first one after it. */
+  /** The position of the chip in the message text, in UTF-16 code units. `end` is the position after the chip. */
   start: number;
   end: number;
   /** The label of a hidden context block. */

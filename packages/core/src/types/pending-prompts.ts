@@ -1,17 +1,17 @@
 import type { PermissionMode } from './permissions.ts';
 
-/** A prompt that a hook, a schedule or a heartbeat has produced, to be run as a new session. */
+/** A prompt from a hook, a schedule or a heartbeat, which runs in a new session. */
 export interface PendingPrompt {
-  /** Names the hook, schedule or heartbeat: the same for each of its runs. */
+  /** Identifies the hook, schedule or heartbeat. It is the same for all of its runs. */
   origin?: string;
-  /** It is skipped while an earlier run of its origin waits for the user's permission, or until that run's end. */
+  /** The prompt is skipped while an earlier run with the same origin waits for a permission, or has not ended. */
   waitsFor?: 'permission' | 'end';
   prompt: string;
-  /** Names of sources and skills found in the prompt. */
+  /** Names of the sources and skills that the prompt mentions. */
   mentions: string[];
   labels?: string[];
   permissionMode?: PermissionMode;
-  /** The agent fields are set for a rudozivori agent's schedule or heartbeat. */
+  /** This field and the next ones are set only for the schedule or heartbeat of a rudozivori agent. */
   agentSlug?: string;
   agentPermissionMode?: PermissionMode;
   agentModel?: string;

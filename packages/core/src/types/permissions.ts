@@ -1,20 +1,20 @@
-/** The order in which the modes are listed, and cycled through unless a workspace names its own. */
+/** The order of the modes in lists. People also switch between them in this order, unless a workspace has its own. */
 export const PERMISSION_MODE_ORDER = ['safe', 'ask', 'allow-all'] as const;
 
-/** Reads only, asks before edits and risky commands, or runs everything. */
+/** "safe" only reads, "ask" asks before edits and risky commands, and "allow-all" runs everything. */
 export type PermissionMode = (typeof PERMISSION_MODE_ORDER)[number];
 
-/** An agent's request to run one tool call, before the session it belongs to is added. */
+/** An agent's request to run a tool call. The id of its session is added later. */
 export interface BasePermissionRequest {
   requestId: string;
   toolName: string;
-  /** The shell command, the file path or the MCP tool concerned. */
+  /** The shell command, file path or MCP tool that the call uses. */
   command?: string;
   description: string;
   type?: 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation';
   /** The call's arguments, as they will run. */
   input?: unknown;
-  /** A yes holds for this call alone: a later one is asked about again. */
+  /** A permission is valid only for this call. The user is asked again for later calls. */
   isOnceOnly?: true;
 }
 
@@ -24,7 +24,7 @@ export interface PermissionsConfigFile {
   version?: string;
   /** Regular expressions. */
   allowedBashPatterns?: PermissionPattern[];
-  /** Regular expressions, searched for in the tool's full name. */
+  /** Regular expressions that are searched for in a tool's full name. */
   allowedMcpPatterns?: PermissionPattern[];
   allowedApiEndpoints?: ApiEndpointRule[];
   /** Glob patterns. */

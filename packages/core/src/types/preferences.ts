@@ -11,6 +11,6 @@ export interface UserPreferences {
 
 export interface DiffViewerSettings {
   diffStyle: 'unified' | 'split';
-  /** No tint on changed lines. */
+  /** Removes the background colour of changed lines. */
   disableBackground: boolean;
 }

@@ -2,11 +2,11 @@ import type { StoredMessage } from './messages.ts';
 import type { PermissionMode } from './permissions.ts';
 import type { ThinkingLevel } from './thinking.ts';
 
-/** What a session keeps about itself between two starts. */
+/** The stored properties of a session, without its messages. */
 export interface SessionPersistentFields {
   id: string;
   workspaceRootPath: string;
-  /** The agent runtime's own id of the conversation, by which it resumes it. */
+  /** The agent runtime's own id for the conversation. The runtime needs it to resume the conversation. */
   sdkSessionId?: string;
   createdAt: number;
   lastUsedAt?: number;
@@ -14,9 +14,9 @@ export interface SessionPersistentFields {
   name?: string;
   isFlagged?: boolean;
   sessionStatus?: string;
-  /** Each a label id, or a label id and a value joined by "::". */
+  /** Each entry is a label's id, or its id and a value, joined by "::". */
   labels?: string[];
-  /** Kept out of the session list. */
+  /** Hides the session from the session list. */
   hidden?: boolean;
   lastReadMessageId?: string;
   hasUnread?: boolean;
@@ -33,25 +33,25 @@ export interface SessionPersistentFields {
   isArchived?: boolean;
   archivedAt?: number;
   parentSessionId?: string;
-  /** Set once the user has ordered the parent's sub-sessions. */
+  /** Set after the user has reordered the parent's sub-sessions. */
   siblingOrder?: number;
-  /** The rudozivori agent for whose run the session was created. */
+  /** The rudozivori agent whose run created the session. */
   agentSlug?: string;
 }
 
-/** An accepted plan that runs once the conversation has been compacted. */
+/** An accepted plan that starts after the conversation was compacted. */
 export interface PendingPlanExecution {
   planPath: string;
   awaitingCompaction: boolean;
 }
 
-/** A session as storage takes it and gives it back. */
+/** A session as it is saved and loaded. */
 export interface StoredSession extends SessionPersistentFields {
   messages: StoredMessage[];
   tokenUsage?: TokenUsage;
 }
 
-/** The first line of a session file. It tells the session list all it needs, without the messages. */
+/** The first line of a session file. The session list needs only this line, and does not read the messages. */
 export interface SessionHeader extends SessionPersistentFields {
   lastUsedAt: number;
   messageCount: number;
@@ -59,7 +59,7 @@ export interface SessionHeader extends SessionPersistentFields {
   /** The start of the first user message. */
   preview?: string;
   tokenUsage?: TokenUsage;
-  /** The last assistant message that is an answer. */
+  /** The id of the last assistant message that is an answer. */
   lastFinalMessageId?: string;
 }
 
@@ -84,15 +84,17 @@ export interface SessionFamily {
 }
 
 export interface TokenUsage {
-  /** Of the latest model call, cache included: the size of the context, not a sum. */
+  /**
+   * The input of the latest model call, including the cache. This is the size of the context, not a sum of all calls.
+   */
   inputTokens: number;
-  /** Over all turns, as is the cost. */
+  /** The sum of all turns. The same is true of `costUsd`. */
   outputTokens: number;
   totalTokens: number;
   contextTokens: number;
   costUsd: number;
   cacheReadTokens?: number;
   cacheCreationTokens?: number;
-  /** What the model can hold. */
+  /** The number of tokens that fit into the model's context. */
   contextWindow?: number;
 }

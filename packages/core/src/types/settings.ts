@@ -3,8 +3,8 @@ import { THINKING_LEVEL_ORDER } from './thinking.ts';
 const SWITCH = [true, false] as const;
 
 /**
- * The application's simple settings, and what each may be. A new one begins here: it is then a field of the global
- * configuration, and pages use it as they use `spellCheck`, with `appBridge.getSpellCheck` and `setSpellCheck`.
+ * The application's simple settings and their allowed values. To add a setting, start here. It becomes a field of the
+ * global configuration, and pages use it like `spellCheck`, with `appBridge.getSpellCheck` and `setSpellCheck`.
  */
 export const SETTINGS = {
   notificationsEnabled: SWITCH,
@@ -14,11 +14,11 @@ export const SETTINGS = {
   keepAwakeWhileRunning: SWITCH,
   richToolDescriptions: SWITCH,
   colorTheme: 'any text',
-  /** For new sessions of a workspace that has no level of its own. */
+  /** For new sessions, unless their workspace has a level of its own. */
   defaultThinkingLevel: THINKING_LEVEL_ORDER,
 } as const;
 
-/** The defaults that config-defaults.json does not decide. */
+/** Defaults that are not in config-defaults.json. */
 export const SETTING_DEFAULTS = { richToolDescriptions: true };
 
 export type Settings = {

@@ -7,7 +7,7 @@ export interface SkillMetadata {
   alwaysAllow?: string[];
   /** An emoji or a web address. */
   icon?: string;
-  /** Slugs of the sources that a mention of the skill switches on. */
+  /** Slugs of the sources that are switched on when somebody mentions the skill. */
   requiredSources?: string[];
 }
 
@@ -21,5 +21,8 @@ export interface LoadedSkill {
   source: SkillOrigin;
 }
 
-/** Where a skill was found. A project's skill wins over the workspace's, and that over the global one. */
+/**
+ * Where a skill was found. If several have the same slug, the project's skill wins over the workspace's, and the
+ * workspace's over the global one.
+ */
 export type SkillOrigin = 'global' | 'workspace' | 'project';

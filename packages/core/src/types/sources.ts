@@ -1,11 +1,14 @@
 import type { EntityColor } from './entity-colors.ts';
 
-/** In the order in which lists show them. Another one begins here: the type checker names what else it needs. */
+/**
+ * Lists show the types in this order. To add a type, start here. The type checker then names everything else that it
+ * needs.
+ */
 export const SOURCE_TYPES = ['api', 'mcp', 'local'] as const;
 
 export type SourceType = (typeof SOURCE_TYPES)[number];
 
-/** Where a source is. Its configuration has the block of its type. */
+/** The configuration of a source contains the block of its type, which says where the source is. */
 interface SourceBlocks {
   api: ApiSourceConfig;
   mcp: McpSourceConfig;
@@ -23,7 +26,7 @@ interface SourceFile {
   /** Also the name of the source's folder. */
   slug: string;
   enabled: boolean;
-  /** The service's name; "google", "slack" and "microsoft" have a sign-in of their own. */
+  /** The name of the service. "google", "slack" and "microsoft" have a sign-in of their own. */
   provider: string;
   createdAt?: number;
   updatedAt?: number;
@@ -38,7 +41,7 @@ interface SourceFile {
   lastTestedAt?: number;
 }
 
-/** "local_disabled" is never stored: pages show it while the workspace allows no local MCP servers. */
+/** "local_disabled" is never stored. Pages show it if the workspace does not allow local MCP servers. */
 export type SourceConnectionStatus = 'connected' | 'needs_auth' | 'failed' | 'untested' | 'local_disabled';
 
 /** An MCP server: a program to start, or an address. */
@@ -65,7 +68,7 @@ export interface ApiSourceConfig {
   authType: 'bearer' | 'header' | 'query' | 'basic' | 'none';
   /** "x-api-key" when absent. */
   headerName?: string;
-  /** Headers sent together; the credential then has a value for each. */
+  /** Headers that are sent together. The credential then contains a value for each of them. */
   headerNames?: string[];
   /** "api_key" when absent. */
   queryParam?: string;
@@ -74,7 +77,7 @@ export interface ApiSourceConfig {
   defaultHeaders?: Record<string, string>;
   testEndpoint?: ApiTestEndpoint;
   googleService?: GoogleService;
-  /** Explicit scopes win over the service's. */
+  /** These scopes replace the default scopes of the service. */
   googleScopes?: string[];
   googleOAuthClientId?: string;
   googleOAuthClientSecret?: string;
@@ -84,7 +87,7 @@ export interface ApiSourceConfig {
   microsoftScopes?: string[];
 }
 
-/** The request that shows whether a credential works. */
+/** A request that shows whether a credential works. */
 export interface ApiTestEndpoint {
   method: 'GET' | 'POST';
   path: string;
@@ -98,7 +101,7 @@ export type MicrosoftService = 'outlook' | 'microsoft-calendar' | 'onedrive' | '
 
 export interface LocalSourceConfig {
   path: string;
-  /** A hint about what the folder holds. */
+  /** A hint about the content of the folder. */
   format?: string;
 }
 
@@ -115,18 +118,20 @@ export type SourceCardHandler =
   | { type: 'copy' }
   | { type: 'open'; urlTemplate: string };
 
-/** A source with what stands beside its configuration. */
+/** A source's configuration together with the other files of its folder. */
 export interface LoadedSource {
   config: FolderSourceConfig;
   guide: SourceGuide | null;
   folderPath: string;
   workspaceRootPath: string;
   iconPath?: string;
-  /** For pages, which get only a part of the configuration: tells them that any of it has changed. */
+  /**
+   * Changes with every edit of the configuration. Pages need it, because they receive only a part of the configuration.
+   */
   configModifiedAt?: number;
 }
 
-/** The guide's whole text, and the sections it has. */
+/** The whole text of the guide, and its sections. */
 export interface SourceGuide {
   raw: string;
   scope?: string;
@@ -136,7 +141,7 @@ export interface SourceGuide {
   cache?: unknown;
 }
 
-/** A source's MCP server as an agent runtime gets it. */
+/** A source's MCP server, in the form in which an agent runtime receives it. */
 export type McpServerConfig =
   | { type: 'stdio'; command: string; args?: string[]; env?: Record<string, string>; cwd?: string }
   | { type: 'http' | 'sse'; url: string; headers?: Record<string, string> };

@@ -5,13 +5,13 @@ export interface StatusConfig {
   id: string;
   label: string;
   color?: EntityColor;
-  /** An emoji or a web address; without one, the status has an icon file. */
+  /** An emoji or a web address. By default, the status has an icon file. */
   icon?: string;
-  /** An open session is in the inbox, a closed one is completed. */
+  /** Sessions with an open status are in the inbox. Sessions with a closed status are completed. */
   category: 'open' | 'closed';
-  /** Neither deleted nor moved to the other category. */
+  /** The status can neither be deleted nor moved to the other category. */
   isFixed: boolean;
-  /** Came with the application: can be changed, not deleted. */
+  /** The status came with the application. It can be changed, but not deleted. */
   isDefault: boolean;
   order: number;
 }

@@ -1,4 +1,4 @@
-/** CSS colours. What is absent comes from the base stylesheet. */
+/** CSS colours. Absent colours come from the base style sheet. */
 export interface ThemeColors {
   background?: string;
   foreground?: string;
@@ -10,15 +10,15 @@ export interface ThemeColors {
   navigator?: string;
   input?: string;
   popover?: string;
-  /** Always opaque. */
+  /** A variant of `popover` that is always opaque. */
   popoverSolid?: string;
 }
 
-/** A theme as it is applied. */
+/** The part of a theme that changes how pages look. */
 export interface ThemeOverrides extends ThemeColors {
   /** "solid" when absent. */
   mode?: 'solid' | 'scenic';
-  /** A URL, or a file beside the theme's own. */
+  /** A URL, or a file in the same folder as the theme's file. */
   backgroundImage?: string;
   /** Replaces single colours in the dark appearance. */
   dark?: ThemeColors;

@@ -1,4 +1,4 @@
-/** How a tool call is shown. It travels with the call, so that a shared session needs no icon files. */
+/** How a tool call is shown. It is stored with the call, so that a shared session needs no icon files. */
 export interface ToolDisplayMeta {
   displayName: string;
   /** A data URL, or an emoji. */

@@ -3,7 +3,7 @@ import type { ThinkingLevel } from './thinking.ts';
 
 /** An entry of the global workspace list. */
 export interface Workspace {
-  /** Not the `id` in the folder's own configuration. */
+  /** Differs from the `id` in the configuration of the workspace's folder. */
   id: string;
   name: string;
   slug?: string;
@@ -12,7 +12,7 @@ export interface Workspace {
   lastAccessedAt?: number;
   iconUrl?: string;
   sessionId?: string;
-  /** Its folder is not there, most often because its drive is not connected. Not stored. */
+  /** The folder does not exist, usually because its drive is not connected. This field is not stored. */
   isMissing?: boolean;
 }
 
@@ -22,13 +22,13 @@ export interface WorkspaceConfig {
   name: string;
   slug: string;
   defaults: WorkspaceDefaults;
-  /** Whether sources may start MCP servers on this machine. Yes when absent. */
+  /** Whether sources may start MCP servers on this machine. Enabled by default. */
   localMcpServers?: { enabled: boolean };
   createdAt: number;
   updatedAt: number;
 }
 
-/** What a new session of the workspace starts with. What is absent comes from the application's defaults. */
+/** Defaults for the workspace's new sessions. Absent fields come from the application's defaults. */
 export interface WorkspaceDefaults {
   model?: string;
   thinkingLevel?: ThinkingLevel;

@@ -22,7 +22,7 @@ test.each<[string, () => unknown, string]>([
   ['a refused connection', () => refusedConnection(), '接続先が応答しません'],
   ['an address without a server', () => fetch('http://nowhere.invalid'), '接続できません'],
   ['a time limit', () => passedTimeLimit(), '時間内に応答が'],
-])('%s is told in a sentence', async (_, fail, sentence) => {
+])('%s is explained in a sentence', async (_, fail, sentence) => {
   const error = await Promise.resolve()
     .then(fail)
     .catch((reason: unknown) => reason);
@@ -30,7 +30,7 @@ test.each<[string, () => unknown, string]>([
   expect(explainReason(`Failed to do it: ${(error as Error).message}`)).toContain(sentence);
 });
 
-test('a refused file is told of in Japanese', () =>
+test('a refused file is explained in Japanese', () =>
   expect(explainReason('Failed to read file: Access denied: file path is outside allowed directories')).toMatch(
     /^ホームフォルダの外にあるファイルです。/,
   ));
@@ -39,12 +39,12 @@ test.each([
   ['config.json.0123456789ab.tmp', 'config.json'],
   ['session.jsonl.tmp', 'session.jsonl'],
   ['notes.tmp', 'notes.tmp'],
-])('a file that could not be replaced goes by its own name: %s', (written, name) => {
+])('an error about a temporary file names the real file: %s', (written, name) => {
   const text = explainReason(`EROFS: read-only file system, open '/etc/${written}'`);
   expect(text).toBe(`読み取り専用の場所です。別の場所を選んでください。（/etc/${name}）`);
 });
 
-test('a sentence of ours loses what was tried, which the heading says', () => {
+test('our own sentences lose the English prefix, because a heading says the same', () => {
   expect(explainReason('Failed to read file: ファイルではありません。')).toBe('ファイルではありません。');
   expect(explainReason('Failed to load workspace config: 仕事')).toBe('Failed to load workspace config: 仕事');
 });
@@ -53,7 +53,7 @@ test.each([
   'ソースが見つかりません',
   'Server unreachable - check the URL. (getaddrinfo ENOTFOUND example.com)',
   'ERROR 5',
-])('what is more than the text of the system stays: %s', (text) => expect(explainReason(text)).toBe(text));
+])('other texts stay as they are: %s', (text) => expect(explainReason(text)).toBe(text));
 
 function passedTimeLimit(): Promise<never> {
   const signal = AbortSignal.timeout(0);

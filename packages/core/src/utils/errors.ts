@@ -1,9 +1,12 @@
-/** What a caught error says of itself, for the log and for models. People read `explainFailure`. */
+/** Returns the message of a caught error, for logs and models. For texts that people read, use `explainFailure`. */
 export function reasonOf(error: unknown, fallback = 'Unknown error'): string {
   return (error instanceof Error && error.message) || fallback;
 }
 
-/** What has happened and what can be done, by how the system, Node and the browser name it. */
+/**
+ * Sentences that say what happened and what the user can do. The keys match error codes and texts of the system, of
+ * Node and of the browser.
+ */
 const CAUSES: Record<string, string> = {
   ENAMETOOLONG: '名前が長すぎます。短い名前にしてください。',
   'EACCES|EPERM': 'アクセスする権限がありません。ファイルとフォルダの権限を確認してください。',
@@ -28,31 +31,31 @@ const CAUSES: Record<string, string> = {
     '接続できません。ネットワークとアドレスを確認してください。',
 };
 
-/** In front of a cause stand at most what was tried, as in "Failed to open: ", and a call, as in "spawn git ". */
+/** What may come before an error code: the failed action, as in "Failed to open: ", and a call, as in "spawn git ". */
 const LEAD = '^(?:[A-Z][^:]*: )*(?:\\S+ ){0,2}';
 const LONGEST_SUBJECT = 120;
 
-/** A caught error in words for a person. */
+/** Explains a caught error to the user. */
 export function explainFailure(error: unknown, fallback?: string): string {
   return explainReason(reasonOf(error, fallback));
 }
 
 /**
- * The text of an error in words for a person. The system's own text is for the log: it gives way to a sentence, with
- * the path or address that it names. Other texts stay as they are.
+ * Explains an error text to the user. A technical text becomes a sentence, with the path or address that it contains.
+ * Other texts stay as they are.
  */
 export function explainReason(text: string): string {
   const [, cause] = Object.entries(CAUSES).find(([names]) => new RegExp(`${LEAD}(?:${names})(?!\\w)`).test(text)) ?? [];
-  // What was tried stands in the heading already, in the user's language.
+  // Removes the name of the failed action, because the heading already has it in the user's language.
   if (!cause) return text.replace(/^Failed to [\w ]+: (?=[^]*。$)/, '');
-  // Of a file that is written anew, the system names the temporary one beside it.
+  // While a file is replaced, errors name a temporary file beside it. This finds the name of the real file.
   const [, path, address] = /'(.+?)(?:(?:\.[\da-f]{12}|(?<=\.\w+))\.tmp)?'|\bE[A-Z_]+ (\S+)$/.exec(text) ?? [];
   const subject = path ?? address;
   const isShown = subject !== undefined && subject.length <= LONGEST_SUBJECT;
   return isShown ? `${cause}（${subject}）` : cause;
 }
 
-/** Whether a call to the system has failed with one of these codes, such as "ENOENT". */
+/** Whether a system call failed with one of these codes, such as "ENOENT". */
 export function hasCode(error: unknown, ...codes: string[]): boolean {
   return error instanceof Error && 'code' in error && codes.some((code) => code === error.code);
 }

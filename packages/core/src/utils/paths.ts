@@ -1,12 +1,12 @@
-// The main process says itself where it runs, a page through its browser.
+// The main process gets its platform from Node, and a page gets it from the browser.
 const host: { process?: { platform: string }; navigator?: { userAgent: string } } = globalThis;
 const runsOnWindows = host.process
   ? host.process.platform === 'win32'
   : host.navigator?.userAgent.includes('Windows') === true;
 
 /**
- * Whether the file is the folder or lies inside it. Both are meant to be absolute: a relative path lies in no absolute
- * folder, whatever the current one is.
+ * Whether the file is the folder itself or inside it. Both paths should be absolute. A relative path is never inside an
+ * absolute folder.
  */
 export function pathStartsWith(filePath: string, folderPath: string, isWindows = runsOnWindows): boolean {
   const file = normalizePathForComparison(filePath, isWindows);
@@ -14,7 +14,7 @@ export function pathStartsWith(filePath: string, folderPath: string, isWindows =
   return file === folder || file.startsWith(folder.endsWith('/') ? folder : `${folder}/`);
 }
 
-/** One spelling for all spellings of a path: for comparing, not for opening. */
+/** Returns the same text for all spellings of a path. The result is for comparing paths, not for opening files. */
 export function normalizePathForComparison(path: string, isWindows = runsOnWindows): string {
   const slashed = path.replaceAll('\\', '/');
   const [root = ''] = /^([a-z]:)?\/+/i.exec(slashed) ?? [];

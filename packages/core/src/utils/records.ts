@@ -1,4 +1,4 @@
-/** Neither null nor a list. */
+/** Whether the value is an object, but not an array. */
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -9,8 +9,8 @@ test.each([
   ['Shift_JIS', bytes('90bf 8b81 8141 b1')],
   ['EUC-JP', bytes('c0c1 b5e1 a1a2 8eb1')],
   ['UTF-16', Buffer.from('\uFEFF請求、ｱ', 'utf16le')],
-  ['UTF-16, big end first', Buffer.from('\uFEFF請求、ｱ', 'utf16le').swap16()],
+  ['big-endian UTF-16', Buffer.from('\uFEFF請求、ｱ', 'utf16le').swap16()],
 ])('a text in %s is read', (_, text) => expect(decodeText(text)).toBe('請求、ｱ'));
 
-test('a text in no encoding that is known keeps what can be read', () =>
+test('a text in an unknown encoding keeps its readable characters', () =>
   expect(decodeText(bytes('61 ff 62'))).toBe('a\uFFFDb'));

@@ -1,9 +1,9 @@
-/** Ordered, because text in EUC-JP is mostly valid Shift_JIS too, and hardly ever the other way round. */
+/** EUC-JP comes before Shift_JIS, because most EUC-JP text is also valid Shift_JIS, but hardly ever the reverse. */
 const ENCODINGS = ['utf-8', 'euc-jp', 'shift_jis'];
 
 /**
- * Reads a text in the named encoding, or else in the one in which its bytes make sense. With `isCut`, a half character
- * at the end is left out.
+ * Decodes a text in the given encoding, or else in the first one that fits its bytes. Set `isCut` for a text that may
+ * end in the middle of a character. That character is then left out.
  */
 export function decodeText(bytes: Uint8Array, encoding?: string, { isCut = false } = {}): string {
   const options = { stream: isCut };
@@ -11,7 +11,7 @@ export function decodeText(bytes: Uint8Array, encoding?: string, { isCut = false
     try {
       return new TextDecoder(candidate, { fatal: !encoding }).decode(bytes, options);
     } catch {
-      // An unknown encoding, or bytes that are not written in this one.
+      // Expected if the encoding is unknown or does not fit the bytes.
     }
   }
   return new TextDecoder().decode(bytes, options);

@@ -15,7 +15,7 @@ import {
 
 export interface ClassMember {
   visibility: string;
-  /** Of a method, with its parameters in parentheses. */
+  /** For a method, this includes the parameters in parentheses. */
   name: string;
   type: string;
   isStatic: boolean;
@@ -54,7 +54,7 @@ export interface ClassDiagram {
   relationships: ClassRelationship[];
 }
 
-/** With the mark at the first class, and at the second. */
+/** Each type has two arrows, with the marker at the first class and at the second class. */
 const ARROWS: [type: RelationshipType, from: string, to: string][] = [
   ['inheritance', '<|--', '--|>'],
   ['realization', '<|..', '..|>'],
@@ -120,7 +120,7 @@ function parseRelationshipArrow(arrow: string): Pick<ClassRelationship, 'type' |
 }
 
 function addMember(node: ClassNode, text: string): boolean {
-  // A relationship, or a brace without its partner, shows that a body has not ended where it should.
+  // A relationship or a single brace in a class body shows that the body was not closed in time.
   if (/--|\.\.\|?>|<\|?\.\./.test(text) || text.includes('{') !== text.includes('}')) return false;
   const annotation = /^<<([^<>]+)>>$/.exec(text)?.[1];
   if (annotation) node.annotation = annotation;
@@ -133,7 +133,7 @@ function parseClassMember(text: string): ClassMember {
   const rest = text.slice(visibility.length).trim();
   const method = /^([^(:]+)(\((?:[^()]|\([^()]*\))*\))\s?([$*]*)\s?:?(.*)$/.exec(rest);
   const nameFirst = /^([^:]+):(?!:)(.*)$/.exec(rest);
-  // "DONE = 2", "ON, OFF" and "// why" are no type and name, and stay as they are written.
+  // "DONE = 2", "ON, OFF" and "// why" do not consist of a type and a name, so they stay as they are.
   const typeFirst = /^(?=\S*\p{L})((?:[^\s,]|,\s?)+)(?<![,：])\s([\p{L}_$*&].*)$/u.exec(rest);
   const [written = '', type = ''] = method
     ? [method[1], method[4]]
@@ -142,7 +142,7 @@ function parseClassMember(text: string): ClassMember {
       : [typeFirst?.[2] ?? rest, typeFirst?.[1]];
 
   const name = written.trim();
-  // A star behind a type is a pointer's.
+  // A star after a type means a pointer, not an abstract member.
   const marks = `${name.slice(-1)}${method?.[3] ?? ''}${type.endsWith('$') ? '$' : ''}`;
   return {
     visibility,

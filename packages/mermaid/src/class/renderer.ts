@@ -53,7 +53,7 @@ export function drawClassDiagram({ classes, relationships }: ClassDiagram): Draw
 const headerHeight = ({ annotation }: ClassNode) => (annotation ? 48 : 32);
 const annotationText = ({ annotation }: ClassNode) => (annotation ? `<<${annotation}>>` : '');
 
-/** Each with its colour. */
+/** The parts of a member with their colours. */
 function memberParts({ visibility, name, type }: ClassMember): [text: string, fill: string][] {
   return [
     [visibility && `${visibility} `, 'var(--_text-faint)'],
@@ -71,7 +71,7 @@ function classSize(node: ClassNode, relationships: ClassRelationship[]): Size {
       memberParts(member).reduce((sum, [text]) => sum + estimateMonoTextWidth(text, FONTS.member), 0),
     ),
   ];
-  // Links share a side evenly, and each has its cardinality to its left.
+  // The links of a side are spread evenly, and each needs space for the cardinality on its left.
   const sides = [
     relationships.filter(({ source }) => source === node).map((link) => link.fromCardinality),
     relationships.filter(({ target }) => target === node).map((link) => link.toCardinality),
@@ -100,7 +100,7 @@ function drawClass(node: ClassNode, box: Box): Markup {
     { class: 'class-node', 'data-id': node.id, 'data-label': node.label, 'data-annotation': node.annotation },
     ...bandedBox(box, headerHeight(node), 'var(--_node-fill)'),
     node.annotation && plainText({ x: middle, y: y + 14 }, FONTS.annotation, italic, annotationText(node)),
-    // As it is written: the "<B>" of "Box<B>" makes nothing bold.
+    // Formatting tags have no effect here, because the "<B>" of "Box<B>" is a type parameter.
     plainText({ x: middle, y: attributesTop - 16 }, FONTS.boxName, { fill: 'var(--_text)' }, node.label),
     ...rows(attributes, attributesTop),
     element('path', { d: `M${x} ${methodsTop}h${width}`, stroke: 'var(--_node-stroke)', 'stroke-width': 0.75 }),
@@ -138,7 +138,7 @@ function drawRelationship({ source, target, type, markerAt, points, ...texts }: 
   );
 }
 
-/** Beside the first point of a route, clear of the line and its mark. */
+/** Draws a cardinality beside the first point of a route, so that it does not touch the line or its marker. */
 function drawCardinality(text: string, [end, next]: Point[], offsetIfLevel: number): Child {
   if (!text || !end || !next) return undefined;
   const isUpright = end.x === next.x;

@@ -10,7 +10,7 @@ import type { ErAttribute, ErCardinality, ErDiagram, ErEntity, ErRelationship } 
 const HEADER_HEIGHT = 34;
 const ROW_HEIGHT = 22;
 const PAD_X = 14;
-/** What the mark at the end of a link takes of an entity's side. */
+/** The height that the marker of each link needs on the side of an entity. */
 const MARK_ROOM = 18;
 
 const STROKE = { stroke: 'var(--_line)', 'stroke-width': 1.25 };

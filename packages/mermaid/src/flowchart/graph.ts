@@ -12,7 +12,7 @@ export interface MermaidNode {
   parent?: MermaidSubgraph;
 }
 
-/** Also a composite state. */
+/** A group of nodes, or a composite state in a state diagram. */
 export interface MermaidSubgraph {
   id: string;
   label: string;
@@ -36,15 +36,15 @@ export interface MermaidGraph {
   kind: 'flowchart';
   direction: Direction;
   nodes: MermaidNode[];
-  /** Each comes after its parent. */
+  /** Each group comes after its parent. */
   subgraphs: MermaidSubgraph[];
   edges: MermaidEdge[];
 }
 
-/** A bare name may turn out to be that of a group, which is known only at the end. */
+/** A node, or a name without a label. Such a name may belong to a group, which is only known after the last line. */
 export type Reference = MermaidNode | string;
 
-/** Collects what the lines of a flowchart or a state diagram say. */
+/** Collects the nodes, groups and links of a flowchart or a state diagram. */
 export class GraphBuilder {
   readonly scopes: Scope[] = [];
   direction: Direction = 'TD';
@@ -73,7 +73,7 @@ export class GraphBuilder {
     return node;
   }
 
-  /** Says whether this was the node's first text: only that of a bare mention is replaced. */
+  /** Sets the label and shape of a node if it has none yet. Returns whether it did. */
   describe(node: MermaidNode, label: string, shape: NodeShape): boolean {
     if (this.#withText.has(node)) return false;
     this.#withText.add(Object.assign(node, { label, shape }));
@@ -91,14 +91,14 @@ export class GraphBuilder {
     return group;
   }
 
-  /** A node belongs to the first group to close that names it. */
+  /** A node belongs to the first group that names it and is closed. */
   open(group: MermaidSubgraph, line: Line, closer: RegExp): void {
     this.#open.push({ group, named: [] });
     const onClose = () => this.#open.pop()?.named.forEach((node) => (node.parent ??= group));
     this.scopes.push({ line, closer, onClose });
   }
 
-  /** Sets the direction of the innermost group, and outside of all that of `outside`. */
+  /** Sets the direction of the innermost open group. If no group is open, it sets the direction of `outside`. */
   directionForm(outside?: { direction: Direction }): Form {
     return [
       DIRECTION,
@@ -109,7 +109,7 @@ export class GraphBuilder {
     ];
   }
 
-  /** `isGroup` says of a node that shares its id with a group whether it is that group. */
+  /** If a node and a group have the same id, `isGroup` decides whether they are the same. */
   finish(isGroup = (node: MermaidNode) => !this.#withText.has(node)): MermaidGraph {
     const nodes = [...this.#nodes.values()].filter((node) => {
       const group = this.group(node.id);

@@ -11,9 +11,12 @@ const IDS = `${ID}(?:,${ID})*`;
 
 const NODE_ID = new RegExp(`^${ID}`, 'u');
 const CLASS_SUFFIX = /^:::(\w+(?:-\w+)*)/;
-/** An "x" or "o" that touches a link is the mark at its end, which is not drawn: "A---oB" has no node "oB". */
+/**
+ * An "x" or "o" directly after a link is a marker that is not supported, not part of a name. So "A---oB" has no node
+ * "oB".
+ */
 const LINK = /^(<?)(--->|-->|-\.->|==>|(?:---|-\.-|===)(?![xo]))(?:\s?\|("[^"]*"|[^|]*)\|)?\s?/;
-/** As in `a -- yes --> b`. The text ends at the first piece of a line. */
+/** A link with a label inside, such as `a -- yes --> b`. The label ends where the line continues. */
 const LINK_AROUND_TEXT =
   /^(<?)(?:-\.|(?:--|==)(?![xo]))(?![-.=>])\s?("[^"]*"\s?|(?:(?!--|==|\.-|-\.).)+)(--->|-->|\.->|==>|(?:---|\.-|===)(?![xo]))\s?/;
 const OPENING_BRACKETS: Record<string, string> = { ']': '[', ')': '(', '}': '{' };
@@ -56,14 +59,14 @@ export function parseFlowchart(body: Line[], header: string): MermaidGraph {
   return graph;
 }
 
-/** Its signs stay: without them, the group "C++" would take the links of a node C. */
+/** Keeps punctuation marks. Without them, the group "C++" would have the id of a node C and take its links. */
 function idOfTitle(title: string): string {
   return title.replace(/\s/g, '_').replaceAll('"', '');
 }
 
 type WrittenNode = NonNullable<ReturnType<typeof consumeNode>>;
 
-/** Nodes, joined by "&" and by links. The graph learns nothing of a line that is not read to its end. */
+/** Reads nodes that are joined by "&" and by links. It changes the graph only if it understands the whole line. */
 function parseEdgeLine(text: string, builder: GraphBuilder, classNames: Map<string, string>): boolean {
   if (text === 'end' || text === 'subgraph') return false;
   const steps: { look?: EdgeLook; nodes: WrittenNode[] }[] = [{ nodes: [] }];
@@ -77,7 +80,7 @@ function parseEdgeLine(text: string, builder: GraphBuilder, classNames: Map<stri
     else if (!node.rest.startsWith('&')) return false;
     rest = link?.rest ?? node.rest.slice(1).trimStart();
   }
-  // A group's name alone would ask to move that group into the open one.
+  // A line with only a group's name would have to move that group into the open one, which is not supported.
   if (builder.innermost && builder.group(text) && builder.group(text) !== builder.innermost) return false;
 
   let previous: Reference[] = [];
@@ -111,7 +114,7 @@ function readShape(text: string) {
     const isQuoted = quoted !== undefined && inside.startsWith(close, quoted.length);
     const end = isQuoted ? quoted.length : inside.indexOf(close);
     const label = inside.slice(0, end);
-    // With the shape's own brackets in it, a label has run on into the next node.
+    // A label that contains the shape's own brackets extends into the next node.
     const bracket = close.slice(-1);
     const hasRunOn = label.includes(bracket) || label.includes(OPENING_BRACKETS[bracket] ?? bracket);
     if (end < 1 || (hasRunOn && !isQuoted)) continue;

@@ -58,7 +58,7 @@ function headerSize({ label }: MermaidSubgraph): Size {
   };
 }
 
-/** The engine knows only rectangles: this carries the last point on until it meets the node's outline. */
+/** Extends a link to the outline of its node, because the layout engine treats every node as a rectangle. */
 function clipToNodeShape(points: Point[], { shape }: MermaidNode, box: Box): Point[] {
   const [before, end] = points.slice(-2);
   if (!before || !end || SHAPES[shape].contains(box, end)) return points;
@@ -80,7 +80,7 @@ function drawGroup(group: MermaidSubgraph, box: Box): Markup {
   );
 }
 
-/** It lies above the links, and its rim keeps those that cross the band out of its letters. */
+/** Draws a group's title above the links. Its outline keeps links that cross the header away from the letters. */
 function drawTitle(group: MermaidSubgraph, { x, y }: Box): Markup {
   return renderMultilineText(
     group.label,
@@ -118,7 +118,7 @@ function drawEdge(edge: MermaidEdge, points: Point[]): Markup {
 }
 
 function drawNode({ id, label, shape, style = {} }: MermaidNode, box: Box): Markup {
-  // The theme's colours stand one level above the node's own, and so show where those name no colour.
+  // The outer element has the theme's colours, so they apply where the node has no colour of its own.
   const themed = { fill: 'var(--_node-fill)', stroke: 'var(--_node-stroke)', 'stroke-width': 1 };
   const own = { fill: style.fill, stroke: style.stroke, 'stroke-width': style['stroke-width'] };
   const { x, y } = centerOf(box);

@@ -2,9 +2,9 @@ import type { Box, Point, Size } from '../layout/geometry.ts';
 import { element, type Markup, pointList } from '../svg/element.ts';
 
 interface Shape {
-  /** What stands before and after the label. */
+  /** The brackets before and after the label. */
   written?: [open: string, close: string];
-  /** From the size of a plain box with the same label. */
+  /** Calculates the size from that of a plain box with the same label. */
   size?: (plain: Size) => Size;
   draw: (box: Box) => Markup[];
   contains: (box: Box, point: Point) => boolean;
@@ -12,7 +12,7 @@ interface Shape {
 
 const CAP = 7;
 
-/** In the order in which they are tried: "((" before "(". */
+/** The parser tries the shapes in this order, so "((" must come before "(". */
 const TABLE = {
   doublecircle: {
     written: ['(((', ')))'],
@@ -53,7 +53,7 @@ const TABLE = {
   rounded: { written: ['(', ')'], ...roundedBox(() => 6) },
   diamond: {
     written: ['{', '}'],
-    // The corners of a label of many lines need the sum of its sides.
+    // The corners of a label with many lines only fit if the side is as long as its width and height together.
     size: ({ width, height }) => square(Math.max(width + 24, height + 24, width + height - 48)),
     ...polygon((w, h) => [w / 2, 0, w, h / 2, w / 2, h, 0, h / 2]),
   },
@@ -86,7 +86,7 @@ function grow(wider: number, higher: number) {
   return ({ width, height }: Size) => ({ width: width + wider, height: height + higher });
 }
 
-/** The short side is 70 % of the long one, and must still hold the label. */
+/** The short side is 70 % as long as the long side, and the label must fit into it. */
 function slanted({ width, height }: Size): Size {
   return { width: Math.max(width + 20, (width - 40) / 0.7), height };
 }
@@ -102,7 +102,7 @@ function round(draw: Shape['draw']): Outline {
   return { draw, contains: (box, point) => isInRoundedBox(box, point, box.width / 2, box.height / 2) };
 }
 
-/** Convex, from x and y of each corner, clockwise. */
+/** Creates a convex polygon from the x and y of its corners, in clockwise order. */
 function polygon(coordinates: (width: number, height: number) => number[]): Outline {
   const corners = (box: Box) =>
     coordinates(box.width, box.height).flatMap((x, index, all) =>

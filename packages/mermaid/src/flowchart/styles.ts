@@ -1,6 +1,6 @@
 export type StyleProps = Partial<Record<'fill' | 'stroke' | 'stroke-width' | 'color', string>>;
 
-/** Nothing else may reach an attribute: the browser would fetch a `url(…)` without a click. */
+/** Only these values may become attributes, because the browser would load a `url(…)` without a click. */
 const COLOR =
   /^(?:#(?:[\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})|[a-z]+|(?:rgba?|hsla?|hwb|(?:ok)?l(?:ab|ch))\((?:[\d\s.,%/+-]|deg)+\))$/i;
 const WIDTH = /^(?:1?\d(?:\.\d+)?|\.\d+)(?:px)?$/;
@@ -16,7 +16,10 @@ export function parseStyleProps(text: string): StyleProps {
   return style;
 }
 
-/** On a fill of the diagram's own, the theme's text colour could be read in only one of light and dark. */
+/**
+ * Chooses a text colour that fits a node's own fill, because the theme's text colour is not readable on it in both
+ * light and dark.
+ */
 export function textColor({ color, fill = 'none' }: StyleProps = {}): string | undefined {
   const isOpaque = /^(?:#\w{3}|#\w{6}|(?!none|transparent)[a-z]+|\w+\([^,/]+(?:,[^,]+,[^,]+)?\))$/i.test(fill);
   return color ?? (isOpaque ? `oklch(from ${fill} clamp(0.2, (0.62 - l) * 1000, 0.98) 0 0)` : undefined);

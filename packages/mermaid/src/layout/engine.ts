@@ -2,7 +2,9 @@ import type { ElkNode } from 'elkjs/lib/elk-api.js';
 // @ts-expect-error The package has no types for this file.
 import * as engineModule from 'elkjs/lib/elk-worker.min.js';
 
-/** The engine's stand-in for a worker. Its `postMessage` waits for a timer; its dispatcher answers at once. */
+/**
+ * The engine's replacement for a worker. Its `postMessage` answers after a timer, but its dispatcher answers at once.
+ */
 interface EngineWorker {
   onmessage: (event: { data: { data?: ElkNode; error?: unknown } }) => void;
   dispatcher: { saveDispatch: (event: { data: object }) => void };

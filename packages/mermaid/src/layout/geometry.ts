@@ -16,7 +16,10 @@ export function centerOf({ x, y, width, height }: Box): Point {
   return { x: x + width / 2, y: y + height / 2 };
 }
 
-/** With even sides, a box has its edges and its middle on whole pixels, where thin lines are sharp. */
+/**
+ * Rounds a side up to an even length. Then the edges and the middle of a box are on whole pixels, where thin lines are
+ * sharp.
+ */
 export function evenUp(length: number): number {
   return Math.ceil(length / 2) * 2;
 }

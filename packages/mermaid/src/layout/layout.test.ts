@@ -8,7 +8,9 @@ import { orthogonalizePoints, runsOf } from './routes.ts';
 
 const DIRECTIONS = ['TD', 'LR', 'BT', 'RL'];
 
-/** The same for a seed: nested groups with long titles, and links of every sort between them. */
+/**
+ * Creates a flowchart with nested groups, long titles and all kinds of links. The same seed gives the same flowchart.
+ */
 function randomFlowchart(seed: number): string {
   let state = seed * 7919;
   const below = (limit: number) => (state = (state * 48271) % 2147483647) % limit;
@@ -32,7 +34,7 @@ function randomFlowchart(seed: number): string {
   return [...lines, ...ends.map(() => `${end()} -->${below(3) ? '' : '|label|'} ${end()}`)].join('\n');
 }
 
-/** Positive inside the box, 0 on its border. */
+/** The distance to the border of the box. It is positive inside the box. */
 const depthIn = ({ x, y, width, height }: Box, point: Point) =>
   Math.min(point.x - x, x + width - point.x, point.y - y, y + height - point.y);
 const holds = (outer: Box, box: Box) =>
@@ -68,13 +70,13 @@ test.each(Array.from({ length: 48 }, (_, index) => index + 1))(
 
 const route = (...numbers: [number, number][]) => numbers.map(([x, y]) => ({ x, y }));
 
-test('a route loses a step aside of one pixel, and keeps a real bend', () => {
+test('a sideways step of one pixel is removed from a route, and a real bend stays', () => {
   expect(orthogonalizePoints(route([10, 0], [10, 20], [10.6, 20], [10.6, 50], [40, 50], [40, 70]))).toEqual(
     route([10, 0], [10, 50], [40, 50], [40, 70]),
   );
 });
 
-test('a run that cannot lose its step without touching another link leaves that to the run before it, or keeps it', () => {
+test('a small step is removed by moving the part of the route that touches no other link, or else it stays', () => {
   const jog = route([10, 0], [10, 20], [17, 20], [17, 50]);
   const [upper, lower] = [route([20, 0], [20, 15]), route([8, 30], [8, 50])];
   const beside = (...links: Point[][]) => orthogonalizePoints(jog, links.flatMap(runsOf));

@@ -3,9 +3,9 @@ import { runLayoutSync } from './engine.ts';
 import { type Box, centerOf, type Direction, evenSize, type Point, type Size } from './geometry.ts';
 import { nearestOnRoute, orthogonalizePoints, rounded, runsOf, type Span } from './routes.ts';
 
-// From boxes and links to places and routes. No module outside this folder knows the engine.
+// Calculates positions and routes for boxes and links. Only this folder uses the layout engine.
 
-/** A box or a group. It is known by its identity: no name from a diagram's text reaches the engine. */
+/** A box or a group. It is identified by the object itself, so that no name from a diagram reaches the engine. */
 export interface Item {
   id: string;
   parent?: Item;
@@ -27,12 +27,15 @@ export interface Spacing {
 export interface LayoutRequest<AnyLink extends Link> {
   direction: Direction;
   spacing: Spacing;
-  /** How far a link runs straight from its boxes, for the marks at its ends. */
+  /** The length of the straight parts at both ends of a link, where its markers are drawn. */
   endRoom: number;
-  /** Puts each box over the middle of those that it leads to, as in every tree. It costs some links a bend. */
+  /**
+   * Centres each box above the boxes that it links to, even if the diagram is not a tree. This adds a bend to some
+   * links.
+   */
   centersParents?: boolean;
   boxes: Map<Item, Size>;
-  /** With the size of the header of each, a parent before its children. */
+  /** The groups with the sizes of their headers. A parent comes before its children. */
   groups?: Map<Item, Size>;
   links: AnyLink[];
 }
@@ -51,20 +54,20 @@ export interface Layout<AnyLink> {
 const ENGINE_DIRECTIONS = { TD: 'DOWN', BT: 'UP', LR: 'RIGHT', RL: 'LEFT' };
 const GROUP_PADDING = 16;
 
-/** Beyond this, the search for the finest picture can take many seconds. */
+/** With more links, the search for the best layout can take many seconds, so the quick options are used. */
 const MANY_LINKS = 80;
 const QUICK_OPTIONS = {
   'elk.layered.cycleBreaking.strategy': 'GREEDY',
   'elk.layered.thoroughness': '1',
   'elk.layered.crossingMinimization.greedySwitch.type': 'OFF',
 };
-/** Siblings stand as they were written, where that crosses no more links. */
+/** Keeps siblings in the order of the text, unless more links would cross. */
 const IN_WRITTEN_ORDER = { 'elk.layered.considerModelOrder.strategy': 'NODES_AND_EDGES' };
 
-/** All places are absolute and whole. Fails rather than leave a link without its route. */
+/** All positions are absolute and whole numbers. Throws if a link has no route. */
 export function layoutGraph<AnyLink extends Link>(request: LayoutRequest<AnyLink>): Layout<AnyLink> {
-  // The engine's own least size is not kept in every direction, and leaves a group's content at its left side.
-  // So a group that came out narrower than its title is laid out again, with more padding.
+  // The engine does not keep a minimum width in every direction, and does not centre the content of a wider group. So a
+  // group that is narrower than its title is laid out again with more padding.
   const widening = new Map<Item, number>();
   for (let attempt = 1; ; attempt++) {
     const layout = layoutOnce(request, widening);
@@ -107,17 +110,18 @@ function layoutOnce<AnyLink extends Link>(
       const { points, labelCenter } = found(routes[index]);
       const others = runs.filter((own) => own !== runs[index]).flat();
       const straight = orthogonalizePoints(points, [...corners, ...others]);
-      // A link to its own box has its label beside it.
+      // A link from a box to itself keeps its label beside it.
       const isInline = labelCenter && link.source !== link.target;
       return { ...link, points: straight, labelCenter: isInline ? nearestOnRoute(straight, labelCenter) : labelCenter };
     }),
   };
 }
 
-/** The engine's graph, and for each link the edges that it is made of, from its source to its target. */
+/** Returns the engine's graph, and the ids of the edges that make up each link, from its source to its target. */
 export function buildLayoutGraph(request: LayoutRequest<Link>, widening = new Map<Item, number>()) {
   const { boxes, groups = new Map<Item, Size>(), spacing, links } = request;
-  // One layout over all groups crosses fewer links, but has one direction, and cannot link a group to its inside.
+  // If all groups are laid out together, fewer links cross. But then they all have the same direction, and a group
+  // cannot have a link to its own content.
   const isSeparate =
     [...groups.keys()].some((group) => group.direction && group.direction !== request.direction) ||
     links.some(({ source, target }) => groups.has(source) || groups.has(target));
@@ -161,16 +165,16 @@ export function buildLayoutGraph(request: LayoutRequest<Link>, widening = new Ma
 
   const pieceIds = links.map(({ source, target, labelSize }, linkIndex) => {
     const { left, entered, common } = found(crossings[linkIndex]);
-    // Groups that are laid out apart hand a link on through a port on each border that it crosses.
+    // If groups are laid out separately, a link crosses each border through a port.
     const portOn = (group: Item) => {
       const port = { id: newId(), width: 0, height: 0 };
       (nodeOf(group).ports ??= []).push(port);
       return port.id;
     };
-    // A link between a group and something inside it begins or ends on the border.
+    // A link between a group and something inside it starts or ends at the group's border.
     const isInward = entered[0] === source;
     const isOutward = left.at(-1) === target;
-    // On a group that has ports, a link without one would end in the corner.
+    // If a group has ports, a link without a port would end in its corner.
     const endOn = (item: Item) => (crossed.has(item) && !isInward && !isOutward ? portOn(item) : nodeOf(item).id);
     const stops = [endOn(source), ...(isSeparate ? [...left, ...entered].map(portOn) : []), endOn(target)];
     const owners = isSeparate ? [...left, common, ...entered] : [common];
@@ -182,7 +186,7 @@ export function buildLayoutGraph(request: LayoutRequest<Link>, widening = new Ma
     return pieces.map((piece) => {
       const edge: ElkExtendedEdge = { id: newId(), sources: [piece.from], targets: [piece.to] };
       if (labelSize && piece === labelled) {
-        // The engine passes over a label without a text.
+        // The engine ignores a label without a text.
         edge.labels = [
           { text: '-', ...labelSize, layoutOptions: { 'elk.edgeLabels.inline': String(source !== target) } },
         ];
@@ -207,7 +211,7 @@ function layerOptions(request: LayoutRequest<Link>, direction: Direction): Layou
     'elk.spacing.nodeSelfLoop': String(endRoom + 4),
     'elk.layered.spacing.nodeNodeBetweenLayers': String(spacing.layerSpacing),
     'elk.layered.spacing.edgeNodeBetweenLayers': String(endRoom),
-    // What was written first stays first, and a link that leads back is the one that is turned.
+    // Boxes that are written first stay first. The engine reverses only the links that lead back to them.
     'elk.layered.cycleBreaking.strategy': 'DEPTH_FIRST',
     ...((isTree || request.centersParents) && { 'elk.layered.nodePlacement.bk.fixedAlignment': 'BALANCED' }),
     ...(links.length > MANY_LINKS ? QUICK_OPTIONS : !groups?.size && IN_WRITTEN_ORDER),
@@ -218,7 +222,7 @@ function padding(top: number, sides: number, bottom: number): string {
   return `[top=${top},left=${sides},bottom=${bottom},right=${sides}]`;
 }
 
-/** From the inside out. */
+/** In order from the innermost to the outermost group. */
 function ancestorsOf({ parent }: Item): Item[] {
   return parent ? [parent, ...ancestorsOf(parent)] : [];
 }

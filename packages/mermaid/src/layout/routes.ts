@@ -1,14 +1,15 @@
 import type { Point } from './geometry.ts';
 
-/** A step aside of this much or less looks like a flaw, not like a bend. */
+/** A sideways step of up to this many pixels looks like a mistake, so it is removed. */
 const JOG = 10;
 
-/** A stretch of a route, or a box from corner to corner. */
+/** A straight part of a route, or a box from corner to corner. */
 export type Span = [from: Point, to: Point];
 
 /**
- * Makes a route of whole pixels, of upright and level steps only, and without bends that it does not need. To lose
- * one, it gives up at most a third of its distance to the boxes and links around it: they may come nearer too.
+ * Rounds a route to whole pixels, makes all its parts horizontal or vertical, and removes small sideways steps. For
+ * that, the route may lose a third of its distance to other boxes and links. It may not lose more, because they can
+ * move closer too.
  */
 export function orthogonalizePoints(route: Point[], around: Span[] = []): Point[] {
   let points = corners(route.map(rounded).flatMap((point, index, all) => squareOff(all[index - 1] ?? point, point)));
@@ -20,7 +21,7 @@ export function orthogonalizePoints(route: Point[], around: Span[] = []): Point[
       { run: [c, d], to: b[axis] },
       { run: [a, b], to: c[axis] },
     ];
-    // The run that ends on a box stays where it is, if the other one does not.
+    // Prefers to move the part that does not end at a box.
     if (index + 3 === points.length && index > 1) ways.reverse();
     const way = ways.find(({ run, to }) => around.every((span) => isClear(span, run, axis, to)));
     if (!way) continue;
@@ -30,7 +31,7 @@ export function orthogonalizePoints(route: Point[], around: Span[] = []): Point[
   return points;
 }
 
-/** Whether a run that moves over to `to` keeps its distance to a span beside it. */
+/** Whether a part that moves to `to` keeps enough distance to a span beside it. */
 function isClear(span: Span, run: Span, axis: 'x' | 'y', to: number): boolean {
   const along = axis === 'x' ? 'y' : 'x';
   const [start, end] = ends(run, along);
@@ -58,7 +59,7 @@ export function nearestOnRoute(route: Point[], place: Point): Point {
 }
 
 export function rounded({ x, y }: Point): Point {
-  // Two sums for the same half pixel may differ in their last digit, and must not be rounded apart.
+  // Two calculations of the same half pixel may differ in the last digit. The small addition makes both round up.
   return { x: Math.round(x + 0.001), y: Math.round(y + 0.001) };
 }
 
@@ -66,7 +67,7 @@ function distance(a: Point, b: Point): number {
   return Math.abs(a.x - b.x) + Math.abs(a.y - b.y);
 }
 
-/** The points after `from` by which a step gets to `to` without slanting. */
+/** Returns the points after `from` that lead to `to` without a slanted line. */
 function squareOff(from: Point, to: Point): Point[] {
   if (from.x === to.x || from.y === to.y) return [to];
   const { x, y } = rounded({ x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 });

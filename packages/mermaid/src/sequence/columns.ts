@@ -2,7 +2,7 @@ import { evenUp } from '../layout/geometry.ts';
 import { FONTS, measureMultilineText } from '../text/metrics.ts';
 import type { SequenceActor, SequenceBlock, SequenceDiagram, SequenceNote, SequenceStep } from './parser.ts';
 
-// Where things lie from left to right. That depends on nothing above or below them.
+// Calculates the horizontal positions. They do not depend on the vertical ones.
 
 export interface Span {
   left: number;
@@ -61,7 +61,7 @@ export class Columns {
 
   boxOf = (actor: SequenceActor): Span => around(this.centerOf(actor), actorWidth(actor));
 
-  /** A note's box, a block's frame, or a message's label. */
+  /** The horizontal range of a note's box, a block's frame or a message's label. */
   spanOf(step: Exclude<SequenceStep, { kind: 'divider' }>): Span {
     if (step.kind === 'note') return this.#noteSpan(step);
     if (step.kind === 'block') {
@@ -75,7 +75,7 @@ export class Columns {
     return from === to ? { left, right: left + width } : around((from + to) / 2, width);
   }
 
-  /** All that the steps touch. */
+  /** The horizontal ranges of everything that the steps touch. */
   spansOf(steps: SequenceStep[]): Span[] {
     return steps.flatMap((step) => {
       if (step.kind === 'divider') return [];
@@ -102,7 +102,7 @@ export class Columns {
   }
 }
 
-/** How far apart pairs of actors must stand, so that a text covers no lifeline that it has nothing to do with. */
+/** Returns the distances that pairs of actors need, so that no text covers the lifeline of an unrelated actor. */
 function distancesFor(
   step: SequenceStep,
   actors: SequenceActor[],

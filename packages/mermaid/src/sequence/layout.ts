@@ -12,7 +12,7 @@ import type {
 } from './parser.ts';
 
 export interface PositionedSequenceDiagram extends Size {
-  /** How far everything is to be moved to the right. */
+  /** The distance by which everything must be moved to the right. */
   shift: number;
   actors: { actor: SequenceActor; box: Box; lifelineTop: number }[];
   lifelineBottom: number;
@@ -25,14 +25,14 @@ export interface PositionedSequenceDiagram extends Size {
 const ACTOR_HEIGHT = 40;
 const ROW_HEIGHT = 40;
 const BAR_WIDTH = 10;
-/** From a message's line up to the top of a label of one line. */
+/** The distance from a message's line up to the top of a one-line label. */
 const LABEL_HEIGHT = 16;
 const EVERYWHERE = { left: -Infinity, right: Infinity };
 
 const boxOf = ({ left, right }: Span, y: number, height: number): Box => ({ x: left, y, width: right - left, height });
 const extra = (text: string) => extraHeight(text, FONTS.edgeLabel);
 
-/** Rows follow each other at a fixed distance, and move down only for what they would cover. */
+/** Places rows at a fixed distance. A row moves further down only if it would cover something. */
 export function layoutSequenceDiagram(diagram: SequenceDiagram): PositionedSequenceDiagram {
   const columns = new Columns(diagram);
   const messages: PositionedSequenceDiagram['messages'] = [];
@@ -47,12 +47,12 @@ export function layoutSequenceDiagram(diagram: SequenceDiagram): PositionedSeque
 
   const actors = diagram.actors.map((actor) => {
     const more = evenUp(extraHeight(actor.label, FONTS.nodeLabel));
-    // A figure has its name below it.
+    // The name of a figure is below it.
     const [height, below] = actor.type === 'actor' ? [ACTOR_HEIGHT, 24 + more] : [ACTOR_HEIGHT + more, 0];
     return { actor, box: boxOf(columns.boxOf(actor), PADDING, height), lifelineTop: PADDING + height + below };
   });
   take(EVERYWHERE, Math.max(...actors.map(({ lifelineTop }) => lifelineTop)));
-  /** Of the next message, if nothing is in its way. */
+  /** The position of the next message, if nothing is in its way. */
   let y = floorOf(EVERYWHERE) + 20;
 
   function closeBar(actor: SequenceActor, bottom: number): void {
@@ -60,7 +60,7 @@ export function layoutSequenceDiagram(diagram: SequenceDiagram): PositionedSeque
     const top = open.pop();
     if (top === undefined) return;
     const x = columns.centerOf(actor) - BAR_WIDTH / 2 + 4 * open.length;
-    // An inner bar closes first, and is drawn last.
+    // The inner bar closes first, but must be drawn last.
     activations.unshift({ actor, box: { x, y: top, width: BAR_WIDTH, height: bottom - top } });
   }
 
@@ -103,7 +103,7 @@ export function layoutSequenceDiagram(diagram: SequenceDiagram): PositionedSeque
     const box = boxOf(span, Math.max(floorOf(span) + 4, notes.at(-1)?.box.y ?? 0), 27 + extra(note.text));
     notes.push({ note, box });
     take(span, box.y + box.height);
-    // What was written later does not stand higher.
+    // A later step must not be higher than an earlier one.
     y = Math.max(y, box.y + box.height + 5);
   }
 

@@ -24,9 +24,9 @@ export interface SequenceMessage {
   label: string;
   lineStyle: 'solid' | 'dashed';
   arrowHead: 'filled' | 'open';
-  /** Begins a bar on the receiver. */
+  /** Starts an activation bar at the receiver. */
   activate: boolean;
-  /** Those whose innermost bar ends here. */
+  /** The actors whose innermost activation bar ends here. */
   deactivates: SequenceActor[];
 }
 
@@ -65,7 +65,10 @@ export function parseSequenceDiagram(body: Line[]): SequenceDiagram {
   const blocks: SequenceBlock[] = [];
   const scopes: Scope[] = [];
   const counts = { message: 0, note: 0, block: 0, divider: 0 };
-  /** By actor, whether each of its open bars is drawn: one that a line of its own begins is not. */
+  /**
+   * For each actor, whether its open activation bars are drawn. A bar that starts with a separate "activate" line is
+   * not.
+   */
   const bars = new Map<string, boolean[]>();
   let lastMessage: SequenceMessage | undefined;
 

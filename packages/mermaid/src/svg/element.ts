@@ -1,6 +1,6 @@
 import type { Point } from '../layout/geometry.ts';
 
-/** Finished SVG. A plain string is never taken for it. */
+/** Finished SVG. This type distinguishes it from plain strings, which still have to be escaped. */
 export interface Markup {
   readonly svg: string;
 }
@@ -8,7 +8,7 @@ export interface Markup {
 export type Attributes = Record<string, string | number | boolean | undefined>;
 export type Child = Markup | string | false | undefined;
 
-/** The only place where markup is made: every value and every text is escaped here. */
+/** All markup is created here, so that every value and every text is escaped. */
 export function element(name: string, attributes: Attributes, ...children: Child[]): Markup {
   let svg = `<${name}`;
   for (const key in attributes) {

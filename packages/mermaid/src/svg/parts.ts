@@ -9,7 +9,9 @@ export function connector(points: Point[], attributes: Attributes): Markup {
   return element('polyline', { points: pointList(points), fill: 'none', stroke: 'var(--_line)', ...attributes });
 }
 
-/** Puts marks at the last point of a route. They are drawn as if it came from the left and ended at 0,0. */
+/**
+ * Draws markers at the last point of a route. They are designed for a route that comes from the left and ends at 0,0.
+ */
 export function atEnd(points: Point[], ...marks: Child[]): Child {
   const [before, end] = points.slice(-2);
   if (!before || !end) return undefined;
@@ -37,7 +39,7 @@ export function openHead(width: number): Markup {
   });
 }
 
-/** Of a group, a class or an entity. */
+/** Draws the box of a group, a class or an entity, with a band for its title. */
 export function bandedBox(box: Box, bandHeight: number, fill: string): Markup[] {
   const stroke = 'var(--_node-stroke)';
   return [
@@ -46,7 +48,7 @@ export function bandedBox(box: Box, bandHeight: number, fill: string): Markup[] 
   ];
 }
 
-/** What `renderMultilineTextWithBackground` covers. */
+/** The size of the background that `renderMultilineTextWithBackground` draws. */
 export function labelSize(text: string): Size | undefined {
   const { width, height } = measureMultilineText(text, FONTS.edgeLabel);
   return text ? evenSize({ width: width + 16, height: height + 8 }) : undefined;

@@ -8,13 +8,13 @@ const SAME_TAGS: Record<string, string> = { strong: 'b', em: 'i', del: 's' };
 
 export const MONO: Attributes = { class: 'mono', 'font-family': MONO_FONT_STACK, 'text-anchor': 'start' };
 
-/** One line as it is written, centred on the point unless the attributes say otherwise. */
+/** Draws one line without formatting. It is centred on the point unless the attributes say otherwise. */
 export function plainText({ x, y }: Point, font: Font, attributes: Attributes, ...children: Child[]): Markup {
   const place = { x, y: y + font.size * BASELINE_SHIFT, 'text-anchor': 'middle' };
   return element('text', { ...place, 'font-size': font.size, 'font-weight': font.weight, ...attributes }, ...children);
 }
 
-/** A label with its line breaks and formatting tags. */
+/** Draws a label with its line breaks and formatting tags. */
 export function renderMultilineText(text: string, { x, y }: Point, font: Font, attributes: Attributes): Markup {
   const lines = text.split('\n');
   const middle = y + font.size * BASELINE_SHIFT;

@@ -1,4 +1,4 @@
-/** The time for a layout grows much faster than the diagram. */
+/** Layout time grows faster than the diagram, so larger ones are refused. */
 const LIMITS = {
   characters: 50_000,
   boxes: 300,

@@ -1,26 +1,31 @@
 export interface Line {
-  /** Counted from 1, in the text as it was written. */
+  /** Counted from 1, in the original text. */
   number: number;
   text: string;
 }
 
-/** A pattern, and what a line that fits it does with the pattern's groups. `false` leaves the line to later forms. */
+/**
+ * A pattern, and a function for the lines that match it. The function receives the pattern's groups. If it returns
+ * `false`, later forms are tried.
+ */
 export type Form = [pattern: RegExp, read: (groups: string[], line: Line) => boolean | void];
 
-/** What a line has opened and a later one must close. */
+/** A block that a line has opened and a later line must close. */
 export interface Scope {
   line: Line;
   closer: RegExp;
-  /** For a body with a syntax of its own. */
+  /** Replaces the usual forms in a block with a syntax of its own. */
   forms?: Form[];
   onClose?: () => void;
 }
 
 const NAME_PART = String.raw`(?:(?!\.\.)[^\s\-:;,"'\x60<>()[\]{}|~]){1,100}`;
-/** Of an actor, class or entity. It holds no other syntax, and its bounds keep the patterns around it quick. */
+/**
+ * The name of an actor, class or entity. It contains no other syntax, and its limited length keeps the patterns fast.
+ */
 export const NAME = `${NAME_PART}(?:-${NAME_PART}){0,20}`;
 
-/** A pattern for a whole statement. Its spaces stand for any white space. */
+/** Creates a pattern for a whole statement. A space in it matches any white space. */
 export function whole(template: TemplateStringsArray, ...parts: string[]): RegExp {
   return new RegExp(`^(?:${String.raw(template, ...parts).replaceAll(' ', String.raw`\s`)})$`, 'u');
 }
@@ -28,17 +33,20 @@ export function whole(template: TemplateStringsArray, ...parts: string[]): RegEx
 export const skip = (pattern: RegExp): Form => [pattern, () => true];
 export const ANY_LINE = /^(.*)$/;
 
-/** The picture is true without these. They come last, because a box may be called "link" or "title". */
+/**
+ * The diagram is correct without these statements. They are tried last, because a box may have the name "link" or
+ * "title".
+ */
 const SKIPPED = [
   whole`(?:linkStyle|click|links?|callback) ${NAME}(?:[\s:,].*)?`,
   whole`title(?::| (?![-=.<&~*|}]|o--)).*`,
   whole`autonumber(?: [\w\s]+)?`,
 ].map(skip);
 
-/** For the kinds that have no colours. */
+/** For kinds of diagrams without colours. */
 export const SKIPPED_STYLES = skip(whole`(?:style|classDef) ${NAME}[\s,].*|class ${NAME}(?:, ?${NAME})* ${NAME}`);
 export const DIRECTION = /^direction\s(TD|TB|LR|BT|RL)$/i;
-/** For the kinds that have neither colours nor a choice of direction. */
+/** For kinds of diagrams with neither colours nor a choice of direction. */
 export const SKIPPED_LOOKS = [skip(DIRECTION), SKIPPED_STYLES];
 
 export function prepareLines(text: string): Line[] {
@@ -48,7 +56,10 @@ export function prepareLines(text: string): Line[] {
     .filter((line) => line.text && !line.text.startsWith('%%'));
 }
 
-/** Gives each line to the first form that takes it. Fails with the first one that none took or that stayed open. */
+/**
+ * Passes each line to the first form that accepts it. Throws at the first line that no form accepts, or whose block is
+ * never closed.
+ */
 export function readLines(lines: Line[], forms: Form[], scopes: Scope[]): void {
   const allForms: Form[] = [
     skip(/^acc(?:Title|Descr)\s?(?::.*|\{.*\})$/),
@@ -84,7 +95,10 @@ export function readLines(lines: Line[], forms: Form[], scopes: Scope[]): void {
   if (first) throw new Error(`Line ${first.number} is not understood: ${first.text}`);
 }
 
-/** Without a closing comment or semicolon, and with no two spaces in a row, over which patterns would backtrack. */
+/**
+ * Removes a comment and a semicolon at the end. It also removes repeated spaces, because they would slow down the
+ * patterns.
+ */
 function statementOf(line: string): string {
   const text = withoutComment(line.replace(/\s{2,}/g, ' ')).trimEnd();
   const endsInCode = /[#&]\w+;$/.test(text) && !/^(?:style|classDef)\s/.test(text);
@@ -92,14 +106,14 @@ function statementOf(line: string): string {
 }
 
 function withoutComment(text: string): string {
-  // Inside quotes and brackets, the two signs belong to a label.
+  // Inside quotes and brackets, "%%" is part of a label.
   for (const match of text.matchAll(/"[^"]*"|\[[^[\]]*\]|\([^()]*\)|(?<=[\s;])%%/g)) {
     if (match[0] === '%%') return text.slice(0, match.index);
   }
   return text;
 }
 
-/** A label as it is shown: without its quotes, and with real line breaks. */
+/** Returns a label as it is shown, without its quotes and with real line breaks. */
 export function normalizeBrTags(label: string): string {
   const text = label.trim();
   return (text.startsWith('"') && text.endsWith('"') ? text.slice(1, -1) : text)

@@ -1,6 +1,6 @@
 import type { Size } from '../layout/geometry.ts';
 
-// Widths are estimated from tables, so that a diagram is laid out without a document and before its fonts are there.
+// Text widths are estimated from tables, because the layout runs without a document and before the fonts are loaded.
 
 export interface Font {
   size: number;
@@ -22,7 +22,7 @@ export const LINE_HEIGHT_RATIO = 1.3;
 
 const TAG_NAMES = 'b|strong|i|em|u|s|del';
 const inAnyCase = (pattern: string) => pattern.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
-/** As in "Promise<B>": a capital, directly behind a name, that nothing closes. */
+/** A type parameter, as in "Promise<B>". This is a capital letter directly after a name, without a closing tag. */
 const TYPE_PARAMETER = String.raw`(?<=\w)<[A-Z]>(?![^<]*</)`;
 export const FORMATTING_TAG = new RegExp(String.raw`(?!${TYPE_PARAMETER})<(/?)(${inAnyCase(TAG_NAMES)})\s*>`, 'g');
 
@@ -30,10 +30,10 @@ const COMBINING_MARK = /[\u0300-\u036f]|[\u1ab0-\u1aff]|[\u1dc0-\u1dff]|[\u20d0-
 const WIDE =
   /[\u1100-\u115f\u2e80-\u2fdf\u3000-\u4dbf\u4e00-\u9fff\uac00-\ud7af\uf900-\ufaff\uff00-\uff60\uffe0-\uffe6\u{20000}-\u{10ffff}]/u;
 const EMOJI = /[\p{Emoji_Presentation}\p{Extended_Pictographic}]/u;
-/** Dashes, arrows, circled digits and the like, which Japanese fonts draw as wide as their letters. */
+/** Dashes, arrows, circled digits and similar signs. Japanese fonts draw them as wide as Japanese letters. */
 const WIDE_SIGN = /[\u2014\u2015\u2025\u2026\u203b\u2103\u2160-\u22ff\u2460-\u26ff]/;
 
-/** As Inter draws them, in halves of a wide letter. */
+/** Letter widths in the Inter font. A Japanese letter has the width 2. */
 const WIDTH_CLASSES: [string, number][] = [
   ['Wm@%', 1.7],
   ['Mw', 1.55],
