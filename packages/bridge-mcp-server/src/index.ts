@@ -8,8 +8,8 @@ import { createApiTool } from '@zorva-agent/shared/source-servers/api';
 import { readJsonFileSync } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 
-// The tools of a session's REST APIs, as a program. It is told only which they are: the rest it reads from the workspace,
-// and the credentials from the sealed store.
+// Provides the tools of a session's REST APIs as a separate program. The program receives only the names of the
+// sources. It reads their configuration from the workspace, and their credentials from the sealed store.
 
 const configSchema = z.object({ sources: z.array(z.object({ slug: z.string() })).default([]) });
 

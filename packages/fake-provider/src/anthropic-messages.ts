@@ -20,7 +20,8 @@ function entriesOf({ role, content }: Fields): Entry[] {
   if (role !== 'user') return [{ from: 'model', text: '' }];
   if (typeof content === 'string') return [{ from: 'user', text: content }];
   const blocks = fieldsIn(content);
-  // Texts beside tool results come from the agent runtime (a skill's instructions, say), until the user interrupts.
+  // Texts beside tool results come from the agent runtime, for example the instructions of a skill. Texts after an
+  // interruption come from the user.
   let isUserSpeaking = !blocks.some((block) => block.type === 'tool_result');
   return blocks.flatMap((block): Entry[] => {
     if (block.type === 'tool_result') return [{ from: 'tool', text: withoutReminders(textOf(block.content)) }];
@@ -31,7 +32,7 @@ function entriesOf({ role, content }: Fields): Entry[] {
   });
 }
 
-/** A content block: whole, as it starts in a stream, and how a piece of `text` is added to it. */
+/** A content block: `whole` is the complete block, `start` opens it in a stream, and `delta` adds a piece of `text`. */
 interface Block {
   whole: object;
   start: object;

@@ -1,12 +1,12 @@
 import type { Turn } from './rules.ts';
 
-/** One entry of a conversation, as all wires have it. */
+/** One entry of a conversation, in the same form for all APIs. */
 export interface Entry {
   from: 'user' | 'tool' | 'model';
   text: string;
 }
 
-/** Where a conversation stands: what the user said last, and the tool rounds since. */
+/** Returns the user's latest text, and the tool rounds since then. */
 export function progressOf(entries: Entry[]): Pick<Turn, 'userText' | 'round' | 'toolResults'> {
   let userText = '';
   let rounds: string[][] = [];
@@ -33,7 +33,7 @@ const REMINDERS = [
 ];
 const REMINDER = new RegExp(`<(${REMINDERS.join('|')})>.*?</\\1>`, 'gs');
 
-/** The agent runtimes wrap in tags what they add to a text; the rules look at the text alone. */
+/** Removes the tagged texts that agent runtimes add, so that the rules see only the original text. */
 export function withoutReminders(text: string): string {
   return text.replace(REMINDER, '').trim();
 }

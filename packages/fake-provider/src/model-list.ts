@@ -1,4 +1,6 @@
-/** One list for all clients: OpenAI's members, Anthropic's, and the capabilities that Copilot wants of a model. */
+/**
+ * The same list for all clients. It has the fields of OpenAI and Anthropic, and the capabilities that Copilot needs.
+ */
 export function modelList(): object {
   const limits = { max_context_window_tokens: 200_000, max_prompt_tokens: 128_000, max_output_tokens: 16_000 };
   const supports = {

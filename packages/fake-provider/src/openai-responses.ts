@@ -31,12 +31,14 @@ function toolNames(tools: unknown): string[] {
   });
 }
 
-/** An output item: whole, what of it is empty at first, and how its text is streamed. */
+/**
+ * An output item: `whole` is the complete item, `start` has its fields that are empty at first, and `text` is streamed.
+ */
 interface Item {
   whole: Fields & { id: string };
   start: object;
   text?: { value: string; field: string; event: string };
-  /** The part of the item that holds the text, where it has parts. */
+  /** The part of the item that contains the text, if the item has parts. */
   part?: { value: object; index: object; event: string };
 }
 
@@ -126,7 +128,7 @@ function toolItem({ id = newId('call'), name, namespace, input = {}, custom }: T
   };
 }
 
-/** The summary that takes the place of the history; to the client it is an opaque text. */
+/** The summary that replaces the history. The client does not read it, and only sends it back. */
 function compaction({ text = '' }: Answer): Item {
   return { whole: { type: 'compaction', id: newId('cmp'), encrypted_content: text }, start: {} };
 }

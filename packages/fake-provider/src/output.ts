@@ -2,10 +2,10 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Answer } from './rules.ts';
 
-/** Ends the writing of an answer whose connection is gone. */
+/** Stops the writing of an answer after its connection was closed. */
 export class Disconnected extends Error {}
 
-/** Writes one answer, as server-sent events or as one JSON document, at the pace that it asks for. */
+/** Writes one answer, as server-sent events or as a JSON document, at the speed that the answer specifies. */
 export class Output {
   readonly #response: ServerResponse;
   readonly #answer: Answer;
@@ -23,9 +23,9 @@ export class Output {
     this.#response.write(`${name ? `event: ${name}\n` : ''}data: ${JSON.stringify(data)}\n\n`);
   }
 
-  /** Cuts `text` into pieces; `send` makes an event of each. */
+  /** Cuts `text` into pieces and calls `send` for each of them. */
   async pieces(text: string, send: (piece: string) => void): Promise<void> {
-    // By characters: half a surrogate pair is no JSON to the runtimes that are not written in JavaScript.
+    // Never cuts inside a character. Runtimes that are not written in JavaScript reject half a surrogate pair.
     const characters = [...text];
     const size = Math.max(1, Math.ceil(characters.length / (this.#answer.pieces ?? 3)));
     for (let at = 0; at < characters.length; at += size) {
@@ -37,12 +37,11 @@ export class Output {
     }
   }
 
-  /** Ends a stream. */
   end(lastText = ''): void {
     this.#response.end(lastText);
   }
 
-  /** The whole answer at once, for a client that did not ask for a stream. */
+  /** Sends the whole answer at once, for a client that did not ask for a stream. */
   document(data: object): void {
     const text = JSON.stringify(data);
     this.#writeHead('application/json');
@@ -63,7 +62,7 @@ export class Output {
 
   #cut(): never {
     this.#onCut();
-    this.#response.socket?.destroySoon(); // what was written still arrives
+    this.#response.socket?.destroySoon(); // data that is already written still arrives
     throw new Disconnected();
   }
 }

@@ -12,7 +12,7 @@ interface Piece {
   toolInput?: string;
 }
 
-/** How each API says the same things. */
+/** The formats of one API. */
 interface Form {
   path: string;
   said: (text: string) => object;
@@ -125,7 +125,7 @@ describe.each([messages, responses, chat])('$path', (form) => {
     expect(await response.json()).toMatchObject(form.document('Hello'));
   });
 
-  test('fails as told', async () => {
+  test('fails as the rule says', async () => {
     provider.use({ when: 'busy', reply: { status: 529, headers: { 'retry-after': '1' } }, times: 1 });
     const busy = await post(form, body([said('busy')]));
     expect([busy.status, busy.headers.get('retry-after')]).toEqual([529, '1']);
@@ -151,7 +151,7 @@ describe.each([messages, responses, chat])('$path', (form) => {
   });
 });
 
-test('the newest rule answers, one step a tool round', async () => {
+test('the newest rule answers, one step for each tool round', async () => {
   provider.use({ when: 'files', reply: { text: 'older' } });
   provider.use({ when: /list (\w+)/, reply: (_, match) => [{ text: `first ${match?.[1]}` }, { text: 'last' }] });
   const question = chat.said('list files');
@@ -171,7 +171,7 @@ test('a mistyped tool input is explained in the chat', async () => {
   expect((await ask(chat, chat.said('!tool look {at: it}'))).text).toContain('{at: it}');
 });
 
-// The Claude runtime puts both beside the results of the last tools.
+// The Claude runtime sends both kinds of texts beside the latest tool results.
 test.each([
   ['a message after an interruption', ['[Request interrupted by user for tool use]\n', '!say new'], 'new'],
   ['the instructions of a skill', ['Base directory for this skill: /x'], 'The tool said: result'],
@@ -181,7 +181,7 @@ test.each([
   expect((await ask(messages, messages.said('!tool look'), { role: 'user', content })).text).toBe(answer);
 });
 
-test('Codex gets its history summed up as the one item that it accepts', async () => {
+test('the summary of a history for Codex is a single item, as Codex requires', async () => {
   const history = [responses.said('!tool look'), { type: 'compaction_trigger' }];
   const response = await post(responses, { input: history, stream: false });
   expect(await response.json()).toMatchObject({ output: [{ type: 'compaction', encrypted_content: 'ok' }] });

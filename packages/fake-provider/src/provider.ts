@@ -13,23 +13,23 @@ import { isFields } from './request-body.ts';
 import { type HttpError, type Rule, RuleBook, type Step, type Turn } from './rules.ts';
 
 export interface FakeProviderOptions {
-  /** Any free one when left out. */
+  /** By default, any free port. */
   port?: number;
   rules?: Rule[];
-  /** The only key that is let in; any is, when left out. */
+  /** The only accepted key. By default, every key is accepted. */
   apiKey?: string;
   log?: (line: string) => void;
 }
 
 export interface FakeProvider {
-  /** Base address without a path: ANTHROPIC_BASE_URL takes it as it is, OpenAI clients want `${url}/v1`. */
+  /** The base address without a path. ANTHROPIC_BASE_URL needs it as it is, and OpenAI clients need `${url}/v1`. */
   url: string;
   requests: RecordedRequest[];
-  /** Puts rules in front of the present ones. */
+  /** Adds rules that are tried before the existing ones. */
   use(...rules: Rule[]): void;
-  /** Forgets the rules of `use` and the recorded requests. */
+  /** Removes the rules that `use` has added, and the recorded requests. */
   reset(): void;
-  /** The first recorded request that passes the test, now or within the time. */
+  /** Returns the first recorded request that passes the test. If there is none yet, it waits for one. */
   waitFor(test: (request: RecordedRequest) => boolean | undefined, timeoutMs?: number): Promise<RecordedRequest>;
   close(): Promise<void>;
 }
@@ -38,15 +38,15 @@ export interface RecordedRequest {
   method: string;
   path: string;
   headers: IncomingHttpHeaders;
-  /** The parsed JSON, or the text when it is none. */
+  /** The parsed JSON, or the text if it is not JSON. */
   body: unknown;
-  /** Set when the model was asked, as is `step`. */
+  /** `turn` and `step` are set if the request asked the model for an answer. */
   turn?: Turn;
   step?: Step;
   state: 'open' | 'done' | 'cut' | 'client-gone';
 }
 
-/** Starts a model provider on loopback, which answers by rule on the last thing the user said. */
+/** Starts a model provider on loopback. It chooses its answers by rules, which match the user's latest text. */
 export async function startFakeProvider(options: FakeProviderOptions = {}): Promise<FakeProvider> {
   const { port = 0, rules = [], apiKey, log = () => {} } = options;
   const ruleBook = new RuleBook([...rules, ...builtInRules]);
@@ -105,7 +105,7 @@ export async function startFakeProvider(options: FakeProviderOptions = {}): Prom
     try {
       return ruleBook.choose(turn);
     } catch (error) {
-      // The fault must show in the client at once: after a 400 no runtime tries again.
+      // Status 400 shows the mistake in the client at once, because no runtime tries again after it.
       return { status: 400, message: `a rule of the fake provider failed: ${error}` };
     }
   }
@@ -146,7 +146,7 @@ export async function startFakeProvider(options: FakeProviderOptions = {}): Prom
 
 const WIRES = [anthropicMessages, openaiResponses, openaiChat];
 
-/** Codex signed in with ChatGPT sends zstd; Node reads that from 22.15 on. */
+/** Codex sends zstd if the user has signed in with ChatGPT. Node can read it from version 22.15. */
 const { zstdDecompressSync }: typeof zlib & { zstdDecompressSync?: (bytes: Buffer) => Buffer } = zlib;
 
 const DECODERS: Record<string, ((bytes: Buffer) => Buffer) | undefined> = {
@@ -161,14 +161,15 @@ function parse(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    return text; // recorded as it came
+    return text; // recorded as plain text
   }
 }
 
 function answerWithoutModel(method: string, path: string, text: string): [status: number, data: object] {
   if (path.endsWith('/count_tokens')) return [200, { input_tokens: Math.ceil(text.length / 4) }];
   if (path.endsWith('/models')) return [200, modelList()];
-  // Codex asks for a WebSocket first; 426 sends it to plain HTTP at once, any other answer after seconds of retries.
+  // Codex tries a WebSocket first. After status 426 it uses plain HTTP at once, but after any other it retries for
+  // seconds.
   if (method === 'GET' && path.endsWith('/responses')) return [426, {}];
   return [path === '/' ? 200 : 404, {}];
 }

@@ -1,4 +1,4 @@
-/** Part of a client's request body, which may have any shape: the functions below read it without trust. */
+/** A part of a request body. It may have any form, so the functions below check every value. */
 export type Fields = Record<string, unknown>;
 
 export function isFields(value: unknown): value is Fields {
@@ -13,7 +13,9 @@ export function stringOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
-/** The text of a message or a tool result: a string, or a list of parts of which some have a text. */
+/**
+ * The text of a message or a tool result. The content is a string, or a list of parts of which only some have a text.
+ */
 export function textOf(content: unknown): string {
   if (typeof content === 'string') return content;
   return fieldsIn(content)

@@ -1,27 +1,29 @@
-/** What the rules see of a request. */
+/** The data of a request that the rules can use. */
 export interface Turn {
   model: string;
-  /** What the user said last, without what the agent runtime wrapped around it. */
+  /** The user's latest text, without the texts that the agent runtime added. */
   userText: string;
-  /** How many tool rounds went by since then. */
+  /** The number of tool rounds since that text. */
   round: number;
-  /** Texts of the newest tool results. */
+  /** The texts of the latest tool results. */
   toolResults: string[];
-  /** Names of the offered tools; a tool in a namespace is `<namespace>/<name>`. */
+  /** The names of the available tools. A tool in a namespace is `<namespace>/<name>`. */
   tools: string[];
   stream: boolean;
-  /** The client wants its history summed up, not an answer. Only Codex says so; `userText` is empty then. */
+  /**
+   * The client wants a summary of its history instead of an answer. Only Codex asks for this. `userText` is empty then.
+   */
   isCompaction?: boolean;
 }
 
 /**
- * `when` is a text that occurs in the user text, a pattern, or a test of one's own. A list of steps follows the tool
- * rounds: the first answers the user's message, the second the request that brings the tool results; the last repeats.
+ * `when` is a string that the user's text must contain, a pattern, or a function. `reply` may be a list of steps. The
+ * first step answers the user's message, and each later step answers the next tool results. The last step is repeated.
  */
 export interface Rule {
   when: string | RegExp | ((turn: Turn) => boolean);
   reply: Step | Step[] | ((turn: Turn, match: RegExpMatchArray | null) => Step | Step[]);
-  /** The rule is spent after this many answers. */
+  /** The rule is ignored after this many answers. */
   times?: number;
 }
 
@@ -32,11 +34,11 @@ export interface Answer {
   text?: string;
   tool?: ToolCall;
   tools?: ToolCall[];
-  /** Into how many pieces a text or a tool's input is cut (3). */
+  /** The number of pieces that a text or a tool's input is cut into. The default is 3. */
   pieces?: number;
-  /** Pause before every piece. */
+  /** The pause before each piece. */
   delayMs?: number;
-  /** Drops the connection after this many pieces (0: before the first). */
+  /** Closes the connection after this many pieces. With 0, it closes before the first piece. */
   cutAfter?: number;
   usage?: Partial<Usage>;
   headers?: Record<string, string>;
@@ -53,7 +55,7 @@ export interface Silence {
   hang: true;
 }
 
-/** `namespace` and `custom`, the input of a tool that takes plain text, exist in the Responses API only. */
+/** `namespace` and `custom` exist only in the Responses API. `custom` is the input of a tool that takes plain text. */
 export interface ToolCall {
   name: string;
   input?: Record<string, unknown>;
@@ -62,14 +64,14 @@ export interface ToolCall {
   custom?: string;
 }
 
-/** Tokens, as the client is to believe them. */
+/** The numbers of tokens that are reported to the client. */
 export interface Usage {
   input: number;
   output: number;
   cached: number;
 }
 
-/** The rules in force, the newest first. */
+/** The active rules, the newest first. */
 export class RuleBook {
   readonly #firstRules: Rule[];
   #addedRules: Rule[] = [];

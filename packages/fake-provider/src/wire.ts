@@ -3,9 +3,9 @@ import type { Output } from './output.ts';
 import type { Fields } from './request-body.ts';
 import type { Answer, ToolCall, Turn, Usage } from './rules.ts';
 
-/** How one API says things over HTTP. */
+/** The HTTP format of one API. */
 export interface Wire {
-  /** Where it is asked for an answer, with POST. */
+  /** The path of the POST requests that ask for an answer. */
   path: RegExp;
   read(body: Fields): Turn;
   write(output: Output, answer: Answer, turn: Turn): Promise<void>;

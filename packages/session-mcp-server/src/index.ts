@@ -2,8 +2,9 @@ import { readFileSync } from 'node:fs';
 import { runStdioProgram, StartRefusal } from '@zorva-agent/shared/mcp/stdio-program';
 import type { createTools } from './tools.ts';
 
-// The session tools, for the runtimes that take none from the main process. A session's first message waits for their
-// list, and most sessions call none of them. So the list comes ready in a file, and the tools load at the first call.
+// Provides the session tools as a separate program, for runtimes that cannot get them from the main process. A
+// session's first message waits for the list of tools, but most sessions call none of them. So the list comes from a
+// file, and the tools are loaded at the first call.
 
 const USAGE = 'Usage: session-mcp-server --session-id <id> --workspace-root <path> --plans-folder <path>';
 

@@ -8,11 +8,14 @@ const resultSchema = z.union([
   z.object({ text: z.string(), model: z.string().default('') }),
 ]);
 
-/** The result that came with the call, else that of the session's agent, else one by the environment's key. */
+/**
+ * Uses the result that came with the call, if there is one. Otherwise it asks the session's agent. Without the agent's
+ * port, it asks the provider, with the API key from the environment.
+ */
 export function createLlmCall(givenPort: string | undefined): SessionToolContext['callLlm'] {
   const port = givenPort ?? process.env.ZORVA_LLM_CALLBACK_PORT;
   const secret = process.env.ZORVA_LLM_CALLBACK_SECRET ?? '';
-  // The servers of sources that are tested from here inherit the environment.
+  // Source servers that are tested from here inherit the environment, so the secret must not stay in it.
   delete process.env.ZORVA_LLM_CALLBACK_SECRET;
   return async (input, signal) => {
     const { _precomputedResult: precomputed } = input;
@@ -29,7 +32,7 @@ async function askAgent(
 ): Promise<LlmCallResult> {
   const response = await fetch(`http://127.0.0.1:${port}/call-llm`, {
     method: 'POST',
-    // Without it, any program or web page could have files read and tokens spent.
+    // Without the secret, any program or web page could use the agent to read files and spend tokens.
     headers: { authorization: `Bearer ${secret}`, 'content-type': 'application/json' },
     body: JSON.stringify(input),
     signal,

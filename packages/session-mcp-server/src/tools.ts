@@ -17,7 +17,10 @@ export function createTools(sessionId: string, workspacePath: string, callbackPo
   });
 }
 
-/** The session learns of a plan or a sign-in request from the call that it sees succeed: these lines only tell who watches. */
+/**
+ * Writes the event to stderr for anybody who watches this program. The session itself notices a plan or a sign-in
+ * request when it sees the tool call succeed.
+ */
 function writeCallback(kind: string, fields: object): void {
   process.stderr.write(`__CALLBACK__${JSON.stringify({ __callback__: kind, ...fields })}\n`);
 }

@@ -6,7 +6,7 @@ import { failure, type InProcessContext } from './context.ts';
 
 const log = createLogger('session-tools');
 
-// For the sessions of a workspace's standing agents.
+// These tools only work in sessions that belong to one of the workspace's agents.
 
 export const agentMessage = defineTool({
   name: 'agent_message',

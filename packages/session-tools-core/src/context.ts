@@ -2,11 +2,11 @@ import type { AuthRequest } from '@zorva-agent/core';
 import type { CallLlmInput, LlmCallResult } from '@zorva-agent/shared/agent/llm-tool';
 import type { ToolAnswer } from '@zorva-agent/shared/mcp';
 
-/** What a tool knows of its session, in the main process and in a program of its own alike. */
+/** What a tool gets from its session, both in the main process and in a separate program. */
 export interface SessionToolContext {
   sessionId: string;
   workspacePath: string;
-  /** Either ends the turn: the user has the word. */
+  /** Both callbacks end the turn, because the user has to act next. */
   callbacks: {
     onPlanSubmitted(planPath: string): void;
     onAuthRequest(request: AuthRequest): void;
@@ -16,7 +16,7 @@ export interface SessionToolContext {
 
 export interface InProcessContext extends SessionToolContext {
   workspaceId: string;
-  /** Null in a session that a person has begun. */
+  /** Null in a session that a person started. */
   agentSlug: string | null;
 }
 

@@ -1,6 +1,6 @@
 import type { ValidationIssue, ValidationResult } from '@zorva-agent/shared/validation';
 
-/** What a check has found, as the model reads it. */
+/** Formats the result of a check for the model. */
 export function formatReport({ valid, errors, warnings }: ValidationResult): string {
   const errorLines = errors.flatMap((error) => [
     lineOf(error),

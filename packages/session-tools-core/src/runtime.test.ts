@@ -8,7 +8,7 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { configureSessionTools } from './index.ts';
 import { createTestSession } from './test-session.ts';
 
-// The tools as the real Claude runtime calls them.
+// Tests the tools through the real Claude runtime.
 
 const provider = await prepareFakeModel();
 afterAll(() => provider.close());
@@ -21,7 +21,7 @@ function startSession(permissionMode: PermissionMode) {
   const record = { id: 's', workspaceRootPath: session.root, permissionMode };
   const { agent } = createTestAgent(record, configureSessionTools(session.context));
   onTestFinished(() => agent.destroy());
-  /** The model makes all calls in one message. Resolves to their answers. */
+  /** Makes the model call all tools in one message. Resolves to their results. */
   const run = async (message: string, tools: ToolCall[]) => {
     provider.use({ when: message, reply: [{ tools }, { text: 'Done.' }] });
     const events = await readTurn(agent.chat(message));
@@ -43,7 +43,7 @@ test('in Explore mode, a node script makes a table of a long text without a ques
   expect(JSON.parse(readFileSync(join(folder, 'data/all.json'), 'utf8')).rows).toHaveLength(5000);
 });
 
-test('several call_llm answer with files and a schema', async () => {
+test('several call_llm calls work with files and a schema', async () => {
   const { run, write } = startSession('safe');
   const names = ['ann', 'bo'];
   for (const name of names) {
@@ -58,7 +58,7 @@ test('several call_llm answer with files and a schema', async () => {
   expect(JSON.stringify(requestsAbout('Is it bo?')[0]?.body)).toContain('I am bo');
 });
 
-test('several call_llm run at once, and Stop ends them all', async () => {
+test('several call_llm calls run at once, and Stop ends them all', async () => {
   const { run, agent } = startSession('safe');
   provider.use({ when: 'Take your time', reply: { hang: true } });
   const calls = [1, 2, 3].map((number) => tool('call_llm', { prompt: `Take your time, ${number}` }));
@@ -80,7 +80,7 @@ test('Stop ends a script', async () => {
   const turn = run('Sleep', [tool('transform_data', input)]);
   await expect.poll(scripts).not.toEqual([]);
   agent.forceAbort();
-  // Its own time limit must not be what ends it.
+  // Waits for less time than the script's own time limit, which must not be what ends it.
   await expect.poll(scripts, { timeout: 20_000 }).toEqual([]);
   await turn;
 });

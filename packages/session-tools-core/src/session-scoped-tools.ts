@@ -5,10 +5,10 @@ import { signInTools } from './sources/index.ts';
 import { submitPlan } from './submit-plan.ts';
 import { inProcessTools, sessionTools } from './table.ts';
 
-/** They change nothing but by their callback, so to run one again does no harm. */
+/** These tools only call a callback and change nothing themselves, so it is safe to run a call again. */
 const HANDING_OVER: Tool<SessionToolContext>[] = [submitPlan, ...signInTools];
 
-/** The part of an agent's configuration that gives it the session's tools. */
+/** The part of an agent's configuration that provides the session's tools. */
 export function configureSessionTools(
   session: Omit<InProcessContext, 'callbacks' | 'callLlm'>,
 ): Required<
@@ -31,7 +31,10 @@ export function configureSessionTools(
   };
 }
 
-/** The session stops the model: of a call without an answer, it would know later that it has failed. */
+/**
+ * Delays the callbacks until the tool has answered, because they make the session stop the model. A call without an
+ * answer would later look like a failed one to the model.
+ */
 function afterAnswer(agent: SessionScopedToolCallbacks): InProcessContext['callbacks'] {
   return {
     onPlanSubmitted: (planPath) => setImmediate(agent.onPlanSubmitted, planPath),

@@ -26,7 +26,7 @@ The plan will be displayed to the user in a special formatted view.
       );
     }
     try {
-      // To read a pipe would hold up the whole process.
+      // Reading a pipe would block the whole process.
       if (!statSync(planPath).isFile()) throw new Error(`${planPath} is not a regular file`);
       readFileSync(planPath);
     } catch (error) {

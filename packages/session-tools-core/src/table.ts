@@ -20,7 +20,7 @@ const IN_PROCESS_ONLY: Tool<InProcessContext>[] = [
   ...(FEATURE_FLAGS.sourceTemplates ? [renderTemplate] : []),
 ];
 
-/** What a session has on every runtime. */
+/** The tools that a session has on every runtime. */
 export const sessionTools: Tool<SessionToolContext>[] = [...FIRST, callLlmTool];
 
 export const inProcessTools: Tool<InProcessContext>[] = [...FIRST, ...IN_PROCESS_ONLY, callLlmTool];

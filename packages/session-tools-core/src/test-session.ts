@@ -6,7 +6,7 @@ import type { InProcessContext } from './context.ts';
 import { renderTemplate } from './render-template.ts';
 import { inProcessTools } from './table.ts';
 
-/** For tests: a session in a workspace of its own, with every tool. */
+/** Creates a session for tests, with every tool and a temporary workspace. */
 export function createTestSession(fields: Partial<InProcessContext> = {}) {
   const root = mkdtempSync(join(homedir(), 'workspace-'));
   const folder = join(root, 'sessions', 's');
@@ -26,11 +26,11 @@ export function createTestSession(fields: Partial<InProcessContext> = {}) {
     root,
     folder,
     context,
-    /** What the callbacks were told. */
+    /** The arguments of every callback that was called. */
     heard,
     call: (name: string, input: object, signal?: AbortSignal) =>
       callTool({ tools: [...inProcessTools, renderTemplate], context }, name, input, signal),
-    /** Below the workspace's folder. */
+    /** `path` is relative to the workspace's folder. */
     write(path: string, content: string | object): string {
       const file = join(root, path);
       mkdirSync(dirname(file), { recursive: true });

@@ -8,11 +8,11 @@ import { createTestSession } from './test-session.ts';
 
 const refusal = (text: string) => ({ text: expect.stringContaining(text), isError: true });
 
-test('the Claude runtime would cut no description', () => {
+test('every description is short enough for the Claude runtime', () => {
   expect(inProcessTools.filter(({ description }) => description.length > 2048)).toEqual([]);
 });
 
-test('only a plan that can be read is submitted', async () => {
+test('only a readable plan is submitted', async () => {
   const { call, write, heard, root } = createTestSession();
   expect(await call('SubmitPlan', { planPath: '/nowhere.md' })).toEqual(refusal('[ERROR] Plan file not found at /no'));
   expect(await call('SubmitPlan', { planPath: root })).toEqual(refusal('Failed to read plan file: '));
@@ -21,7 +21,7 @@ test('only a plan that can be read is submitted', async () => {
   expect(heard).toEqual([planPath]);
 });
 
-test('a call that ran in another process asks here for all that it would have asked', async () => {
+test('replaying a call from another process sends its sign-in request', async () => {
   const { context, write, heard } = createTestSession();
   const { replaySessionTool } = configureSessionTools(context);
   const replay = (name: string, input: object) =>
@@ -35,7 +35,7 @@ test('a call that ran in another process asks here for all that it would have as
   expect(heard).toMatchObject([{ sourceName: 'Shop', mode: 'multi-header', headerNames: ['A', 'B'] }]);
 });
 
-test('a report names the file of each issue, and a slug leads out of no folder', async () => {
+test('a report names the file of each issue, and a slug cannot lead out of its folder', async () => {
   const { call, write } = createTestSession();
   write('sources/shop/config.json', '{');
   write('config.json', '{');
@@ -59,7 +59,7 @@ test('a created skill is valid, and is not created twice', async () => {
   expect(await call('skill_validate', { skillSlug: 'tidy' })).toEqual(refusal('skills/tidy/SKILL.md: name: '));
 });
 
-test('a template renders without a required field, and says so', async () => {
+test('a template without a required field is rendered with a warning', async () => {
   const { call, write, folder } = createTestSession();
   const header = '<!-- @template issue\n@name Issue\n@required title, status, size -->';
   write('sources/shop/templates/issue.html', `${header}{{title}}`);

@@ -98,7 +98,7 @@ export const mermaidValidate = defineTool({
 Use it for a diagram with many nodes and relations, when you are unsure of a kind's syntax, or to find out why a diagram was not drawn. The answer says what is wrong.
 
 **Reference:** ${DOC_REFS.mermaid}`,
-  // Nothing is drawn here: the parser makes every refusal, and a layout can hold up this process for seconds.
+  // Only parses the diagram. The parser finds every error, and a layout could block this process for seconds.
   input: z.object({ code: z.string().describe('The mermaid diagram code to validate') }),
   run(_: SessionToolContext, { code }) {
     try {

@@ -23,7 +23,7 @@ test('rows keep their usual distances where nothing is in the way', () => {
 test.each([
   ['a->>+b: x', 'b->>a: y', 'deactivate b'],
   ['a->>+b: x', 'activate b', 'deactivate b', 'b->>-a: y'],
-])('an activation bar ends at the last message before its "deactivate" (%#)', (...lines) => {
+])('an activation bar ends where the diagram says (%#)', (...lines) => {
   expect(layOut(...lines, 'a->>b: later').activations).toMatchObject([{ box: { y: 90, height: 40 } }]);
 });
 

@@ -16,13 +16,13 @@ import { nameWayIn } from './sign-in-request.ts';
 
 export interface ConnectionTest {
   lines: string[];
-  /** Absent when the test tells neither that the source works nor that it does not. */
+  /** Absent if the test does not show whether the source works. */
   outcome?: { connectionStatus: 'connected' | 'failed'; connectionError: string | undefined };
 }
 
 const PROBE_LIMIT_MS = 10_000;
 
-/** Fails only when the signal fires. */
+/** Throws only if the signal is aborted. */
 export async function testConnection(source: LoadedSource, signal: AbortSignal): Promise<ConnectionTest> {
   const { config } = source;
   if (config.type === 'api') return testApiConnection(source, config.api, signal);
@@ -106,7 +106,7 @@ async function testApiConnection(source: LoadedSource, api: ApiSourceConfig, sig
   return { lines: [`⚠ API returned ${status} (authentication required)`, advice] };
 }
 
-/** Returns the status. */
+/** Returns the HTTP status. */
 async function probe(
   access: ApiAccess,
   request: ApiRequest,

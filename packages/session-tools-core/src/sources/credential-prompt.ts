@@ -57,7 +57,7 @@ For a source that does not sign in with OAuth. The user sees a secure form, whos
   },
 });
 
-/** Why what the user would enter could never be sent, and what to change. */
+/** Explains why the source could never use the credential, and what to change. Returns null if it can. */
 function findMisfit(config: FolderSourceConfig, mode: CredentialInputMode, names: string[]): string | null {
   if (config.type === 'local') return 'is a local folder, which takes no credential.';
   if (config.type === 'mcp' && config.mcp.transport === 'stdio') {

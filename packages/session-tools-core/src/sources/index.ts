@@ -6,7 +6,7 @@ import { sourceTestTool } from './source-test.ts';
 
 export type { SourceToolContext };
 
-/** They ask the user, and change nothing themselves. */
+/** These tools ask the user, and change nothing themselves. */
 export const signInTools: Tool<SourceToolContext>[] = [...oauthTriggerTools, credentialPromptTool];
 
 export const sourceTools: Tool<SourceToolContext>[] = [sourceTestTool, ...signInTools];

@@ -17,12 +17,12 @@ type RequestBase = ReturnType<typeof beginRequest>;
 interface Trigger {
   name: string;
   displayName: string;
-  /** Absent for an MCP server, which says itself where to sign in. */
+  /** Absent for MCP servers, because they say themselves where to sign in. */
   provider?: 'Google' | 'Slack' | 'Microsoft';
   description: string;
-  /** Ends the message that the source has another provider. */
+  /** The end of the error message for a source with another provider. */
   elsewhere?: string;
-  /** The request to raise, or the answer that says why there is none. */
+  /** Returns the sign-in request, or an answer that explains why there is none. */
   prepare(config: FolderSourceConfig, base: RequestBase): AuthRequest | ToolAnswer;
 }
 
@@ -107,7 +107,7 @@ async function requestSignIn(trigger: Trigger, context: SourceToolContext, slug:
   const { provider, elsewhere = '' } = trigger;
   const id = provider?.toLowerCase();
   if (id && config.provider !== id) {
-    // A file that names no provider is loaded with this one.
+    // A file without a provider is loaded with the provider "custom".
     const hint =
       config.provider === 'custom'
         ? `Add "provider": "${id}" to config.json and retry.`

@@ -4,7 +4,7 @@ import { AUTH_TOOLS, getAuthToolName } from '@zorva-agent/shared/auth';
 import { getServerAddress } from '@zorva-agent/shared/sources';
 import * as z from 'zod';
 
-/** What the tools for sources need of a session. */
+/** What the source tools need from a session. */
 export interface SourceToolContext {
   sessionId: string;
   workspacePath: string;
@@ -13,14 +13,14 @@ export interface SourceToolContext {
 
 export const signInInput = z.object({ sourceSlug: z.string().describe('The slug of the source to authenticate') });
 
-/** What requests of all kinds have. */
+/** Creates the fields that all kinds of sign-in requests have. */
 export function beginRequest(idPrefix: string, { sessionId }: SourceToolContext, config: FolderSourceConfig) {
   const { slug, name } = config;
   const requestId = `${idPrefix}-${Date.now()}-${randomInt(36 ** 6).toString(36)}`;
   return { requestId, sessionId, sourceSlug: slug, sourceName: name, sourceUrl: getServerAddress(config) };
 }
 
-/** The line that tells an agent how to sign in; null for a source that needs no sign-in. */
+/** Tells an agent how to sign in. Returns null for a source that needs no sign-in. */
 export function nameWayIn(source: LoadedSource): string | null {
   const tool = getAuthToolName(source);
   return tool && `  Use ${tool} to ${tool === AUTH_TOOLS.credential ? 'enter credentials' : 'authenticate'}`;

@@ -46,7 +46,7 @@ async function testSource(root: string, slug: string, signal: AbortSignal): Prom
   const source = loadSource(root, slug);
   if (!source) return errorResponse([`Failed to load source config for '${slug}'.`, ...faults].join('\n'));
 
-  // First: the connection is to be tried with a token that has been renewed.
+  // This comes first, because it renews an expired token, which the connection test needs.
   const authentication = await checkAuthentication(source);
   const connection = await testConnection(source, signal);
   const lines = [
@@ -120,11 +120,11 @@ async function checkAuthentication(source: LoadedSource): Promise<string[]> {
     : ['⚠ Source marked authenticated but token missing or refresh failed', '  Re-authenticate to refresh credentials'];
 }
 
-/** Notes the outcome for the source's page. Returns whether it did. */
+/** Saves the result for the source's page. Returns whether it did. */
 function record(tested: LoadedSource, { outcome }: ConnectionTest, lacksSignIn: boolean): boolean {
   const { workspaceRootPath: root } = tested;
   const config = loadSourceConfig(root, tested.config.slug);
-  // A test takes its time: the file may say something else by now.
+  // The file may have changed while the test was running.
   if (!config || !isDeepStrictEqual(config, tested.config) || !validateSource(root, config.slug).valid) return false;
   try {
     saveSourceConfig(root, { ...config, ...(!lacksSignIn && outcome), lastTestedAt: Date.now() });

@@ -67,7 +67,7 @@ describe('source_test', () => {
     [404, '⚠ Validation passed with warnings', undefined],
     [500, '⚠ Validation passed with warnings', undefined],
     [401, '✗ Validation failed', 'failed'],
-  ])('an API that answers %i to the request that its file describes', async (status, verdict, connectionStatus) => {
+  ])('an API that answers %i to its configured test request', async (status, verdict, connectionStatus) => {
     const { url, requests } = await answering(status);
     const testEndpoint = { method: 'POST', path: '.evil.example/', body: { a: 1 }, headers: { b: '2' } } as const;
     const fields = api({ baseUrl: url, authScheme: 'Token', defaultHeaders: { c: '3' }, testEndpoint });
@@ -88,7 +88,7 @@ describe('source_test', () => {
   test.each([
     [200, (url: string) => api({ baseUrl: url }), '✓ API endpoint reachable'],
     [401, (url: string) => mcp('bearer', url), '⚠ MCP server requires authentication'],
-  ])('a missing sign-in is a warning, and stays noted (%i)', async (status, fields, line) => {
+  ])('a missing sign-in is a warning, and the source keeps its status (%i)', async (status, fields, line) => {
     const { call, config } = sessionWith({ ...fields((await answering(status)).url), connectionStatus: 'needs_auth' });
     const { text } = await call('source_test');
     expect(text).toContain(line);
@@ -104,7 +104,7 @@ describe('source_test', () => {
     expect(requests[0]).toMatchObject({ url: '/mcp', headers: { authorization: 'Bearer k3y-1' } });
   });
 
-  test('a file that is not valid is reported, and not written to', async () => {
+  test('an invalid file is reported and not changed', async () => {
     const { call, source } = sessionWith({ local: { path: '~' }, enabled: 'yes' });
     const read = () => readFileSync(join(source.folderPath, 'config.json'), 'utf8');
     const before = read();
@@ -122,7 +122,7 @@ describe('the form for a credential', () => {
     [twoHeaders, { mode: 'header' }, { mode: 'multi-header', headerNames: ['A', 'B'] }],
     [api({ authType: 'basic' }), { mode: 'basic', passwordRequired: false }, { passwordRequired: false }],
     [mcp('bearer'), { mode: 'bearer', hint: 'There' }, { hint: 'There', sourceUrl: 'https://shop.example/mcp' }],
-  ])('is asked for (%#)', async (fields, input, request) => {
+  ])('is shown with the fields that the source needs (%#)', async (fields, input, request) => {
     const { call, requests } = sessionWith(fields);
     expect((await call('source_credential_prompt', input)).text).toContain("Authentication requested for 'SHOP'");
     expect(requests).toMatchObject([{ type: 'credential', sessionId: 's', sourceSlug: 'shop', ...request }]);
@@ -139,7 +139,7 @@ describe('the form for a credential', () => {
     [mcp('bearer'), { mode: 'basic' }, 'Use mode "bearer"'],
     [{ mcp: { transport: 'stdio', command: 'x' } }, { mode: 'bearer' }, 'mcp.env'],
     [{ local: { path: '/' } }, { mode: 'bearer' }, 'local folder'],
-  ])('is refused when it cannot fit (%#)', async (fields, input, advice) => {
+  ])('is refused if the source could not use the credential (%#)', async (fields, input, advice) => {
     const { call, requests } = sessionWith(fields);
     expect(await call('source_credential_prompt', input)).toEqual({
       isError: true,
@@ -148,7 +148,7 @@ describe('the form for a credential', () => {
     expect(requests).toEqual([]);
   });
 
-  test('a credential that no server is known for is not stored', async () => {
+  test('a credential is not stored if there is no server for it', async () => {
     const { source } = sessionWith({ mcp: { transport: 'stdio', command: 'x' } });
     await expect(getSourceCredentialManager().save(source, { value: 'k3y' })).rejects.toThrow('takes no credential');
   });
@@ -189,7 +189,7 @@ describe('a sign-in in the browser', () => {
     expect(requests).toMatchObject(request ? [request] : []);
   });
 
-  test('is asked for again only when the token has expired', async () => {
+  test('is requested again only when the token has expired', async () => {
     const { call, source } = sessionWith({ ...google, isAuthenticated: true });
     await getSourceCredentialManager().save(source, { value: 't' });
     expect((await call('source_google_oauth_trigger')).text).toContain('already authenticated');

@@ -1,16 +1,17 @@
-// A "node" script runs without a question in every mode, so it must change nothing but its output file. Two walls:
+// A "node" script runs in every mode without asking the user, so it must change nothing but its output file. Two
+// barriers ensure this.
 //
-// Node's permission switches stop file calls, child processes and workers. They leave the network, signals and the
-// engine's own switches open. So the script runs in a context of its own, which has none of these. What it is handed
-// comes from outside that context, and must be no way to the real `process` or the real globals.
+// Node's permission flags block file access, child processes and workers. They do not block the network, signals and
+// some flags of the engine. So the script also runs in a separate context, which has none of these. The script receives
+// some objects from outside that context. They must not give access to the real `process` or the real globals.
 //
-// This is no sandbox of the operating system: a fault in Node itself goes through both.
+// This is not a sandbox of the operating system. A bug in Node itself can break both barriers.
 
 export const SCRIPT_MODULES = ['fs', 'path', 'buffer', 'zlib', 'crypto', 'url', 'readline', 'stream'];
 
 /**
- * Reads the script from its standard input. A stack trace hands out the `this` of every caller that is not strict, and
- * Node wraps what it evaluates: so it is a strict function that is called later.
+ * Reads the script from its standard input. In code that is not strict, a stack trace gives access to the `this` of
+ * every caller, and Node calls evaluated code from such code. So the runner is a strict function that is called later.
  */
 const RUNNER = String.raw`setImmediate(function () {
   'use strict';
@@ -112,16 +113,16 @@ const RUNNER = String.raw`setImmediate(function () {
   }
 });`;
 
-/** What Node is started with. The script's own arguments follow. */
+/** The arguments for Node. The script's own arguments come after them. */
 export function confinedNodeArguments(readableFolder: string, outputPath: string): string[] {
   return [
     process.allowedNodeEnvironmentFlags.has('--permission') ? '--permission' : '--experimental-permission',
-    // Once each: Node 20 aborts when a path is granted twice.
+    // Each path is granted only once, because Node 20 crashes if a path is granted twice.
     `--allow-fs-read=${readableFolder}`,
     `--allow-fs-write=${outputPath}`,
-    // The constructor of any function from outside would compile code there.
+    // Otherwise, the script could compile code outside its context, with the constructor of any function from there.
     '--disallow-code-generation-from-strings',
-    // A getter on the outer Object.prototype would be handed whatever Node itself touches.
+    // Otherwise, a getter on the outer Object.prototype would receive objects that Node itself uses.
     '--frozen-intrinsics',
     '--no-warnings',
     '--eval',

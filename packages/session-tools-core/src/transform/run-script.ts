@@ -12,9 +12,9 @@ import { confinedNodeArguments } from './confined-node.ts';
 const log = createLogger('session-tools');
 
 export const TRANSFORM_DATA_TIMEOUT_MS = 30_000;
-/** Of each stream. */
+/** For each of stdout and stderr. */
 const KEPT_CHARACTERS = 2000;
-/** How long the streams are still read after the script's end. */
+/** How long the output is still read after the script has ended. */
 const LAST_OUTPUT_MS = 1000;
 
 export interface Script {
@@ -28,7 +28,7 @@ export interface Script {
 }
 
 export interface ScriptEnd {
-  /** Null when it was killed. */
+  /** Null if the script was killed. */
   status: number | null;
   stdout: string;
   stderr: string;
@@ -41,7 +41,7 @@ interface Program {
   input?: string;
 }
 
-/** Nothing that the script has started outlives it. Fails when its interpreter cannot be started. */
+/** Runs a script, and then ends all processes that it has started. Throws if the interpreter cannot be started. */
 export async function runScript(script: Script, signal: AbortSignal): Promise<ScriptEnd> {
   const { language, source, sessionId } = script;
   signal.throwIfAborted();
@@ -50,7 +50,8 @@ export async function runScript(script: Script, signal: AbortSignal): Promise<Sc
     const args = confinedNodeArguments(places.sessionFolder, places.outputPath);
     return runProgram({ command: process.execPath, args, env: {}, input: source }, places, signal);
   }
-  // Python imports from the script's folder first, and anybody can put a "json.py" into the shared one.
+  // The script gets a folder of its own, because Python imports from the script's folder first. In the shared temporary
+  // folder, anybody could put a "json.py" beside it.
   const folder = mkdtempSync(join(tmpdir(), 'zorva-transform-'));
   try {
     const file = join(folder, `zorva-transform-${sessionId}-${Date.now()}${language === 'python3' ? '.py' : '.js'}`);
@@ -62,7 +63,10 @@ export async function runScript(script: Script, signal: AbortSignal): Promise<Sc
   }
 }
 
-/** A confined script may use no path with a link in it, and the session itself may lie behind one. */
+/**
+ * Resolves all links in the paths, because a confined script cannot use a path with a link in it. The session's own
+ * folder may be behind a link.
+ */
 function withoutLinks(script: Script): Script {
   const follow = (path: string) => followLinks(path) ?? path;
   return {
@@ -78,11 +82,11 @@ function runProgram({ command, args, env, input }: Program, script: Script, sign
   const child = spawn(command, [...args, ...script.inputPaths, script.outputPath], {
     cwd: script.dataFolder,
     env,
-    // A process group of its own, to end it by.
+    // A separate process group, so that all its processes can be ended together.
     detached: process.platform !== 'win32',
     windowsHide: true,
   });
-  child.stdin.on('error', () => {}).end(input); // It may end without reading.
+  child.stdin.on('error', () => {}).end(input); // The program may end without reading its input.
   const [stdout, stderr] = [keepBeginning(child.stdout), keepBeginning(child.stderr)];
 
   let whyKilled: string | undefined;
@@ -100,7 +104,7 @@ function runProgram({ command, args, env, input }: Program, script: Script, sign
     child.once('exit', () => {
       endGroup(child);
       if (env.ZORVA_SCRIPT_ID) endProcessesWith(`ZORVA_SCRIPT_ID=${env.ZORVA_SCRIPT_ID}`);
-      // One that has left both the group and its environment would keep them open.
+      // A process that has left both the group and the environment would keep the streams open.
       setTimeout(() => child.stdio.forEach((stream) => stream?.destroy()), LAST_OUTPUT_MS).unref();
     });
     child.once('close', (status) => resolve({ status, stdout: stdout(), stderr: whyKilled ?? stderr() }));
@@ -122,6 +126,6 @@ function endGroup({ pid }: ChildProcess): void {
   try {
     if (pid) process.kill(-pid, 'SIGKILL');
   } catch {
-    // Nobody is left in it.
+    // Expected if no process is left in the group.
   }
 }

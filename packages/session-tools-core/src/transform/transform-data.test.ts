@@ -47,7 +47,7 @@ test.each([
   ],
   ['bun', `${START} await Bun.write(output, fs.readFileSync(input, 'utf8').toUpperCase()); console.log('2 rows')`],
   ['python3', "import sys\nopen(sys.argv[2], 'w').write(open(sys.argv[1]).read().upper())\nprint('2 rows')"],
-])('script %# in %s writes its output, also over an earlier one', async (language, script) => {
+])('script %# in %s writes its output, and replaces an earlier one', async (language, script) => {
   const { transform, output } = createSession();
   vi.stubEnv('PATH', [resolve('node_modules/.bin'), process.env.PATH].join(delimiter));
   for (const _ of [1, 2]) {
@@ -56,7 +56,7 @@ test.each([
   expect(readFileSync(output, 'utf8')).toBe('A\nB\n');
 });
 
-test('a session behind a link has its node scripts too', async () => {
+test('node scripts also work in a session behind a link', async () => {
   const { root, write } = createSession();
   const link = `${root}-link`;
   symlinkSync(root, link);
@@ -67,7 +67,7 @@ test('a session behind a link has its node scripts too', async () => {
   expect((await linked.call('transform_data', fields)).text).toMatch(/^Output written to: /);
 });
 
-test('what is no success is told as a failure', async () => {
+test('everything but a success is reported as a failure', async () => {
   const { transform, write } = createSession();
   write('sessions/s/data/out.json', 'of an earlier run');
   const failureOf = async (script: string, fields?: object) => {
@@ -86,7 +86,7 @@ test('what is no success is told as a failure', async () => {
   expect(await failureOf('', { language: 'bun' })).toBe('Error running script: spawn bun ENOENT');
 });
 
-test('paths stay in their folders', async () => {
+test('paths cannot lead out of their folders', async () => {
   const { transform, write, folder, root } = createSession();
   const precious = write('precious.json', 'mine');
   write('sessions/s2/in.txt', 'theirs');
@@ -105,7 +105,10 @@ test('paths stay in their folders', async () => {
 });
 
 describe('a hostile node script', () => {
-  /** With the real process or the real globals, the network and signals would be open. */
+  /**
+   * Writes "leak" if an object gives access to the real process or the real globals. Through them, a script could use
+   * the network and signals.
+   */
   const WATCH = `const leak = (it) => { if (it && (it.pid || it.performance || it.connect)) fs.writeFileSync(output, 'leak'); };`;
   const outerObject = 'Object.getPrototypeOf(Object.getPrototypeOf(fs.statSync))';
 
@@ -122,7 +125,7 @@ describe('a hostile node script', () => {
     ['imports', "await import('node:net'); fs.writeFileSync(output, 'leak')"],
     ['compiles code outside', "leak(fs.statSync.constructor('return process')())"],
     ['asks its global for a constructor', "leak(globalThis.constructor.constructor('return process')())"],
-    ['looks at what it is given', '[process, globalThis, process.stdout, console._stdout].forEach(leak)'],
+    ['looks at the objects that it receives', '[process, globalThis, process.stdout, console._stdout].forEach(leak)'],
     [
       'reads the stack',
       'Error.prepareStackTrace = (_, sites) => sites.forEach((site) => leak(site.getThis())); new Error().stack',
@@ -171,7 +174,7 @@ describe('a hostile node script', () => {
     expect(byStream.text).toContain('The script has not opened the descriptor 5');
   });
 
-  test('does not reach another file by going up behind a link', async () => {
+  test('cannot reach another file through the parent folder of a link', async () => {
     const { transform, write, folder, root } = createSession();
     const precious = write('data/out.json', 'mine');
     mkdirSync(join(root, 'skills'));
@@ -191,7 +194,7 @@ describe('a hostile node script', () => {
 test.each([
   ['Stop', 'Script was stopped'],
   ['the time limit', 'Script timed out after 30s and was killed'],
-])('%s ends a script and its children, which have no keys', async (cause, reason) => {
+])('%s ends a script and its children, which receive no API keys', async (cause, reason) => {
   const { transform, output, root } = createSession();
   vi.stubEnv('TEST_MARK', root);
   vi.stubEnv('GITHUB_TOKEN', 'secret');

@@ -50,7 +50,7 @@ Use it for 20 rows or more, and for HTML that has to be extracted or decoded. Th
     }
 
     ensureFolder(dataFolder);
-    // A confined script could not make it.
+    // Creates the folder here, because a confined script cannot create it.
     mkdirSync(dirname(outputPath), { recursive: true });
     const earlier = versionOf(outputPath);
     let end: ScriptEnd;
@@ -78,10 +78,13 @@ Use it for 20 rows or more, and for HTML that has to be extracted or decoded. Th
   },
 });
 
-/** The right to write this path must be the right to one file in the data folder. */
+/**
+ * Explains why a script must not write to this path. Node's permission for the path must cover only one file in the
+ * data folder.
+ */
 function findOutputFault(outputPath: string, dataFolder: string): string | null {
   if (!isBelow(outputPath, dataFolder)) return 'must be within the session data directory';
-  // Node takes it for a wildcard.
+  // Node treats it as a wildcard.
   if (outputPath.includes('*')) return 'must not contain "*"';
   for (let path = outputPath; path !== dirname(dataFolder); path = dirname(path)) {
     const entry = lstatSync(path, { throwIfNoEntry: false });
@@ -95,7 +98,7 @@ function isBelow(path: string, folder: string): boolean {
   return path.startsWith(folder + sep);
 }
 
-/** Changes whenever the file is written, also with the same content. Null when there is no file. */
+/** Changes whenever the file is written, even with the same content. Null if there is no file. */
 function versionOf(path: string): string | null {
   const file = lstatSync(path, { bigint: true, throwIfNoEntry: false });
   return file?.isFile() ? `${file.ino} ${file.size} ${file.mtimeNs} ${file.ctimeNs}` : null;
