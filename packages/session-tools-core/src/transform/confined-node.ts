@@ -33,10 +33,10 @@ const RUNNER = String.raw`setImmediate(function () {
     return found;
   };
 
-  // What is written to the pipes of Node's event loop, it takes for addresses in its memory.
+  // Node's event loop treats data in its own pipes as memory addresses, so a script must not write to them.
   const isOpen = (descriptor) => { try { return Boolean(fs.fstatSync(descriptor)); } catch { return false; } };
   const nodesOwn = new Set(Array.from({ length: 64 }, (_, index) => index + 3).filter(isOpen));
-  // The switches judge a path by its letters, but the system follows its links: they get the path without links.
+  // The permission flags check the text of a path, but the system follows its links. So Node gets paths without links.
   const { resolve } = modules.get('path');
   const { fileURLToPath } = modules.get('url');
   const { native: followLinks } = fs.realpathSync;
@@ -47,11 +47,11 @@ const RUNNER = String.raw`setImmediate(function () {
     try { return followLinks(path); } catch { return path; }
   };
   for (const [name, call] of Object.entries(fs)) {
-    if (typeof call !== 'function' || !/^(?!create)[a-z]/.test(name)) continue; // Streams open by these calls.
+    if (typeof call !== 'function' || !/^(?!create)[a-z]/.test(name)) continue; // Streams use these functions to open files.
     const files = /^(?:copyFile|cp|link|rename|symlink)/.test(name) ? 2 : 1;
     fs[name] = (...args) => call(...args.map((arg, index) => (index < files ? asJudged(arg) : arg)));
   }
-  // The real ones work with file handles, and a handle can be made to write to any descriptor.
+  // The real promises work with file handles, and a script can make a handle write to any descriptor.
   const { promisify } = require('util');
   const promises = {};
   for (const name of ['access', 'appendFile', 'copyFile', 'lstat', 'mkdir', 'readFile', 'readdir', 'stat', 'writeFile']) {
@@ -60,7 +60,8 @@ const RUNNER = String.raw`setImmediate(function () {
   Object.defineProperty(fs, 'promises', { value: promises });
   modules.set('fs/promises', promises);
 
-  // The real streams are sockets, and their class can connect anywhere. Nobody reads more than the beginning.
+  // The real streams are sockets, and a script could use their class to connect to any server.
+  // Only the beginning of the output is written, because nobody reads more.
   const outputTo = (descriptor) => {
     let room = 16384;
     return new Writable({
@@ -95,10 +96,11 @@ const RUNNER = String.raw`setImmediate(function () {
     { codeGeneration: { strings: false, wasm: false } },
   );
 
-  // Streams share their prototype with the real process: a changed "emit" would get it as "this".
+  // Streams and the real process inherit from the same prototype. If a script replaced "emit" there, it would get the
+  // real process as "this".
   const emitter = Object.getOwnPropertyDescriptors(require('events').prototype);
   Object.setPrototypeOf(host, Object.create(null, emitter));
-  // Who should get at it all the same, or at the globals, finds little.
+  // If a script still reaches the real process or the real globals, it must find nothing useful there.
   const { builtinModules } = require('module');
   for (const name of ['kill', '_kill', '_debugProcess', 'getBuiltinModule', 'binding', '_linkedBinding', 'dlopen',
     'execve', 'mainModule', 'report', 'stdin', 'openStdin']) Reflect.deleteProperty(host, name);
