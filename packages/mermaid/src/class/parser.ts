@@ -3,7 +3,7 @@ import {
   ANY_LINE,
   type Form,
   type Line,
-  mention,
+  getOrCreate,
   NAME,
   normalizeBrTags,
   readLines,
@@ -74,7 +74,7 @@ export function parseClassDiagram(body: Line[]): ClassDiagram {
   const classes = new Map<string, ClassNode>();
   const relationships: ClassRelationship[] = [];
   const scopes: Scope[] = [];
-  const classOf = (id: string) => mention(classes, id, () => ({ id, label: id, members: [] }));
+  const classOf = (id: string) => getOrCreate(classes, id, () => ({ id, label: id, members: [] }));
 
   const forms: Form[] = [
     [

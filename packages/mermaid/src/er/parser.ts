@@ -2,7 +2,7 @@ import { checkSize } from '../text/limits.ts';
 import {
   type Form,
   type Line,
-  mention,
+  getOrCreate,
   NAME,
   normalizeBrTags,
   readLines,
@@ -49,7 +49,7 @@ export function parseErDiagram(body: Line[]): ErDiagram {
   const entities = new Map<string, ErEntity>();
   const relationships: ErRelationship[] = [];
   const scopes: Scope[] = [];
-  const entityOf = (id: string) => mention(entities, id, () => ({ id, attributes: [] }));
+  const entityOf = (id: string) => getOrCreate(entities, id, () => ({ id, attributes: [] }));
 
   const forms: Form[] = [
     [ENTITY, ([id = ''], line) => void scopes.push({ line, closer: /^\}$/, forms: [attributeOf(entityOf(id))] })],

@@ -1,6 +1,6 @@
 import type { Direction } from '../layout/geometry.ts';
 import { checkLimit, checkSize } from '../text/limits.ts';
-import { DIRECTION, type Form, type Line, mention, type Scope } from '../text/lines.ts';
+import { DIRECTION, type Form, type Line, getOrCreate, type Scope } from '../text/lines.ts';
 import type { NodeShape } from './shapes.ts';
 import type { StyleProps } from './styles.ts';
 
@@ -68,7 +68,7 @@ export class GraphBuilder {
   }
 
   name(id: string): MermaidNode {
-    const node = mention(this.#nodes, id, () => ({ id, label: id, shape: this.#bareShape }));
+    const node = getOrCreate(this.#nodes, id, () => ({ id, label: id, shape: this.#bareShape }));
     this.#open.at(-1)?.named.push(node);
     return node;
   }

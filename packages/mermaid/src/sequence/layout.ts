@@ -1,5 +1,5 @@
 import { type Box, evenUp, type Point, type Size } from '../layout/geometry.ts';
-import { mention } from '../text/lines.ts';
+import { getOrCreate } from '../text/lines.ts';
 import { extraHeight, FONTS } from '../text/metrics.ts';
 import { blockTitle, Columns, overlap, PADDING, SELF_LOOP, type Span, textWidth, union } from './columns.ts';
 import type {
@@ -93,7 +93,7 @@ export function layoutSequenceDiagram(diagram: SequenceDiagram): PositionedSeque
       });
       take(EVERYWHERE, y + 4);
     }
-    if (message.activate) mention(openBars, message.to, () => []).push(y);
+    if (message.activate) getOrCreate(openBars, message.to, () => []).push(y);
     for (const actor of message.deactivates) closeBar(actor, y);
     y += message.from === message.to ? ROW_HEIGHT + 30 + more : ROW_HEIGHT;
   }

@@ -2,7 +2,7 @@ import { checkSize } from '../text/limits.ts';
 import {
   type Form,
   type Line,
-  mention,
+  getOrCreate,
   NAME,
   normalizeBrTags,
   readLines,
@@ -73,13 +73,13 @@ export function parseSequenceDiagram(body: Line[]): SequenceDiagram {
   let lastMessage: SequenceMessage | undefined;
 
   const actor = (id: string, label = id, type: SequenceActor['type'] = 'participant') =>
-    mention(actors, id, () => ({ id, label, type }));
+    getOrCreate(actors, id, () => ({ id, label, type }));
   const add = (step: SequenceStep) => {
     counts[step.kind]++;
     (blocks.at(-1)?.steps ?? steps).push(step);
     if (step.kind === 'message') lastMessage = step;
   };
-  const beginBar = (id: string, isDrawn: boolean) => void mention(bars, id, () => []).push(isDrawn);
+  const beginBar = (id: string, isDrawn: boolean) => void getOrCreate(bars, id, () => []).push(isDrawn);
   const endBar = (id: string) => void (bars.get(id)?.pop() && lastMessage?.deactivates.push(actor(id)));
 
   const forms: Form[] = [

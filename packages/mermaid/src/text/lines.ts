@@ -121,8 +121,7 @@ export function normalizeBrTags(label: string): string {
     .replace(/<\/?(?:sub|sup|small|mark)\s*>/gi, '');
 }
 
-/** The entry of a name, made at its first mention. */
-export function mention<Key, Value>(entries: Map<Key, Value>, key: Key, create: () => Value): Value {
+export function getOrCreate<Key, Value>(entries: Map<Key, Value>, key: Key, create: () => Value): Value {
   const entry = entries.get(key) ?? create();
   entries.set(key, entry);
   return entry;
