@@ -64,7 +64,7 @@ interface InTurn {
    * ones.
    */
   turnId?: string;
-  /** The sub-agent's tool call in which this happened. */
+  /** The tool call that started the sub-agent in which this happened. */
   parentToolUseId?: string;
 }
 

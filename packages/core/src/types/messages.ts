@@ -50,7 +50,7 @@ interface MessageContent {
   /** The model's own short label for the call. */
   toolDisplayName?: string;
   toolDisplayMeta?: ToolDisplayMeta;
-  /** The sub-agent's tool call in which this happened. */
+  /** The tool call that started the sub-agent in which this happened. */
   parentToolUseId?: string;
   taskId?: string;
   shellId?: string;

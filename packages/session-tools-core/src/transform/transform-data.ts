@@ -79,7 +79,7 @@ Use it for 20 rows or more, and for HTML that has to be extracted or decoded. Th
 });
 
 /**
- * Explains why a script must not write to this path. Node's permission for the path must cover only one file in the
+ * Returns what is wrong with an output path, or null. Node's permission for the path must cover only one file in the
  * data folder.
  */
 function findOutputFault(outputPath: string, dataFolder: string): string | null {

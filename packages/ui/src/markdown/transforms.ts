@@ -13,14 +13,14 @@ export const SANITIZER_SCHEMA: Schema = {
   protocols: { ...defaultSchema.protocols, src: ['http', 'https', 'data', 'file'] },
 };
 
-/** Only in lower case, because "Promise<B>" and "Map<Table>" contain type names. */
+/** Tags are matched only in lower case, because "Promise<B>" and "Map<Table>" contain type names. */
 const KEPT_TAG = `(?:/?(?:${KEPT_TAGS.join('|')})[\\s/>]|!--[\\s\\S]{0,2000}?-->)`;
 const ANY_KEPT_TAG = new RegExp(`<${KEPT_TAG}`);
 const OTHER_TAGS = new RegExp(`<(?!${KEPT_TAG})`, 'g');
 
 /**
- * The parser opens these again in every later block until they are closed. Without attributes they are all alike, and
- * it opens at most three that are alike.
+ * If such a tag is never closed, the parser opens it again in every later block. It repeats at most three identical
+ * tags, so their attributes are removed to make them identical.
  */
 const REOPENED_TAGS = /<(b|code|em|i|s|strike|strong|tt)[\s/][^>]*>?/g;
 const MAX_RAW_TAGS = 5000;
