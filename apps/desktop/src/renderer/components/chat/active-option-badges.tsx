@@ -24,7 +24,10 @@ interface ActiveOptionBadgesProps {
   onShowOverlay(overlay: OverlayState): void;
 }
 
-/** The row above the composer: what holds for the next message, and how the session is filed. Each badge changes it. */
+/**
+ * The badges above the composer. They show the options for the next message, and the session's status, tasks and
+ * labels. A click on a badge changes it.
+ */
 export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadgesProps) {
   const { permissionMode: mode, ultrathinkEnabled } = useAtomValue(sessionOptionsAtomFamily(session.id));
   const { displayName, colorClass } = PERMISSION_MODE_CONFIG[mode];
@@ -115,7 +118,7 @@ export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadge
   );
 }
 
-/** When it closes, typing goes on in the composer. */
+/** When the menu closes, the focus returns to the composer. */
 function BadgeMenu(props: {
   name: string;
   align: 'start' | 'end';
@@ -140,7 +143,10 @@ function BadgeMenu(props: {
   );
 }
 
-/** The labels in one line. Where there is no room for all of them, they overlap. One that the workspace no longer has is not shown. */
+/**
+ * Shows the labels in one line. They overlap if there is not enough space. Labels that the workspace no longer has are
+ * not shown.
+ */
 function LabelStack({ sessionId, entries }: { sessionId: string; entries: string[] }) {
   const labels = useAtomValue(labelsAtom);
   const stackRef = useDynamicStack({ gap: 8, minVisible: 20, reservedStart: 24 });

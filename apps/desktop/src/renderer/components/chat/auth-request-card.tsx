@@ -29,13 +29,13 @@ const OUTCOMES = {
 interface AuthRequestCardProps {
   message: Message;
   sessionId: string;
-  /** No message of the user follows. A settled card is small once one does. */
+  /** True until the user sends another message. After that, a settled card is shown smaller. */
   isInteractive?: boolean;
-  /** It has just arrived, and may take the focus. */
+  /** The card has just arrived, so it may take the focus. */
   isNew?: boolean;
 }
 
-/** The agent asks for access to a source: a form or a sign-in button, and later what came of it. */
+/** An agent's request for access to a source. It shows a form or a sign-in button, and later the result. */
 export function AuthRequestCard({ message, sessionId, isInteractive = true, isNew = false }: AuthRequestCardProps) {
   const { authStatus: status = 'failed', authSourceName, authEmail, authWorkspace, authError } = message;
   if (status === 'pending') return <PendingCard message={message} sessionId={sessionId} isNew={isNew} />;
@@ -56,7 +56,8 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
   const [waitsFor, setWaitsFor] = useState<'answer' | 'browser' | null>(null);
   const cardRef = useRef<HTMLDivElement>(null);
 
-  // The rest of a sentence that is being typed, and its Enter, would be stored as the source's key.
+  // Does not take the focus while the user is typing. Otherwise, the rest of the sentence and its Enter would be stored
+  // as the source's key.
   useEffect(() => {
     if (isNew && !isTyping()) cardRef.current?.querySelector('input')?.focus({ preventScroll: true });
   }, [isNew]);
@@ -68,7 +69,7 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
     } catch (error) {
       reportFailure(failure, error);
     }
-    // Whatever was settled has replaced this card by now.
+    // If the request was settled, another card has replaced this one by now.
     setWaitsFor(null);
   }
 
@@ -87,7 +88,7 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
     <div ref={cardRef} className="overflow-clip rounded-[8px] bg-background shadow-minimal">
       {type === 'credential' ? (
         <CredentialForm
-          // What was typed was meant for the server that was shown then.
+          // Clears the form if the server changes, because the text was meant for the server that was shown before.
           key={message.authSourceUrl}
           request={questionOf(message)}
           autoFocus={false}
@@ -126,7 +127,7 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
   );
 }
 
-/** The only server that gets what the person enters here. The rest of the card is the agent's own words. */
+/** Shows the only server that receives what the user enters here. All other texts on the card come from the agent. */
 function Destination({ message, className }: { message: Message; className?: string }) {
   const { authSourceUrl: address = '', authError: notice } = message;
   if (!URL.canParse(address)) return null;

@@ -17,15 +17,15 @@ import { TurnList } from './turn-list.tsx';
 import { useShownSession } from './use-shown-session.ts';
 
 interface ChatDisplayProps {
-  /** An id that no session has yet shows an empty chat. */
+  /** If no session has this id, the chat is empty. */
   sessionId: string;
-  /** In a popover: no badges and no search. */
+  /** For a popover. Hides the badges and the search. */
   compactMode?: boolean;
   /** The composer. */
   children: ReactNode;
 }
 
-/** A session's conversation, with the composer under it. Text that streams in redraws the list alone. */
+/** A session's conversation with the composer below it. While text is arriving, only the list is redrawn. */
 export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDisplayProps) {
   const session = useAtomValue(sessionMetaAtomFamily(sessionId));
   const shownId = useShownSession(sessionId);
@@ -66,7 +66,7 @@ export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDi
   );
 }
 
-/** Fetches the messages. Most come so quickly that its spinner is never seen. */
+/** Loads the messages. The spinner appears with a delay, because most messages load quickly. */
 function Loading({ sessionId }: { sessionId: string }) {
   const [failure, setFailure] = useState<string | null>(null);
   useEffect(() => {

@@ -20,7 +20,7 @@ import { useCanShare, useHasDocs } from '@/hooks/use-services.ts';
 import { openDocs } from '@/lib/doc-links.ts';
 import { getSessionTitle } from '@/lib/session-title.ts';
 
-/** A session's title with its menu, and the way to share it. */
+/** A session's title with its menu, and the button for sharing the session. */
 export function ChatHeader({ session }: { session: SessionMeta }) {
   const title = getSessionTitle(session);
   const [isRenaming, setIsRenaming] = useState(false);

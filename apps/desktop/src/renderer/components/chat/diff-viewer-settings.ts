@@ -10,7 +10,9 @@ const settingsShape = z
   })
   .catch({});
 
-/** How the user likes to see diffs. It is kept in the preferences file; one that is damaged is left as it is. */
+/**
+ * The user's settings for diffs. They are stored in the preferences file. If that file is damaged, it is not changed.
+ */
 export function useDiffViewerSettings() {
   const [settings, setSettings] = useState<Partial<DiffViewerSettings>>({});
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** Whole seconds since a moment, or since the first drawing; counts on by itself. */
+/** Returns the whole seconds since `startTime`, or since the first render. It updates itself every second. */
 export function useElapsedSeconds(startTime?: number): number {
   const [firstDrawn] = useState(Date.now);
   const [now, setNow] = useState(firstDrawn);
@@ -11,12 +11,12 @@ export function useElapsedSeconds(startTime?: number): number {
   return Math.max(0, Math.floor((now - (startTime || firstDrawn)) / 1000));
 }
 
-/** "45s", "1:02", "62:05" */
+/** Examples: "45s", "1:02", "62:05". */
 export function formatElapsed(seconds: number): string {
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 
-/** "45s", "2m 34s", "1h 5m", "2h" */
+/** Examples: "45s", "2m 34s", "1h 5m", "2h". */
 export function formatTaskElapsed(elapsed: number): string {
   const seconds = Math.floor(elapsed);
   if (seconds < 60) return `${seconds}s`;

@@ -10,10 +10,10 @@ export const getHintCount = (): number => templates().length;
 
 export const getHintTemplate = (index: number): string => templates()[index % getHintCount()] ?? '';
 
-/** Suggests one thing to ask the agent. Without an index, any. */
+/** Suggests a task for the agent. Without an index, it chooses one at random. */
 export function EmptyStateHint({ hintIndex, className }: { hintIndex?: number; className?: string }) {
   const [anyIndex] = useState(() => Math.floor(Math.random() * getHintCount()));
-  // Texts and placeholders take turns.
+  // Texts have even positions, and placeholders have odd ones.
   const pieces = getHintTemplate(hintIndex ?? anyIndex).split(PLACEHOLDER);
   return (
     <p

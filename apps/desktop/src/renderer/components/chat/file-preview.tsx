@@ -5,11 +5,11 @@ import { useMemo } from 'react';
 import { platformActionsIn, useLinkInterceptor } from '@/hooks/useLinkInterceptor.ts';
 import { resolvePath } from '@/lib/resolve-path.ts';
 
-/** Draws the file that the user has opened, over the whole window. */
+/** Shows the file that the user has opened, in the full window. */
 export function FilePreviewRenderer() {
   const { previewState: preview, closePreview } = useLinkInterceptor();
   const overlay = useMemo(() => preview && fileOverlay(preview.filePath, preview.text), [preview]);
-  // A document's links and pictures start at its own folder.
+  // Relative links and images of a document start at the document's folder.
   const actions = useMemo(
     () => platformActionsIn(preview ? resolvePath('..', preview.filePath) : undefined),
     [preview],

@@ -18,7 +18,7 @@ interface FileTreeItemProps {
   /** The paths of the open folders. */
   expanded: readonly string[];
   onToggle(path: string): void;
-  /** It slides in after so many milliseconds. Without them it is simply there. */
+  /** Slides the row in after this many milliseconds. Without a delay, the row appears at once. */
   delay?: number;
 }
 
@@ -41,7 +41,7 @@ export function FileTreeItem({ file, expanded, onToggle, delay }: FileTreeItemPr
         type="button"
         aria-expanded={isExpandable ? isExpanded : undefined}
         title={`${file.path}\n${kind}\n\nClick to ${isExpandable ? 'expand' : 'reveal'}, double-click to open`}
-        // What opens at a click opens once, also at a double click.
+        // A double click must not open a file twice.
         onClick={({ detail }) => (isExpandable ? toggle() : detail < 2 && open())}
         onDoubleClick={isExpandable ? open : undefined}
         className="group focus-ring flex w-full items-center gap-2 rounded-[6px] px-2 py-[5px] text-left text-[13px] hover:bg-foreground/4"

@@ -3,7 +3,6 @@ import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { FileText } from 'lucide-react';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 
-/** One text file, to be read. */
 export function FileViewer({ path }: { path: string | null }) {
   if (!path) {
     return (

@@ -1,6 +1,6 @@
 import { escapeRegex } from '@zorva-agent/shared/utils/escape-regex';
 
-/** Finds the query as it was typed, in any letter case. A blank one is no search. */
+/** Creates a pattern that finds the query in any letter case. Returns null for a blank query. */
 export function searchPattern(query: string): RegExp | null {
   return query.trim() ? new RegExp(escapeRegex(query), 'giu') : null;
 }
@@ -9,12 +9,15 @@ export function countOccurrences(text: string, pattern: RegExp): number {
   return text.match(pattern)?.length ?? 0;
 }
 
-/** Where the drawn text of an element holds the pattern, also across changes of format. The document is left alone. */
+/**
+ * Finds the pattern in the visible text of an element, even if the format changes inside a match. It does not change
+ * the document.
+ */
 export function findRanges(element: Element, pattern: RegExp): Range[] {
   const nodes = searchableNodes(element);
   let index = 0;
   let nodeStart = 0;
-  // Finds come in order, so one walk over the nodes serves them all.
+  // Matches are in order, so one pass over the nodes finds the positions of all matches.
   const locate = (offset: number, isEnd: boolean): [Node, number] => {
     for (let node = nodes[index]; node; node = nodes[++index]) {
       if (offset < nodeStart + node.length + Number(isEnd)) return [node, offset - nodeStart];

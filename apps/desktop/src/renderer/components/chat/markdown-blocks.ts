@@ -1,4 +1,4 @@
-/** Cuts growing Markdown at blank lines and around fenced code. Only the last block can still change. */
+/** Splits a growing Markdown text at blank lines and around fenced code. Only the last block can still change. */
 export function splitIntoBlocks(text: string): string[] {
   const blocks: string[] = [];
   let lines: string[] = [];

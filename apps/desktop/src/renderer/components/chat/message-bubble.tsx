@@ -13,12 +13,12 @@ const LEVELS = {
   success: { Icon: CircleCheck, color: 'text-success-text' },
 };
 
-/** The user can only go on with other credentials. */
+/** After these errors, the user needs other credentials to continue. */
 const CREDENTIAL_ERRORS: Message['errorCode'][] = ['invalid_api_key', 'invalid_credentials', 'expired_oauth_token'];
 
 const RAW_LENGTH = 200;
 
-/** What neither the user nor the agent has said: a notice, a warning or an error. */
+/** A notice, a warning or an error. It comes neither from the user nor from the agent. */
 export function MessageBubble({ message }: { message: Message }) {
   if (message.role === 'error') return <ErrorMessage message={message} />;
   if (message.role === 'warning') {
@@ -79,7 +79,9 @@ function ErrorMessage({ message }: { message: Message }) {
   );
 }
 
-/** The stored text begins with the title, for those who read it without one. */
+/**
+ * Removes the title from the start of the text. The stored text contains it for readers that show no separate title.
+ */
 function withoutTitle({ content, errorTitle }: Message): string {
   return errorTitle && content.startsWith(`${errorTitle}: `) ? content.slice(errorTitle.length + 2) : content;
 }

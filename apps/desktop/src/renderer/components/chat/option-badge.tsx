@@ -2,7 +2,7 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { ChevronDown } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 
-/** One button of the row above the composer. */
+/** A button in the row above the composer. */
 export function OptionBadge(props: ComponentProps<'button'> & { endIcon?: ReactNode }) {
   const { className, children, endIcon = <ChevronDown className="size-3 opacity-50" />, ...button } = props;
   return (

@@ -16,11 +16,11 @@ const WORD_MS = 10_000;
 
 interface ProcessingIndicatorProps {
   startTime?: number;
-  /** What the agent says it does, in place of the changing words. */
+  /** The agent's current status. It replaces the changing words. */
   statusMessage?: string;
 }
 
-/** The line under the last turn while the agent works. */
+/** Shown below the last turn while the agent works. */
 export const ProcessingIndicator = memo(function ProcessingIndicator({
   startTime,
   statusMessage,

@@ -13,7 +13,7 @@ import { raiseWindowEvent } from '@/lib/window-events.ts';
 
 type SessionComposerProps = { sessionId: string } & Partial<InputContainerProps>;
 
-/** The composer, joined to a session. What is given holds over what the session says. */
+/** The composer for a session. Properties that are passed in replace the values from the session. */
 export function SessionComposer({ sessionId, ...overrides }: SessionComposerProps) {
   const session = useAtomValue(sessionMetaAtomFamily(sessionId));
   const options = useAtomValue(sessionOptionsAtomFamily(sessionId));
@@ -21,7 +21,7 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
   const labels = useAtomValue(labelsAtom);
   const { connections, connection } = useEffectiveConnection(session?.llmConnection);
 
-  // Without any connection, the model picker leads to the settings.
+  // Does not warn if there is no connection at all, because the model picker then leads to the settings.
   const hasConnections = connections.length > 0;
   const isUnavailable = hasConnections && isSessionConnectionUnavailable(session?.llmConnection, connections);
 

@@ -6,7 +6,7 @@ import { KEYS } from '@/lib/local-storage.ts';
 import type { SessionFile } from '../../../shared/records.ts';
 import { FileTreeItem } from './file-tree-item.tsx';
 
-/** What lies in a session's folder, as it changes. Another session gets another section. */
+/** Shows the files in a session's folder, and follows their changes. For another session, it must be mounted again. */
 export function SessionFilesSection({ sessionId }: { sessionId: string }) {
   const files = useSessionFiles(sessionId);
   const [expanded, setExpanded] = useAtom(
@@ -32,7 +32,7 @@ export function SessionFilesSection({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** Null until the first listing has come. */
+/** Null until the first list has arrived. */
 function useSessionFiles(sessionId: string): SessionFile[] | null {
   const [files, setFiles] = useState<SessionFile[] | null>(null);
   useEffect(() => {

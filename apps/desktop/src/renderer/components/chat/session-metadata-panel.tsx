@@ -21,7 +21,7 @@ const MIN_FILES_HEIGHT = 80;
 
 const texts = () => t((all) => all.sessionInfo);
 
-/** The right sidebar: a session's name and notes, and the files in its folder. */
+/** The content of the right sidebar: a session's name, its notes, and the files in its folder. */
 export function SessionMetadataPanel({ sessionId, closeButton }: { sessionId?: string; closeButton?: ReactNode }) {
   const session = useAtomValue(sessionMetaAtomFamily(sessionId ?? ''));
   return (
@@ -74,7 +74,8 @@ function SessionInfo({ session }: { session: SessionMeta }) {
 
 function NameField({ session }: { session: SessionMeta }) {
   const id = useId();
-  // While it is edited the field has its own text: the stored name would eat a typed blank and break a composition.
+  // While the user edits the name, the field shows its own text. The stored name would remove a space that was just
+  // typed, and interrupt a composition.
   const [typed, setTyped] = useState<string | null>(null);
   const { schedule, flush } = useDelayedSave(async (text) => {
     if (text.trim() && getSessionMeta(session.id)) await renameSession(session.id, text.trim());
@@ -109,7 +110,7 @@ function NotesField({ sessionId }: { sessionId: string }) {
   const { form, change, leave } = useEditedFields({
     stored,
     async save({ notes = '' }, read) {
-      if (!getSessionMeta(sessionId)) return; // deleted, and its notes with it
+      if (!getSessionMeta(sessionId)) return; // the session and its notes were deleted
       await window.appBridge.setSessionNotes(sessionId, notes, read.notes ?? '');
       await reload();
     },
@@ -127,7 +128,7 @@ function NotesField({ sessionId }: { sessionId: string }) {
         disabled={!form}
         value={form?.notes ?? ''}
         placeholder={form ? texts().addNotes : texts().loading}
-        // Nothing moves the caret away while the field has the focus.
+        // Starts an edit, so that no change from outside moves the caret while the field has the focus.
         onFocus={({ target }) => change({ notes: target.value })}
         onChange={({ target }) => change({ notes: target.value })}
         onBlur={leave}
@@ -136,7 +137,7 @@ function NotesField({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** They lie in a file of the session's folder, which other windows and the agent write too. */
+/** The notes are in a file in the session's folder. Other windows and the agent can change that file too. */
 function createNotesResource(sessionId: string) {
   return createResource<{ notes: string } | undefined>({
     name: 'the notes',

@@ -11,13 +11,13 @@ const TEXTS = {
 
 interface SetupAuthBannerProps {
   state: BannerState;
-  /** In place of the state's own description. */
+  /** Replaces the usual description. */
   reason?: string;
   onAction(): void;
   variant?: 'banner' | 'inputAreaCover';
 }
 
-/** Says that sources need a sign-in before work can go on: across a panel, or in place of the composer. */
+/** Tells the user that sources need a sign-in. It is shown across a panel, or instead of the composer. */
 export function SetupAuthBanner({ state, reason, onAction, variant = 'banner' }: SetupAuthBannerProps) {
   if (state === 'hidden') return null;
   const [title, description, action] = TEXTS[state].map((key) => t((texts) => texts.setupAuth[key]));

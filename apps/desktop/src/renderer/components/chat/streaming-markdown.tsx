@@ -9,7 +9,7 @@ interface StreamingMarkdownProps extends Pick<MarkdownProps, 'mode' | 'onUrlClic
 
 const MemoizedBlock = memo(Markdown, (a, b) => a.children === b.children && a.mode === b.mode);
 
-/** Markdown that is still arriving: each new piece redraws only the block that is being written. */
+/** Draws Markdown that is still arriving. New text only redraws the last block. */
 export function StreamingMarkdown({ content, isStreaming, ...props }: StreamingMarkdownProps) {
   const blocks = useMemo(() => (isStreaming ? splitIntoBlocks(content) : null), [content, isStreaming]);
   if (!blocks) return <Markdown {...props}>{content}</Markdown>;

@@ -5,13 +5,13 @@ import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 
 interface TableOfContentsProps {
   content: string;
-  /** Lines count from 1. */
+  /** Counted from 1. */
   cursorLine: number;
   onHeadingClick(line: number): void;
   className?: string;
 }
 
-/** The headings of a Markdown text, with the one that the cursor stands under. */
+/** The headings of a Markdown text. The heading above the cursor is highlighted. */
 export function TableOfContents({ content, cursorLine, onHeadingClick, className }: TableOfContentsProps) {
   const headings = useMemo(() => findHeadings(content), [content]);
   if (headings.length === 0) {
@@ -41,7 +41,7 @@ function findHeadings(content: string): { text: string; level: number; line: num
   return content.split(/\r?\n/).flatMap((line, index) => {
     const [, marks, words] = /^(#{1,6})\s+(.+)$/.exec(line) ?? [];
     if (!marks || !words) return [];
-    // Here a picture's description is worth keeping.
+    // Keeps the description of an image, which `stripMarkdown` would remove.
     const text = stripMarkdown(words.replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1').replace(/~~([^~]+)~~/g, '$1'));
     return [{ text, level: marks.length, line: index + 1 }];
   });

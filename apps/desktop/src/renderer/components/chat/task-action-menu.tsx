@@ -22,17 +22,17 @@ interface TaskActionMenuProps {
   onShowOverlay(overlay: OverlayState): void;
 }
 
-/** The badge goes when it has ended. */
+/** The badge disappears when the shell has ended. */
 async function killTask(sessionId: string, taskId: string): Promise<void> {
   await window.appBridge.killShell(sessionId, taskId).catch((error) => console.warn('Failed to stop a shell:', error));
 }
 
-/** The badge of work that goes on in the background: its output, and for a shell the way to end it. */
+/** The badge of a task in the background. Its menu shows the output, and can end a shell. */
 export function TaskActionMenu({ call, sessionId, onShowOverlay }: TaskActionMenuProps) {
   const texts = t((all) => all.taskMenu);
   const { shellId, taskId, toolIntent, elapsedSeconds = 0 } = call;
   const id = shellId ?? taskId ?? '';
-  // A shell reports no progress.
+  // A shell does not report its progress, so the seconds are counted here.
   const ownCount = useElapsedSeconds(call.timestamp);
 
   async function viewOutput(): Promise<void> {

@@ -11,7 +11,10 @@ const mapShape = z.record(
 
 const readMap = (): z.infer<typeof mapShape> => storage.get(storage.KEYS.turnCardExpansion, mapShape, {});
 
-/** Which cards and sub-agent groups the user has opened in a session. Its user is keyed by the session. */
+/**
+ * Remembers which cards and sub-agent groups the user has expanded. The component that uses it must have the session's
+ * id as its key.
+ */
 export function useTurnCardExpansion(sessionId: string) {
   const [stored] = useState(() => readMap()[sessionId]);
   const [expandedTurns, setExpandedTurns] = useState<ReadonlySet<string>>(() => new Set(stored?.turns));
@@ -31,7 +34,10 @@ export function useTurnCardExpansion(sessionId: string) {
   return { expandedTurns, toggleTurn, expandedActivityGroups, setExpandedActivityGroups };
 }
 
-/** Starts from what is stored, where other windows keep their sessions too. The longest unseen make room. */
+/**
+ * Reads the stored sessions first, because other windows add theirs. If there are too many, it removes those that were
+ * not shown for the longest time.
+ */
 function storeExpansion(sessionId: string, turns: string[], groups: string[]): void {
   const { [sessionId]: before, ...map } = readMap();
   if (turns.length + groups.length > 0) map[sessionId] = { turns, groups, lastAccessed: Date.now() };

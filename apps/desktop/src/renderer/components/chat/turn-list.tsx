@@ -21,7 +21,7 @@ interface TurnListProps {
   onShowOverlay(overlay: OverlayState | null): void;
 }
 
-/** The scrolling turns of one session. Another session gets another list. */
+/** The scrolling list of a session's turns. For another session, it must be mounted again. */
 export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowOverlay }: TurnListProps) {
   const session = useAtomValue(sessionMetaAtomFamily(sessionId));
   const messages = useAtomValue(sessionMessagesAtomFamily(sessionId));
@@ -119,7 +119,7 @@ export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowO
   );
 });
 
-/** Tells the search box where the chat stands, and takes its keys. */
+/** Reports the number of matches to the search box, and handles its shortcuts. */
 function MatchControls({ count, index, step }: ChatSearch) {
   const report = useSetAtom(chatMatchInfoAtom);
   useEffect(() => {

@@ -18,12 +18,12 @@ import { AuthRequestCard } from './auth-request-card.tsx';
 import { MessageBubble } from './message-bubble.tsx';
 import { getTurnKey } from './turns.ts';
 
-/** What is the same for all turns of a list. */
+/** Properties that are the same for all turns of a list. */
 export interface TurnHost {
   sessionId: string;
   sessionFolderPath?: string;
   compactMode: boolean;
-  /** What is younger has arrived before the user's eyes. */
+  /** The time when the conversation was opened. The user has seen all later turns arrive. */
   openedAt: number;
   onShowOverlay(overlay: OverlayState | null): void;
   toggleTurn(turnId: string, isExpanded: boolean): void;
@@ -34,10 +34,10 @@ export interface TurnHost {
 interface TurnViewProps {
   turn: Turn;
   host: TurnHost;
-  /** The user has said nothing since. */
+  /** True if no message from the user follows. */
   isLatest: boolean;
   isExpanded: boolean;
-  /** It holds the searched text. */
+  /** Set if the turn contains the searched text. */
   match?: 'current' | 'other';
 }
 

@@ -11,7 +11,7 @@ const message = (timestamp: number, role: Message['role'], more?: Partial<Messag
   ...more,
 });
 
-test('whatever happens to the messages, the turns are those of a fresh grouping', () => {
+test('after any change of the messages, the turns are the same as those of a new grouping', () => {
   let seed = 7;
   const below = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit;
   const roles = ['user', 'assistant', 'tool', 'tool', 'info', 'plan', 'status', 'auth-request'] as const;
@@ -24,7 +24,7 @@ test('whatever happens to the messages, the turns are those of a fresh grouping'
     if (old && change === 0) messages = messages.toSpliced(index, 1);
     else if (old && change === 1) messages = messages.with(index, { ...old, toolResult: 'done', content: `${step}` });
     else {
-      // Some arrive late, and belong further up.
+      // Some messages arrive late and belong further up.
       const time = step - (change === 2 ? below(9) + 0.5 : 0);
       const more = { id: `id${step}`, isIntermediate: below(2) === 0, toolName: 'Read' };
       messages = [...messages, message(time, roles[below(roles.length)] ?? 'user', more)];
@@ -33,7 +33,7 @@ test('whatever happens to the messages, the turns are those of a fresh grouping'
   }
 });
 
-test('streaming text changes one turn, and one row of it', () => {
+test('streaming text changes only one turn, and only one row in it', () => {
   const settled = [
     message(1, 'user'),
     message(2, 'assistant'),

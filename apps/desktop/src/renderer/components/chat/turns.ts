@@ -2,15 +2,15 @@ import type { Message } from '@zorva-agent/core';
 import { groupMessagesByTurn, type Turn } from '@zorva-agent/ui/chat/turn-utils.ts';
 import { hasSameFields } from '@zorva-agent/ui/lib/has-same-fields.ts';
 
-/** Tells the turns of a session apart. Several of the agent's turns can share a `turnId`. */
+/** Identifies a turn. The `turnId` is not enough, because several of the agent's turns can share it. */
 export function getTurnKey(turn: Turn): string {
   if (turn.type === 'assistant') return `turn-${turn.turnId}-${turn.timestamp}`;
   return `${turn.type === 'auth-request' ? 'auth' : turn.type}-${turn.message.id}`;
 }
 
 /**
- * Groups a conversation again and again as it grows. Only what follows the last unchanged message of the user is
- * grouped anew, and a turn or a row that says the same as before stays the same object, so that it is not drawn again.
+ * Groups the messages of a growing conversation. Only the messages after the last unchanged user message are grouped
+ * again. Turns and rows with the same content stay the same objects, so that they are not redrawn.
  */
 export function createTurnGrouper(): (messages: readonly Message[]) => Turn[] {
   let known: Message[] = [];

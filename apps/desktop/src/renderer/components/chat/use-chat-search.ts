@@ -3,14 +3,14 @@ import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } 
 import { countOccurrences, findRanges, searchPattern } from './find-text.ts';
 import { getTurnKey } from './turns.ts';
 
-/** A match this far from the view's edges is in plain sight. */
+/** The view only scrolls if a match is closer than this to its edges. */
 const COMFORT_PX = 128;
 const MARK_DELAY_MS = 50;
 const NO_RANGES: Marks = { pattern: null, byTurn: new Map() };
 
 interface Marks {
   pattern: RegExp | null;
-  /** Of every drawn turn whose text holds the query. */
+  /** The matches in each drawn turn that contains the query. */
   byTurn: Map<string, Range[]>;
 }
 
@@ -25,32 +25,36 @@ export interface ChatSearch {
   index: number;
   currentTurnKey?: string;
   matchingTurnKeys: ReadonlySet<string>;
-  /** To the next match, or the one before. The first step goes to the first match, and the last one stops at the end. */
+  /**
+   * Goes to the next or the previous match. The first call goes to the first match. At the last match, the search does
+   * not start again.
+   */
   step(by: 1 | -1): void;
 }
 
 interface Options {
   query: string;
   turns: Turn[];
-  /** Holds the drawn turns, each with its `data-turn`. */
+  /** Contains the drawn turns. Each has its key in `data-turn`. */
   listRef: RefObject<HTMLElement | null>;
-  /** The view is about to move to this turn, which has to be drawn for it. */
+  /** Called before the view moves to a turn, so that the turn can be drawn. */
   onReveal(turnIndex: number): void;
 }
 
-/** Counts the query in all turns, marks it in the drawn ones, and brings the view to a match. */
+/** Finds the query in all turns, highlights it in the drawn turns, and scrolls to a match. */
 export function useChatSearch({ query, turns, listRef, onReveal }: Options): ChatSearch {
   const pattern = useMemo(() => searchPattern(query), [query]);
   const found = useMemo(() => (pattern ? findInTurns(turns, pattern) : null), [turns, pattern]);
   const matchingTurnKeys = useMemo(() => new Set(found?.map((match) => match.turnKey)), [found]);
   const marks = useMarks(listRef, pattern, matchingTurnKeys);
-  // What is only in the Markdown, such as a link's address, cannot be shown.
+  // Leaves out matches that only exist in the Markdown source, such as the address of a link, because they are not
+  // visible.
   const matches = useMemo(
     () => found?.filter(({ turnKey, indexInTurn }) => indexInTurn < (marks.get(turnKey)?.length ?? Infinity)) ?? [],
     [found, marks],
   );
 
-  // A conversation that opens during a search goes to its first match.
+  // The initial choice is the first match, so that a conversation that opens during a search scrolls to it.
   const [choice, setChoice] = useState({ pattern, index: 0 });
   const isChosen = choice.pattern === pattern;
   const index = isChosen ? Math.max(0, Math.min(choice.index, matches.length - 1)) : 0;
@@ -97,7 +101,10 @@ function findInTurns(turns: Turn[], pattern: RegExp): Match[] {
   });
 }
 
-/** The finds in the drawn turns. They are looked for anew when the page changes: code gets its colours late. */
+/**
+ * Returns the matches in the drawn turns. It searches again after each change of the page, because code is highlighted
+ * later.
+ */
 function useMarks(listRef: Options['listRef'], pattern: RegExp | null, turnKeys: ReadonlySet<string>) {
   const [marks, setMarks] = useState(NO_RANGES);
   const mark = useEffectEvent((list: HTMLElement, pattern: RegExp) => {
@@ -140,7 +147,7 @@ function highlight(name: string, ranges: Range[]): (() => void) | undefined {
   return () => void CSS.highlights.delete(name);
 }
 
-/** Centres the match in everything that scrolls around it: a long answer has a scroll bar of its own. */
+/** Centres the match in every element that scrolls around it. A long answer, for example, scrolls by itself. */
 function bringIntoView(range: Range): void {
   for (let box = range.startContainer.parentElement; box; box = box.parentElement) {
     if (!/auto|scroll/.test(getComputedStyle(box).overflow)) continue;

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { ensureSessionMessagesLoaded, getSessionMeta } from '@/atoms/sessions.ts';
 
-/** As long as `.chat-leave` takes. */
+/** The duration of `.chat-leave`. */
 const FADE_MS = 100;
 
-/** The session whose turns are drawn: after a switch, the one before for as long as it fades out. */
+/** Returns the session whose turns are drawn. After a switch, this is the previous session until it has faded out. */
 export function useShownSession(sessionId: string): string {
   const [shownId, setShownId] = useState(sessionId);
   const isAtOnce =
@@ -13,7 +13,7 @@ export function useShownSession(sessionId: string): string {
 
   useEffect(() => {
     if (shownId === sessionId) return undefined;
-    // The messages come meanwhile. After a failure the chat asks again, and says what went wrong.
+    // The messages load during the fade. If this fails, the chat tries again and shows the error.
     ensureSessionMessagesLoaded(sessionId).catch(() => undefined);
     const timer = setTimeout(() => setShownId(sessionId), FADE_MS);
     return () => clearTimeout(timer);

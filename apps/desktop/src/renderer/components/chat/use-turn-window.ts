@@ -3,16 +3,18 @@ import { flushSync } from 'react-dom';
 import { ScrollFollower } from '@zorva-agent/ui/chat/scroll-follower.ts';
 
 const TURNS_PER_PAGE = 20;
-/** So many turns are drawn above one that the view goes to. */
+/** The number of turns that are drawn above the turn that the view goes to. */
 const TURNS_ABOVE = 5;
 
-/** Which turns are drawn, and where the view stands: at the end at first, with older turns a page at a time. */
+/**
+ * Decides which turns are drawn, and scrolls the view. It starts at the end, and adds older turns one page at a time.
+ */
 export function useTurnWindow(turnCount: number) {
   const viewportRef = useRef<HTMLDivElement>(null);
   const listRef = useRef<HTMLDivElement>(null);
   const follower = useRef<ScrollFollower>(null);
   const lastPage = Math.max(0, turnCount - TURNS_PER_PAGE);
-  // Counted from the beginning: a new turn must not take away an old one, which the user may be reading.
+  // Counted from the beginning, so that a new turn does not remove an old one that the user may be reading.
   const [wantedFirst, setWantedFirst] = useState(lastPage);
   const firstDrawn = Math.min(wantedFirst, lastPage);
 
@@ -21,7 +23,7 @@ export function useTurnWindow(turnCount: number) {
     const anchor = listRef.current?.querySelector('[data-turn]');
     if (firstDrawn === 0 || !viewport || !anchor) return;
     const { top } = anchor.getBoundingClientRect();
-    // Drawn and made up for in one go, so that no frame shows a jump.
+    // Draws the turns and corrects the scroll position in one step, so that no frame shows a jump.
     flushSync(() => setWantedFirst(Math.max(0, firstDrawn - TURNS_PER_PAGE)));
     viewport.scrollTop += anchor.getBoundingClientRect().top - top;
   }
@@ -41,10 +43,10 @@ export function useTurnWindow(turnCount: number) {
     firstDrawn,
     showOlder,
     followEnd: () => follower.current?.follow(),
-    /** Draws the turn, and leaves the view to the caller. */
+    /** Draws the turn. The caller scrolls to it. */
     reveal(turnIndex: number): void {
       follower.current?.release();
-      // These may be hundreds of turns: the search box stays usable meanwhile.
+      // This may draw hundreds of turns. In a transition, the search box stays usable.
       startTransition(() => setWantedFirst((first) => Math.min(first, Math.max(0, turnIndex - TURNS_ABOVE))));
     },
   };

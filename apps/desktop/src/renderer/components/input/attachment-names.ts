@@ -1,6 +1,6 @@
 import type { FileAttachment } from '../../../shared/types.ts';
 
-/** What a browser calls a picture from the clipboard. */
+/** Names that browsers give to images from the clipboard. */
 const NO_NAMES = ['', 'image.png', 'image.jpg', 'blob'];
 
 export function getNextPastedNumber(kind: 'image' | 'text', names: readonly string[]): number {
@@ -18,7 +18,7 @@ export function namePastedFiles(files: readonly Pick<File, 'name' | 'type'>[], t
 export function attachmentTypeOf(mimeType: string, name: string): FileAttachment['type'] {
   if (mimeType.startsWith('image/')) return 'image';
   if (mimeType === 'application/pdf') return 'pdf';
-  // Not every type that has the word in it: "application/vnd.oasis.opendocument.text" is an archive.
+  // Checks only the start of the type, because "application/vnd.oasis.opendocument.text" is an archive.
   if (mimeType.startsWith('text/') || /\.(txt|md|json|js|tsx?|py|css|html)$/i.test(name)) return 'text';
   return mimeType.includes('officedocument') || /\.(doc|xls|ppt)x?$/i.test(name) ? 'office' : 'unknown';
 }

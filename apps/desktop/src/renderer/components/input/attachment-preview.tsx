@@ -47,7 +47,7 @@ export function AttachmentPreview({ attachments, onRemove, disabled, loadingCoun
   );
 }
 
-/** Not drawn again for a key: a picture's address may have megabytes. */
+/** Not redrawn at every key press, because the address of an image can be megabytes long. */
 const Tile = memo(function Tile({ attachment }: { attachment: FileAttachment }) {
   const { type, name, mimeType, base64, thumbnailBase64 } = attachment;
   const thumbnail = thumbnailBase64 && `data:image/png;base64,${thumbnailBase64}`;

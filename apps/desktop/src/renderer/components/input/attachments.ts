@@ -10,19 +10,19 @@ import type { FileAttachment } from '../../../shared/types.ts';
 import { attachmentTypeOf, namePastedFiles, getNextPastedNumber } from './attachment-names.ts';
 import { getFolderName } from './folders.ts';
 
-// Files join the draft that they were given to, also when the user has gone elsewhere meanwhile.
+// Files are added to the draft for which they were chosen, even if the user has opened another session since then.
 
 const LIMIT = `${MAX_FILE_SIZE / 2 ** 20} MB`;
 
 export const filesBeingReadAtomFamily = atomFamily((_draftId: string) => atom(0));
 
-/** A file for a draft. `read` answers why it cannot be had, where it cannot. */
+/** A file to be added to a draft. If it cannot be read, `read` returns the reason. */
 interface Incoming {
   name: string;
   read(): Promise<FileAttachment | string>;
 }
 
-/** Pasted or dropped files. They have no path: the page reads them. */
+/** Adds pasted or dropped files. The page reads them, because they have no path. */
 export function addFiles(draftId: string, files: readonly File[], { arePasted = false } = {}): Promise<void> {
   const names = arePasted ? namePastedFiles(files, namesIn(draftId)) : [];
   return add(
@@ -83,7 +83,7 @@ async function readFileAsAttachment(file: File, name: string): Promise<FileAttac
   const base64 = await readBase64(file);
   const attachment = { type, path: name, name, mimeType, base64, size: file.size };
   if (type === 'text') return { ...attachment, text: decodeText(new Uint8Array(await file.arrayBuffer())) };
-  // Without a preview the tile shows an icon.
+  // If there is no preview, the tile shows an icon.
   const thumbnail = await window.appBridge.generateThumbnail(base64, mimeType).catch(() => null);
   return { ...attachment, thumbnailBase64: thumbnail ?? undefined };
 }

@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 
-/** At the end of a row. It keeps its room when it is not shown. */
+/** A check mark at the end of a row. A hidden one takes up the same space. */
 export function CheckMark({ isChecked }: { isChecked: boolean }) {
   return (
     <span

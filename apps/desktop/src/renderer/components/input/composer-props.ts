@@ -15,19 +15,19 @@ export interface ContextStatus {
   contextWindow?: number;
 }
 
-/** What a callback returns. Only false or a rejection means that it has failed. */
+/** The result of a callback. Only false or a rejection means that the callback has failed. */
 export type Outcome = void | boolean | Promise<void | boolean>;
 
-/** A control whose callback is absent is not shown, or does nothing. */
+/** The properties of the composer. If a callback is missing, its control is hidden or does nothing. */
 export interface FreeFormInputProps {
   sessionId?: string;
-  /** The draft whose text and attachments are shown. When absent, that of the session. */
+  /** The draft whose text and attachments are shown. By default, this is the session's draft. */
   draftId?: string;
   workspaceId?: string;
   inputRef?: Ref<RichTextInputHandle | null>;
-  /** The texts of a list are shown in turn, in a random order. */
+  /** If this is a list, its texts are shown one after the other, in random order. */
   placeholder?: string | readonly string[];
-  /** In a popover: no badges and no model, and no field while a turn runs. */
+  /** For a popover. Hides the badges and the model, and hides the field while a turn is running. */
   compactMode?: boolean;
   unstyled?: boolean;
   disabled?: boolean;
@@ -36,7 +36,7 @@ export interface FreeFormInputProps {
   isEmptySession?: boolean;
   contextStatus?: ContextStatus;
 
-  /** When it fails, text and attachments come back into the composer. */
+  /** If sending fails, the text and the attachments return to the composer. */
   onSubmit(message: string, attachments?: FileAttachment[], skillSlugs?: string[]): Outcome;
   onStop?(silent?: boolean): void;
 
@@ -50,7 +50,7 @@ export interface FreeFormInputProps {
   ultrathinkEnabled?: boolean;
   onUltrathinkChange?(enabled: boolean): void;
   permissionMode?: PermissionMode;
-  /** The modes that Shift+Tab goes through. */
+  /** Shift+Tab switches between these modes. */
   enabledModes?: readonly PermissionMode[];
   onPermissionModeChange?(mode: PermissionMode): void;
 
@@ -65,7 +65,7 @@ export interface FreeFormInputProps {
   labels?: readonly LabelConfig[];
   sessionLabels?: readonly string[];
   onLabelAdd?(labelId: string): void;
-  /** The user wants a label that does not exist. `request` is the beginning of what to ask the agent. */
+  /** Called when the user wants to create a label. `request` is the beginning of the message to the agent. */
   onLabelCreate?(request: string): void;
   currentSessionStatus?: string;
 }

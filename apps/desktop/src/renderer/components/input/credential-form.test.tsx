@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { CredentialForm } from './credential-form.tsx';
 
-test('a typed credential outlasts a look at another session, but not its answer', () => {
+test('a typed credential is kept while the user looks at another session, and removed after it is sent', () => {
   const responses: unknown[] = [];
   const open = () => {
     cleanup();

@@ -16,13 +16,16 @@ interface CredentialFormProps {
   isSubmitting?: boolean;
   autoFocus?: boolean;
   className?: string;
-  /** Stands above the fields. */
+  /** Shown above the fields. */
   children?: ReactNode;
 }
 
 const ICONS = { username: User, password: Lock, value: Key, header: Key };
 
-/** By request: a look at another session takes the form away. Secrets are kept no longer than the page. */
+/**
+ * The typed texts by request. They are kept here, because the form disappears while the user looks at another session.
+ * Secrets only stay in the memory of the page.
+ */
 const unsentTexts = new Map<string, readonly string[]>();
 
 export function CredentialForm(props: CredentialFormProps) {
@@ -57,7 +60,7 @@ export function CredentialForm(props: CredentialFormProps) {
   }
 
   return (
-    // The address lets a password manager find the login; nothing is ever sent to it.
+    // The address only helps password managers to find the login. The form is never sent to it.
     <form action={request.sourceUrl} method="post" onSubmit={submit} className={cn('flex flex-col', className)}>
       <div className="space-y-3 p-4">
         {children}

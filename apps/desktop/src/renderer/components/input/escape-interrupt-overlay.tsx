@@ -2,7 +2,7 @@ import { AnimatePresence, motion } from 'motion/react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Kbd } from '@/components/ui/kbd.tsx';
 
-/** Covers its positioned parent after the first Escape of a running turn. */
+/** Shown after the first Escape while a turn is running. It covers its positioned parent. */
 export function EscapeInterruptOverlay({ isVisible, className }: { isVisible: boolean; className?: string }) {
   return (
     <AnimatePresence>

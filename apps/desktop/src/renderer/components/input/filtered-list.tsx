@@ -6,28 +6,28 @@ import { containsQuery } from './menus/scoring.ts';
 
 export interface ListRow {
   id: string;
-  /** What the filter looks at. A row without it is always shown. */
+  /** The texts that the filter searches. A row without them is always shown. */
   searchTexts?: string[];
   content: ReactNode;
-  /** Without it the row cannot be chosen. */
+  /** Without it, the row cannot be chosen. */
   onSelect?(): void;
 }
 
 interface FilteredListProps {
   label: string;
-  /** A line divides those that have rows. */
+  /** A line separates groups that have rows. */
   groups: readonly (readonly ListRow[])[];
-  /** Rows below the part that scrolls. */
+  /** Rows below the scrolling part. */
   actions?: readonly ListRow[];
-  /** With it the list has a filter field. */
+  /** If set, the list has a filter field. */
   filterPlaceholder?: string;
   emptyText?: string;
-  /** The row that is highlighted at first. */
+  /** The row that is highlighted first. */
   defaultId?: string;
   className?: string;
 }
 
-/** The content of a popover for choosing by pointer, arrows or name. */
+/** The content of a popover in which the user chooses a row, with the pointer, the arrow keys or a filter. */
 export function FilteredList(props: FilteredListProps) {
   const { label, groups, actions = [], filterPlaceholder, emptyText, defaultId, className } = props;
   const [filter, setFilter] = useState('');

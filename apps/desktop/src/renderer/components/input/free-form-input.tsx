@@ -21,10 +21,10 @@ import { useComposerEvents } from './use-composer-events.ts';
 import { useFileDrop } from './use-file-drop.ts';
 import { useSourceSelection } from './use-source-selection.ts';
 
-/** Where the user has left off in each draft. */
+/** The last position of the caret in each draft. */
 const carets = new Map<string, number>();
 
-/** The composer of one draft: give it the draft's id as its key. */
+/** The composer for one draft. It needs the draft's id as its key. */
 export function FreeFormInput(props: FreeFormInputProps) {
   const { inputRef, placeholder = DEFAULT_PLACEHOLDERS, disabled, disableSend, compactMode, unstyled } = props;
   const draftId = props.draftId ?? props.sessionId ?? '';
@@ -52,7 +52,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
     if (disabled || disableSend) return;
     void sendDraft(draftId, field.current, sources, props);
     menu.reset();
-    if (event.type === 'submit') focusField(); // the button that was clicked had it
+    if (event.type === 'submit') focusField(); // the clicked button has the focus
   }
 
   function handleComposing(composed: FieldState | null) {
@@ -68,13 +68,16 @@ export function FreeFormInput(props: FreeFormInputProps) {
     else menu.handleEdit(corrected?.value ?? edit.value, corrected?.selection.end ?? edit.caret);
   }
 
-  /** The browser has been kept from breaking the line. */
+  /** Handles an Enter for which a menu has found no row. The browser has not inserted a line break for it. */
   function handleLateEnter(event: KeyboardEvent) {
     if (isSendKey(event, settings.sendMessageKey)) submit(event);
     else if (field.current) field.current.replace(replaceSpan(field.current.value, field.current.selection, '\n'));
   }
 
-  /** Shift+Tab changes the mode, except when it brought the focus here from the toolbar: then it moves on. */
+  /**
+   * Shift+Tab changes the permission mode. But if it has just moved the focus here from the toolbar, it moves the focus
+   * on.
+   */
   function noteWalk({ key, shiftKey, target }: KeyboardEvent) {
     if (key !== 'Shift') isWalkingBack.current = key === 'Tab' && shiftKey && target !== field.current?.element;
   }

@@ -11,19 +11,19 @@ import { TRANSITION, useHeightTransition } from './use-height-transition.ts';
 export type { StructuredInputState, StructuredResponse };
 
 export interface InputContainerProps extends Omit<FreeFormInputProps, 'inputRef' | 'unstyled'> {
-  /** What the agent waits for. Its form takes the composer's place. */
+  /** A request from the agent. Its form replaces the composer. */
   structuredInput?: StructuredInputState;
-  /** `request` is the one that the form has shown. */
+  /** `request` is the request that the form has shown. */
   onStructuredResponse?(response: StructuredResponse, request: StructuredInputState['data']): void;
   textareaRef?: Ref<RichTextInputHandle | null>;
-  /** In pixels, positive when the box grows. */
+  /** The difference is in pixels, and positive if the box grows. */
   onAnimatedHeightChange?(difference: number): void;
 }
 
-/** A form that came sooner would get the rest of the word that is being typed. */
+/** A form appears only after this pause. Otherwise, it would receive the rest of the word that the user is typing. */
 const TYPING_PAUSE_MS = 1000;
 
-/** The box at the foot of a chat. The composer stays in it behind a form, so that nothing of it is lost. */
+/** The box at the bottom of a chat. The composer stays behind a form, so that its state is not lost. */
 export function InputContainer(props: InputContainerProps) {
   const { structuredInput: request, onStructuredResponse, textareaRef, onAnimatedHeightChange, ...composer } = props;
   const [isTyping, noteTyping] = useIsTyping();
@@ -37,7 +37,8 @@ export function InputContainer(props: InputContainerProps) {
   useImperativeHandle<RichTextInputHandle | null, RichTextInputHandle | null>(textareaRef, () => field.current);
   useHeightTransition(box, `${requestId} ${isBarOnly}`, onAnimatedHeightChange);
 
-  // The focus follows what the box shows. It goes to a form as a whole, where no key answers.
+  // Moves the focus to what the box shows now. A form gets the focus as a whole, so that no key can answer it by
+  // accident.
   useLayoutEffect(() => {
     const focused = document.activeElement;
     if (!box.current?.contains(focused) || !focused?.closest('[inert]')) return;
@@ -73,7 +74,7 @@ export function InputContainer(props: InputContainerProps) {
   );
 }
 
-/** Stays true until typing has paused. */
+/** True until typing has paused. */
 function useIsTyping() {
   const [isTyping, setIsTyping] = useState(false);
   const timer = useRef<number>(undefined);

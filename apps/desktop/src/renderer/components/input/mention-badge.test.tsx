@@ -9,7 +9,7 @@ const mentions: ParsedMention[] = [
   { id: 'notes', type: 'source', label: 'My notes' },
 ];
 
-test('a mention can be removed only where the host allows it, and the click goes no further', () => {
+test('a mention can be removed only if there is a callback for it, and the click does not reach the elements around it', () => {
   const { rerender } = render(<ActiveMentionBadges mentions={mentions} />);
   expect(screen.queryByRole('button')).toBeNull();
 

@@ -47,7 +47,7 @@ export function MentionBadge({ type, skill, source, workspaceId, onRemove, ...pr
   );
 }
 
-/** Mentions outside a field, in a row that wraps. */
+/** Shows mentions outside a text field, in a row that wraps. */
 export function ActiveMentionBadges({ mentions, workspaceId, className, onRemove }: ActiveMentionBadgesProps) {
   if (mentions.length === 0) return null;
   return (

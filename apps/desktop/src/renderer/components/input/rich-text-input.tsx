@@ -14,10 +14,10 @@ import { MentionBadge } from './mention-badge.tsx';
 export const LONG_TEXT_LINE_THRESHOLD = 100;
 
 export interface RichTextInputHandle {
-  /** The caret comes back to where it was. */
+  /** Gives the field the focus, and puts the caret back where it was. */
   focus(): void;
   blur(): void;
-  /** Changes text and caret, as one step of the undo history. */
+  /** Changes the text and the caret, as one step in the undo history. */
   replace(state: FieldState): void;
   /** Ends a composition, and reports its word. */
   finishWord(): void;
@@ -30,14 +30,14 @@ export interface RichTextInputHandle {
 
 interface RichTextInputProps extends Omit<ComponentProps<'div'>, 'ref' | 'onChange' | 'onInput'> {
   ref?: Ref<RichTextInputHandle>;
-  /** Plain text, with mentions in their brackets. */
+  /** Plain text, in which mentions are written in brackets. */
   value: string;
   onChange(value: string): void;
-  /** Follows `onChange`, when it was the user who changed the text. */
+  /** Called after `onChange`, if the user has changed the text. */
   onInput?(edit: Edit): void;
-  /** Receives the text with the word that is being composed, and null when the word is done. */
+  /** Receives the text with the unfinished word of a composition. Receives null when the word is finished. */
   onComposing?(composed: FieldState | null): void;
-  /** Where the caret is at first, and where it was when the field went away. */
+  /** The first position of the caret. `onLeave` reports the last one when the field is removed. */
   initialCaret?: number;
   onLeave?(caret: number): void;
   placeholder?: string | readonly string[];
@@ -45,7 +45,7 @@ interface RichTextInputProps extends Omit<ComponentProps<'div'>, 'ref' | 'onChan
   sources?: readonly LoadedSource[];
   workspaceId?: string;
   disabled?: boolean;
-  /** Hears no key of the input method. */
+  /** Does not receive keys that the input method handles. */
   onKeyDown?(event: KeyboardEvent): void;
   onFilesPaste?(files: File[]): void;
   onLongTextPaste?(text: string): void;
@@ -132,7 +132,8 @@ export function RichTextInput(props: RichTextInputProps) {
     const { files, types } = event.clipboardData;
     const hasFiles = files.length > 0 && onFilesPaste !== undefined;
     if (hasFiles) onFilesPaste([...files]);
-    // Text of a page or a table comes with HTML, and often with its picture. Beside copied files stand only their paths.
+    // Text from a page or a table comes with HTML, and often with an image. With copied files, the text is only their
+    // paths.
     const text = !hasFiles || types.includes('text/html') ? event.clipboardData.getData('text/plain') : '';
     if (onLongTextPaste && text.split('\n').length > LONG_TEXT_LINE_THRESHOLD) onLongTextPaste(text);
     else if (text) editor.current?.insert(text);
@@ -175,7 +176,7 @@ export function RichTextInput(props: RichTextInputProps) {
   );
 }
 
-/** True when the key has done its work. */
+/** Returns true if the key was handled. */
 function editByKey(editor: FieldEditor, { key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (altKey) return false;
   if (ctrlKey || metaKey) {

@@ -7,7 +7,7 @@ import type { RichTextInputHandle } from './rich-text-input.tsx';
 import { stateAt } from './field/pieces.ts';
 import { succeeds, type SourceSelection } from './use-source-selection.ts';
 
-/** The draft leaves the composer at once, so that it can go only once, and comes back when it did not arrive. */
+/** Sends a draft. It leaves the composer at once, so that it cannot be sent twice, and returns if sending fails. */
 export async function sendDraft(
   draftId: string,
   field: RichTextInputHandle | null,
@@ -20,7 +20,7 @@ export async function sendDraft(
   const draft = takeDraft(draftId);
   field?.replace(stateAt(''));
 
-  // The session has to have its sources before the message reaches it.
+  // The session must know its sources before it receives the message.
   const own = sources.selectMentioned(text);
   const update = own ?? sources.getPending();
   if (update && !(await update)) {

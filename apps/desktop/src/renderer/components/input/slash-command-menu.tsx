@@ -3,7 +3,7 @@ import { CommandItemContent, type CommandGroup, type SlashCommand, type SlashCom
 
 interface SlashCommandMenuProps {
   commands?: readonly SlashCommand[];
-  /** In place of `commands`. */
+  /** Replaces `commands`. */
   commandGroups?: readonly CommandGroup[];
   activeCommands?: readonly SlashCommandId[];
   onSelect(id: SlashCommandId): void;

@@ -10,7 +10,7 @@ export type SlashCommandId = PermissionMode | 'ultrathink';
 export interface SlashCommand {
   id: SlashCommandId;
   label: string;
-  /** Searched by the inline menu, and never shown. */
+  /** The "/" menu searches this text, but does not show it. */
   description: string;
   icon: ReactNode;
 }

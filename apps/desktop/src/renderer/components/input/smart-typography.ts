@@ -4,7 +4,7 @@ export interface SmartTypographyResult {
   replaced: boolean;
 }
 
-/** A longer pattern stands before the shorter one that it ends with. */
+/** Longer patterns come first, because some of them end with a shorter one. */
 const REPLACEMENTS = [
   ['<=>', '⇔'],
   ['<->', '↔'],
@@ -16,7 +16,7 @@ const REPLACEMENTS = [
   ['!=', '≠'],
 ] as const;
 
-/** Turns the signs before the blank at the caret into their typographic character, outside code. */
+/** Replaces the signs before a space at the caret by one typographic character, except inside code. */
 export function applySmartTypography(text: string, cursor: number): SmartTypographyResult {
   const before = text.slice(0, cursor);
   const row = REPLACEMENTS.find(([pattern]) => before.endsWith(`${pattern} `));

@@ -25,7 +25,7 @@ test.each([
   ['```\ngit checkout -- |', ' ', null],
 ])('%j after typing %j becomes %j', (text, typed, expected) => expect(correct(text, typed)).toBe(expected));
 
-test('what an undo brings back stays as it is', () => {
+test('the result of an undo is not corrected', () => {
   expect(correct('h|', undefined, { isFromHistory: true })).toBeNull();
 });
 
@@ -48,7 +48,7 @@ describe('the history', () => {
     return values;
   }
 
-  test('takes back a run of keys at once, and stops at a pause, a deletion and a paste', () => {
+  test('undoes a series of typed letters in one step, which ends at a pause, a deletion or a paste', () => {
     expect(
       undoAll([
         ['', 'a', 'insertText', 0],

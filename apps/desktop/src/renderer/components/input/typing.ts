@@ -10,7 +10,7 @@ export function isSendKey({ key, shiftKey, metaKey, ctrlKey }: Key, setting: Sen
   return key === 'Enter' && (metaKey || ctrlKey || (setting === 'enter' && !shiftKey));
 }
 
-/** What the composer makes of an edit by itself; null when it stays as it is. */
+/** Corrects the text after an edit. Returns null if there is nothing to correct. */
 export function correctEdit({ value, caret, typed, isFromHistory }: Edit, capitalises: boolean): FieldState | null {
   if (isFromHistory) return null;
   const capitalised = capitalises ? capitalize(value) : value;

@@ -3,7 +3,7 @@ import { lazy, Suspense, useState } from 'react';
 
 const PulsingGlow = lazy(async () => ({ default: (await import('./pulsing-glow.tsx')).PulsingGlow }));
 
-/** Light that travels along the edge of its positioned parent. Without WebGL it is a still ring. */
+/** A light that moves along the edge of its positioned parent. Without WebGL, it is a ring that does not move. */
 export function UltrathinkGlow({ enabled }: { enabled: boolean }) {
   return (
     <AnimatePresence>

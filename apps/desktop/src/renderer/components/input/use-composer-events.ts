@@ -6,10 +6,12 @@ import { addFiles } from './attachments.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
 import type { RichTextInputHandle } from './rich-text-input.tsx';
 
-/** The composers of this window, the topmost last. */
+/** The ids of the composers in this window. The topmost composer is last. */
 const composers: string[] = [];
 
-/** What the rest of the page asks of a composer. An event that names no session is for the topmost one. */
+/**
+ * Handles the events that the rest of the page sends to a composer. An event without a session is for the topmost one.
+ */
 export function useComposerEvents(
   draftId: string,
   field: RefObject<RichTextInputHandle | null>,
@@ -26,7 +28,7 @@ export function useComposerEvents(
 
   function acceptPlan(): void {
     if (permissionMode === 'safe') onPermissionModeChange?.('allow-all');
-    field.current?.focus(); // the button that has it is about to go
+    field.current?.focus(); // the button with the focus is about to disappear
   }
 
   useWindowEvent('zorva:focus-input', (detail) => {
@@ -46,7 +48,7 @@ export function useComposerEvents(
     void onSubmit(text);
   });
 
-  // The main process runs the plan when the compaction has ended, whatever becomes of this window.
+  // The main process runs the plan after the compaction, even if this window is closed by then.
   useWindowEvent('zorva:approve-plan-with-compact', async ({ sessionId: named, planPath = '' }) => {
     if (!isMeant(named) || !sessionId) return;
     acceptPlan();

@@ -1,9 +1,9 @@
 import { useRef, useState, type DragEvent } from 'react';
 
-/** The handlers of an element that takes files, and whether some are being held over it. */
+/** Returns handlers for an element that accepts files, and whether files are being dragged over it. */
 export function useFileDrop(onDrop: (files: File[]) => void) {
   const [isDraggingOver, setIsDraggingOver] = useState(false);
-  // Each child that the pointer crosses has an enter and a leave of its own.
+  // Every child element that the pointer crosses causes its own enter and leave events.
   const depth = useRef(0);
 
   const handler = (act?: (data: DataTransfer) => void) => (event: DragEvent) => {

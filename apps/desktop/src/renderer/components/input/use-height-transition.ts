@@ -2,7 +2,7 @@ import { useEffectEvent, useLayoutEffect, useRef, type RefObject } from 'react';
 
 export const TRANSITION = { duration: 0.25, ease: [0.4, 0, 0.2, 1] } as const;
 
-/** Lets a box glide to the height of a new content. At other times it has its natural height, without delay. */
+/** Animates a box to the height of new content. At other times, the box has its natural height without any delay. */
 export function useHeightTransition(
   box: RefObject<HTMLElement | null>,
   contentKey: string,
@@ -26,7 +26,8 @@ export function useHeightTransition(
   useLayoutEffect(() => {
     const element = box.current;
     if (!element || shownHeight.current === 0 || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
-    // Not measured: laid out at its new height for a moment, the box would move the scroll position of the chat above.
+    // The new height is not measured. For that, the box would need its new height for a moment, which would change the
+    // scroll position of the chat above.
     element.style.setProperty('interpolate-size', 'allow-keywords');
     const glide = element.animate(
       { height: [`${shownHeight.current}px`, 'auto'] },

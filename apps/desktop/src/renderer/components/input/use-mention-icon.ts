@@ -8,7 +8,7 @@ import {
 } from '@/lib/icon-cache.ts';
 import type { LoadedSkill, LoadedSource } from '../../../shared/types.ts';
 
-/** Loads it into the cache, where the badges of the message will find it too. */
+/** Loads the icon into the cache. The badges in the sent message use it too. */
 export function useMentionIcon(
   { skill, source }: { skill?: LoadedSkill; source?: LoadedSource },
   workspaceId?: string,

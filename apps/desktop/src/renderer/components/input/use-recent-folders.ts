@@ -6,13 +6,13 @@ import { addRecentDir } from './folders.ts';
 
 const recentFoldersAtom = storedAtom(KEYS.recentWorkingDirs, z.array(z.string()), []);
 
-/** Empty until it is known: paths are shown in full then. */
+/** Empty until the path is known. Until then, paths are shown in full. */
 const homeDirAtom = atom('');
 homeDirAtom.onMount = (set) => {
   window.appBridge.getHomeDir().then(set, (error: unknown) => console.error('Failed to find the home folder:', error));
 };
 
-/** The working directories that were used last, and the way to choose one, which makes it the first. */
+/** Returns the recent working directories, and a function that chooses one and moves it to the front. */
 export function useRecentFolders(onWorkingDirectoryChange?: (path: string) => void) {
   const [recentFolders, setRecentFolders] = useAtom(recentFoldersAtom);
   const homeDir = useAtomValue(homeDirAtom);

@@ -4,13 +4,16 @@ import type { FreeFormInputProps, Outcome } from './composer-props.ts';
 
 export type SourceSelection = ReturnType<typeof useSourceSelection>;
 
-/** The session's sources, as the picker and the mentions in the text change them. The host shows a change at once. */
+/**
+ * The session's sources. The picker and the mentions in the text can change them. The caller must show a change at
+ * once.
+ */
 export function useSourceSelection({ sources = [], enabledSourceSlugs = [], onSourcesChange }: FreeFormInputProps) {
   const pending = useRef<Promise<boolean>>(null);
   const mentionedIn = (text: string) =>
     findMentions(text, [], sources).flatMap(({ type, id }) => (type === 'source' ? [id] : []));
 
-  /** Resolves to whether it worked; null when nothing changes. */
+  /** Resolves to whether the change succeeded. Returns null if there is nothing to change. */
   function change(slugs: string[]): Promise<boolean> | null {
     if (!onSourcesChange || slugs.length === enabledSourceSlugs.length) return null;
     const update = succeeds(() => onSourcesChange(slugs), 'Failed to sync sources:').finally(() => {
@@ -27,7 +30,7 @@ export function useSourceSelection({ sources = [], enabledSourceSlugs = [], onSo
     select,
     toggle: (slug: string) => (enabledSourceSlugs.includes(slug) ? deselect : select)([slug]),
     selectMentioned: (text: string) => select(mentionedIn(text)),
-    /** A source goes with its last mention. */
+    /** Removes a source when its last mention is removed. */
     followEdit(previous: string, value: string) {
       const left = mentionedIn(value);
       void deselect(mentionedIn(previous).filter((slug) => !left.includes(slug)));

@@ -4,7 +4,10 @@ import { raiseWindowEvent } from '@/lib/window-events.ts';
 import { getEditConfig } from './edit-contexts.ts';
 import { EditPopover } from './edit-popover.tsx';
 
-/** Opens above its own place, for the last row of the "#" menu. `request` is null while it is closed. */
+/**
+ * A popover for creating a label, which opens above this element. The last row of the "#" menu opens it. `request` is
+ * null while it is closed.
+ */
 export function AddLabelPopover({ request, onClose }: { request: string | null; onClose(): void }) {
   const workspace = useAtomValue(activeWorkspaceAtom);
   if (!workspace) return null;

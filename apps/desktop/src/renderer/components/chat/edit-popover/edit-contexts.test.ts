@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildEditPrompt, getEditConfig } from './edit-contexts.ts';
 import { editPlaceholder } from './edit-placeholder.ts';
 
-test("the badge covers the head of an edit request, and nothing of the user's words", () => {
+test("the badge covers the instructions of an edit request, but not the user's own words", () => {
   const { prompt, badges } = buildEditPrompt({ label: '😀', filePath: '/a' }, 'Add it');
   const head = '<edit_request>\n<label>😀</label>\n<file>/a</file>\n</edit_request>\n\n';
   expect(prompt).toBe(`${head}Add it`);

@@ -11,7 +11,7 @@ export interface EditContext {
   context?: string;
 }
 
-/** Opens the file in the system's editor, for who would rather change it by hand. */
+/** Opens the file in the system's editor, for users who want to edit it themselves. */
 export interface SecondaryAction {
   label: string;
   filePath: string;
@@ -23,7 +23,7 @@ export interface EditConfig {
   overridePlaceholder?: string;
   model?: string;
   systemPromptPreset?: 'default' | 'mini';
-  /** The edit runs in the popover, not in a new session. */
+  /** The agent works in the popover, not in a new session. */
   inlineExecution?: boolean;
   secondaryAction?: SecondaryAction;
 }
@@ -33,7 +33,9 @@ export interface EditPromptResult {
   badges: ContentBadge[];
 }
 
-/** `file` follows the location. An edit with a model runs in the popover, by a small agent. */
+/**
+ * `file` is appended to the location. If `model` is set, a small agent with that model makes the edit in the popover.
+ */
 type Row = [label: string, file: string, model: 'haiku' | 'sonnet' | null, example: string, placeholder?: string];
 
 // prettier-ignore
@@ -60,7 +62,9 @@ const EDIT_CONFIGS: Record<EditContextKey, Row> = {
   'edit-tool-icons': ['Tool Icons', '', 'haiku', 'Add an icon for my custom CLI tool "deploy"'],
 };
 
-/** `location` is the folder of the workspace, skill or source, or the file itself where there is only one. */
+/**
+ * `location` is the folder of the workspace, skill or source. If there is only one such file, `location` is the file.
+ */
 export function getEditConfig(key: EditContextKey, location: string): EditConfig {
   if (!Object.hasOwn(EDIT_CONFIGS, key)) {
     throw new Error(`Unknown edit context key: ${key}. Add it to EDIT_CONFIGS in EditPopover`);
@@ -77,7 +81,7 @@ export function getEditConfig(key: EditContextKey, location: string): EditConfig
   };
 }
 
-/** The message for the agent, with the badge that hides its head from the user. */
+/** Creates the message for the agent, with a badge that hides the instructions from the user. */
 export function buildEditPrompt({ label, filePath, context }: EditContext, userInstructions: string): EditPromptResult {
   const instructions = context ? `<context>${context}</context>\n` : '';
   const block = `<edit_request>\n<label>${label}</label>\n<file>${filePath}</file>\n${instructions}</edit_request>\n\n`;

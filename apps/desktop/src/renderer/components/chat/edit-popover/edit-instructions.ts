@@ -1,4 +1,4 @@
-// What the agent is told for each kind of edit, in front of the user's own words.
+// The instructions for each kind of edit. The agent receives them before the user's own words.
 
 const DOCS = '~/.zorva-agent/docs';
 

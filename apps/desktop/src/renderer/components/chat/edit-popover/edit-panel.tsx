@@ -23,12 +23,12 @@ export interface EditPanelOptions
   example?: string;
   overridePlaceholder?: string;
   secondaryAction?: SecondaryAction;
-  /** What the field starts with. */
+  /** The initial text of the field. */
   defaultValue?: string;
   width?: number;
 }
 
-/** One opening of an edit popover. */
+/** The content of an open edit popover. */
 export function EditPanel(props: EditPanelOptions & { draftId: string; onClose(): void }) {
   const { context, draftId, defaultValue, secondaryAction, width, side = 'bottom', align = 'end', onClose } = props;
   const { sessionId, send } = useEditSession(props, onClose);
@@ -84,7 +84,8 @@ export function EditPanel(props: EditPanelOptions & { draftId: string; onClose()
           onEscapeKeyDown={handleEscape}
           onPointerDownOutside={handlePressOutside}
           onFocusOutside={(event) => isProcessing && event.preventDefault()}
-          // Only holds the first place: were it resized, it would grow away from its anchor, not with the pointer.
+          // This element only sets the first position. If it were resized, it would grow away from the trigger instead
+          // of following the pointer.
           style={{ ...firstSize, pointerEvents: 'none' }}
           className="relative z-dropdown outline-none"
         >

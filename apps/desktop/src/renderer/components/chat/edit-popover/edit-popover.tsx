@@ -6,7 +6,7 @@ import { Popover, PopoverTrigger } from '@/components/ui/popover.tsx';
 import { EditPanel, type EditPanelOptions } from './edit-panel.tsx';
 
 export interface EditPopoverProps extends EditPanelOptions {
-  /** Has to take a ref and further properties. Who opens the popover from a menu gives one that is not seen. */
+  /** Must accept a ref and other properties. If a menu opens the popover, this can be an invisible element. */
   trigger: ReactElement;
   triggerClassName?: string;
   open?: boolean;
@@ -14,10 +14,10 @@ export interface EditPopoverProps extends EditPanelOptions {
   modal?: boolean;
 }
 
-/** A small chat in which the user says how a configuration file should change, and an agent changes it. */
+/** A small chat in which the user describes a change to a configuration file, and an agent makes it. */
 export function EditPopover({ trigger, triggerClassName, open, onOpenChange, modal, ...options }: EditPopoverProps) {
   const [isOwnOpen, setIsOwnOpen] = useState(false);
-  // What was typed and not sent is still there at the next opening.
+  // Unsent text is stored under this id, so that it is still there at the next opening.
   const draftId = popoverDraftId(`${options.context.label} ${options.context.filePath}`);
   const isOpen = open ?? isOwnOpen;
 

@@ -17,12 +17,12 @@ export interface EditSessionOptions extends Pick<
   workingDirectory?: string;
 }
 
-/** No session has this id: the chat is empty. */
+/** No session has this id, so the chat is empty. */
 const NO_SESSION = 'pending';
 
 /**
- * The session that carries out an edit, made for the first message: a hidden one that the popover shows, or an
- * ordinary one that the window goes to.
+ * Creates the session for an edit when the user sends the first message. It is either a hidden session inside the
+ * popover, or a normal session that the window opens.
  */
 export function useEditSession(options: EditSessionOptions, onLeave: () => void) {
   const [sessionId, setSessionId] = useState(NO_SESSION);

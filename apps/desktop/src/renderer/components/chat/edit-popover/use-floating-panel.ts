@@ -7,12 +7,12 @@ const MARGIN = 20;
 /** Keeps the panel clear of the header's buttons. */
 const TOP_MARGIN = 50;
 
-/** A panel that is moved by its grip and resized at its corner. */
+/** Lets the user move a panel by its grip and resize it at its corner. */
 export function useFloatingPanel(firstWidth: number) {
   const panel = useRef<HTMLDivElement>(null);
   const [offset, setOffset] = useState({ x: 0, y: 0 });
   const [size, setSize] = useState<typeof SMALLEST>();
-  // No higher than the room beside the trigger, or the send button would lie below the window.
+  // The panel is not higher than the space beside the trigger. Otherwise, the send button would be outside the window.
   const room = `var(--radix-popover-content-available-height, ${FIRST_HEIGHT}px)`;
   const firstSize = { width: firstWidth, height: `clamp(${SMALLEST.height}px, ${room}, ${FIRST_HEIGHT}px)` };
 

@@ -1,18 +1,18 @@
 import type { MentionMatch } from '@zorva-agent/shared/mentions';
 import type { Span } from './pieces.ts';
 
-// Between a value and the nodes of the editable element.
+// Converts between a value and the nodes of the editable element.
 
-/** Gives the caret a place beside a chip where there is no text. Never part of the value. */
+/** An invisible character that gives the caret a position beside a chip. It is never part of the value. */
 const GUARD = '\u200B';
 
-/** An empty, non-editable element, for a chip to be drawn into. */
+/** An empty element that cannot be edited. A chip is drawn into it. */
 export interface ChipSlot {
   element: HTMLElement;
   mention: MentionMatch;
 }
 
-/** A node and what it adds to the value. */
+/** A node and the text that it adds to the value. */
 interface Leaf {
   node: Node;
   kind: 'text' | 'chip' | 'break' | 'block';
@@ -29,7 +29,7 @@ export function writeContent(root: HTMLElement, pieces: readonly (string | Menti
     }
     const text = (index > 0 ? GUARD : '') + piece;
     if (text !== '' && !text.endsWith('\n')) return [text];
-    // An empty line needs something on it.
+    // The browser only shows an empty line if it contains something.
     if (index < pieces.length - 1) return [text + GUARD];
     return [...(text ? [text] : []), document.createElement('br')];
   });
@@ -39,11 +39,11 @@ export function writeContent(root: HTMLElement, pieces: readonly (string | Menti
 
 export function readValue(root: HTMLElement): string {
   const text = leavesOf(root).reduce((all, leaf) => all + leaf.text, '');
-  // The last break is the browser's own: it only keeps the line before it open.
+  // Removes the last line break. The browser only needs it to show an empty last line.
   return withoutGuards(text.replace(/\n$/, ''));
 }
 
-/** The chips that are shown, with the stretch of the value that each stands for. */
+/** Returns the visible chips, each with the part of the value that it represents. */
 export function readChips(root: HTMLElement): (Span & { element: HTMLElement; text: string })[] {
   let end = 0;
   return leavesOf(root).flatMap(({ node, kind, text }) => {
@@ -53,7 +53,7 @@ export function readChips(root: HTMLElement): (Span & { element: HTMLElement; te
   });
 }
 
-/** Null while the page's selection lies elsewhere. */
+/** Returns null if the page's selection is outside the element. */
 export function readSelection(root: HTMLElement, valueLength: number): Span | null {
   const selection = getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
@@ -71,7 +71,7 @@ export function withoutGuards(text: string): string {
   return text.replaceAll(GUARD, '');
 }
 
-/** The end of the selection that moves while the Shift key is down. */
+/** Returns the end of the selection that moves while the user holds Shift. */
 export function readMovingEnd(root: HTMLElement): number | null {
   const selection = getSelection();
   if (!selection?.focusNode || !root.contains(selection.focusNode)) return null;
@@ -119,7 +119,7 @@ function offsetAt(leaves: readonly Leaf[], container: Node, index: number): numb
   return offset;
 }
 
-/** An offset inside a mention lies behind its chip. */
+/** Returns the node and the index for an offset. An offset inside a mention becomes the position after its chip. */
 function pointAt(root: HTMLElement, offset: number): [Node, number] {
   let left = offset;
   for (const { node, kind, text } of leavesOf(root)) {
@@ -133,7 +133,7 @@ function pointAt(root: HTMLElement, offset: number): [Node, number] {
   return [root, root.childNodes.length];
 }
 
-/** The index behind so many of the value's units, and behind the guards that follow them. */
+/** Returns the index after `count` characters of the value, and after the guards that follow them. */
 function indexAfter(text: string, count: number): number {
   let index = 0;
   for (let left = count; left > 0 || text[index] === GUARD; index++) if (text[index] !== GUARD) left--;

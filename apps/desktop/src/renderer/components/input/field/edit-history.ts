@@ -4,13 +4,13 @@ const MAX_STEPS = 200;
 /** A longer pause ends a step. */
 const PAUSE_MS = 1000;
 
-/** Undo and redo over values. The browser's own history ends whenever the content is built anew. */
+/** Undo and redo for values. The browser's own history is lost whenever the content is rebuilt. */
 export class EditHistory {
   #past: FieldState[] = [];
   #future: FieldState[] = [];
   #last: { group: string; time: number; caret: number } | null = null;
 
-  /** Edits of one `group` make one step, as long as each goes on where the last one ended. */
+  /** Edits of the same `group` form one step, if each continues where the last one ended. */
   record(before: FieldState, after: FieldState, group?: string, time = Date.now()): void {
     const last = this.#last;
     const { start, end } = before.selection;

@@ -13,30 +13,31 @@ import type { ChipSlot } from './content.ts';
 import { EditHistory } from './edit-history.ts';
 import { caretIn, replaceSpan, stateAt, toPieces, typedSince, type FieldState, type Span } from './pieces.ts';
 
-/** What the user has done to the text. */
+/** A change that the user has made to the text. */
 export interface Edit {
   value: string;
   previous: string;
   caret: number;
-  /** The text of a plain key. */
+  /** The new text, if the user typed it without an input method. */
   typed?: string;
-  /** An undo or a redo, whose result has to stay as it is. */
+  /** Set for an undo or a redo, because its result must not be corrected. */
   isFromHistory?: boolean;
 }
 
 export interface FieldHost {
   findMentions(value: string): MentionMatch[];
-  /** Every new value that did not come through `show`. */
+  /** Receives every new value that did not come through `show`. */
   onChange(value: string): void;
   onEdit(edit: Edit): void;
   onChips(slots: ChipSlot[]): void;
-  /** Receives the text with the word that is being composed and the caret behind it, and null when the word is done. */
+  /** Receives the text with the unfinished word, and the caret after it. Receives null when the word is finished. */
   onComposing(composed: FieldState | null): void;
 }
 
 /**
- * Keeps an editable element and a plain value in step. The browser does the typing; the content is built anew only for
- * another value or other mentions, and never under a composition, which would end without a word and leave us waiting.
+ * Keeps an editable element and a plain text in sync. The browser handles the typing. The content is only rebuilt for
+ * another text or other mentions, but never during a composition. Otherwise the composition would end without an event,
+ * and this class would keep waiting for it.
  */
 export class FieldEditor {
   readonly #root: HTMLElement;
@@ -44,9 +45,9 @@ export class FieldEditor {
   readonly #history = new EditHistory();
   readonly #listeners = new AbortController();
   #state: FieldState;
-  /** "committed": the composition has ended, and its text is read at the next frame. */
+  /** "committed" means that the composition has ended, and that its text is read in the next frame. */
   #phase: 'idle' | 'composing' | 'committed' = 'idle';
-  /** The host's value that came during a composition. */
+  /** A value from the host that arrived during a composition. */
   #waiting: string | null = null;
 
   constructor(root: HTMLElement, state: FieldState, host: FieldHost) {
@@ -59,7 +60,7 @@ export class FieldEditor {
     return this.#state.value;
   }
 
-  /** Where the selection is, or was last. */
+  /** The current selection. Without the focus, this is the last selection. */
   get selection(): Span {
     return readSelection(this.#root, this.value.length) ?? this.#state.selection;
   }
@@ -99,7 +100,7 @@ export class FieldEditor {
     if (this.#hasFocus) writeSelection(this.#root, selection);
   }
 
-  /** Takes over the host's value, and its idea of what is a mention. */
+  /** Shows the host's value, and updates the chips if other mentions are known. */
   show(value: string): void {
     if (this.#phase !== 'idle') {
       this.#waiting = value === this.value ? null : value;
@@ -112,14 +113,14 @@ export class FieldEditor {
     }
   }
 
-  /** Changes the text as one step of the undo history. */
+  /** Changes the text as one step in the undo history. */
   replace(next: FieldState): void {
     this.#history.record({ value: this.value, selection: this.selection }, next);
     this.#set(next);
     this.#host.onChange(next.value);
   }
 
-  /** As if the user had typed the text. */
+  /** Inserts a text as if the user had typed it. */
   insert(text: string, span?: Span): void {
     if (this.isComposing) return;
     this.flush();
@@ -129,7 +130,7 @@ export class FieldEditor {
     this.#host.onEdit({ value: next.value, previous, caret: next.selection.end });
   }
 
-  /** Ends a composition. Its word stays as it is. */
+  /** Ends a composition, and keeps its word as it is. */
   finishWord(): void {
     if (this.isComposing) {
       this.#root.blur();
@@ -138,7 +139,7 @@ export class FieldEditor {
     this.flush();
   }
 
-  /** Reads a word that was confirmed a moment ago. */
+  /** Reads the word of a composition that has just ended. */
   flush(): void {
     if (this.#phase === 'committed') this.#settle();
   }
@@ -154,8 +155,8 @@ export class FieldEditor {
   }
 
   /**
-   * Moves the caret, or the end of a growing selection, over the chip or line break beside it in one step. Returns false
-   * when there is none.
+   * Moves the caret over the chip or the line break beside it in one step. If `isSelecting` is true, it moves the end
+   * of the selection instead. Returns false if there is neither a chip nor a line break.
    */
   stepOver(side: 'before' | 'after', isSelecting: boolean): boolean {
     const crossed = this.#unitBeside(side, isSelecting ? readMovingEnd(this.#root) : this.#caret);
@@ -171,7 +172,7 @@ export class FieldEditor {
     return (this.#hasFocus && selection?.rangeCount && selection.getRangeAt(0).getClientRects()[0]) || null;
   }
 
-  /** The browser follows only a caret that it has moved itself. */
+  /** Scrolls to the caret, because the browser only does this after its own changes. */
   revealCaret(): void {
     const root = this.#root;
     if (!this.#hasFocus || root.scrollHeight <= root.clientHeight) return;
@@ -190,7 +191,8 @@ export class FieldEditor {
       event.preventDefault();
       return this.travel(inputType === 'historyUndo' ? 'undo' : 'redo');
     }
-    // The browser takes the guard beside a chip for a letter: it would break the line twice, or delete only the guard.
+    // The browser treats the guard beside a chip as a letter. It would insert two line breaks, or delete only the
+    // guard.
     if (inputType === 'insertLineBreak' || inputType === 'insertParagraph') {
       event.preventDefault();
       return this.insert('\n');
@@ -207,7 +209,7 @@ export class FieldEditor {
     if (this.isComposing) return this.#host.onComposing(this.#readComposed());
     if (this.#phase !== 'idle' || !(event instanceof InputEvent)) return;
     const { inputType, data } = event;
-    // An undo that comes as a command has no "beforeinput".
+    // An undo that is started by a command has no "beforeinput" event.
     if (inputType.startsWith('history')) return this.travel(inputType === 'historyUndo' ? 'undo' : 'redo');
     this.#read(inputType, (inputType === 'insertText' && data) || undefined);
   }
@@ -218,7 +220,7 @@ export class FieldEditor {
     this.#host.onComposing(this.#readComposed());
   }
 
-  /** The next word may begin in the same breath: a change of the content now would break it off. */
+  /** Waits for the next frame, because the next word may start at once. A change of the content would interrupt it. */
   #endComposition(): void {
     if (!this.isComposing) return;
     this.#phase = 'committed';
@@ -238,13 +240,16 @@ export class FieldEditor {
     this.replace(replaceSpan(waiting, { start: caret, end: caret }, typedSince(before, this.value)));
   }
 
-  /** While a word is chosen, the input method's caret may stand anywhere in it. */
+  /**
+   * Returns the text with the caret after the unfinished word. While the user chooses the word, the real caret may be
+   * anywhere in it.
+   */
   #readComposed(): FieldState {
     const value = readValue(this.#root);
     return stateAt(value, this.#caretBeforeTail(value));
   }
 
-  /** The caret's place, told by the text behind it, which typing does not change. */
+  /** Finds the caret by the text after it, because typing does not change that text. */
   #caretBeforeTail(value: string): number {
     return Math.max(0, value.length - (this.value.length - this.#state.selection.end));
   }
@@ -252,7 +257,8 @@ export class FieldEditor {
   #read(group?: string, typed?: string): void {
     const before = this.#state;
     const value = readValue(this.#root);
-    // When the focus has left during a composition, the selection may be gone: what stood behind the caret still does.
+    // If the field has lost the focus during a composition, the selection may be gone. Then the text after the caret
+    // shows where the caret was.
     const selection =
       (this.#hasFocus && readSelection(this.#root, value.length)) ||
       stateAt(value, this.#caretBeforeTail(value)).selection;
@@ -284,13 +290,13 @@ export class FieldEditor {
     return wanted.length !== shown.length || wanted.some(({ fullMatch }, index) => fullMatch !== shown[index]?.text);
   }
 
-  /** Null while something is selected. */
+  /** Null while a text is selected. */
   get #caret(): number | null {
     const { start, end } = this.selection;
     return start === end ? start : null;
   }
 
-  /** The chip or the line break that begins or ends at the position. */
+  /** Returns the chip or the line break directly before or after the position. */
   #unitBeside(side: 'before' | 'after', position: number | null): Span | undefined {
     if (position === null) return undefined;
     const start = side === 'before' ? position - 1 : position;
@@ -298,7 +304,7 @@ export class FieldEditor {
     return readChips(this.#root).find((chip) => (side === 'before' ? chip.end : chip.start) === position);
   }
 
-  /** The browser would put the caret into the chip's label, where no key has an effect. */
+  /** Puts the caret after a clicked chip. The browser would put it into the chip's label, where keys have no effect. */
   #pressChip(event: MouseEvent): void {
     const chip = readChips(this.#root).find(({ element }) => event.composedPath().includes(element));
     if (!chip || event.button !== 0 || event.shiftKey || this.isComposing) return;
@@ -307,7 +313,10 @@ export class FieldEditor {
     writeSelection(this.#root, { start: chip.end, end: chip.end });
   }
 
-  /** The browser would copy a chip's label. False when nothing is selected. */
+  /**
+   * Copies the selected part of the value, because the browser would copy the labels of chips. Returns false if nothing
+   * is selected.
+   */
   #copy(event: ClipboardEvent): boolean {
     this.flush();
     const { start, end } = this.selection;

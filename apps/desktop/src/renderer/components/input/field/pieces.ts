@@ -19,7 +19,7 @@ export function replaceSpan(value: string, { start, end }: Span, text: string): 
   return stateAt(value.slice(0, start) + text + value.slice(end), start + text.length);
 }
 
-/** What was typed at the caret of `before`, when the text is `value` now. */
+/** Returns the text that was typed at the caret of `before`, if the whole text is now `value`. */
 export function typedSince(before: FieldState, value: string): string {
   const head = before.value.slice(0, before.selection.start);
   const tail = before.value.slice(before.selection.end);
@@ -30,7 +30,7 @@ export function typedSince(before: FieldState, value: string): string {
   return value.slice(start, end);
 }
 
-/** Where the caret of `before` belongs when something else has changed the text into `value`. */
+/** Returns where the caret of `before` belongs after something else has changed the text to `value`. */
 export function caretIn(value: string, before: FieldState): number {
   const { end } = before.selection;
   const tail = before.value.slice(end);
@@ -42,7 +42,7 @@ export function spanOf({ startIndex, fullMatch }: MentionMatch): Span {
   return { start: startIndex, end: startIndex + fullMatch.length };
 }
 
-/** The value as texts and mentions, in turn. A mention inside another's path is part of that path. */
+/** Splits the value into texts and mentions. A mention inside the path of another mention is part of that path. */
 export function toPieces(value: string, matches: readonly MentionMatch[]): (string | MentionMatch)[] {
   const pieces: (string | MentionMatch)[] = [];
   let position = 0;

@@ -2,7 +2,7 @@ import { act, fireEvent, render } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { RotatingPlaceholder } from './rotating-placeholder.tsx';
 
-test('the texts rest while nobody uses the window, and go on when somebody does', () => {
+test('the texts stop changing while nobody uses the window, and continue when somebody does', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { container } = render(<RotatingPlaceholder placeholders={Array.from({ length: 100 }, (_, n) => `${n}`)} />);

@@ -2,7 +2,9 @@ import { useEffect, useState } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 
 const FADE_MS = 300;
-/** So long after the last key or move of the pointer, the texts rest: each fade is some forty frames for nobody. */
+/**
+ * The texts stop changing this long after the last key or pointer movement, because each fade needs some forty frames.
+ */
 const ATTENTION_MS = 20_000;
 
 interface RotatingPlaceholderProps {

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { OpenMenu } from './use-inline-menu.ts';
 
-/** Of the widest menu, with a margin. */
+/** The width of the widest menu, with a margin. */
 const ROOM = 288;
 
 export function InlineMenuList({ id, menu, query, rows, highlighted, position, onHighlight, onChoose }: OpenMenu) {
@@ -18,7 +18,7 @@ export function InlineMenuList({ id, menu, query, rows, highlighted, position, o
   return createPortal(
     <div
       data-inline-menu
-      onMouseDown={(event) => event.preventDefault()} // the field keeps the focus
+      onMouseDown={(event) => event.preventDefault()} // keeps the focus in the field
       style={{
         left: Math.min(Math.round(position.x) - 10, innerWidth - ROOM),
         bottom: innerHeight - Math.round(position.y) + 8,

@@ -3,26 +3,26 @@ import { replaceSpan, stateAt, type FieldState, type Span } from '../field/piece
 
 export interface MenuRow {
   key: string;
-  /** A heading stands above the first row of each section. */
+  /** The first row of each section has this heading. */
   section?: string;
   content: ReactNode;
-  /** Takes the place of the sign and its query. Without it they are only removed. */
+  /** Replaces the sign and the query. Without it, they are only removed. */
   insert?: string;
   onChoose?(): void;
 }
 
-/** A menu that opens at the caret, behind a sign that was typed. */
+/** A menu that opens at the caret after the user has typed a sign, such as "@". */
 export interface InlineMenu {
   /** For screen readers. */
   name: string;
   /** Matches the sign and its query at the end of the text before the caret. */
   pattern: RegExp;
   rows(query: string): MenuRow[];
-  /** Receives each query, and null when the sign no longer stands before the caret. */
+  /** Receives each query. Receives null when the sign is no longer before the caret. */
   onQuery?(query: string | null): void;
-  /** More rows may be on their way. */
+  /** True if more rows may follow. */
   isSearching?: boolean;
-  /** Shown for a word without rows. A menu without this text closes then. */
+  /** Shown if no row matches a word. Without this text, the menu closes instead. */
   emptyText?: string;
   heading?: string;
   hint?: string;
@@ -34,18 +34,21 @@ export interface Trigger extends Span {
   query: string;
 }
 
-/** What names are written with, in any script. "・" stands inside many Japanese names. */
+/** The characters of names, in any script. Many Japanese names contain "・". */
 const LETTERS = String.raw`\p{L}\p{M}\p{N}_・`;
 
 /**
- * Matches a sign and the word behind it. The Japanese input method types the signs in full width. For "/" it types "・",
- * which opens no menu, because Japanese lists begin with it.
+ * Matches a sign and the word after it. The Japanese input method types the signs in full width. Instead of "/" it
+ * types "・", which opens no menu, because Japanese lists begin with it.
  */
 export function signPattern(sign: '@' | '#' | '/', otherCharacters = ''): RegExp {
   return new RegExp(String.raw`(?<=^|\s)[${sign}${toFullWidth(sign)}][${LETTERS}${otherCharacters}]*$`, 'u');
 }
 
-/** False for a query with a blank or a punctuation mark, which is part of a longer name or of a sentence. */
+/**
+ * Returns false for a query with a space or a punctuation mark. Such a query may be part of a longer name or of a
+ * sentence.
+ */
 export function isWord(query: string): boolean {
   return WORD.test(query);
 }
@@ -53,7 +56,7 @@ export function isWord(query: string): boolean {
 const WORD = new RegExp(`^[${LETTERS}./-]*$`, 'u');
 const toFullWidth = (sign: string) => String.fromCharCode(sign.charCodeAt(0) + 0xfee0);
 
-/** The sign nearest to the caret, with what was typed behind it. */
+/** Finds the sign nearest to the caret, and the text after it. */
 export function findTrigger(menus: readonly InlineMenu[], value: string, caret: number): Trigger | null {
   const triggers = menus.flatMap(({ pattern }, menuIndex): Trigger[] => {
     const match = pattern.exec(value.slice(0, caret));
@@ -66,7 +69,7 @@ export function isShown({ emptyText }: InlineMenu, query: string, rows: readonly
   return rows.length > 0 || (emptyText !== undefined && isWord(query));
 }
 
-/** The text after a choice. */
+/** Returns the text after the user has chosen a row. */
 export function applyChoice(value: string, trigger: Span, { insert }: Pick<MenuRow, 'insert'>): FieldState {
   const next = replaceSpan(value, trigger, insert ?? '');
   if (insert !== undefined) return next;

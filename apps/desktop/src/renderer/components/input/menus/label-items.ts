@@ -4,11 +4,14 @@ import { bestScore, rank } from './scoring.ts';
 export interface LabelMenuItem {
   label: string;
   config: LabelConfig;
-  /** The names above it, from the root down. */
+  /** The names of the labels above it, from the root down. */
   ancestors: string[];
 }
 
-/** The labels that the session does not have yet, parents before their children. One with a value can be had again. */
+/**
+ * Returns the labels that can be added to the session, with parents before their children. A label with a value can be
+ * added several times.
+ */
 export function offeredLabels(
   tree: readonly LabelConfig[],
   sessionLabels: readonly string[],
@@ -20,10 +23,10 @@ export function offeredLabels(
   ]);
 }
 
-/** More than any path scores: a label that is named comes before all that lies below it. */
+/** Higher than the score of any path. So a label whose own name matches comes before the labels below it. */
 const OWN_NAME_SCORE = 1000;
 
-/** "pri/h" finds High below Priority: each segment has to match a later part of the path. */
+/** "pri/h" finds High below Priority. Each segment must match a part of the path after the previous match. */
 export function filterItems(items: LabelMenuItem[], filter: string): LabelMenuItem[] {
   const segments = segmentsOf(filter);
   return segments.length > 0 ? rank(items, (item) => labelScore(item, segments)) : items;
@@ -45,7 +48,7 @@ function segmentsOf(filter: string): string[] {
     .filter(Boolean);
 }
 
-/** Ids count beside names, because they can be typed without an input method. */
+/** Searches ids as well as names, because ids can be typed without an input method. */
 function labelScore({ ancestors, label, config }: LabelMenuItem, segments: string[]): number | null {
   const ownScore = bestScore([label, config.id], segments.at(-1) ?? '');
   const scoreAbove = ownScore > 0 ? pathScore(ancestors, segments.slice(0, -1)) : null;

@@ -14,12 +14,12 @@ interface LabelMenuOptions extends Pick<
 }
 
 /**
- * Matches what is not meant as the name of a new label, so that Enter sends it: the number of an issue, and a Japanese
- * sentence, which has no blank that would close the menu.
+ * Matches queries that are not meant as the name of a new label, so that Enter sends the message. These are the numbers
+ * of issues, and Japanese sentences, which have no space that would close the menu.
  */
 const NO_NAME = /^\d+(?![\w/-])|を|です|ます|ました|て(?:$|ください|下さい)/;
 
-/** "#": the session's status and labels. */
+/** The "#" menu. It offers the session's status and its labels. */
 export function labelMenu(options: LabelMenuOptions): InlineMenu {
   const { labels = [], sessionLabels = [], statuses, currentSessionStatus, onLabelCreate } = options;
 

@@ -10,7 +10,7 @@ export interface MentionItem {
   id: string;
   label: string;
   description?: string;
-  /** As it is written in a message. */
+  /** The text of the mention in a message. */
   mention: string;
   skill?: LoadedSkill;
   source?: LoadedSource;
@@ -23,10 +23,10 @@ export interface Mentionables {
   workspaceSlug?: string;
 }
 
-/** What may stand before an "@". Behind a letter it belongs to an e-mail address. */
+/** The characters that may come before an "@". After a letter, the "@" belongs to an e-mail address. */
 const BEFORE_SIGN = String.raw`[\s\p{Ps}"'、。]`;
 
-/** The last "@" of the line and what follows it, because a file's name may have blanks. */
+/** Matches the last "@" of the line and everything after it, because names of files may contain spaces. */
 export const MENTION_TRIGGER = new RegExp(
   `(?<=^|${BEFORE_SIGN})[@＠](?:[^@＠\\r\\n]|(?<!${BEFORE_SIGN})[@＠]){0,255}$`,
   'u',
@@ -43,7 +43,7 @@ export function findMentionItems(
   const scoreOf = ({ label, id, description }: MentionItem) => {
     const score = bestScore([label, id], lower);
     if (isWord(query)) return containsQuery(query, label, id, description) ? score : null;
-    // More than a word may be a sentence, unless a name begins like that.
+    // A query that is more than a word may be a sentence, unless a name begins with it.
     return score === BEST_SCORE && !/\s$/.test(query) ? score : null;
   };
   const best = (items: MentionItem[]) => rank(items, scoreOf);

@@ -8,7 +8,7 @@ import { type InlineMenu, signPattern } from './inline-menu.ts';
 import { findMentionItems, MENTION_TRIGGER, type Mentionables, type MentionItem } from './mention-items.ts';
 import { containsQuery } from './scoring.ts';
 
-/** "@": skills, sources, files and folders. */
+/** The "@" menu. It offers skills, sources, files and folders. */
 export function mentionMenu(mentionables: Mentionables, onSelect: (item: MentionItem) => void): InlineMenu {
   return {
     name: 'ファイル・スキル・ソース',
@@ -26,7 +26,7 @@ export function mentionMenu(mentionables: Mentionables, onSelect: (item: Mention
   };
 }
 
-/** "@" for skills alone, written in the older form "@slug". */
+/** An "@" menu that only offers skills. It inserts the older form "@slug". */
 export function skillMentionMenu(skills: readonly LoadedSkill[], onSelect: (slug: string) => void): InlineMenu {
   return {
     name: 'スキル',

@@ -84,12 +84,12 @@ test.each([
   ['@re', ['[file:docs/README.md]', '[skill:my-ws:d]', '[skill:.agents:c]', '[skill:my-ws:a]', '[skill:my-ws:b]']],
 ])('%j offers %j', (text, keys) => expect(rowsFor(text)).toEqual(keys));
 
-test('a workspace with a Japanese folder name still gets mentions that are mentions', () => {
+test('mentions are also recognized in a workspace with a Japanese folder name', () => {
   const menu = mentionMenu({ skills, sources: [], files: [], workspaceSlug: '仕事' }, ignore);
   expect(rowsFor('@release', [menu])).toEqual(['[skill:d]']);
 });
 
-test('the older skill menu looks at slugs and names, and closes without a match', () => {
+test('the older skill menu searches slugs and names, and closes without a match', () => {
   const menu = skillMentionMenu(skills, ignore);
   expect(menu.rows('rel').map(({ insert }) => insert)).toEqual(['@d ']);
   expect(rowsFor('@reference', [menu])).toBeNull();

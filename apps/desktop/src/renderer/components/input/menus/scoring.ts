@@ -1,7 +1,10 @@
-/** The score of a text that begins with what is looked for. */
+/** The score of a text that begins with the searched text. */
 export const BEST_SCORE = 3;
 
-/** The best at the start of the text, 2 at the start of a later word, 1 elsewhere, 0 for none. `segment` is in lower case. */
+/**
+ * Returns the best score for a match at the start of the text, 2 at the start of a later word, 1 elsewhere, and 0
+ * without a match. `segment` must be in lower case.
+ */
 function segmentScore(text: string, segment: string): number {
   const lower = text.toLowerCase();
   if (lower.startsWith(segment)) return BEST_SCORE;
@@ -13,7 +16,7 @@ export function bestScore(texts: readonly string[], segment: string): number {
   return Math.max(...texts.map((text) => segmentScore(text, segment)));
 }
 
-/** The items that have a score, the best first, and equal ones by their labels. */
+/** Returns the items that have a score, the best first. Items with the same score are sorted by their labels. */
 export function rank<Item extends { label: string }>(
   items: readonly Item[],
   scoreOf: (item: Item) => number | null,

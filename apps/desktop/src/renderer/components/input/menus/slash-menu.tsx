@@ -12,7 +12,7 @@ interface SlashMenuOptions {
   onSelectFolder(path: string): void;
 }
 
-/** "/": the modes, Ultrathink and the recent working directories. */
+/** The "/" menu. It offers the permission modes, Ultrathink and the recent working directories. */
 export function slashMenu(options: SlashMenuOptions): InlineMenu {
   const { activeCommands, recentFolders, homeDir } = options;
   return {

@@ -13,7 +13,9 @@ import { slashMenu } from './slash-menu.tsx';
 import { useFileSearch } from './use-file-search.ts';
 import { useInlineMenu } from './use-inline-menu.ts';
 
-/** The menus behind "@", "/" and "#". A popover's composer has no session to act on, and so has none. */
+/**
+ * The menus for "@", "/" and "#". The composer in a popover has none, because it has no session that they could change.
+ */
 export function useComposerMenus(
   field: RefObject<RichTextInputHandle | null>,
   selection: SourceSelection,

@@ -8,10 +8,10 @@ interface Answer {
 }
 
 const PAUSE_MS = 150;
-/** The main process stops looking when it has so many. */
+/** The main process stops searching after this many files. */
 const SEARCH_LIMIT = 50;
 
-/** Files below a folder that may fit the query: the last answer, until a better one is there. */
+/** Finds files below a folder that may match the query. It returns the last results until new ones arrive. */
 export function useFileSearch(basePath: string | undefined) {
   const [query, setQuery] = useState<string | null>(null);
   const [lastAnswer, setAnswer] = useState<Answer | null>(null);
@@ -34,7 +34,9 @@ export function useFileSearch(basePath: string | undefined) {
     };
   }, [isSearching, basePath, query]);
 
-  /** Null when the menu closes: files come and go, so the next one asks anew. */
+  /**
+   * `next` is null when the menu closes. The results are removed then, because files may change before the next search.
+   */
   function onQuery(next: string | null) {
     setQuery(next);
     if (next === null) setAnswer(null);

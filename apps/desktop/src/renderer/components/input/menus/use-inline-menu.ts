@@ -3,20 +3,20 @@ import type { RichTextInputHandle } from '../rich-text-input.tsx';
 import { replaceSpan, typedSince, type FieldState } from '../field/pieces.ts';
 import { applyChoice, findTrigger, isShown, type InlineMenu, type MenuRow, type Trigger } from './inline-menu.ts';
 
-/** A key that chooses, pressed while the menu was still looking for its rows, and the text at that moment. */
+/** A key that chooses a row, pressed while the menu was still searching. `state` is the text at that moment. */
 interface EarlyKey {
   event: KeyboardEvent;
   state: FieldState;
 }
 
-/** What `InlineMenuList` draws. */
+/** The properties of `InlineMenuList`. */
 export interface OpenMenu {
   id: string;
   menu: InlineMenu;
   query: string;
   rows: MenuRow[];
   highlighted: number;
-  /** The caret's upper left corner, in the window. */
+  /** The upper left corner of the caret in the window. */
   position: { x: number; y: number };
   onHighlight(index: number): void;
   onChoose(row: MenuRow): void;
@@ -25,8 +25,8 @@ export interface OpenMenu {
 const LINE_HEIGHT = 20;
 
 /**
- * Opens one of the menus when its sign stands before the caret. The field keeps the focus and hands its keys here.
- * `onLateKey` gets back an Enter for which the menu has found nothing. Nothing is chosen while a word `isComposing`.
+ * Opens a menu if its sign is before the caret. The field keeps the focus and passes its keys on to the menu.
+ * `onLateKey` receives an Enter for which the menu has found no row. While `isComposing` is true, nothing is chosen.
  */
 export function useInlineMenu(
   field: RefObject<RichTextInputHandle | null>,
@@ -36,7 +36,7 @@ export function useInlineMenu(
 ) {
   const id = useId();
   const [trigger, setTrigger] = useState<(Trigger & Pick<OpenMenu, 'position'>) | null>(null);
-  // By its key, so that a row stays under the highlight when others arrive.
+  // The highlight is stored by key, so that it stays on its row when other rows arrive.
   const [highlightedKey, setHighlightedKey] = useState<string>();
   const [earlyKey, setEarlyKey] = useState<EarlyKey | null>(null);
   const triggered = trigger && menus[trigger.menuIndex];
@@ -57,7 +57,7 @@ export function useInlineMenu(
 
   const reset = () => follow(null);
 
-  /** A key that waits for the rows stays in force. */
+  /** Closes the menu, unless a key is waiting for its rows. */
   function close() {
     if (!earlyKey) reset();
   }
@@ -76,7 +76,7 @@ export function useInlineMenu(
     row.onChoose?.();
   }
 
-  /** Acts on the text as it was when the key was pressed. What was typed since then follows. */
+  /** Applies the key to the text as it was when the key was pressed, and then adds the text that was typed since. */
   function carryOut({ event, state }: EarlyKey) {
     const input = field.current;
     if (!input) return;
@@ -97,7 +97,7 @@ export function useInlineMenu(
     if (!isWaiting) carryOutEarlyKey();
   }, [isWaiting]);
 
-  /** True when the key was the menu's. */
+  /** Returns true if the menu has handled the key. */
   function handleKeyDown(event: KeyboardEvent): boolean {
     if (!menu) return false;
     const { key } = event;
@@ -105,13 +105,13 @@ export function useInlineMenu(
     const isChoice = (key === 'Enter' || key === 'Tab') && !event.shiftKey;
     if (isChoice && earlyKey && field.current && typedSince(earlyKey.state, field.current.value)) {
       carryOut(earlyKey);
-      return false; // the key belongs to what was typed since
+      return false; // the key belongs to the text that was typed since
     }
     if (key === 'Escape') reset();
     else if (row && isChoice) onChoose(row);
     else if (row && key === 'ArrowDown') onHighlight(highlighted + 1);
     else if (row && key === 'ArrowUp') onHighlight(highlighted - 1);
-    // An Enter that was meant for a file must not send half of its name.
+    // An Enter that was meant to choose a file must not send the unfinished name.
     else if (isChoice && menu.isSearching && field.current) {
       const { value, selection } = field.current;
       setEarlyKey(earlyKey ?? { event, state: { value, selection } });

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import type { BasePermissionRequest } from '../../../../shared/types.ts';
 
-/** Lines of what a call will do. */
+/** A part of the text that shows what a call will do. */
 export interface PreviewBlock {
   kind: 'subject' | 'text' | 'removed' | 'added';
   text: string;
@@ -17,7 +17,7 @@ const patchedFile = z.object({
 const patch = z.strictObject({ changes: z.array(patchedFile) });
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
 
-/** All that the user says yes to. An argument without a form of its own is shown as JSON. */
+/** Returns everything that the user would permit. Arguments without a format of their own are shown as JSON. */
 export function previewCall({ type, command, input }: BasePermissionRequest): PreviewBlock[] {
   const subject: PreviewBlock[] = command ? [{ kind: 'subject', text: command }] : [];
   if (type === 'bash' || input === undefined) return subject;
@@ -39,7 +39,7 @@ function previewWrite(input: unknown): PreviewBlock[] {
   return [{ kind: 'added', text: content }, ...otherArguments(rest)];
 }
 
-/** The `diff` of an added file is its whole text. */
+/** For an added file, `diff` is the whole text. */
 function previewPatchedFile({ path, kind, diff }: z.infer<typeof patchedFile>): PreviewBlock[] {
   const blocks: PreviewBlock[] = [
     { kind: 'subject', text: `${kind.type}: ${path}${kind.move_path ? ` → ${kind.move_path}` : ''}` },

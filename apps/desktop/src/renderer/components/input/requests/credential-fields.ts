@@ -6,11 +6,11 @@ export type CredentialQuestion = Partial<
 
 export interface CredentialField {
   kind: 'username' | 'password' | 'value' | 'header';
-  /** For password managers. */
+  /** Password managers use this name. */
   name: string;
   autoComplete: string;
   label: string;
-  /** Stands muted behind the label. */
+  /** Shown in grey after the label. */
   note?: string;
   placeholder: string;
 }
@@ -52,13 +52,13 @@ export function credentialFields(question: CredentialQuestion): CredentialField[
   ];
 }
 
-/** The answer for what stands in the fields, in their order. Null while something is missing. */
+/** Creates the answer from the texts of the fields. Returns null if something is missing. */
 export function credentialAnswer(question: CredentialQuestion, texts: readonly string[]): CredentialResponse | null {
   const { mode, headerNames = [], passwordRequired = true } = question;
   const textAt = (index: number) => texts[index]?.trim() ?? '';
   const answer = { type: 'credential', cancelled: false } as const;
   if (mode === 'basic') {
-    // What a password manager fills in is not sent to a service that has no use for it.
+    // A password manager may fill in a password that the service does not need. It is not sent.
     const [username, password] = [textAt(0), passwordRequired ? textAt(1) : ''];
     return username && (password || !passwordRequired) ? { ...answer, username, password } : null;
   }

@@ -12,8 +12,8 @@ const LOOKS = {
 };
 
 /**
- * What a call will do, with a word when some of it lies out of sight. In a small window it is lower, so that the buttons
- * below it stay in view.
+ * Shows what a call will do, and a hint if a part of it is not visible. It is lower in a small window, so that the
+ * buttons below it stay visible.
  */
 export function PermissionPreview({ blocks }: { blocks: readonly PreviewBlock[] }) {
   const viewport = useRef<HTMLDivElement>(null);

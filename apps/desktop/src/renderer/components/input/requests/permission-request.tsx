@@ -20,10 +20,10 @@ interface PermissionRequestProps {
   unstyled?: boolean;
 }
 
-/** A click that comes sooner was meant for what stood here before. */
+/** An earlier click was probably meant for what was in this place before. */
 const READING_TIME_MS = 500;
 
-/** The form of one request: give it the request's id as its key. */
+/** The form for a permission request. It needs the request's id as its key. */
 export function PermissionRequest({ request, onResponse, unstyled = false }: PermissionRequestProps) {
   const [wasSeen, setWasSeen] = useState(false);
   const blocks = useMemo(() => previewCall(request), [request]);

@@ -4,7 +4,7 @@ import { credentialAnswer, credentialFields, type CredentialQuestion } from './c
 
 const request = { requestId: '1', toolName: 'Tool', description: '', command: '/a.ts' };
 
-test('an edit shows both texts, and that it replaces all', () => {
+test('an edit shows both texts, and that it replaces all matches', () => {
   const input = { file_path: '/a.ts', old_string: 'a', new_string: 'b', replace_all: true };
   expect(previewCall({ ...request, type: 'file_write', input })).toEqual([
     { kind: 'subject', text: '/a.ts' },
@@ -38,7 +38,7 @@ test.each<[CredentialQuestion, string[], object | null]>([
   expect(credentialAnswer(question, texts)).toEqual(answer && { type: 'credential', cancelled: false, ...answer });
 });
 
-test('an optional password says so', () => {
+test('an optional password is marked as optional', () => {
   expect(credentialFields({ mode: 'basic', passwordRequired: false, labels: { username: 'API Key' } })).toMatchObject([
     { label: 'API Key', placeholder: 'Enter api key' },
     { label: 'Password (optional)', placeholder: 'Optional - leave blank' },

@@ -15,7 +15,7 @@ interface FormProps {
   unstyled?: boolean;
 }
 
-/** The form for what the agent waits for. */
+/** The form for a request from the agent. */
 export function StructuredInput({ state, ...props }: FormProps & { state: StructuredInputState }) {
   return state.type === 'permission' ? (
     <PermissionRequest key={state.data.requestId} request={state.data} {...props} />

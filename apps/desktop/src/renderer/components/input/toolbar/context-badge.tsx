@@ -8,7 +8,7 @@ interface FreeFormInputContextBadgeProps extends ComponentProps<'button'> {
   icon: ReactNode;
   label: string;
   tooltip: ReactNode;
-  /** Shows its label also when nothing is chosen. */
+  /** Shows the label even if nothing is chosen. */
   isExpanded?: boolean;
   hasSelection?: boolean;
   showChevron?: boolean;
@@ -18,7 +18,7 @@ interface FreeFormInputContextBadgeProps extends ComponentProps<'button'> {
 export const TOOLBAR_BUTTON =
   'focus-ring flex h-7 items-center gap-1.5 rounded-md px-1.5 text-sm transition-colors select-none hover:bg-foreground/5 aria-expanded:bg-foreground/5 disabled:pointer-events-none disabled:opacity-50';
 
-/** A button on the left of the composer's bar: an icon, and what is chosen behind it. */
+/** A button on the left of the composer's toolbar, with an icon and the current choice. */
 export function FreeFormInputContextBadge(props: FreeFormInputContextBadgeProps) {
   const { icon, label, tooltip, isExpanded, hasSelection, showChevron, isOpen, className, ...button } = props;
   const isPill = hasSelection && !isExpanded;
@@ -42,7 +42,7 @@ export function FreeFormInputContextBadge(props: FreeFormInputContextBadgeProps)
             <span
               className={cn(
                 'flex min-w-0 items-center gap-1.5 @max-[400px]/bar:hidden',
-                // Where not all labels fit, those go that only say what the button is for.
+                // If there is no space for all labels, those that only name a button's purpose are hidden.
                 !hasSelection && 'text-muted-foreground @max-[395px]/badges:hidden',
               )}
             >

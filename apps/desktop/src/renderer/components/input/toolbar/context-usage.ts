@@ -2,11 +2,11 @@ import { getModelContextWindow, isCodexModel, isCopilotModel } from '@zorva-agen
 import { formatTokenCount } from '@zorva-agent/ui/lib/format.ts';
 import type { ContextStatus } from '../composer-props.ts';
 
-/** Of the context window: there the agent compacts by itself. */
+/** At this share of the context window, the agent compacts the conversation by itself. */
 const COMPACTION_SHARE = 0.775;
 const WARNING_PERCENT = 80;
 
-/** How far the conversation is on its way to a compaction, in percent. Null while that is not worth telling. */
+/** Returns how close the conversation is to a compaction, in percent. Returns null if it is too early for a warning. */
 export function contextWarning(status: ContextStatus, model: string, providerType?: string): number | null {
   const contextWindow = status.contextWindow || getModelContextWindow(model);
   const compacts = !isCodexModel(model) && !isCopilotModel(model) && providerType !== 'copilot';
@@ -15,7 +15,7 @@ export function contextWarning(status: ContextStatus, model: string, providerTyp
   return percent >= WARNING_PERCENT ? Math.min(percent, 99) : null;
 }
 
-/** "2.5M", and below a million as `formatTokenCount` writes it. */
+/** Writes millions in the form "2.5M", and smaller numbers like `formatTokenCount`. */
 export function formatContextSize(tokens: number): string {
   return tokens < 1_000_000 ? formatTokenCount(tokens) : `${(tokens / 1_000_000).toFixed(1)}M`;
 }

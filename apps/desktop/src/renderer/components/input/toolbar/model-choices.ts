@@ -8,13 +8,16 @@ export function modelsOf(connection?: LlmConnection): readonly ConnectionModel[]
   return connection?.models ?? ANTHROPIC_MODELS;
 }
 
-/** The model of an endpoint that offers no choice. */
+/** The only model of an endpoint that offers no choice. */
 export function fixedModelOf(connection?: LlmConnection): string | undefined {
   const hasChoice = !connection || !isCompatProvider(connection.providerType) || (connection.models?.length ?? 0) > 1;
   return hasChoice ? undefined : (connection.defaultModel ?? undefined);
 }
 
-/** A short name says no version. Where models of the list share one, their ids tell them apart. */
+/**
+ * Returns a short name, which does not contain the version. If several models in the list have the same short name, it
+ * returns the id instead.
+ */
 export function titleOf(model: ConnectionModel, models: readonly ConnectionModel[]): string {
   if (typeof model !== 'string' && model.name) return model.name;
   const title = getModelShortName(getModelId(model));
@@ -22,7 +25,7 @@ export function titleOf(model: ConnectionModel, models: readonly ConnectionModel
   return isShared ? getModelId(model) : title;
 }
 
-/** What the picker's button says of the chosen model, and whether that can think. */
+/** Returns the text for the picker's button, and whether the chosen model has thinking levels. */
 export function describeModel(id: string, models: readonly ConnectionModel[]) {
   const model = models.find((candidate) => getModelId(candidate) === id);
   if (typeof model === 'string') return { name: model, canThink: true };

@@ -34,7 +34,8 @@ export function ModelChoice(props: FreeFormInputProps) {
     );
   }
 
-  // Also beside a connection with one model: else a new session could never leave it.
+  // Shown even if the current connection has only one model. Otherwise, a new session could never switch to another
+  // connection.
   if (isEmptySession && connections.length > 1) {
     return groupByProvider(connections).map(({ name, members }, index) => (
       <Fragment key={name}>

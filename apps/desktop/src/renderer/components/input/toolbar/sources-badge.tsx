@@ -42,7 +42,7 @@ export function SourcesBadge(props: FreeFormInputProps & { onToggle(slug: string
           showChevron
           isOpen={isOpen}
           disabled={disabled}
-          // Its avatars still tell which sources, so its names give way to the folder's.
+          // The avatars already show which sources are chosen, so this label is shortened before that of the folder.
           className={cn(selected.length > 0 && 'shrink-1000 @min-[400px]/bar:min-w-14')}
         />
       </PopoverTrigger>

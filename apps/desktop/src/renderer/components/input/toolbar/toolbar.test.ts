@@ -29,17 +29,17 @@ test.each([
   ['/home/me/app', 'in app', '~/app'],
   ['/home/me', 'in /', '~'],
   ['/home/meg/notes', 'in /home/meg/notes', '/home/meg/notes'],
-])('the place of %s', (path, inBadge, inMenu) => {
+])('the displayed path of %s', (path, inBadge, inMenu) => {
   expect([formatPathForDisplay(path, '/home/me'), shortenHome(path, '/home/me')]).toEqual([inBadge, inMenu]);
 });
 
-test('a recent folder is listed once, and the oldest of 26 goes', () => {
+test('a recent folder is listed once, and the oldest of 26 is removed', () => {
   const recent = Array.from({ length: 25 }, (_, index) => `/${index}`);
   expect(addRecentDir(recent, '/24')).toEqual(['/24', ...recent.slice(0, 24)]);
   expect(addRecentDir(recent, '/new')).toEqual(['/new', ...recent.slice(0, 24)]);
 });
 
-test('pasted pictures are numbered after those that are there', () => {
+test('pasted pictures get the numbers after those of the existing ones', () => {
   const files = [
     { name: 'image.png', type: 'image/png' },
     { name: 'report.pdf', type: 'application/pdf' },

@@ -3,7 +3,7 @@ import { resolveEffectiveConnectionSlug } from '@zorva-agent/shared/config/conne
 import { llmConnectionsAtom } from '@/atoms/connections.ts';
 import { workspaceDefaultLlmConnectionAtom } from '@/atoms/workspace-data.ts';
 
-/** All connections, and the one that the session uses. That one may be gone. */
+/** Returns all connections, and the one that the session uses. The latter is undefined if it was deleted. */
 export function useEffectiveConnection(sessionConnection?: string) {
   const connections = useAtomValue(llmConnectionsAtom);
   const workspaceDefault = useAtomValue(workspaceDefaultLlmConnectionAtom);

@@ -10,13 +10,13 @@ import { FreeFormInputContextBadge } from './context-badge.tsx';
 
 interface WorkingDirectoryBadgeProps {
   workingDirectory?: string;
-  /** Working there counts as having no folder. */
+  /** If this is the working directory, the badge shows that no folder is chosen. */
   sessionFolderPath?: string;
   isEmptySession?: boolean;
   onWorkingDirectoryChange(path: string): void;
 }
 
-/** With more rows the list gets a filter. */
+/** If there are more folders, the list has a filter. */
 const FEW_FOLDERS = 5;
 
 export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
@@ -28,7 +28,7 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
   const others = sortByName(recentFolders.filter((path) => path !== workingDirectory));
 
   async function browse() {
-    badge.current?.focus(); // the dialog gives the focus back to where it was, and the list will be gone by then
+    badge.current?.focus(); // after the dialog, the focus returns to this button, because the list is gone by then
     try {
       const path = await window.appBridge.openFolderDialog();
       if (path) onSelectFolder(path);
@@ -93,7 +93,7 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
   );
 }
 
-/** Asks for the branch each time it is shown: an agent may have changed it. */
+/** Loads the branch each time it is shown, because an agent may have changed it. */
 function FolderFacts({ folder, homeDir }: { folder: string; homeDir: string }) {
   const [branch, setBranch] = useState<string | null>(null);
   useEffect(() => {
