@@ -21,7 +21,7 @@ import {
 } from './parts.tsx';
 import { ScheduleList } from './schedule-list.tsx';
 
-/** What the form edits of an agent. A text that the agent lacks is empty. */
+/** The fields of an agent that the form edits. Missing texts become empty. */
 export type AgentDraft = ReturnType<typeof toDraft>;
 
 export function toDraft(agent: AgentDefinition) {
@@ -30,7 +30,7 @@ export function toDraft(agent: AgentDefinition) {
   return { name, icon, systemPrompt, permissionMode, model, isActive, skillSlugs, enabledSourceSlugs, schedules };
 }
 
-/** An empty text is removed. An agent without a name keeps the one that it has. */
+/** Creates the update for an agent. An empty text removes the field, but an empty name is ignored. */
 export function toUpdates(changes: Partial<AgentDraft>): UpdateAgentOptions {
   const updates: UpdateAgentOptions = { ...changes };
   for (const field of ['icon', 'systemPrompt', 'model'] as const) if (changes[field] === '') updates[field] = null;
@@ -38,7 +38,7 @@ export function toUpdates(changes: Partial<AgentDraft>): UpdateAgentOptions {
   return updates;
 }
 
-/** Without the skills of the selected session's project, which the agent's runs do not have. */
+/** Does not contain the skills of the selected session's project, because the agent's own sessions do not have them. */
 const workspaceSkills = createResource<LoadedSkill[]>({
   name: 'skills for agents',
   initial: [],

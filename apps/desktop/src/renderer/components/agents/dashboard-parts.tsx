@@ -5,7 +5,7 @@ import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '@/
 import { onFirstClick } from '@/lib/first-click.ts';
 import { Card } from './parts.tsx';
 
-// What the dashboard's two tabs have in common.
+// The parts that both tabs of the dashboard use.
 
 export interface TabProps {
   isFormShown: boolean;
@@ -48,7 +48,7 @@ interface DashboardRowProps {
   icon: ReactNode;
   name: string;
   mark?: ReactNode;
-  /** Under the name. Empty ones are left out. */
+  /** Shown under the name. Empty lines are left out. */
   lines: (string | undefined)[];
   onOpen: () => void;
   onDelete: () => void;

@@ -8,11 +8,11 @@ import { notify } from '@/components/ui/confirm.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '@/components/ui/select.tsx';
 import { styled } from '@/components/ui/styled.tsx';
 
-// What the pages of agents and teams are put together from.
+// The parts that the pages of agents and teams use.
 
 export const DEFAULT_ICON = '🤖';
 
-/** For a `Choice`. */
+/** The options for a `Choice`. */
 export const PERMISSION_MODES = {
   safe: modeText('safe'),
   ask: modeText('ask'),
@@ -29,7 +29,7 @@ export const Rows = styled('ul', 'agent-rows', 'divide-y divide-border overflow-
 export const Note = styled('p', 'agent-note', 'text-xs leading-relaxed wrap-anywhere text-muted-foreground');
 export const Slug = styled('span', 'agent-slug', 'truncate font-mono text-xs text-muted-foreground');
 
-/** Scrolls under the page's header. */
+/** The part of a page that scrolls under the header. */
 export function PageBody({ children }: { children: ReactNode }) {
   return (
     <div className="@container min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
@@ -53,7 +53,7 @@ export function Section({ title, note, children }: { title: string; note?: strin
   );
 }
 
-/** Its label names the one control inside. */
+/** A label for the single control inside it. */
 export function Field({ label, className, children }: { label: string; className?: string; children: ReactNode }) {
   return (
     <label className={cn('flex min-w-0 flex-col gap-1.5', className)}>
@@ -94,7 +94,7 @@ export function Checkbox({ className, ...props }: ComponentProps<'input'>) {
   return <input type="checkbox" className={cn('focus-ring size-3.5 shrink-0 accent-accent', className)} {...props} />;
 }
 
-/** A row of `Rows` that is ticked by a click anywhere on it. */
+/** A row of `Rows` with a checkbox. A click anywhere on the row changes the checkbox. */
 export function CheckRow({ children, ...props }: ComponentProps<'input'>) {
   return (
     <li>

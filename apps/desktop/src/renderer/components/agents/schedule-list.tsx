@@ -14,7 +14,7 @@ interface ScheduleListProps {
   onChange: (schedules: AgentSchedule[]) => void;
 }
 
-/** By their places: schedules that were copied by hand share an id. */
+/** Identifies schedules by their position, because schedules that were copied by hand have the same id. */
 export function ScheduleList({ schedules, onChange }: ScheduleListProps) {
   const add = () =>
     onChange([
@@ -100,7 +100,7 @@ function ScheduleBox({ schedule, onChange, onRemove }: ScheduleBoxProps) {
   );
 }
 
-/** Why the schedule never runs. */
+/** Explains why the schedule can never run. Returns undefined if it can. */
 function findError(cron: string, timezone?: string): string | undefined {
   if (!isReadableCron(cron)) return `「分 時 日 月 曜日」として読み取れないよ（例: ${WEEKDAYS_AT_NINE}）`;
   return isReadableCron(cron, timezone) ? undefined : `タイムゾーン「${timezone}」が見つからないよ`;

@@ -3,7 +3,7 @@ import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { permissionMode } from '@zorva-agent/shared/validation/values';
 import { z } from 'zod';
 
-// What the team page works out from its members' definitions.
+// Calculates what the team page shows about its members.
 
 type Equipment = Pick<AgentDefinition, 'skillSlugs' | 'enabledSourceSlugs' | 'systemPrompt'>;
 
@@ -19,7 +19,7 @@ export interface Relationship {
 
 const MISSING: Equipment = { skillSlugs: [], enabledSourceSlugs: [] };
 
-/** How well two agents fit when the first hands its work to the second. */
+/** Rates how well two agents fit if the first one passes its work on to the second. */
 export function relate(from = MISSING, to = MISSING): Relationship {
   const skills = compare(from.skillSlugs, to.skillSlugs);
   const sources = compare(from.enabledSourceSlugs, to.enabledSourceSlugs);
@@ -64,7 +64,7 @@ type Settings = Pick<AgentDefinition, 'permissionMode' | 'model' | 'systemPrompt
 
 const DIRECTIVE_CHANGES = { prepend: '先頭追加', append: '末尾追加', replace: '置換' };
 
-/** What the form does to one agent: in words for the preview, and as the update that is sent. */
+/** Calculates what the form changes in one agent. `changes` are texts for the preview, and `update` is sent. */
 export function planBulkChange(agent: Settings, form: BulkForm): { changes: string[]; update: Partial<Settings> } {
   const changes: string[] = [];
   const update: Partial<Settings> = {};

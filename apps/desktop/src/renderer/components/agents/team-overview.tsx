@@ -5,7 +5,7 @@ import { Card, Note, Rows, Section, Slug } from './parts.tsx';
 import type { Band } from './team-analysis.ts';
 import type { Handoff, Member } from './use-team.ts';
 
-// The sections of the team page that are only read.
+// The sections of the team page that cannot be edited.
 
 const BAND_COLOURS: Record<Band, string> = {
   high: 'bg-success/10 text-success-text',

@@ -7,12 +7,12 @@ import { getAgentTeam, type AgentTeam, type AgentTeamEdge } from '@/lib/agent-te
 import { relate, type Relationship } from './team-analysis.ts';
 
 export interface Member {
-  /** Of its node. */
+  /** The id of the member's node. */
   id: string;
   slug: string;
   name: string;
   role: string;
-  /** The workspace has no such agent any more. */
+  /** The workspace does not have this agent any more. */
   isMissing: boolean;
   definition?: AgentDefinition;
 }
@@ -22,7 +22,7 @@ export interface Handoff extends AgentTeamEdge, Relationship {
   toName: string;
 }
 
-/** A team with its members' agents. `team` is undefined while it loads, and null when there is none. */
+/** Returns a team with the agents of its members. `team` is undefined while it loads, and null if it does not exist. */
 export function useTeam(workspaceId: string, teamId: string) {
   const agents = useAtomValue(agentsAtom);
   const resource = useMemo(() => createTeamResource(workspaceId, teamId), [workspaceId, teamId]);
@@ -44,7 +44,7 @@ export function useTeam(workspaceId: string, teamId: string) {
   return { team, members, handoffs };
 }
 
-/** Loaded again when an agent changes: a change in bulk builds on the members' instructions as they are now. */
+/** Loads again when an agent changes, because a bulk change must start from the current instructions of the members. */
 function createTeamResource(workspaceId: string, teamId: string) {
   return createResource<{ team?: AgentTeam | null; definitions: AgentDefinition[] }>({
     name: 'the team',
@@ -52,7 +52,7 @@ function createTeamResource(workspaceId: string, teamId: string) {
     initial: { definitions: [] },
     load: async () => {
       const team = getAgentTeam(workspaceId, teamId);
-      // An agent that cannot be read shows as a member to which nothing can be applied.
+      // If an agent cannot be read, its member is still shown, but no changes can be applied to it.
       const readings = team?.nodes.map(({ agentSlug }) => window.appBridge.getAgent(agentSlug).catch(() => null)) ?? [];
       const answers = await Promise.all(readings);
       return { team, definitions: answers.filter((answer) => answer !== null) };

@@ -23,8 +23,8 @@ import { useGlobalPaste } from './use-global-paste.ts';
 import { WhatsNewOverlay } from './whats-new.tsx';
 
 /**
- * Lays the window out: sidebar, navigator, main panel, right sidebar. What they show, each reads for itself.
- * A panel's corner is 14 px where it faces the window's edge and 10 px where it faces another panel.
+ * The layout of the window: sidebar, navigator, main panel and right sidebar. Each of them reads its own data. A
+ * panel's corner has a radius of 14 px at the window's edge, and 10 px beside another panel.
  */
 export function AppShell() {
   const isFocusMode = useAtomValue(isFocusModeAtom);
@@ -71,7 +71,10 @@ export function AppShell() {
   );
 }
 
-/** Level with the panels' headers. Without the sidebar it floats over the navigator's, short of its button. */
+/**
+ * Aligned with the headers of the panels. Without the sidebar, it covers the navigator's header, except the button
+ * there.
+ */
 function AppMenuRow({ isShown }: { isShown: boolean }) {
   const sidebarWidth = useAtomValue(sidebarRegion.widthAtom);
   const roomInNavigator = useAtomValue(navigatorRegion.widthAtom) - 40;
@@ -90,7 +93,7 @@ function AppMenuRow({ isShown }: { isShown: boolean }) {
   );
 }
 
-/** Commands read the workspace's data too, also while nothing draws it. */
+/** Keeps the workspace's data up to date even if nothing shows it, because commands read it too. */
 function keepWorkspaceDataFresh() {
   const atoms = [workspaceSettingsAtom, ...Object.values(workspaceData).map(({ valueAtom }) => valueAtom)];
   const endings = atoms.map((each) => store.sub(each, () => {}));

@@ -52,10 +52,10 @@ import {
 
 type Icon = ComponentType<{ className?: string }>;
 
-/** Takes the command of the entry that was chosen. */
+/** Receives the command of the entry that the user has chosen. */
 export const ChooseContext = createContext((command: () => unknown): unknown => command());
 
-/** By the names that the menu schema uses. */
+/** The keys are the names that the menu schema uses. */
 const ICONS: Partial<Record<string, Icon>> = {
   AppWindow,
   ClipboardPaste,

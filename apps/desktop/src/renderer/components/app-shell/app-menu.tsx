@@ -8,7 +8,7 @@ import { TopBarButton } from '@/components/ui/top-bar-button.tsx';
 import { useNavigation } from '@/context/navigation.tsx';
 import { AppMenuEntries, ChooseContext } from './app-menu-entries.tsx';
 
-/** The window's only menu, and the buttons of its history. */
+/** The window's only menu, and the buttons for going back and forward. */
 export function AppMenu() {
   const { canGoBack, canGoForward, goBack, goForward } = useNavigation();
   return (
@@ -30,7 +30,9 @@ export function AppMenu() {
   );
 }
 
-/** Editing commands act where the focus is: so a command runs when the menu has closed and given it back. */
+/**
+ * Runs a command after the menu has closed and returned the focus, because editing commands act on the focused element.
+ */
 function MenuButton() {
   const giveFocusBack = useRef<() => void>(null);
   const chosen = useRef<() => unknown>(null);
@@ -63,7 +65,7 @@ function MenuButton() {
 function rememberFocus(): () => void {
   const element = document.activeElement;
   const selection = getSelection();
-  // A plain field keeps its own selection.
+  // Text fields keep their own selection.
   const range = selection?.rangeCount && !element?.matches('input, textarea') && selection.getRangeAt(0).cloneRange();
   return () => {
     if (element instanceof HTMLElement) element.focus({ preventScroll: true });

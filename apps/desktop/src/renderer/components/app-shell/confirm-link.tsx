@@ -11,7 +11,7 @@ export function confirmLink({ facts, ...question }: LinkQuestion): Promise<boole
         {facts.map(([name, value]) => (
           <div key={name} className="min-w-0">
             <dt className="mb-1 text-xs text-muted-foreground">{name}</dt>
-            {/* Blank lines could push the rest of a text out of sight. */}
+            {/* Shortens long white space, because it could push the rest of a text out of view. */}
             <dd className="max-h-[30vh] overflow-y-auto rounded-md bg-foreground/5 px-2.5 py-1.5 wrap-anywhere whitespace-pre-wrap select-text">
               <MarkedText
                 text={value

@@ -2,7 +2,7 @@ import { Component, type ReactNode } from 'react';
 import { Button } from '@/components/ui/button.tsx';
 import { reportCrash } from '@/lib/crash-reports.ts';
 
-/** Stands outside everything: what it shows needs neither theme nor store. */
+/** Surrounds the whole application. What it shows must work without the theme and the store. */
 export class CrashBoundary extends Component<{ children: ReactNode }> {
   override state = { hasCrashed: false, isReported: false };
 
@@ -29,7 +29,7 @@ function CrashFallback({ isReported }: { isReported: boolean }) {
 interface FailureScreenProps {
   title: string;
   text: string;
-  /** Without one, what failed is tried again by itself. */
+  /** Without this button, the failed action is repeated automatically. */
   action?: string;
   onAction?: () => void;
 }

@@ -69,7 +69,7 @@ function Page({ state }: { state: NavigationState }) {
     case 'sessions':
       if (isMultiSelectActive) return <MultiSelectPanel />;
       if (state.details) return <ChatPage sessionId={state.details.sessionId} />;
-      if (isMissing) return null; // The list says so.
+      if (isMissing) return null; // The list already shows a message.
       return (
         <PanelNote>{state.filter.kind === 'flagged' ? 'No flagged conversations' : 'No conversations yet'}</PanelNote>
       );

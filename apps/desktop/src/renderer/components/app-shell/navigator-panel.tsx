@@ -31,17 +31,17 @@ const listTitleAtom = atom((get) => {
   return state.navigator === 'sessions' ? sessionsTitle(get, state.filter) : TITLES[state.navigator];
 });
 
-/** Another session of the same view is the same list. */
+/** Identifies the list. It stays the same if the user opens another session of the same view. */
 const listKeyAtom = atom((get) => {
   const state = get(navigationStateAtom);
   return state.navigator === 'sessions' ? sessionFilterKey(state.filter) : state.navigator;
 });
 
-/** The list between sidebar and main panel. */
+/** The list between the sidebar and the main panel. */
 export const NavigatorPanel = memo(function NavigatorPanel() {
   const state = useAtomValue(navigationStateAtom);
   const title = useAtomValue(listTitleAtom);
-  // Without the sidebar, the app menu lies where the title would be.
+  // Without the sidebar, the app menu is in the place of the title.
   const hasSidebar = useAtomValue(isSidebarVisibleAtom);
   useEffect(() => store.sub(listKeyAtom, closeSearch), []);
   return (

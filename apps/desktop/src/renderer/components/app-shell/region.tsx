@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { isResizingAtom, type Region } from '@/atoms/layout.ts';
 import { ResizeHandle } from '@/components/ui/resize-handle.tsx';
 
-/** Critically damped: nothing overshoots. */
+/** Critically damped, so that nothing moves too far and back. */
 export const springTransition = { type: 'spring', stiffness: 600, damping: 49 } as const;
 const AT_ONCE = { duration: 0 };
 
@@ -15,11 +15,11 @@ interface RegionColumnProps {
   isShown: boolean;
   skipsAnimation?: boolean;
   className?: string;
-  /** Made by the caller, so that a move of the edge does not draw them again. */
+  /** Created by the caller, so that the children are not redrawn while the edge moves. */
   children: ReactNode;
 }
 
-/** A column that folds away. Its content keeps its width meanwhile, and is clipped instead of squeezed. */
+/** A column that can be hidden. During the animation, its content keeps its width and is cut off at the edge. */
 export function RegionColumn({ name, region, isShown, skipsAnimation, className, children }: RegionColumnProps) {
   const width = useAtomValue(region.widthAtom);
   const isResizing = useAtomValue(isResizingAtom);
@@ -42,7 +42,7 @@ export function RegionColumn({ name, region, isShown, skipsAnimation, className,
 interface RegionHandleProps {
   region: Region;
   label: string;
-  /** The region lies to the right of its handle. */
+  /** Set if the region is to the right of its handle. */
   isReversed?: boolean;
   className?: string;
 }

@@ -26,7 +26,7 @@ const hasSessionAtom = atom((get) => Boolean(get(sessionIdAtom)));
 const isShownAtom = atom((get) => get(isRightSidebarOpenAtom) && get(hasSessionAtom));
 export const isRightSidebarInlineAtom = atom((get) => get(isShownAtom) && !get(isOverlayModeAtom));
 
-/** The shown session's notes and files: a column, or a drawer where the window is narrow. */
+/** The notes and files of the current session. They are in a column, or in a drawer if the window is narrow. */
 export function RightSidebar() {
   const isShown = useAtomValue(isShownAtom);
   const hasSession = useAtomValue(hasSessionAtom);
@@ -35,7 +35,7 @@ export function RightSidebar() {
   const setOpen = useSetAtom(isRightSidebarOpenAtom);
   const close = () => setOpen(false);
 
-  // A window starts without a session, whatever it is about to show.
+  // Waits until the window's address is applied, because every window starts without a session.
   useEffect(() => {
     if (isAddressApplied && !hasSession) setOpen(false);
   }, [isAddressApplied, hasSession, setOpen]);
@@ -54,7 +54,8 @@ export function RightSidebar() {
         skipsAnimation={!hasSession}
         className="rounded-l-[10px] rounded-r-[14px] bg-background shadow-middle"
       >
-        {/* Closed, it watches no folder. It stays for as long as the column takes to fold. */}
+        {/* Removed while the sidebar is closed, so that it does not watch a folder. It stays until the column has
+            closed. */}
         <AnimatePresence>
           {isShown && (
             <motion.div exit={{ opacity: 0 }} className="h-full">
@@ -67,11 +68,11 @@ export function RightSidebar() {
   );
 }
 
-/** On the panels' layer: the menus, tooltips and dialogs that it opens lie above it. */
+/** On the same layer as the panels, so that its menus, tooltips and dialogs are above it. */
 function Drawer({ onClose }: { onClose: () => void }) {
   const { focusZone } = useFocusContext();
   const ref = useRef<HTMLDivElement>(null);
-  // It slides out for a moment after it was closed. By then the chat has the keys.
+  // The drawer is still visible for a moment after it was closed. The chat already has the focus then.
   const isOpen = useIsPresent();
   useEffect(() => {
     if (!isOpen) focusZone('chat', { intent: 'keyboard' });

@@ -4,10 +4,10 @@ import { ZorvaAgentsSymbol } from '@/components/icons/zorva-agents-symbol.tsx';
 
 const FADE_MS = 500;
 
-/** Covers the window while it starts. Once it fades, what lies below can be used. */
+/** Covers the window while it starts. As soon as it begins to fade, the page below can be used. */
 export function SplashScreen({ isExiting, onExitComplete }: { isExiting: boolean; onExitComplete?: () => void }) {
   const complete = useEffectEvent(() => onExitComplete?.());
-  // By the clock: what was never painted has no transition, and so no end of one.
+  // Uses a timer, because an element that was never painted has no transition and no event at its end.
   useEffect(() => {
     if (!isExiting) return undefined;
     const timer = setTimeout(() => complete(), FADE_MS);

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { raiseWindowEvent } from '@/lib/window-events.ts';
 
-/** Files that are pasted while no field has the focus go to the composer. */
+/** Files that are pasted while no text field has the focus are added to the composer. */
 export function useGlobalPaste(): void {
   useEffect(() => {
     document.addEventListener('paste', handleGlobalPaste);

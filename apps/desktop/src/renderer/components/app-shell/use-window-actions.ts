@@ -18,14 +18,14 @@ import { useTheme } from '@/context/theme.tsx';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
 
-/** The actions that belong to the window as a whole. */
+/** Registers the actions that concern the whole window. */
 export function useWindowActions(): void {
   const { resolvedMode, setMode } = useTheme();
   const { focusZone, focusNextZone, hasNextZone, isZoneShown, isOnControl } = useFocusContext();
   const { handleEscapePress } = useEscapeInterrupt();
   const isTabFree = () => !hasOpenOverlay() && !isOnControl();
 
-  // An effect, for the chat becomes a zone only when it has been drawn.
+  // The focus moves in an effect, because the chat must be drawn before it can get the focus.
   const [newChats, setNewChats] = useState(0);
   useEffect(() => {
     if (newChats > 0) focusZone('chat');
@@ -42,7 +42,7 @@ export function useWindowActions(): void {
   useAction(
     'app.search',
     () => {
-      // A field that is open already gets the focus back.
+      // If the search field is already open, it gets the focus back.
       if (store.get(isSearchActiveAtom)) focusZone('session-list', { intent: 'keyboard' });
       else store.set(isSearchActiveAtom, true);
     },
@@ -72,7 +72,7 @@ export function useWindowActions(): void {
   }, []);
 }
 
-/** The tray's menu, and a native one where there is one. */
+/** Runs the commands of the tray's menu, and of a native menu if there is one. */
 function useMenuEvents(): void {
   const { execute } = useActionRegistry();
   useEffect(() => {
@@ -104,7 +104,7 @@ function cycleShownMode(): void {
   changeSessionOptions(session.id, { permissionMode: nextPermissionMode(permissionMode, store.get(enabledModesAtom)) });
 }
 
-/** Not in the table: "+" needs Shift on some keyboards and not on others. */
+/** These keys are not in the table of shortcuts, because "+" needs Shift on some keyboards and not on others. */
 const ZOOM_KEYS: Partial<Record<string, 'menuZoomIn' | 'menuZoomOut' | 'menuZoomReset'>> = {
   '+': 'menuZoomIn',
   '=': 'menuZoomIn',

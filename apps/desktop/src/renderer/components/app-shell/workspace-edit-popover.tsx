@@ -6,11 +6,11 @@ import { EditPopover } from '@/components/chat/edit-popover/edit-popover.tsx';
 
 interface WorkspaceEditPopoverProps extends Omit<ComponentProps<typeof EditPopover>, keyof EditConfig> {
   editKey: EditContextKey;
-  /** Added to what the agent is told. */
+  /** Added to the instructions for the agent. */
   instructions?: string;
 }
 
-/** The small chat in which an agent edits a part of the window's workspace. */
+/** A small chat in which an agent edits a part of the current workspace. */
 export function WorkspaceEditPopover({ editKey, instructions, ...props }: WorkspaceEditPopoverProps) {
   const workspace = useAtomValue(activeWorkspaceAtom);
   if (!workspace) return null;

@@ -7,17 +7,17 @@ export interface ShikiCodeEditorProps {
   language?: string;
   onChange?: (value: string) => void;
   readOnly?: boolean;
-  /** Once, when the text is shown. */
+  /** Called once, when the text is visible. */
   onReady?: () => void;
   placeholder?: string;
   className?: string;
 }
 
-/** Both layers must break their lines at the same places. */
+/** Both layers use these classes, because they must break their lines at the same places. */
 const layer =
   'col-start-1 row-start-1 min-w-0 p-4 font-mono text-[14px] leading-[1.6] wrap-anywhere whitespace-pre-wrap';
 
-/** A transparent text area over the highlighted text. */
+/** Shows highlighted text, with a transparent text area on top of it. */
 export function ShikiCodeEditor({
   value,
   language = 'markdown',

@@ -22,7 +22,7 @@ import { hasChips, useChips } from './use-chips.ts';
 
 const FIRST_ITEM = '[role="menuitem"]:not([data-disabled])';
 
-/** Narrows the current view by statuses and labels. It stays open while they are switched. */
+/** Filters the current view by statuses and labels. The menu stays open while the user changes the filters. */
 export function FilterMenu({ filter }: { filter: SessionFilter }) {
   const isFiltered = hasChips(useAtomValue(viewFiltersAtom(filter)));
   const { afterClose, onCloseAutoFocus } = useAfterClose();
@@ -40,7 +40,7 @@ export function FilterMenu({ filter }: { filter: SessionFilter }) {
           )}
         />
       </DropdownMenuTrigger>
-      {/* A menu may hold nothing but its items, and this has a field too. */}
+      {/* This is not a menu for screen readers, because a menu may contain only items, and this has a text field. */}
       <StyledDropdownMenuContent
         role="dialog"
         aria-orientation={undefined}
@@ -54,7 +54,7 @@ export function FilterMenu({ filter }: { filter: SessionFilter }) {
   );
 }
 
-/** Lives while the menu is open, and its query with it. */
+/** The content of the open menu. It loses its query when the menu closes. */
 function FilterPanel({ filter, onSearch }: { filter: SessionFilter; onSearch: () => void }) {
   const chips = useChips(filter);
   const [query, setQuery] = useState('');
@@ -65,7 +65,7 @@ function FilterPanel({ filter, onSearch }: { filter: SessionFilter; onSearch: ()
   const firstItem = () => panelRef.current?.querySelector<HTMLElement>(FIRST_ITEM);
 
   function onFieldKeyDown(event: KeyboardEvent): void {
-    event.stopPropagation(); // the menu would take letters for its type-ahead
+    event.stopPropagation(); // otherwise, the menu would use letters for its own search
     if (isComposing(event)) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const highlighted = results?.[highlight];
@@ -76,7 +76,7 @@ function FilterPanel({ filter, onSearch }: { filter: SessionFilter; onSearch: ()
     event.preventDefault();
   }
 
-  /** Up from the first item leads back to the field, and so does typing where the pointer has taken the focus. */
+  /** Returns the focus to the text field if the user goes up from the first item, or starts to type. */
   function onItemKeyDown(event: KeyboardEvent): void {
     const leadsUp = event.key === 'ArrowUp' && !results && event.target === firstItem();
     const isTyping = /^(\S|Backspace|Process)$/u.test(event.key) && !event.ctrlKey && !event.metaKey;

@@ -9,7 +9,10 @@ import { labelTarget, statusTarget, type Chips, type FilterTarget } from './use-
 
 const HEADINGS = { statuses: 'Statuses', labels: 'Labels' };
 
-/** Statuses first, the best match of each kind at its top. Null while the query is blank. */
+/**
+ * Returns the matching statuses and then the matching labels, each with the best match first. Returns null for a blank
+ * query.
+ */
 export function useFilterResults(query: string): FilterTarget[] | null {
   const statuses = useAtomValue(statusConfigsAtom);
   const labels = useAtomValue(labelsAtom);
@@ -31,7 +34,10 @@ interface FilterResultsProps {
   onHighlight: (index: number) => void;
 }
 
-/** The menu's body while something is typed. The focus stays in the field, unless a row has a submenu to open. */
+/**
+ * The content of the menu while there is a query. The focus stays in the text field, unless a row has a submenu to
+ * open.
+ */
 export function FilterResults({ chips, results, highlight, onHighlight }: FilterResultsProps) {
   const listRef = useRef<HTMLDivElement>(null);
   useEffect(() => {

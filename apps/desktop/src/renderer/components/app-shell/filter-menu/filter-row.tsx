@@ -23,12 +23,12 @@ interface FilterRowProps extends Omit<HTMLAttributes<HTMLElement>, 'onSelect'> {
   target: FilterTarget;
 }
 
-/** A click switches the filter on or off. While it is on, the row is a submenu with its modes. */
+/** A click turns the filter on or off. While the filter is on, the row has a submenu with its modes. */
 export function FilterRow({ chips, target, ...props }: FilterRowProps) {
   const mode = chips.modeOf(target);
   const isPinned = chips.isPinned(target);
 
-  // Switching replaces the row's element. The keyboard's place goes over to the new one.
+  // Turning the filter on or off replaces the row's element. If the old element had the focus, the new one gets it.
   const takesFocus = useRef(false);
   const ref = (element: HTMLElement | null) => {
     if (!element || !takesFocus.current) return;
@@ -79,7 +79,7 @@ export function FilterRow({ chips, target, ...props }: FilterRowProps) {
   );
 }
 
-/** Icon and name, with the children at the end of the line. */
+/** An icon and a name. The children are at the end of the line. */
 export function TargetLine({ target, children }: { target: FilterTarget; children: ReactNode }) {
   return (
     <>

@@ -16,7 +16,7 @@ import { labelTarget, statusTarget, type Chips, type FilterTarget } from './use-
 
 const SUBMENU_WIDTH = 'min-w-[180px]';
 
-/** The menu's body while nothing is typed: what is in force, then all statuses and labels in submenus. */
+/** The content of the menu without a query: the active filters, and submenus with all statuses and labels. */
 export function FilterTree({ chips }: { chips: Chips }) {
   const statuses = useAtomValue(statusConfigsAtom).map(statusTarget);
   const labels = useAtomValue(labelsAtom);

@@ -3,7 +3,7 @@ import { useAtom } from 'jotai';
 import { NO_FILTERS, viewFiltersAtom, type FilterMode, type ViewFilters } from '@/atoms/view-filters.ts';
 import type { SessionFilter } from '../../../../shared/navigation.ts';
 
-/** A status or a label: something to filter by. */
+/** A status or a label that a view can be filtered by. */
 export type FilterTarget = { id: string; name: string } & (
   | { kind: 'statuses' }
   | { kind: 'labels'; label: LabelConfig; parentPath?: string }
@@ -27,11 +27,11 @@ export const labelTarget = (label: LabelConfig, parentPath?: string): FilterTarg
 
 export const hasChips = ({ statuses, labels }: ViewFilters) => statuses.size + labels.size > 0;
 
-/** The chips of one view, and what the menu does to them. */
+/** Returns the filters of a view, and functions that change them. */
 export function useChips(filter: SessionFilter) {
   const [filters, setFilters] = useAtom(viewFiltersAtom(filter));
 
-  /** The view itself stands for this one, so the menu shows it and cannot change it. */
+  /** Whether the view itself consists of this status or label. Then the menu shows the filter, but cannot change it. */
   const isPinned = ({ kind, id }: FilterTarget) =>
     kind === 'statuses'
       ? filter.kind === 'state' && filter.stateId === id

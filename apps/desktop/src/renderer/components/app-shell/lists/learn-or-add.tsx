@@ -4,7 +4,7 @@ import { useHasDocs } from '@/hooks/use-services.ts';
 import { openDocs, type DocFeature } from '@/lib/doc-links.ts';
 import { WorkspaceEditPopover } from '../workspace-edit-popover.tsx';
 
-/** Read about it, or have an agent add the first one. */
+/** Buttons for an empty list. One opens the documentation, and the other lets an agent add the first item. */
 export function LearnOrAdd({
   topic,
   editKey,

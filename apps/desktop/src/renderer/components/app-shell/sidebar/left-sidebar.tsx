@@ -12,17 +12,16 @@ import { SidebarContextMenu } from './sidebar-menu.tsx';
 import { isSeparatorItem, type LinkItem } from './sidebar-model.tsx';
 import { areRowsLoadedAtom, collapsedItemsAtom, currentRowIdAtom, sidebarItemsAtom } from './sidebar-state.ts';
 
-/** Indented, with a guide line under the section's icon. */
+/** Indented, with a vertical line under the section's icon. */
 const NESTED =
   'relative flex flex-col gap-0.5 pt-0.5 pl-[20px] before:absolute before:inset-y-1 before:left-[14px] before:w-px before:bg-foreground/10';
 
 const AWAY = { x: -8, opacity: 0 };
 
-/** The sidebar's tree. */
 export function LeftSidebar() {
   const items = useAtomValue(sidebarItemsAtom);
   const isLoaded = useAtomValue(areRowsLoadedAtom);
-  // A key or a link may lead to a view whose row is out of sight.
+  // A shortcut or a link can open a view whose row is not visible, so this scrolls to the row.
   useEffect(() => {
     const showRow = () => findRow(store.get(currentRowIdAtom))?.scrollIntoView({ block: 'nearest' });
     showRow();
@@ -41,7 +40,7 @@ export function LeftSidebar() {
   );
 }
 
-/** A row with whatever lies below it. A pointer anywhere over it shows all its counts. */
+/** A row and everything below it. While the pointer is over any of them, all of their counts are visible. */
 function Section({ link }: { link: LinkItem }) {
   const { id, items, contextMenu } = link;
   const isExpanded = !useAtomValue(collapsedItemsAtom).includes(id);
@@ -58,7 +57,10 @@ function Section({ link }: { link: LinkItem }) {
   );
 }
 
-/** Rows slide in one after another, and leave from the last. Past the first dozen nobody should wait for that. */
+/**
+ * Rows appear one after another, and disappear in reverse order. The delay has a limit, so that long lists are not
+ * slow.
+ */
 function NestedList({ items }: { items: LinkItem[] }) {
   return (
     <nav aria-label="Sub navigation" className={NESTED}>

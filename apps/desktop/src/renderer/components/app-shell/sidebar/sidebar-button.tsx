@@ -13,7 +13,7 @@ const ROW =
 
 interface SidebarButtonProps extends ComponentProps<'button'> {
   link: LinkItem;
-  /** Absent for a row that is no section. */
+  /** Absent if the row is not a section. */
   isExpanded?: boolean;
 }
 
@@ -41,7 +41,8 @@ export function SidebarButton({ link, isExpanded, className, ...props }: Sidebar
       onFocus={() => store.set(focusedSidebarItemIdAtom, id)}
       className={cn(
         ROW,
-        // Of a long tree, the rows out of sight would be painted again with every count that changes.
+        // The browser does not paint rows that are not visible. Otherwise, it would paint a long tree again for every
+        // new count.
         '[contain-intrinsic-block-size:auto_19px] [content-visibility:auto]',
         link.compact ? 'py-[3px]' : 'py-[5px]',
         isCurrent
@@ -69,7 +70,7 @@ export function SidebarButton({ link, isExpanded, className, ...props }: Sidebar
         )}
       </span>
       <span className="min-w-0 flex-1 truncate">{link.title}</span>
-      {/* Takes no room from the name while it is hidden. */}
+      {/* Takes no space from the name while it is hidden. */}
       <span className="-ml-2 flex w-0 shrink-0 items-center gap-1.5 overflow-hidden text-[11px] text-muted-foreground tabular-nums opacity-0 transition-opacity duration-150 group-hover/section:ml-0 group-hover/section:w-auto group-hover/section:opacity-100 group-focus-visible/row:ml-0 group-focus-visible/row:w-auto group-focus-visible/row:opacity-100 group-data-edit-active/row:ml-0 group-data-edit-active/row:w-auto group-data-edit-active/row:opacity-100 group-data-[state=open]/row:ml-0 group-data-[state=open]/row:w-auto group-data-[state=open]/row:opacity-100">
         {link.afterTitle}
         {link.count && <Count link={link} />}
@@ -110,7 +111,7 @@ function Count({ link: { id, count: shownWhen } }: { link: LinkItem }) {
   return (count > 0 || shownWhen === 'always') && <span data-count>{count}</span>;
 }
 
-/** Whether an atom names this row. When it changes, two rows are drawn again and not all. */
+/** Whether an atom contains the id of this row. When the id changes, only two rows are redrawn. */
 function useNames(rowIdAtom: Atom<string | undefined>, rowId: string): boolean {
   return useAtomValue(useMemo(() => atom((get) => get(rowIdAtom) === rowId), [rowIdAtom, rowId]));
 }

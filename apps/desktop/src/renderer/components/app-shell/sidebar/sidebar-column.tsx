@@ -26,7 +26,10 @@ export const SidebarColumn = memo(function SidebarColumn() {
   );
 });
 
-/** Apart from its content, which a change of zone need not draw again. The top is left to the app menu. */
+/**
+ * Separate from its content, so that the content is not redrawn when the focus zone changes. The space at the top is
+ * for the app menu.
+ */
 function SidebarZone(props: ComponentProps<'div'>) {
   const { zoneRef, onKeyDown } = useSidebarKeys();
   return (

@@ -6,7 +6,7 @@ const labels = [
   { id: 'priority', name: 'Priority' },
 ];
 
-test('a session counts once for a label and for all above it, and an archived one only in the archive', () => {
+test('a session counts once for each of its labels and for the labels above them, and an archived one only in the archive', () => {
   const counts = createSessionCounter(labels)([
     { labels: ['work', 'bug', 'code'], isFlagged: true },
     { labels: ['bug', 'priority::3', 'priority::1', 'gone'], sessionStatus: 'done' },
@@ -26,7 +26,7 @@ test('a session counts once for a label and for all above it, and an archived on
   });
 });
 
-test('a list that changes is counted like one that is seen for the first time', () => {
+test('a changed list gets the same counts as from a new counter', () => {
   const [a, b, c] = [{ labels: ['bug'] }, { sessionStatus: 'done' }, { labels: ['priority::2'], isFlagged: true }];
   const archived = { ...b, isArchived: true };
   const count = createSessionCounter(labels);

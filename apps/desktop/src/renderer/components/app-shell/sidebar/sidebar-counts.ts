@@ -6,7 +6,7 @@ import type { SessionMeta } from '@/atoms/sessions.ts';
 import { labelsAtom, skillsAtom, sourcesAtom } from '@/atoms/workspace-data.ts';
 import { labelRowId, sourceRowId, statusRowId } from './sidebar-ids.ts';
 
-/** By row id. A row that is absent has nothing to count. */
+/** The counts by row id. A row without an entry has the count 0. */
 type Counts = Map<string, number>;
 
 type CountedSession = Pick<SessionMeta, 'isArchived' | 'isFlagged' | 'sessionStatus' | 'labels'>;
@@ -20,7 +20,10 @@ export const sidebarCountsAtom = atom((get): Counts => {
   return counts.set('nav:sources', sources.length).set('nav:skills', get(skillsAtom).length);
 });
 
-/** It is asked at every change of any session, and so counts only the stretch in which the list differs from the last. */
+/**
+ * Creates a function that counts sessions. It runs after every change of a session, so it only counts the part of the
+ * list that differs from the last call.
+ */
 export function createSessionCounter(labels: LabelConfig[]): (sessions: readonly CountedSession[]) => Counts {
   const labelRows = new Map(rowsByLabel(labels));
   const counts: Counts = new Map();
@@ -43,7 +46,7 @@ export function createSessionCounter(labels: LabelConfig[]): (sessions: readonly
   };
 }
 
-/** The rows that a session counts for, each once. */
+/** Returns the rows whose counts include a session. */
 function rowsOf(session: CountedSession, labelRows: Map<string, string[]>): Iterable<string> {
   if (session.isArchived) return ['nav:archived'];
   const rows = new Set(['nav:allSessions', statusRowId(getSessionSessionStatus(session))]);
@@ -52,7 +55,7 @@ function rowsOf(session: CountedSession, labelRows: Map<string, string[]>): Iter
   return rows;
 }
 
-/** A label counts for its own row and for all above it. */
+/** Returns the rows of each label: its own row, and the rows of all labels above it. */
 function rowsByLabel(labels: LabelConfig[], above: string[] = []): [string, string[]][] {
   return labels.flatMap(({ id, children = [] }) => {
     const rows = [...above, labelRowId(id)];

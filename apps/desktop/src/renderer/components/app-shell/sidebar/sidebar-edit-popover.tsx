@@ -9,12 +9,12 @@ import { WorkspaceEditPopover } from '../workspace-edit-popover.tsx';
 
 interface SidebarEdit {
   key: EditContextKey;
-  /** The row whose menu asked for it. */
+  /** The row whose menu opened the popover. */
   row: HTMLElement;
   labelId?: string;
 }
 
-/** The place is taken once: the agent may well remove the row. */
+/** The popover's position is stored when it opens, because the agent may remove the row. */
 const editAtom = atom<(SidebarEdit & { left: number; top: number }) | null>(null);
 
 export const editedRowIdAtom = atom((get) => get(editAtom)?.row.dataset.rowId);
@@ -27,7 +27,7 @@ export function openSidebarEdit(edit: SidebarEdit): void {
   });
 }
 
-/** The one popover that the sidebar's menus open, beside the row that was clicked. */
+/** The popover that all menus of the sidebar share. It opens beside the row that was clicked. */
 export function SidebarEditPopover() {
   const [edit, setEdit] = useAtom(editAtom);
   const labels = useAtomValue(labelsAtom);

@@ -1,14 +1,14 @@
 import { ANY_ID } from '@/atoms/session-filter.ts';
 import type { NavigationState } from '../../../../shared/navigation.ts';
 
-// One id names a row, its count, its place in the keyboard order and, in storage, whether it is collapsed.
+// A row, its count, the keyboard focus and the stored list of collapsed rows all use the same id.
 
 export const statusRowId = (statusId: string) => `nav:state:${statusId}`;
 export const labelRowId = (labelId: string) => `nav:label:${labelId}`;
 export const viewRowId = (viewId: string) => `nav:view:${viewId}`;
 export const sourceRowId = (sourceType: string) => `nav:sources:${sourceType}`;
 
-/** The row that stands for what the window shows. */
+/** Returns the id of the row for what the window shows. */
 export function currentRowId(state: NavigationState): string {
   if (state.navigator === 'sources' && state.filter) return sourceRowId(state.filter.sourceType);
   if (state.navigator !== 'sessions') return `nav:${state.navigator}`;

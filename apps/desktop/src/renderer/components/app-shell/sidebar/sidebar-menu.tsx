@@ -24,7 +24,7 @@ export type SidebarContextMenuConfig =
   | { type: 'views'; viewId?: string }
   | { type: 'sources'; sourceType?: SourceType };
 
-/** Gives its child, a button of the sidebar, a right-click menu. */
+/** Adds a context menu to a button of the sidebar. */
 export function SidebarContextMenu({ config, children }: { config: SidebarContextMenuConfig; children: ReactElement }) {
   const rowRef = useRef<HTMLElement>(null);
   const { afterClose, onCloseAutoFocus } = useAfterClose();
@@ -127,7 +127,7 @@ async function deleteView(viewId: string): Promise<void> {
   }
 }
 
-/** Shows all sessions, and the same chat, when the list on the screen is one that was deleted. */
+/** If the visible list was deleted, this shows all sessions instead, with the same chat. */
 function leaveList(isDeleted: (filter: SessionFilter) => boolean): void {
   if (isDeleted(store.get(sessionFilterAtom))) {
     navigate(routes.view.allSessions(store.get(shownSessionIdAtom) ?? undefined));

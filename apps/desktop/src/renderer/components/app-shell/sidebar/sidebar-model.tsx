@@ -18,7 +18,10 @@ export interface SeparatorItem {
   type: 'separator';
 }
 
-/** What a row is. Its count, and whether it is current, it reads for itself: those change far more often. */
+/**
+ * The description of a row. The row itself reads its count and whether it is current, because these change far more
+ * often.
+ */
 export interface LinkItem {
   id: string;
   title: string;
@@ -26,11 +29,11 @@ export interface LinkItem {
   afterTitle?: ReactNode;
   /** When the row shows its count. */
   count?: 'always' | 'unless-zero';
-  /** A section without one opens and closes at a click. */
+  /** Without this, a click opens or closes the section. */
   onClick?: () => void;
-  /** Makes the row a section. */
+  /** The rows below this one. They make this row a section. */
   items?: LinkItem[];
-  /** The section's rows are statuses, and can be dragged into another order. */
+  /** Set if the rows below are statuses, which the user can reorder by dragging. */
   sortable?: boolean;
   compact?: boolean;
   dataTutorial?: string;
@@ -107,7 +110,7 @@ export function buildSidebarItems(statuses: StatusConfig[], labels: LabelConfig[
   ];
 }
 
-/** The rows that can be seen, from the top: the order of the keyboard. */
+/** Returns the visible rows from top to bottom. The arrow keys move through them in this order. */
 export function visibleRows(items: SidebarItem[], collapsedIds: string[]): LinkItem[] {
   return items.flatMap((item) => {
     if (isSeparatorItem(item)) return [];
@@ -159,7 +162,7 @@ function labelItem(label: LabelConfig): LinkItem {
   };
 }
 
-/** Without a count: that would take every expression over every session, at each change of one. */
+/** Shows no count, because every change of a session would evaluate the expressions of all views for all sessions. */
 function viewItem(view: ViewConfig): LinkItem {
   return {
     id: viewRowId(view.id),

@@ -30,7 +30,9 @@ export const unifiedSidebarItemsAtom = atom((get) => visibleRows(get(sidebarItem
 
 const lastFocusAtom = atom<{ workspaceId: string | null; rowId: string } | null>(null);
 
-/** The keyboard's place: the row that had the focus last while it can be seen, else the first. */
+/**
+ * The row for the keyboard focus. This is the last row that had the focus, or the first row if that one is not visible.
+ */
 export const focusedSidebarItemIdAtom = atom(
   (get) => {
     const last = get(lastFocusAtom);

@@ -12,8 +12,9 @@ import {
 } from './sidebar-state.ts';
 
 /**
- * Makes the sidebar a focus zone, and walks its rows. The focus moves at a key or when the zone is asked for, never
- * because rows have changed. Enter is the browser's: it clicks the row.
+ * Makes the sidebar a focus zone, and moves through its rows with the arrow keys. The focus only moves after a key, or
+ * when the zone itself gets the focus, but never because rows have changed. Enter needs no code here, because the
+ * browser clicks the row.
  */
 export function useSidebarKeys() {
   const { focusZone } = useFocusContext();
@@ -21,7 +22,7 @@ export function useSidebarKeys() {
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const { currentTarget: column, target, key } = event;
-    // The keys of an open menu come by too, and during a drag the arrows carry the row.
+    // Ignores the keys of an open menu, which arrive here too. During a drag, the arrow keys move the dragged row.
     if (!(target instanceof HTMLElement) || !column.contains(target) || column.querySelector('[data-dragging]')) return;
     const rowId = target.dataset.rowId;
     if (key === 'PageDown' || key === 'PageUp') stepBetweenParts(column, target, key === 'PageDown' ? 1 : -1);
@@ -44,7 +45,7 @@ function focusRow(rowId = ''): void {
   findRow(rowId)?.focus();
 }
 
-/** Whether the key is one that moves. */
+/** Returns whether the key moves the focus. */
 function moveFrom(rowId: string, key: string): boolean {
   const ids = store.get(unifiedSidebarItemsAtom).map(({ id }) => id);
   const next = idAfterKey(ids, rowId, key);
@@ -52,7 +53,7 @@ function moveFrom(rowId: string, key: string): boolean {
   return next !== undefined;
 }
 
-/** Whether that changed anything. */
+/** Returns whether this changed anything. */
 function setExpanded(rowId: string, isExpanded: boolean): boolean {
   const isSection = store.get(unifiedSidebarItemsAtom).some(({ id, items }) => id === rowId && items?.length);
   const changes = isSection && store.get(collapsedItemsAtom).includes(rowId) === isExpanded;
@@ -60,7 +61,10 @@ function setExpanded(rowId: string, isExpanded: boolean): boolean {
   return changes;
 }
 
-/** New session, tree, workspace, help. Tab cannot do this: it leads to the next zone. */
+/**
+ * Moves between the parts of the sidebar: new session, tree, workspace and help. Tab cannot do this, because it moves
+ * to the next zone.
+ */
 function stepBetweenParts(column: HTMLElement, from: HTMLElement, step: number): void {
   const stops = [...column.querySelectorAll<HTMLElement>('button:not([tabindex="-1"])')];
   stops[stops.indexOf(from) + step]?.focus();
