@@ -17,7 +17,7 @@ interface ConnectionIconProps {
   showTooltip?: boolean;
 }
 
-/** The mark of the service behind a connection, or the connection's initial. */
+/** The logo of the service behind a connection, or the first letter of the connection's name. */
 export function ConnectionIcon({ connection, size = 16, className, showTooltip }: ConnectionIconProps) {
   const { name, providerType, type, baseUrl, defaultModel } = connection;
   const mark = getProviderIcon(providerType || type || '', baseUrl);

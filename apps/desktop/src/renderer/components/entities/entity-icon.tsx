@@ -17,19 +17,19 @@ export type IconComponent = ComponentType<{ className?: string }>;
 export interface EntityIconLook {
   size?: IconSize;
   className?: string;
-  /** Keeps the box, without its ring and fill. */
+  /** Keeps the size of the box, but not its border and background. */
   chromeless?: boolean;
-  /** Only the picture, for rows that show icons of mixed origin. */
+  /** Shows only the icon itself. For rows that contain different kinds of icons. */
   bare?: boolean;
 }
 
 export interface EntityIconProps extends EntityIconLook {
   icon: ResolvedEntityIcon;
   fallbackIcon: IconComponent;
-  /** In place of `fallbackIcon`. */
+  /** Replaces `fallbackIcon`. */
   fallback?: ReactNode;
   alt?: string;
-  /** In place of the size's box. */
+  /** Replaces the classes for the size of the box. */
   containerClassName?: string;
 }
 
@@ -65,7 +65,7 @@ export function EntityIcon({
     );
   }
   if (icon.colorable && icon.rawSvg) {
-    // Contained, since the drawing's own style could place it anywhere in the window.
+    // Limits the drawing to this box, because its own styles could place it anywhere in the window.
     return (
       <span
         data-slot="entity-icon"

@@ -9,7 +9,10 @@ interface LabelBadgeRowProps {
   className?: string;
 }
 
-/** Every label of a session. One that the workspace no longer has is shown with its id, so that it can be removed. */
+/**
+ * Shows all labels of a session. A label that the workspace no longer has is shown with its id, so that the user can
+ * remove it.
+ */
 export function LabelBadgeRow({ sessionLabels, labels, onLabelsChange, className }: LabelBadgeRowProps) {
   if (sessionLabels.length === 0) return null;
   return (

@@ -15,15 +15,15 @@ import { LabelValuePopover, type LabelValuePopoverProps } from './label-value-po
 interface LabelBadgeProps extends ComponentProps<'span'> {
   label: LabelConfig;
   value?: string;
-  /** "row" is the small one of the session list. */
+  /** "row" is the small variant for the session list. */
   variant?: 'row' | 'badge';
 }
 
 type LabelChipProps = LabelBadgeProps & Partial<Omit<LabelValuePopoverProps, 'children'>>;
 
 /**
- * The properties of the chips for a session's labels. An entry is changed by its position, because a label may be there
- * twice. `label` is absent when the workspace no longer has it.
+ * Returns the properties of the chips for a session's labels. Entries are changed by position, because a session may
+ * have the same label twice. `label` is undefined if the workspace no longer has it.
  */
 export function describeLabels(entries: string[], labels: LabelConfig[], onChange?: (entries: string[]) => void) {
   return entries.map((entry, position) => {
@@ -37,7 +37,10 @@ export function describeLabels(entries: string[], labels: LabelConfig[], onChang
   });
 }
 
-/** One label of a session, which opens the editor of its value. Without `open`, it opens and closes by itself. */
+/**
+ * A label of a session. A click opens the editor for its value. Without `open`, the chip itself remembers whether the
+ * editor is open.
+ */
 export function LabelChip({ label, value, onValueChange, onRemove, open, onOpenChange, ...props }: LabelChipProps) {
   const [isOpen, setOpen] = useState(false);
   return (
@@ -54,7 +57,7 @@ export function LabelChip({ label, value, onValueChange, onRemove, open, onOpenC
   );
 }
 
-/** Not a button element: in the session list it stands inside one. */
+/** Not a `button` element, because in the session list it is inside one. */
 export function LabelBadge({ label, value, variant = 'badge', className, style, ...props }: LabelBadgeProps) {
   const color = useLabelColor(label) ?? 'var(--foreground)';
   const isSmall = variant === 'row';

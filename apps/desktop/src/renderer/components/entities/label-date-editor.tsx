@@ -9,7 +9,7 @@ import { readDay } from './read-day.ts';
 const STORED = 'yyyy-MM-dd';
 const WRITTEN = 'MMMM d, yyyy';
 
-/** A day, typed in words or picked from a calendar. */
+/** Lets the user type a date in words or choose it from a calendar. */
 export function LabelDateEditor({ label, value = '', onEdit, onCommit, onDone }: ValueEditorProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const [isCalendarOpen, setCalendarOpen] = useState(false);

@@ -15,12 +15,12 @@ const VALUE_TYPE_ICONS = new Map([
 interface LabelIconProps {
   label: Pick<LabelConfig, 'id' | 'color'>;
   size?: keyof typeof CIRCLE_SIZES;
-  /** Marks a label that has others below it. */
+  /** Marks a label that has other labels below it. */
   hasChildren?: boolean;
   className?: string;
 }
 
-/** As CSS, for the current appearance; nothing for a label without a colour. */
+/** Returns the label's colour as CSS for the current theme. Returns undefined for a label without a colour. */
 export function useLabelColor({ color }: Pick<LabelConfig, 'color'>): string | undefined {
   const { isDark } = useTheme();
   return color ? resolveEntityColor(color, isDark) : undefined;
@@ -45,7 +45,7 @@ export function LabelIcon({ label, size = 'sm', hasChildren, className }: LabelI
   );
 }
 
-/** Stands for the value that a label is still without. */
+/** Shown as long as a label has no value yet. */
 export function LabelValueTypeIcon({
   valueType,
   size = 11,

@@ -2,15 +2,18 @@ import type { LabelConfig } from '@zorva-agent/core';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import type { ComponentProps } from 'react';
 
-/** What the popover gives the editor of a value. */
+/** The properties that the popover passes to the editor of a value. */
 export interface ValueEditorProps {
   label: LabelConfig;
   value?: string;
-  /** The value that the draft stands for: the empty text for none, null when it stands for nothing that can be stored. */
+  /**
+   * Receives the value that the typed text means. The value is empty if there is no text, and null if the text cannot
+   * be stored.
+   */
   onEdit: (value: string | null) => void;
   /** Reports the last edit. */
   onCommit: () => void;
-  /** Reports it and closes. */
+  /** Reports the last edit and closes the popover. */
   onDone: () => void;
 }
 

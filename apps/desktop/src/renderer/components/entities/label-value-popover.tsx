@@ -11,7 +11,7 @@ const LabelDateEditor = lazy(async () => ({ default: (await import('./label-date
 export interface LabelValuePopoverProps {
   label: LabelConfig;
   value?: string;
-  /** Without a value when it was cleared. */
+  /** Receives undefined if the user has cleared the value. */
   onValueChange?: (value: string | undefined) => void;
   onRemove?: () => void;
   open: boolean;
@@ -20,7 +20,10 @@ export interface LabelValuePopoverProps {
   children: ReactElement;
 }
 
-/** Edits a label's value, or takes the label off. Only what the user has changed is reported: looking changes nothing. */
+/**
+ * Lets the user edit a label's value or remove the label. It only reports changes, so opening and closing it changes
+ * nothing.
+ */
 export function LabelValuePopover({
   label,
   value,
@@ -38,7 +41,7 @@ export function LabelValuePopover({
     if (edited !== null && edited !== (value ?? '')) onValueChange?.(edited || undefined);
   };
   const changeOpen = (isOpen: boolean) => {
-    commit(); // a field that is taken away does not lose the focus first
+    commit(); // a field that is removed from the page sends no blur event
     onOpenChange(isOpen);
   };
   const editor: ValueEditorProps = {
@@ -113,7 +116,7 @@ function TextEditor({ label, value, onEdit, onCommit, onDone }: ValueEditorProps
   );
 }
 
-/** React would hand the event on to what lies around the trigger. */
+/** React also passes events on to the elements around the trigger, so they are stopped here. */
 function keepInside(event: SyntheticEvent): void {
   event.stopPropagation();
 }

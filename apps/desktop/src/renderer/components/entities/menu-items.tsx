@@ -8,10 +8,10 @@ import { useMenuComponents } from '@/components/ui/menu-context.tsx';
 import { LabelIcon } from './label-icon.tsx';
 import { StatusGlyph } from './session-statuses.tsx';
 
-// The statuses and the labels as entries of a menu, for one session or for several.
+// Menu entries for statuses and labels, for one session or several.
 
 interface StatusMenuItemsProps {
-  /** Null when the sessions differ. */
+  /** Null if the sessions have different statuses. */
   activeStateId: string | null;
   onSelect: (statusId: string) => void;
 }
@@ -46,7 +46,7 @@ export function StatusMenuItems({ activeStateId, onSelect }: StatusMenuItemsProp
   ));
 }
 
-/** Nothing in a workspace without labels. */
+/** Returns nothing if the workspace has no labels. */
 export function LabelSubmenu({ count, ...choice }: LabelChoice & { count?: number }) {
   const labels = useAtomValue(labelsAtom);
   if (labels.length === 0) return null;
@@ -108,7 +108,7 @@ function LabelItem({ label, appliedLabelIds, onToggle }: LabelChoice & { label: 
       role="menuitemcheckbox"
       aria-checked={isApplied}
       onSelect={(event) => {
-        event.preventDefault(); // the menu stays open for the next label
+        event.preventDefault(); // keeps the menu open for the next label
         onToggle(label.id);
       }}
     >

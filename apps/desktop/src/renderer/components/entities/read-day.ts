@@ -7,17 +7,20 @@ const WEEKS: Record<string, number> = { 先々: -2, 先: -1, 今: 0, 来: 1, 再
 const NEAR_DAYS: Record<string, number> = { 一昨日: -2, おととい: -2, 明後日: 2, あさって: 2 };
 const UNITS: Record<string, keyof Duration> = { 日: 'days', 週: 'weeks', 月: 'months', 年: 'years' };
 
-/** The day that some English or Japanese words name. */
+/** Returns the day that some English or Japanese words describe. */
 export function readDay(words: string, now = new Date()): Date | undefined {
   const text = words.normalize('NFKC');
-  // Never both: in "明日 10:00" the English parser finds ten o'clock today.
+  // Only one parser is used, because the English one reads "明日 10:00" as ten o'clock today.
   const day = /[\p{sc=Han}\p{sc=Hiragana}]/u.test(text)
     ? (readRelativeDay(text, now) ?? parseJapaneseDate(text, now))
     : parseEnglishDate(text, now);
   return day && isValid(day) && day.getFullYear() < 10_000 ? day : undefined;
 }
 
-/** What the Japanese parser does not know or reads wrongly: it takes "来週の金曜日" for the nearest Friday. */
+/**
+ * Handles words that the Japanese parser does not know or misreads. For example, it reads "来週の金曜日" as the nearest
+ * Friday.
+ */
 function readRelativeDay(text: string, now: Date): Date | undefined {
   const [, week = '', weekday] = /(先々|先|今|再来|来)週の?\s*([月火水木金土日])曜/.exec(text) ?? [];
   if (weekday)

@@ -12,7 +12,7 @@ import { getSessionMeta } from '@/atoms/sessions.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import type { Outcome } from '../../../shared/records.ts';
 
-// What the menus do with a session, and what they then tell the user. A success is told only once it is one.
+// The actions of the session menus, with their toasts. A toast reports a success only after the action has succeeded.
 
 const UNDOABLE = {
   flag: { run: flagSession, undo: unflagSession, title: 'フラグを付けたよ', description: 'フラグ付きに追加しました' },
@@ -41,7 +41,7 @@ export async function deleteWithToast(sessionId: string): Promise<void> {
   if (await deleteSession(sessionId)) toast('削除しました');
 }
 
-/** From the labels as they are at this moment, so that toggles in quick succession all hold. */
+/** Reads the current labels at every call, so that several quick changes all take effect. */
 export function toggleSessionsLabel(sessionIds: string[], labelId: string): void {
   const sessions = sessionIds.flatMap((id) => getSessionMeta(id) ?? []);
   const toggled = toggleLabel(

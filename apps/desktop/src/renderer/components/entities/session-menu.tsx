@@ -31,7 +31,7 @@ import {
 } from './session-actions.ts';
 import { ShareMenuItems } from './share-menu-items.tsx';
 
-/** Everything that can be done with one session, as the entries of a dropdown or a right-click menu. */
+/** All actions for a session, as entries of a dropdown menu or a context menu. */
 export function SessionMenu({ sessionId, onRename }: { sessionId: string; onRename: () => void }) {
   const { MenuItem, Separator } = useMenuComponents();
   const session = useAtomValue(sessionMetaAtomFamily(sessionId));

@@ -20,10 +20,10 @@ interface SessionStatusMenuProps {
   className?: string;
 }
 
-/** No status has this id. */
+/** No status can have this id. */
 const ARCHIVE_ENTRY = ':archive';
 
-/** The workspace's statuses under a filter field: the content of a popover. */
+/** The content of a popover, with the workspace's statuses and a filter field. */
 export function SessionStatusMenu({
   activeState,
   onSelect,

@@ -10,16 +10,16 @@ import { StatusIcon } from './status-icon.tsx';
 
 export type SessionStatusId = string;
 
-/** A status, ready to be drawn. */
+/** A status with everything that is needed to draw it. */
 export interface SessionStatus extends Pick<StatusConfig, 'id' | 'label' | 'category' | 'isFixed' | 'isDefault'> {
   color?: EntityColor;
   resolvedColor: string;
   icon: ReactNode;
-  /** An emoji keeps its own colours. */
+  /** False for an emoji, because it has its own colours. */
   iconColorable: boolean;
 }
 
-/** The statuses of the window's workspace, in their order. */
+/** Returns the statuses of the current workspace, in order. */
 export function useSessionStatuses(): SessionStatus[] {
   const configs = useAtomValue(statusConfigsAtom);
   const { isDark } = useTheme();
@@ -39,7 +39,7 @@ export function getState(statusId: SessionStatusId, statuses: SessionStatus[]): 
   return statuses.find(({ id }) => id === statusId);
 }
 
-/** A status's icon in its colour; a dot for one that the workspace does not have. */
+/** Shows the icon of a status in its colour, or a dot if the workspace does not have the status. */
 export function StatusGlyph({ statusId, className }: { statusId: SessionStatusId; className?: string }) {
   const status = getState(statusId, useSessionStatuses());
   return (

@@ -2,7 +2,7 @@ import { CloudUpload, Copy, Globe, Link2Off, RefreshCw } from 'lucide-react';
 import { useMenuComponents } from '@/components/ui/menu-context.tsx';
 import { copyLink, openLink, revokeShare, shareSession, updateShare } from './session-actions.ts';
 
-/** The entry that shares a session or, once it is shared, those for its link. */
+/** The menu entry for sharing a session. If the session is already shared, these are the entries for its link. */
 export function ShareMenuItems({ sessionId, sharedUrl }: { sessionId: string; sharedUrl?: string | null }) {
   const { MenuItem, Separator } = useMenuComponents();
   if (!sharedUrl) {

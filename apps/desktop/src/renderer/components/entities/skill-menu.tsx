@@ -12,13 +12,13 @@ import { isSkillsNavigation } from '../../../shared/navigation.ts';
 
 interface SkillMenuProps {
   skill: LoadedSkill;
-  /** The toasts of a deletion. */
+  /** The texts of the toasts after a deletion. */
   texts?: { deleted: string; failed: string };
 }
 
 /**
- * A skill's menu entries, in its row and on its page. The main process finds a slug in the workspace's folder only: for
- * a global or a project's skill that is nothing, or another skill which this one hides.
+ * The menu entries for a skill, in its row and on its page. The main process only looks for a slug in the workspace's
+ * own folder. For a skill from another place, it would find nothing, or a different skill with the same slug.
  */
 export function SkillMenu({ skill, texts }: SkillMenuProps) {
   const workspaceId = useAtomValue(windowWorkspaceIdAtom) ?? '';
@@ -29,7 +29,7 @@ export function SkillMenu({ skill, texts }: SkillMenuProps) {
     try {
       await window.appBridge.deleteSkill(workspaceId, slug);
       toast.success(texts?.deleted ?? `Deleted skill: ${slug}`);
-      // Or the list would choose the deleted one again.
+      // Otherwise, the list would select the deleted skill again.
       await workspaceData.skills.reload();
       const state = store.get(navigationStateAtom);
       if (isSkillsNavigation(state) && state.details?.skillSlug === slug) navigate(routes.view.skills());

@@ -25,7 +25,7 @@ export function getSourceFallbackIcon(type: string): IconComponent {
 
 export function SourceAvatar({ source, fluid, showStatus, size = 'md', ...look }: SourceAvatarProps) {
   const { config } = source;
-  // Not the source's own `workspaceId`, which is the name of a folder.
+  // Does not use the source's own `workspaceId`, because that is the name of a folder.
   const icon = useEntityIcon(sourceIconRequest(config, useAtomValue(windowWorkspaceIdAtom) ?? ''));
   const picture = (
     <EntityIcon

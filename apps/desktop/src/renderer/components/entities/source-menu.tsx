@@ -13,11 +13,11 @@ import { isSourcesNavigation } from '../../../shared/navigation.ts';
 
 interface SourceMenuProps {
   source: LoadedSource;
-  /** The toasts of a deletion. */
+  /** The texts of the toasts after a deletion. */
   texts?: { deleted: string; failed: string };
 }
 
-/** A source's menu entries, in its row and on its page. */
+/** The menu entries for a source, in its row and on its page. */
 export function SourceMenu({ source, texts }: SourceMenuProps) {
   const workspaceId = useAtomValue(windowWorkspaceIdAtom);
   const sourceSlug = source.config.slug;
@@ -27,7 +27,7 @@ export function SourceMenu({ source, texts }: SourceMenuProps) {
     try {
       await window.appBridge.deleteSource(workspaceId, sourceSlug);
       toast.success(texts?.deleted ?? 'Deleted source');
-      // Or the list would choose the deleted one again.
+      // Otherwise, the list would select the deleted source again.
       await workspaceData.sources.reload();
       const state = store.get(navigationStateAtom);
       if (isSourcesNavigation(state) && state.details?.sourceSlug === sourceSlug) navigateToSource();

@@ -4,7 +4,7 @@ import { CrossfadeAvatar } from '@/components/ui/avatar.tsx';
 import { workspaceIconRequest } from '@/lib/icon-requests.ts';
 import { useEntityIcon } from './use-entity-icon.ts';
 
-/** The workspace's picture, or its initial. */
+/** The workspace's icon, or the first letter of its name. */
 export function WorkspaceIcon({
   workspace,
   className,

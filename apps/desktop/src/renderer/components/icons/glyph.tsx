@@ -2,7 +2,10 @@ import type { ComponentProps } from 'react';
 
 export type GlyphProps = ComponentProps<'svg'>;
 
-/** A line drawing on the canvas that the icon library uses too. The control around it carries the name. */
+/**
+ * A line drawing of the same size as those in the icon library. Screen readers ignore it, so the control around it
+ * needs a name.
+ */
 export function Glyph(props: GlyphProps) {
   return (
     <svg

@@ -1,6 +1,5 @@
 import { Glyph, type GlyphProps } from './glyph.tsx';
 
-/** Two hooked strokes with a third between them. */
 export function McpIcon(props: GlyphProps) {
   return (
     <Glyph viewBox="18 22 150 170" strokeWidth={12} {...props}>

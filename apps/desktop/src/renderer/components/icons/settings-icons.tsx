@@ -5,7 +5,7 @@ export interface IconProps {
   className?: string;
 }
 
-/** One filled shape. Each outline inside another is a hole. */
+/** Creates an icon from one filled shape. An outline inside another one is a hole. */
 function filledIcon(outlines: string[], canvas = 24): ComponentType<IconProps> {
   return ({ className }) => (
     <svg aria-hidden viewBox={`0 0 ${canvas} ${canvas}`} fill="currentColor" className={className}>

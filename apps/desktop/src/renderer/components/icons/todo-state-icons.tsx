@@ -2,7 +2,7 @@ import { Glyph, type GlyphProps } from './glyph.tsx';
 
 const centre = { cx: 12, cy: 12 };
 const filled = { fill: 'currentColor', stroke: 'none' };
-/** A mark inside a filled shape reads as a hole. */
+/** A mark in the background colour, which looks like a hole in a filled shape. */
 const hole = { stroke: 'var(--background, white)', strokeWidth: 2 };
 
 export function CircleDashed(props: GlyphProps) {

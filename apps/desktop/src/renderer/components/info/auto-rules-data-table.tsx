@@ -45,7 +45,10 @@ const columns = [
   remarkColumn<AutoRuleRow>({ id: 'description', title: 'Description', value: ({ rule }) => rule.description }),
 ];
 
-/** Takes the top-level labels, and lists their rules in the order in which they are applied. */
+/**
+ * Shows the rules of the top-level labels in `data` and of all labels below them, in the order in which they are
+ * applied.
+ */
 export function AutoRulesDataTable({ data, ...props }: ReadyTableProps<LabelConfig>) {
   const rows = useMemo(() => collectAutoLabelRules(data), [data]);
   return (

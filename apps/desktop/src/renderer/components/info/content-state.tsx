@@ -3,7 +3,7 @@ import { AlertCircle } from 'lucide-react';
 import { Children, isValidElement, type JSXElementConstructor, type ReactElement, type ReactNode } from 'react';
 import { PanelNote } from '@/components/ui/panel.tsx';
 
-/** What stands in the place of some content. The first that is set counts. */
+/** Messages that replace the content. If several are set, the first one is shown. */
 export interface ContentStateProps {
   loading?: boolean;
   error?: string;
@@ -12,7 +12,10 @@ export interface ContentStateProps {
 
 const NEEDS_SIGN_IN = 'Source requires authentication';
 
-/** For a whole page, and with `signInHint` for a table or list in it, whose failure is one quiet line. */
+/**
+ * Shows the content, or a message instead. Use `signInHint` for a table or a list, where the message is only one grey
+ * line.
+ */
 export function ContentState({
   loading,
   error,
@@ -36,7 +39,7 @@ export function ContentState({
   );
 }
 
-/** The children of a compound component that are one of its parts. */
+/** Returns the children that are elements of the given component. */
 export function partsOf<Props>(children: ReactNode, part: JSXElementConstructor<Props>): ReactElement<Props>[] {
   return Children.toArray(children).filter(
     (child): child is ReactElement<Props> => isValidElement(child) && child.type === part,

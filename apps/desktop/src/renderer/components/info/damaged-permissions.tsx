@@ -1,7 +1,7 @@
 import { AlertCircle } from 'lucide-react';
 import { Info_Alert } from './info-alert.tsx';
 
-/** Fills the card of a permissions file that cannot be used, which must not look like one without rules. */
+/** Shown for a permissions file that cannot be read. Otherwise, the file would look like one without rules. */
 export function DamagedPermissions({ error }: { error: string }) {
   return (
     <Info_Alert role="alert" variant="error" icon={<AlertCircle className="text-destructive" />}>

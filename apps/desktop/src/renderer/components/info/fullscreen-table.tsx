@@ -5,7 +5,7 @@ import { FullscreenButton, SHOWN_ON_HOVER } from '@zorva-agent/ui/ui/buttons.tsx
 import { useState } from 'react';
 import { Info_DataTable, type Info_DataTableProps } from './info-data-table.tsx';
 
-/** What a table that brings its own columns and texts leaves to its caller. */
+/** The properties of a table that has its own columns and texts. */
 export interface ReadyTableProps<Data> {
   data: Data[];
   searchable?: boolean;
@@ -23,7 +23,7 @@ interface FullscreenTableProps<Data extends RowData>
   buttonLabel?: string;
 }
 
-/** A table that can open over the whole window, where it begins unsorted and unsearched each time. */
+/** A table that can also open in the full window. There, it always starts without a sort order and a search text. */
 export function FullscreenTable<Data extends RowData>({
   searchable,
   placeholder,
@@ -55,7 +55,8 @@ export function FullscreenTable<Data extends RowData>({
       />
       {fullscreen && (
         <DataTableOverlay isOpen={isOpen} onClose={() => setOpen(false)} title={fullscreenTitle} subtitle={subtitle}>
-          {/* The overlay centres its card: one that shrank with the rows would move the field while it is typed in. */}
+          {/* Keeps its height during a search. The overlay centres its content, so a shorter table would move the
+              search field while the user types. */}
           <Info_DataTable {...table} className={cn(searchable && 'min-h-[calc(100dvh-7rem)]')} />
         </DataTableOverlay>
       )}

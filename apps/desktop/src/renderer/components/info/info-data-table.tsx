@@ -11,13 +11,13 @@ export { SortableHeader, type ColumnDef };
 export interface Info_DataTableProps<Data extends RowData> {
   columns: ColumnDef<Data>[];
   data: Data[];
-  /** Without a `column`, all that have a value are searched. */
+  /** Without a `column`, all columns with values are searched. */
   searchable?: boolean | { placeholder?: string; column?: string };
   maxHeight?: number;
   loading?: boolean;
   error?: string;
   emptyContent?: ReactNode;
-  /** Stays over the top right corner while the rows scroll. */
+  /** Shown in the top right corner, above the scrolling rows. */
   floatingAction?: ReactNode;
   getSubRows?: (row: Data) => Data[] | undefined;
   className?: string;

@@ -8,7 +8,7 @@ import { platformActionsIn } from '@/hooks/useLinkInterceptor.ts';
 
 export interface Info_MarkdownProps {
   children: string;
-  /** The folder of the text's file, where its relative links and pictures start. */
+  /** The folder of the text's file. Relative links and images start there. */
   folder: string;
   maxHeight?: number;
   mode?: 'minimal' | 'full';
@@ -24,7 +24,8 @@ export function Info_Markdown({ children: text, folder, maxHeight, mode, fullscr
   return (
     <PlatformProvider actions={actions}>
       <div className={cn('group/block relative', className)}>
-        {/* The padding lies inside: code in the last line reaches below it, and would make the block scroll. */}
+        {/* The padding is inside the scrolling element. Without it, code in the last line would be too high, and the
+            block would scroll. */}
         <div
           className={cn('overflow-y-auto px-4 py-3', !beginsWithHeading && 'pt-[calc(0.75rem+4px)]')}
           style={{ maxHeight }}

@@ -11,14 +11,14 @@ export interface Info_PageProps extends ContentStateProps {
 }
 
 export interface Info_PageHeroProps {
-  /** Fills its frame. */
+  /** Must fill its frame. */
   avatar: ReactNode;
   title?: string;
   tagline?: string | null;
   className?: string;
 }
 
-/** The page about one thing. Its header stands in every state. */
+/** A page about one thing. Its header is also visible while the content is loading or missing. */
 export const Info_Page = Object.assign(Page, { Header: PanelHeader, Hero, Content });
 
 function Page({ children, className, ...state }: Info_PageProps) {
@@ -46,7 +46,8 @@ function Hero({ avatar, title, tagline, className }: Info_PageHeroProps) {
 function Content({ children, className }: { children: ReactNode; className?: string }) {
   return (
     <ScrollArea className={cn('min-h-0 flex-1 mask-y-from-[calc(100%-32px)]', className)}>
-      {/* The viewport grows with what is in it: without containment one long line would widen the page. */}
+      {/* Limits the width, because the viewport grows with its content. Otherwise, one long line would make the page
+          wider. */}
       <div
         className={cn(CHAT_LAYOUT.maxWidth, 'space-y-7 px-5 py-[32px] contain-inline-size [text-wrap-style:pretty]')}
       >

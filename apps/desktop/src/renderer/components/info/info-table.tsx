@@ -12,12 +12,12 @@ export interface Info_TableProps {
 export interface Info_TableRowProps {
   label: string;
   value?: ReactNode;
-  /** Wins over `value`. */
+  /** Replaces `value`. */
   children?: ReactNode;
   className?: string;
 }
 
-/** A value that opens what it names. */
+/** A value that opens something when it is clicked. */
 const Link = styled(
   'button',
   'info-link',
@@ -32,7 +32,7 @@ function Table({ children, footer, labelWidth = 120, className }: Info_TableProp
     <div className={className}>
       <dl
         className="grid divide-y divide-border/60 text-sm"
-        // The rows' padding lies inside the outer columns.
+        // The rows have a padding, which is part of the first and the last column.
         style={{ gridTemplateColumns: `calc(${labelWidth}px + 1rem) minmax(0, 1fr)` }}
       >
         {children}

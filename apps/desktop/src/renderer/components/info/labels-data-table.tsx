@@ -31,7 +31,7 @@ const columns: ColumnDef<LabelConfig>[] = [
   }),
 ];
 
-/** Takes the top-level labels. */
+/** `data` contains the top-level labels. */
 export function LabelsDataTable(props: ReadyTableProps<LabelConfig>) {
   return (
     <FullscreenTable

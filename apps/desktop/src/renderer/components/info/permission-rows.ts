@@ -29,9 +29,9 @@ const ALL_LISTS: PermissionList[] = [
 ];
 
 interface RowOptions {
-  /** Which to show, in this order. */
+  /** The lists to show, in this order. */
   lists?: PermissionList[];
-  /** For the entries of a list that have none. */
+  /** Comments for the entries that have none of their own. */
   comments?: Partial<Record<PermissionList, string>>;
 }
 

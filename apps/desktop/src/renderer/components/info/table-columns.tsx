@@ -10,7 +10,7 @@ import { Info_Badge } from './info-badge.tsx';
 interface ColumnOptions<Data extends RowData> {
   id: string;
   title: string;
-  /** What is sorted and searched. */
+  /** The text by which the column is sorted and searched. */
   value: (data: Data) => string | null | undefined;
   cell: (data: Data, row: Row<Data>) => ReactNode;
   isSortable?: boolean;
@@ -22,7 +22,7 @@ export function textColumn<Data extends RowData>(options: ColumnOptions<Data>): 
   const { id, title, value, cell, isSortable = true, minSize = 120, fillWidth } = options;
   return {
     id,
-    // The table would not search a column whose first row has no text.
+    // Returns an empty text instead of nothing, because the table does not search a column whose first row has no text.
     accessorFn: (data) => value(data) ?? '',
     header: isSortable ? ({ column }) => <SortableHeader column={column} title={title} /> : title,
     cell: ({ row }) => cell(row.original, row),
@@ -31,7 +31,7 @@ export function textColumn<Data extends RowData>(options: ColumnOptions<Data>): 
   };
 }
 
-/** A remark on one line, in the width that the other columns leave. */
+/** A column for remarks. Each remark is on one line, in the width that the other columns leave. */
 export function remarkColumn<Data extends RowData>(
   options: Pick<ColumnOptions<Data>, 'id' | 'title' | 'value'>,
   whenEmpty: ReactNode = <Dash />,
@@ -51,7 +51,7 @@ export function Dash() {
   return <span className="text-muted-foreground/60">—</span>;
 }
 
-/** A dash without a text. */
+/** Shows a dash if there is no text. */
 export function ValueBadge({ text, className }: { text?: string; className?: string }) {
   if (!text) return <Dash />;
   return (
@@ -71,7 +71,7 @@ const PATTERN_KINDS = {
   rule: { width: 'max-w-[200px]', hintFrom: 25, done: 'Pattern copied to clipboard', failed: 'Failed to copy pattern' },
 };
 
-/** A click copies the whole pattern, however much of it shows. */
+/** A click copies the whole pattern, even if a part of it is cut off. */
 export function PatternBadge({ pattern, kind }: { pattern: string; kind: keyof typeof PATTERN_KINDS }) {
   const { width, hintFrom, done, failed } = PATTERN_KINDS[kind];
   const { copy } = useCopy();

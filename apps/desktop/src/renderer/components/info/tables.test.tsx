@@ -31,7 +31,7 @@ const click = (name: string) => fireEvent.click(screen.getByRole('button', { nam
 const column = (place: number, root: Element = document.body) =>
   Array.from(root.querySelectorAll(`td:nth-child(${place})`), (cell) => cell.textContent);
 
-test('every kind of rule becomes a row, and a comment is found though the first row has none', () => {
+test('every kind of rule becomes a row, and the search finds a comment even if the first row has none', () => {
   const rows = buildPermissionRows(
     {
       allowedWritePaths: ['/tmp/**'],
@@ -53,7 +53,7 @@ test('every kind of rule becomes a row, and a comment is found though the first 
   expect(column(1)).toEqual(['権限が設定されていません']);
 });
 
-test('labels stay under their parent when searched and sorted, and the whole window begins afresh', () => {
+test('labels stay under their parent when searched and sorted, and the table in the full window starts without a search', () => {
   show(<LabelsDataTable data={LABELS} searchable fullscreen />);
   search('請求');
   expect(column(2)).toEqual(['仕事', '請求書']);
@@ -70,7 +70,7 @@ test('labels stay under their parent when searched and sorted, and the whole win
   expect(column(2, overlay)).toEqual(['仕事', '請求書', 'Bug', 'Home']);
 });
 
-test('rules are listed in the order in which they apply, also one that cannot be compiled', () => {
+test('rules are listed in the order in which they apply, even one that cannot be compiled', () => {
   show(<AutoRulesDataTable data={LABELS} />);
   expect(column(2)).toEqual(['a1', '(a2', 'b1', 'c1']);
   expect(column(3)).toEqual(['gi', 'g', 'gi', 'gi']);

@@ -17,7 +17,7 @@ test.each([
     ' ',
     { baseUrl: 'http://localhost:11434', connectionDefaultModel: 'qwen3-coder', models: ['qwen3-coder'] },
   ],
-  ['no address leaves the models', '', 'a', { connectionDefaultModel: 'a', models: ['a'] }],
+  ['without an address, the models stay', '', 'a', { connectionDefaultModel: 'a', models: ['a'] }],
   ["the provider's own address hides both fields", 'https://api.anthropic.com', 'other/model', {}],
 ])('%s', (_, baseUrl, models, sent) => {
   expect(toSubmitData(' key ', typed(baseUrl, models))).toEqual({ apiKey: 'key', ...sent });

@@ -17,11 +17,14 @@ export interface Preset {
   key: PresetKey;
   label: string;
   url: string;
-  /** What the model field is filled with. Absent at the provider's own endpoint, which asks for neither field. */
+  /**
+   * The suggested text for the model field. Absent for the provider's own endpoint, where no address and no models are
+   * needed.
+   */
   models?: string;
 }
 
-/** The endpoint's part of the form, as typed. */
+/** The fields for the endpoint, as the user has typed them. */
 export interface EndpointFields {
   preset: Preset;
   baseUrl: string;
@@ -44,13 +47,13 @@ const ANTHROPIC_PRESETS: Presets = [
   CUSTOM,
 ];
 
-/** OpenAI offers no other endpoint, but a connection that has one may keep it. */
+/** OpenAI has no other endpoint, but a stored connection may keep its own address. */
 export function getPresetsForProvider(provider: KeyProvider, stored?: LlmConnection): Presets {
   if (provider === 'anthropic') return ANTHROPIC_PRESETS;
   return stored?.baseUrl ? [OPENAI, { ...CUSTOM, models: '' }] : [OPENAI];
 }
 
-/** A stored connection's default model comes first, so that it stays the default. */
+/** Puts a stored connection's default model first, so that it stays the default. */
 export function initialFields(presets: Presets, stored?: LlmConnection): EndpointFields {
   const fields = fieldsOfPreset(presets[0]);
   if (!stored?.baseUrl) return fields;
@@ -62,7 +65,7 @@ export function fieldsOfPreset(preset: Preset): EndpointFields {
   return { preset, baseUrl: preset.url, models: preset.models ?? '' };
 }
 
-/** The preset follows the address. Models that the user has typed stay. */
+/** Selects the preset that belongs to the address. Models that the user has typed are kept. */
 export function withBaseUrl(fields: EndpointFields, baseUrl: string, presets: Presets): EndpointFields {
   const preset = presets.find(({ url }) => url && url === baseUrl) ?? presets.at(-1) ?? CUSTOM;
   return { preset, baseUrl, models: fields.models.trim() ? fields.models : (preset.models ?? '') };
@@ -72,7 +75,7 @@ export function isCompatible({ models }: Preset): boolean {
   return models !== undefined;
 }
 
-/** Null when an address lacks its models. Fields that are not shown count for nothing. */
+/** Returns the data to submit, or null if there is an address without models. Hidden fields are ignored. */
 export function toSubmitData(key: string, fields: EndpointFields): ApiKeySubmitData | null {
   const apiKey = key.trim();
   if (!isCompatible(fields.preset)) return { apiKey };

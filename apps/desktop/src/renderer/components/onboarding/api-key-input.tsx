@@ -37,7 +37,7 @@ export interface ApiKeyInputProps {
   formId?: string;
   disabled?: boolean;
   providerType?: KeyProvider;
-  /** Fills in the address and the models. */
+  /** The form starts with the address and the models of this connection. */
   connection?: LlmConnection;
 }
 
@@ -62,7 +62,7 @@ const MODEL_HELP: Partial<Record<PresetKey, ReactNode>> = {
   custom: 'Required for custom endpoints. Use the provider-specific model ID.',
 };
 
-/** The form of a key and its endpoint. The caller's button submits it, by its id. */
+/** The form for a key and its endpoint. The caller has the submit button, which refers to the form by its id. */
 export function ApiKeyInput(props: ApiKeyInputProps) {
   const { status, errorMessage, onSubmit, formId = API_KEY_FORM, providerType = 'anthropic', connection } = props;
   const disabled = props.disabled || status === 'validating';

@@ -6,12 +6,12 @@ import type { DeviceCode } from './onboarding-state.ts';
 import { type ApiSetupMethod, SETUP_METHODS } from './setup-methods.ts';
 
 /**
- * One try at proving who the user is. Returns what is then to be saved, or that a code has to be pasted first; fails
- * with a text for the user.
+ * One attempt to sign in or to test a key. It returns the data to save, or "needs-code" if the user has to paste a code
+ * first. The errors that it throws have texts for the user.
  */
 export type Attempt = (slug: string, signal: AbortSignal) => Promise<Omit<LlmConnectionSetup, 'slug'> | 'needs-code'>;
 
-/** The slug of a new connection: no stored one is overwritten. */
+/** Returns an unused slug for a new connection, so that no stored connection is overwritten. */
 export async function resolveSlugForMethod(method: ApiSetupMethod): Promise<string> {
   const connections = await window.appBridge.listLlmConnections();
   return firstFreeName(SETUP_METHODS[method].baseSlug, (name) => connections.some(({ slug }) => slug === name));
@@ -25,13 +25,14 @@ export function tryKey(method: ApiSetupMethod, form: ApiKeySubmitData, stored?: 
     if (!apiKey && !baseUrl) throw new Error('Please enter a valid API key');
     const test = isOpenAi ? window.appBridge.testOpenAiConnection : window.appBridge.testApiConnection;
     await succeeded(test(apiKey, baseUrl, models), 'Connection test failed');
-    // The key has been tested at the provider's own address: a stored one must go, or it would get the key.
+    // The key was tested at the provider's own address. A stored address must be removed, because it would otherwise
+    // receive the key.
     const noAddress = stored?.baseUrl ? null : undefined;
     return { credential: apiKey, baseUrl: baseUrl ?? noAddress, defaultModel: connectionDefaultModel, models };
   };
 }
 
-/** The main process keeps the tokens under the slug, so what is saved afterwards has no credential. */
+/** The main process stores the tokens under the slug, so the returned data contains no credential. */
 export function trySignIn(method: ApiSetupMethod, onDeviceCode: (code: DeviceCode) => void): Attempt {
   const { appBridge } = window;
   return async (slug, signal) => {
@@ -64,7 +65,7 @@ export function tryCode(code: string): Attempt {
   };
 }
 
-/** Fails with the answer's own text, if it has one. */
+/** Throws if the request has failed. The error has the text of the answer, or `failure` if there is none. */
 export async function succeeded(answer: Promise<Outcome>, failure: string): Promise<void> {
   const outcome = await answer;
   if (!outcome.success) throw new Error(outcome.error || failure);

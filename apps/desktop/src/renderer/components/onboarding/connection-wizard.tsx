@@ -4,15 +4,15 @@ import { StepOverlay } from './step-overlay.tsx';
 import { useOnboarding } from './use-onboarding.ts';
 
 interface ConnectionWizardProps {
-  /** The one to sign in to again. Without it, one is added. */
+  /** The connection for which the user signs in again. Without it, the wizard adds a connection. */
   connection?: LlmConnection;
-  /** The user has given up. */
+  /** Called when the user cancels. */
   onClose: () => void;
-  /** The connection is saved, and the user has pressed the last button. */
+  /** Called after the connection was saved and the user has pressed the last button. */
   onFinish: () => void;
 }
 
-/** The wizard above the whole window, for as long as it is mounted. */
+/** Shows the wizard in the full window, as long as it is mounted. */
 export function ConnectionWizard({ connection, onClose, onFinish }: ConnectionWizardProps) {
   const onboarding = useOnboarding({ initialStep: 'api-setup', connection, onDismiss: onClose, onComplete: onFinish });
   return (

@@ -27,7 +27,7 @@ export interface CredentialsStepProps {
   apiSetupMethod: ApiSetupMethod;
   status: CredentialStatus;
   errorMessage?: string;
-  /** The stored connection that gets the credential. */
+  /** The stored connection that receives the credential. */
   connection?: LlmConnection;
   signInWay?: SignInWay;
   isWaitingForCode?: boolean;
@@ -40,7 +40,7 @@ export interface CredentialsStepProps {
   onBack: () => void;
 }
 
-/** The way back is open at all times, also while a server or a browser is waited for. */
+/** The user can always go back, even while the step waits for a server or a browser. */
 export function CredentialsStep(props: CredentialsStepProps) {
   const { screen } = SETUP_METHODS[props.apiSetupMethod];
   if (screen.kind === 'key') return <KeyEntry screen={screen} {...props} />;
@@ -144,7 +144,7 @@ function SignIn(props: CredentialsStepProps & { screen: SignInScreen }) {
           </ContinueButton>
         </>
       }
-      // It speaks of the button above it.
+      // The note is below the buttons, because it refers to one of them.
       footer={
         screen.note &&
         !copilotDeviceCode && (

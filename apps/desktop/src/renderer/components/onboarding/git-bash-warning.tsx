@@ -18,7 +18,7 @@ interface GitBashWarningProps {
 
 export function GitBashWarning(props: GitBashWarningProps) {
   const { onBrowse, onUsePath, onRecheck, onBack, isRechecking, errorMessage, onClearError } = props;
-  // Null until a file has been chosen.
+  // Null until the user has chosen a file.
   const [path, setPath] = useState<string | null>(null);
   return (
     <StepFormLayout

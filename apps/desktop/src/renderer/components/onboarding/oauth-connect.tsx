@@ -14,7 +14,7 @@ export interface OAuthConnectProps {
   formId?: string;
 }
 
-/** The field for the code of a sign-in, or why the sign-in has failed. */
+/** The field for the code of a sign-in, or the reason why the sign-in has failed. */
 export function OAuthConnect({ status, errorMessage, isWaitingForCode, ...form }: OAuthConnectProps) {
   const error = status === 'error' ? errorMessage : undefined;
   if (isWaitingForCode) return <CodeForm error={error} disabled={status === 'validating'} {...form} />;

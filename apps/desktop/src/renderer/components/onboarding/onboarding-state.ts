@@ -15,10 +15,10 @@ export interface OnboardingState {
   apiSetupMethod: ApiSetupMethod | null;
   credentialStatus: CredentialStatus;
   errorMessage?: string;
-  /** The Claude sign-in has begun, and its page shows a code to paste. */
+  /** The Claude sign-in has started, and its page shows a code that the user must paste here. */
   isWaitingForCode: boolean;
   copilotDeviceCode?: DeviceCode;
-  /** Not known yet, in the first moment. */
+  /** Undefined until the main process has answered. */
   signInWays?: Record<AgentProvider, SignInWay>;
   isExistingUser: boolean;
   gitBashStatus?: GitBashStatus;
@@ -35,7 +35,7 @@ export type OnboardingEvent =
   | { type: 'attempt-failed'; message: string; isWaitingForCode: boolean }
   | { type: 'git-bash-refused'; message: string }
   | { type: 'git-bash-rechecking' }
-  /** Without a status the check itself has failed. */
+  /** `status` is absent if the check itself has failed. */
   | { type: 'git-bash-checked'; status?: GitBashStatus };
 
 const NO_ATTEMPT = {

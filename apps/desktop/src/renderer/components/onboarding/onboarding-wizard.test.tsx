@@ -9,7 +9,7 @@ import { OnboardingWizard } from './onboarding-wizard.tsx';
 import { Onboarding } from './onboarding.tsx';
 import { useOnboarding, type UseOnboardingOptions } from './use-onboarding.ts';
 
-// What the running application cannot be made to do: be on Windows, fail to save, answer at a chosen moment.
+// Cases that the running application cannot produce: Windows, a failed save, and an answer at a certain moment.
 
 afterEach(cleanup);
 
@@ -57,7 +57,7 @@ function show(
   return { bridge, ...render(<Wizard {...options} />, { wrapper: StrictMode }) };
 }
 
-/** The next call answers when the returned function is called. */
+/** Delays the next answer of the call until the returned function is called. */
 function holdBack(call: ReturnType<typeof outcome>): () => Promise<void> {
   let answer = (_: Outcome) => {};
   call.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
@@ -76,18 +76,21 @@ function submitKey(): void {
 test.each([
   ['anthropic_compat', 'testApiConnection'],
   ['openai_compat', 'testOpenAiConnection'],
-] as const)('a new key of an %s connection is tested where it will be used', async (providerType, tester) => {
-  const { bridge } = show({ connection: { ...GATEWAY, providerType } });
-  submitKey();
-  await screen.findByText('準備完了！');
-  const models = ['large', 'small'];
-  expect(bridge[tester]).toHaveBeenCalledWith('key', GATEWAY.baseUrl, models);
-  expect(bridge.setupLlmConnection.mock.calls).toEqual([
-    [{ slug: 'gateway', credential: 'key', baseUrl: GATEWAY.baseUrl, defaultModel: 'large', models }],
-  ]);
-});
+] as const)(
+  'a new key of an %s connection is tested at the address where it will be used',
+  async (providerType, tester) => {
+    const { bridge } = show({ connection: { ...GATEWAY, providerType } });
+    submitKey();
+    await screen.findByText('準備完了！');
+    const models = ['large', 'small'];
+    expect(bridge[tester]).toHaveBeenCalledWith('key', GATEWAY.baseUrl, models);
+    expect(bridge.setupLlmConnection.mock.calls).toEqual([
+      [{ slug: 'gateway', credential: 'key', baseUrl: GATEWAY.baseUrl, defaultModel: 'large', models }],
+    ]);
+  },
+);
 
-test("a key for the provider itself takes the gateway's address away", async () => {
+test("a key for the provider itself removes the gateway's address", async () => {
   const { bridge } = show({ connection: GATEWAY });
   type('Base URL', 'https://api.anthropic.com');
   submitKey();
@@ -145,7 +148,7 @@ test('a refused code can be pasted again, unless the refusal has ended the sign-
   await screen.findByRole('button', { name: 'Claudeでサインイン' });
 });
 
-test('a sign-in that is tried again after half a save leaves one connection, not two', async () => {
+test('a sign-in that is repeated after a failed save creates only one connection', async () => {
   const { bridge } = show({ initialStep: 'api-setup' });
   bridge.setupLlmConnection.mockResolvedValueOnce({ success: false, error: 'No models' });
   fireEvent.mouseDown(screen.getByRole('tab', { name: /Codex/ }));
@@ -159,7 +162,7 @@ test('a sign-in that is tried again after half a save leaves one connection, not
   expect(bridge.setupLlmConnection.mock.calls).toEqual([[{ slug: 'codex' }], [{ slug: 'codex' }]]);
 });
 
-test.each(['path', 're-check'])('without Git Bash, Windows goes on only after a %s', async (way) => {
+test.each(['path', 're-check'])('without Git Bash, the wizard continues on Windows only after a %s', async (way) => {
   const { bridge } = show({}, { platform: 'win32', found: false, path: null });
   await press('はじめる');
   await press('Re-check');

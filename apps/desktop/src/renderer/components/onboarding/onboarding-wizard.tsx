@@ -6,7 +6,7 @@ import { SETUP_METHODS } from './setup-methods.ts';
 import type { UseOnboardingReturn } from './use-onboarding.ts';
 import { WelcomeStep } from './welcome-step.tsx';
 
-/** The step that the machine is at. It stands in a `StepFrame` or a `StepOverlay`. */
+/** Shows the current step. It must be inside a `StepFrame` or a `StepOverlay`. */
 export function OnboardingWizard({ onboarding }: { onboarding: UseOnboardingReturn }) {
   const { state, handleContinue, handleBack } = onboarding;
   switch (state.step) {

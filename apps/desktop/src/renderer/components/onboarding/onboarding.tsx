@@ -7,9 +7,9 @@ import { StepFrame } from './primitives.tsx';
 import { ReauthScreen } from './reauth-screen.tsx';
 import { useOnboarding, type UseOnboardingOptions } from './use-onboarding.ts';
 
-/** What a window shows as long as no connection can sign in. The wizard alone is for a user who has none. */
+/** Shown in a window as long as no connection can sign in. A user without any connection only sees the wizard. */
 export function Onboarding({ onComplete }: { onComplete: () => void }) {
-  // Later changes are what the wizard itself stores.
+  // Read only once, because later changes come from the wizard itself.
   const [connections] = useState(() => store.get(llmConnectionsAtom));
   const [signIn, setSignIn] = useState<{ connection?: LlmConnection }>();
   const again = { ...signIn, initialStep: 'api-setup', onDismiss: () => setSignIn(undefined) } as const;
@@ -37,7 +37,7 @@ function Wizard(options: UseOnboardingOptions) {
   return <OnboardingWizard onboarding={onboarding} />;
 }
 
-/** Calls `onSetUp` when the set-up is complete. Another window may have done it. */
+/** Calls `onSetUp` when the setup is complete, even if another window has completed it. */
 function useSetupElsewhere(onSetUp: () => void): void {
   const report = useEffectEvent(onSetUp);
   useEffect(() => {

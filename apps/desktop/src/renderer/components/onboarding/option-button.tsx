@@ -6,13 +6,13 @@ interface OptionCardProps extends ComponentProps<'button'> {
   icon: LucideIcon;
   name: string;
   description: string;
-  /** Tints the icon's tile. */
+  /** Gives the icon a coloured background. */
   isAccented?: boolean;
-  /** Stands at the right end. */
+  /** Shown at the right end. */
   children?: ReactNode;
 }
 
-/** One of a step's ways on. */
+/** A button for one of the choices in a step. */
 export function OptionButton({
   icon: Icon,
   name,

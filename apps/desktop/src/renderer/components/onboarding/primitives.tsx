@@ -14,7 +14,7 @@ const Frame = styled(
   'flex h-screen flex-col items-center justify-center-safe overflow-y-auto bg-foreground-2 p-6',
 );
 
-/** A whole window with one step in its middle. */
+/** A window that only contains one step. */
 export function StepFrame({ children, ...props }: ComponentProps<'main'>) {
   const { onInput, askBefore } = useTypedText();
   return (
@@ -30,7 +30,7 @@ interface StepFormLayoutProps {
   /** Usually a `StepIcon`. */
   icon?: ReactNode;
   actions?: ReactNode;
-  /** Stands under the buttons. */
+  /** Shown below the buttons. */
   footer?: ReactNode;
   children?: ReactNode;
   className?: string;
@@ -80,7 +80,7 @@ export const StepIcon = styled(
 export function ProductIcon() {
   return (
     <StepIcon className="rounded-[18px] bg-background text-accent shadow-middle">
-      {/* The symbol stands left of the middle of its own box. */}
+      {/* Moves the symbol, because it is not in the middle of its own box. */}
       <ZorvaAgentsSymbol className="size-[40px] translate-x-[8%] -translate-y-[4%]" />
     </StepIcon>
   );
@@ -130,7 +130,7 @@ export const StepNote = styled(
   'w-full rounded-lg bg-foreground/4 px-4 py-3 text-center text-sm leading-relaxed text-muted-foreground [word-break:auto-phrase]',
 );
 
-/** Comes into view, also where the window is lower than the step. */
+/** Scrolls into view, because the window may be lower than the step. */
 export function StepError({ className, ...props }: ComponentProps<'div'>) {
   const box = useRef<HTMLDivElement>(null);
   useEffect(() => void box.current?.scrollIntoView({ block: 'nearest' }), []);
@@ -144,7 +144,7 @@ export function StepError({ className, ...props }: ComponentProps<'div'>) {
   );
 }
 
-/** Opens in the system's browser. */
+/** A link that opens in the system's browser. */
 export function OutsideLink({ href, children }: { href: string; children: ReactNode }) {
   return (
     <a
@@ -161,7 +161,7 @@ export function OutsideLink({ href, children }: { href: string; children: ReactN
   );
 }
 
-/** For a field that is disabled while its value is tried: it has the focus at first, and again afterwards. */
+/** For a field that is disabled while its value is checked. It gets the focus at first, and again after the check. */
 export function useFocusWhenEnabled<Element extends HTMLElement>(isDisabled: boolean) {
   const element = useRef<Element>(null);
   useEffect(() => {

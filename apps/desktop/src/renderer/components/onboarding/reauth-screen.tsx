@@ -11,11 +11,11 @@ import { methodOfConnection } from './setup-methods.ts';
 
 interface ReauthScreenProps {
   connections: readonly LlmConnectionWithStatus[];
-  /** Without a connection, the user wants to add one. */
+  /** Called without a connection if the user wants to add one. */
   onSignIn: (connection?: LlmConnection) => void;
 }
 
-/** For a user whose conversations and settings exist, but none of whose connections can sign in. */
+/** For a user who has connections, but none that can sign in. */
 export function ReauthScreen({ connections, onSignIn }: ReauthScreenProps) {
   const fileIssue = useCredentialFileIssue();
   return (
@@ -68,7 +68,7 @@ function describeLack(connection: LlmConnection): string {
   return methodOfConnection(connection) ? 'APIキーがありません' : '認証情報がありません';
 }
 
-/** Why the file with all credentials cannot be opened, if that is the cause. */
+/** Returns why the file with all credentials cannot be opened. Returns undefined if the file is not the problem. */
 function useCredentialFileIssue(): string | undefined {
   const [text, setText] = useState<string>();
   useEffect(() => {

@@ -83,14 +83,17 @@ export interface SignInScreen extends Screen {
   button: string;
   waiting: string;
   note?: string;
-  /** What the provider will ask when the agent runtime signs in, as it is another client than ours. */
+  /**
+   * Says what the provider also asks for if the agent runtime signs in. The runtime is a different client from the
+   * application's own.
+   */
   runtimeNote?: string;
   success?: string;
 }
 
 interface SetupMethod {
   id: ApiSetupMethod;
-  /** Names the main process's template of the connection. */
+  /** The main process uses this name to find the template for the connection. */
   baseSlug: string;
   segment: ProviderSegment;
   card: { name: string; description: string; icon: LucideIcon };
@@ -178,13 +181,16 @@ export const SETUP_METHODS: Record<ApiSetupMethod, SetupMethod> = {
   },
 };
 
-/** How to connect with a key where a sign-in to the same provider cannot be offered. */
+/** Returns the method that uses a key for the same provider. It replaces a sign-in that is not available. */
 export function findKeyMethod(signIn: ApiSetupMethod): ApiSetupMethod | undefined {
   const { segment } = SETUP_METHODS[signIn];
   return Object.values(SETUP_METHODS).find((method) => method.segment === segment && method.screen.kind === 'key')?.id;
 }
 
-/** How a stored connection signs in. None for a cloud's: its secret must not be tried at another provider. */
+/**
+ * Returns how a stored connection signs in. Returns null for a cloud's connection, because its secret must not be sent
+ * to another provider.
+ */
 export function methodOfConnection({ providerType, authType }: LlmConnection): ApiSetupMethod | null {
   if (findProvider(providerType)?.endpoint === 'cloud') return null;
   const kind = authType === 'oauth' ? 'sign-in' : 'key';

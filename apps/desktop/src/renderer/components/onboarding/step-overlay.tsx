@@ -7,15 +7,15 @@ import { overlayFadeIn } from '@/lib/animations.ts';
 import { AskBeforeProvider, useTypedText } from './typed-text.ts';
 
 interface StepOverlayProps {
-  /** For a screen reader. */
+  /** For screen readers. */
   title: string;
   onClose: () => void;
-  /** Nothing closes it meanwhile. */
+  /** While this is true, the overlay cannot be closed. */
   isBusy?: boolean;
   children: ReactNode;
 }
 
-/** Covers the window, with a step in its middle. Asks before it takes away what was typed. */
+/** Covers the window and shows a step in the middle. Before it closes, it asks whether to discard typed text. */
 export function StepOverlay({ title, onClose, isBusy, children }: StepOverlayProps) {
   const { onInput, askBefore } = useTypedText();
   const close = () => isBusy || askBefore(onClose);

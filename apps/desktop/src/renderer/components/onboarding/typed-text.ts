@@ -1,19 +1,19 @@
 import { createContext, type FormEvent, useContext, useRef } from 'react';
 import { confirm } from '@/components/ui/confirm.tsx';
 
-/** Calls `leave`. Asks first when a field still has text that the user has typed. */
+/** Calls `leave`. If a field still contains text that the user has typed, it asks first. */
 type AskBefore = (leave: () => void) => void;
 
 const AskBeforeContext = createContext<AskBefore>((leave) => leave());
 
 export const AskBeforeProvider = AskBeforeContext.Provider;
 
-/** For a button that takes the step away. */
+/** For a button that leaves the step. */
 export function useAskBefore(): AskBefore {
   return useContext(AskBeforeContext);
 }
 
-/** For the element around the steps, which passes `askBefore` on to their buttons. */
+/** For the element around the steps. It must pass `askBefore` on to their buttons. */
 export function useTypedText() {
   const typedIn = useRef(new Set<HTMLInputElement>());
   return {

@@ -8,30 +8,38 @@ import { type ApiSetupMethod, methodOfConnection, SETUP_METHODS } from './setup-
 
 export interface UseOnboardingOptions {
   onComplete: () => void;
-  /** Called for going back from the first step. */
+  /** Called when the user goes back from the first step. */
   onDismiss?: () => void;
   initialStep?: OnboardingStep;
   initialSetupNeeds?: SetupNeeds;
-  /** Gets a new credential, by its own method; a sign-in starts at once. Without it, a connection is added. */
+  /**
+   * The connection that receives a new credential. The method stays the same, and a sign-in starts at once. Without
+   * this, a new connection is added.
+   */
   connection?: LlmConnection;
-  /** What is saved becomes the default connection. */
+  /** Makes the saved connection the default. */
   makesDefault?: boolean;
 }
 
 export type UseOnboardingReturn = ReturnType<typeof useOnboarding>;
 
-/** One run through the wizard. What still waits when its component goes is cancelled. */
+/**
+ * The state of one run through the wizard. When the component is removed, everything that is still running is
+ * cancelled.
+ */
 export function useOnboarding(options: UseOnboardingOptions) {
   const { onComplete, onDismiss, makesDefault } = options;
   const [{ editing, initialState }] = useState(() => startOf(options));
   const [state, dispatch] = useReducer(reduceOnboarding, initialState);
   const method = state.apiSetupMethod;
-  // A key in place of its sign-in makes a connection of its own.
+  // If the user enters a key instead of signing in, this creates a new connection.
   const edited = method === initialState.apiSetupMethod ? editing : undefined;
 
-  // Of all attempts since the user last went back: a Claude sign-in outlasts the attempt that began it.
+  // Cancels all attempts since the user last went back, because a Claude sign-in continues after the attempt that
+  // started it.
   const attempts = useRef<AbortController>(null);
-  // A sign-in's connection is stored before its models are asked for, which may fail: the next try takes the same one.
+  // A sign-in stores its connection before it loads the models, which may fail. The next attempt must use the same
+  // slug.
   const signInSlugs = useRef<Partial<Record<ApiSetupMethod, string>>>({});
 
   function cancelAttempts(): void {
@@ -58,7 +66,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
       if (!signal.aborted) attempts.current = null; // nothing is left to cancel
       report({ type: 'saved' });
     } catch (error) {
-      // Some refusals end the sign-in: only a new one brings another code.
+      // Some errors end the sign-in. Then the user has to start a new one to get another code.
       const isWaitingForCode =
         state.isWaitingForCode && (await window.appBridge.hasClaudeOAuthState().catch(() => false));
       report({ type: 'attempt-failed', message: explainFailure(error), isWaitingForCode });
@@ -73,7 +81,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
     if (editing && method && SETUP_METHODS[method].screen.kind === 'sign-in') void handleStartOAuth();
   });
   useEffect(() => {
-    // Put off, so that the trial mount of development opens no second browser.
+    // Delayed, because React mounts components twice in development, which would open two browser windows.
     const timer = setTimeout(() => begin());
     window.addEventListener('pagehide', cancelAttempts);
     return () => {
@@ -85,7 +93,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
 
   return {
     state,
-    /** The stored connection that gets the credential. */
+    /** The stored connection that receives the credential. */
     editing: edited,
     handleContinue: () => (state.step === 'complete' ? onComplete() : dispatch({ type: 'continue' })),
     handleBack(): void {

@@ -30,7 +30,7 @@ export function WelcomeStep({ onContinue, isExistingUser = false, isLoading = fa
   );
 }
 
-/** Nothing where no site of documentation is set. */
+/** Shows nothing if no documentation site is configured. */
 function SetupGuideNote() {
   const [site, setSite] = useState('');
   useEffect(() => {

@@ -3,7 +3,7 @@ import { LabelSubmenu, StatusSubmenu } from '@/components/entities/menu-items.ts
 import { useMenuComponents } from '@/components/ui/menu-context.tsx';
 import { useBatch } from './use-batch.ts';
 
-/** The right-click menu of a row that is one of several selected. */
+/** The context menu of a row while several sessions are selected. */
 export function BatchSessionMenu() {
   const { MenuItem, Separator } = useMenuComponents();
   const batch = useBatch();

@@ -1,12 +1,12 @@
 import { format, isToday, isYesterday, startOfDay } from 'date-fns';
 import type { SessionMeta } from '@/atoms/sessions.ts';
 
-/** Rows under one header. */
+/** Sessions with a common header. */
 export interface Section {
   key: string;
   label: string;
   sessions: SessionMeta[];
-  /** Rows before these are not drawn yet. */
+  /** Set if the rows before these are not drawn yet. It draws more of them. */
   loadBefore?: () => void;
 }
 
@@ -14,7 +14,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** By local calendar day, for sessions that come newest first. */
+/** Groups sessions by local day. They must be sorted with the newest first. */
 export function groupSessionsByDate(sessions: SessionMeta[]): Section[] {
   const days = new Map<number, SessionMeta[]>();
   for (const session of sessions) {
@@ -35,12 +35,12 @@ export function formatDateHeader(day: number): string {
   return isYesterday(day) ? '昨日' : format(day, 'MMM d');
 }
 
-/** "45s", "7m", "2h", "3d", "5mo", "1y". */
+/** Examples: "45s", "7m", "2h", "3d", "5mo", "1y". */
 export function formatShortDistance(instant: number, now = Date.now()): string {
   const distance = Math.abs(now - instant);
   if (distance < MINUTE) return `${Math.floor(distance / 1000)}s`;
   if (distance < HOUR) return `${Math.floor(distance / MINUTE)}m`;
-  // A day on which the clocks change is a day like any other.
+  // Compares local times, because a day on which the clocks change does not have 24 hours.
   const days = Math.floor(Math.abs(onTheWallClock(now) - onTheWallClock(instant)) / DAY);
   if (distance < DAY || days === 0) return `${Math.floor(distance / HOUR)}h`;
   if (days < 30) return `${days}d`;

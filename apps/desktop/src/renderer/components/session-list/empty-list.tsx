@@ -79,7 +79,7 @@ function useBrokenView(filter: SessionFilter): { expression: string; fault: stri
   return view && fault !== null ? { expression: view.expression, fault } : null;
 }
 
-/** What a new session needs to be listed in this view. */
+/** Returns the status or the label that a new session needs to appear in this view. */
 function belongingTo(filter: SessionFilter): { status?: string; label?: string } {
   if (filter.kind === 'state') return { status: filter.stateId };
   return filter.kind === 'label' && filter.labelId !== ANY_ID ? { label: filter.labelId } : {};

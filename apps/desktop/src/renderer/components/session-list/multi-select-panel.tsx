@@ -12,7 +12,7 @@ import { useBatch } from './use-batch.ts';
 
 const BUTTON = { variant: 'ghost', size: 'sm', className: 'shadow-minimal' } as const;
 
-/** Takes the chat's place while several sessions are selected. */
+/** Replaces the chat while several sessions are selected. */
 export function MultiSelectPanel({ className }: { className?: string }) {
   const batch = useBatch();
   const labels = useAtomValue(labelsAtom);

@@ -3,7 +3,10 @@ import { formatDistanceToNow } from 'date-fns';
 import { atom, useAtomValue } from 'jotai';
 import { formatShortDistance } from './dates.ts';
 
-/** Changes every half minute. A row is drawn again only when its session changes, and would say "2s" for ever. */
+/**
+ * Changes every half minute, so that the times are drawn again. Otherwise, a row would show "2s" until its session
+ * changes.
+ */
 export const tickAtom = atom(0);
 tickAtom.onMount = (setTick) => {
   const timer = setInterval(() => setTick((tick) => tick + 1), 30_000);

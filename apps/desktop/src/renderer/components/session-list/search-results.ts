@@ -6,7 +6,7 @@ import { getSessionTitle } from '@/lib/session-title.ts';
 export const MIN_QUERY_LENGTH = 2;
 export const MAX_SEARCH_RESULTS = 100;
 
-/** How often each session's conversation says what is searched for. */
+/** The number of matches in each session's conversation. */
 export type MatchCounts = ReadonlyMap<string, number>;
 
 export interface SearchResults {
@@ -15,7 +15,10 @@ export interface SearchResults {
   exceededSearchLimit: boolean;
 }
 
-/** The sessions whose title matches, then those with the most matches; equals keep their order. */
+/**
+ * Returns the sessions whose title matches first, and then those with the most matches. Equal sessions keep their
+ * order.
+ */
 export function rankSessions(sessions: SessionMeta[], query: string, counts: MatchCounts): SessionMeta[] {
   return sessions
     .map((session) => ({
@@ -28,7 +31,7 @@ export function rankSessions(sessions: SessionMeta[], query: string, counts: Mat
     .map(({ session }) => session);
 }
 
-/** The best results, parted by whether the current view shows them. Without a matcher, all count as in view. */
+/** Splits the best results into those in the current view and all others. Without a matcher, all are in the view. */
 export function splitResults(ranked: SessionMeta[], isInView: SessionMatcher = () => true): SearchResults {
   const results: SearchResults = {
     matchingFilterItems: [],

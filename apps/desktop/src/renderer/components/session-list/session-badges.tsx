@@ -13,13 +13,13 @@ import { ListBadge } from '@/components/ui/list-row.tsx';
 import { DropdownMenuProvider } from '@/components/ui/menu-context.tsx';
 import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@/components/ui/styled-dropdown.tsx';
 
-/** Where there is only one connection, its icon says nothing. */
+/** If there is only one connection, its icon is not useful. */
 const connectionsWithIconAtom = atom((get) => {
   const connections = get(llmConnectionsAtom);
   return get(showConnectionIconsAtom) && connections.length > 1 ? connections : [];
 });
 
-/** The strip under a row's title. What does not fit scrolls sideways. */
+/** The badges below a session's title. If they do not fit, they scroll sideways. */
 export function SessionBadges({ session }: { session: SessionMeta }) {
   const { id, isFlagged, lastMessageRole, permissionMode, sharedUrl, labels: entries = [] } = session;
   const connection = useAtomValue(connectionsWithIconAtom).find(({ slug }) => slug === session.llmConnection);
@@ -63,7 +63,7 @@ export function SessionBadges({ session }: { session: SessionMeta }) {
   );
 }
 
-/** The press neither selects the session nor moves the focus. */
+/** Prevents a click on a badge from selecting the session or moving the focus. */
 function keepFromRow(event: MouseEvent): void {
   event.preventDefault();
   event.stopPropagation();

@@ -21,12 +21,12 @@ import { SessionBadges } from './session-badges.tsx';
 
 declare module 'react' {
   interface HTMLAttributes<T> {
-    /** The browser notes when the element's text was first on the screen: the benchmark of the start ends there. */
+    /** Makes the browser record when the element's text first appears. The benchmark of the start ends there. */
     elementtiming?: string;
   }
 }
 
-/** One object for all rows and for the list's whole life, so that a row is drawn again only for its own sake. */
+/** The same object for all rows as long as the list exists, so that a row is only redrawn if its own data changes. */
 export interface RowHandlers {
   onPress(sessionId: string, event: MouseEvent): void;
   onKeyDown(event: KeyboardEvent<HTMLElement>): void;
@@ -38,7 +38,7 @@ interface SessionItemProps {
   item: SessionMeta;
   handlers: RowHandlers;
   isFirstInGroup: boolean;
-  /** The keyboard's place. */
+  /** The row that gets the keyboard focus. */
   isActive: boolean;
   isSelected: boolean;
   isInMultiSelect: boolean;
@@ -73,7 +73,7 @@ export const SessionItem = memo(function SessionItem({
         tabIndex: isActive ? 0 : -1,
         'aria-selected': isSelected || isInMultiSelect,
         className: 'scroll-my-10',
-        // The popovers of the badges hand their events on to here, from wherever they are in the page.
+        // React also passes on events from the badges' popovers, which are elsewhere in the page. These are ignored.
         onMouseDown: (event) => {
           if (event.target instanceof Node && event.currentTarget.contains(event.target))
             handlers.onPress(item.id, event);

@@ -60,7 +60,7 @@ test.each<[SessionFilter, Chips, Chips, string]>([
   expect(idsOf(sessions.filter(matches))).toBe(listed);
 });
 
-test('days are local days, and those of two years are two', () => {
+test('sessions are grouped by local day, and the same date in two years gives two groups', () => {
   vi.setSystemTime(new Date('2026-01-05T12:00'));
   const times = ['2026-01-05T00:01', '2026-01-04T23:59', '2026-01-04T00:00', '2025-12-19T09:00', '2024-12-19T09:00'];
   const groups = groupSessionsByDate(times.map((time) => session(time, { lastMessageAt: Date.parse(time) })));
@@ -90,14 +90,14 @@ test.each([
   ['😀 party', '😀', 0],
 ])('the title %j scores for %j: %i', (title, query, score) => expect(fuzzyScore(title, query)).toBe(score));
 
-test('a matching title ranks first, also without a match in the text; then the count, then the time', () => {
+test('a matching title ranks first, even without a match in the text; then the number of matches and the time decide', () => {
   const found = ['few', 'newer', 'older', 'none'].map((id) => session(id));
   const titled = [session('title', { name: 'Release' }), session('both', { name: 'A release' })];
   const counts = new Map(Object.entries({ few: 1, newer: 9, older: 9, both: 1, unknown: 50 }));
   expect(idsOf(rankSessions([...found, ...titled], 'release', counts))).toBe('both title newer older few');
 });
 
-test('both sections are cut from the best hundred', () => {
+test('both sections together contain only the best hundred', () => {
   const ranked = Array.from({ length: 101 }, (_, rank) => session(`${rank}`, { isFlagged: rank >= 98 }));
   const { matchingFilterItems, otherResultItems, exceededSearchLimit } = splitResults(
     ranked,

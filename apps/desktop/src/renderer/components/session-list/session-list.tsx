@@ -16,7 +16,10 @@ import { SessionSearchHeader } from './session-search-header.tsx';
 import { useListContent } from './use-list-content.ts';
 import { useListSelection } from './use-list-selection.ts';
 
-/** When rows come between others, the browser holds a row in its place, and not what stands above the new ones. */
+/**
+ * When rows are inserted, the browser keeps one element in its place. That must be a session's row, not one of these
+ * elements above the new rows.
+ */
 const NO_ANCHOR = '[overflow-anchor:none]';
 
 const setQuery = (query: string) => store.set(searchQueryAtom, query);
@@ -38,11 +41,12 @@ export function SessionList() {
     onPress: list.onPress,
     onKeyDown: list.onRowKeyDown,
     onFocus: list.setActiveId,
-    // The menu has to close first.
+    // Waits until the menu has closed.
     onRename: (session) => requestAnimationFrame(() => setRenaming({ id: session.id, name: getSessionTitle(session) })),
   });
 
-  // One flat list: a row that moves to another day stays the same element, with its focus and its open menu.
+  // All sections are in one flat list. So a row that moves to another day stays the same element, and keeps its focus
+  // and its open menu.
   const children = sections.flatMap(({ key, label, sessions, loadBefore }) => [
     loadBefore && (
       <div key={`gap:${rows.length}`} role="row" className={NO_ANCHOR}>
@@ -81,7 +85,8 @@ export function SessionList() {
           exceededSearchLimit={search?.exceededSearchLimit}
         />
       )}
-      {/* Without the search field, from which Tab leads to its close button and not to the next zone. */}
+      {/* Does not contain the search field, because Tab must lead from the field to its close button, not to the next
+          zone. */}
       <div ref={list.zoneRef} className="flex min-h-0 flex-1 flex-col">
         {rows.length === 0 && !isSearchActive ? (
           isLoaded && <NoSessions filter={filter} />
@@ -98,7 +103,7 @@ export function SessionList() {
             {search?.isNoneInView && (
               <p className="px-4 py-3 text-xs text-muted-foreground">このフィルターでは見つからなかったよ</p>
             )}
-            {/* Not a listbox, whose options may hold no buttons. */}
+            {/* Not a listbox, because the options of a listbox may not contain buttons. */}
             <div role="grid" aria-label="Sessions" aria-multiselectable className="pb-3">
               {children}
             </div>
@@ -136,10 +141,10 @@ export function SessionListSectionHeader({ children }: { children: ReactNode }) 
   );
 }
 
-/** Tells when it comes within reach, also when it is there from the start. */
+/** Calls `onReach` when it is nearly visible, even if it is visible from the start. */
 function LoadMoreRow({ onReach }: { onReach: () => void }) {
   const ref = useRef<HTMLDivElement>(null);
-  // A spinner that turned out of sight would keep an idle window painting.
+  // The spinner is not drawn before that, because an invisible spinner would keep an idle window painting.
   const [isReached, setReached] = useState(false);
   const reach = useEffectEvent(() => {
     setReached(true);
@@ -149,7 +154,7 @@ function LoadMoreRow({ onReach }: { onReach: () => void }) {
     if (!ref.current) return;
     const observer = new IntersectionObserver((entries) => entries.some((entry) => entry.isIntersecting) && reach(), {
       root: ref.current.closest('[data-radix-scroll-area-viewport]'),
-      rootMargin: '400px', // out of sight, where the browser can still hold the rows in their place
+      rootMargin: '400px', // loads early, so that the browser can keep the visible rows in their place
     });
     observer.observe(ref.current);
     return () => observer.disconnect();
@@ -161,7 +166,7 @@ function LoadMoreRow({ onReach }: { onReach: () => void }) {
   );
 }
 
-/** Always the same object, which calls the handlers of the last render. */
+/** Returns the same object at every render. It calls the handlers of the last render. */
 function useRowHandlers(handlers: RowHandlers): RowHandlers {
   const latest = useRef(handlers);
   useLayoutEffect(() => {

@@ -15,7 +15,7 @@ import { getSessionMeta, sessionMetaMapAtom } from '@/atoms/sessions.ts';
 import { toggleSessionsLabel } from '@/components/entities/session-actions.ts';
 import { confirm } from '@/components/ui/confirm.tsx';
 
-/** What the selected sessions have in common, and what can be done with all of them. */
+/** Returns what the selected sessions have in common, and actions for all of them. */
 export function useBatch() {
   const ids = [...useAtomValue(selectedIdsAtom)];
   const metas = useAtomValue(sessionMetaMapAtom);
@@ -39,7 +39,10 @@ export function useBatch() {
   };
 }
 
-/** A toast says how many sessions were changed. Returns whether any was. Each failure has a toast of its own. */
+/**
+ * Changes all sessions, and shows how many were changed. Returns whether any was changed. Each failure has a toast of
+ * its own.
+ */
 async function changeAll(ids: string[], change: (id: string) => Promise<boolean>, done: string): Promise<boolean> {
   const count = (await Promise.all(ids.map((id) => change(id)))).filter(Boolean).length;
   if (count > 0) toast(`${count}${done}`);

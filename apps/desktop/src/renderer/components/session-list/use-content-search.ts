@@ -12,7 +12,7 @@ interface Answer {
 
 const NO_ANSWER: Answer = { counts: new Map() };
 
-/** Searches the conversations once the typing pauses. Until the answer has come, the last one stays. */
+/** Searches the conversations when the user pauses typing. Until the new result arrives, it returns the last one. */
 export function useContentSearch(workspaceId: string | null, query: string | undefined) {
   const [answer, setAnswer] = useState(NO_ANSWER);
 

@@ -14,7 +14,10 @@ import { useContentSearch } from './use-content-search.ts';
 
 const BATCH_SIZE = 20;
 
-/** Which rows are drawn, by their places: the newest up to `end`, and those around the open session far below them. */
+/**
+ * The positions of the drawn rows. `end` is the end of the newest ones. `far` contains the rows around an open session
+ * much further down.
+ */
 interface Drawn {
   end: number;
   far?: { start: number; end: number };
@@ -22,9 +25,12 @@ interface Drawn {
 
 const FIRST_ROWS: Drawn = { end: BATCH_SIZE };
 
-/** What the list shows: a view's newest sessions by day or, from the second character of a query on, the results. */
+/**
+ * Returns the content of the list. These are the newest sessions of a view by day, or search results if the query has
+ * at least two characters.
+ */
 export function useListContent(filter: SessionFilter) {
-  useAtomValue(tickAtom); // today becomes yesterday
+  useAtomValue(tickAtom); // draws the list again when today becomes yesterday
   const sessions = useAtomValue(workspaceSessionMetasAtom);
   const chips = useAtomValue(viewFiltersAtom(filter));
   const createMatcher = useAtomValue(sessionMatcherAtom);
@@ -84,7 +90,7 @@ export function useListContent(filter: SessionFilter) {
   if (far && !(shown && farRows.includes(shown))) {
     draw({ end });
   } else if (shown && !rows.includes(shown) && isInView(shown)) {
-    // A link or a notification has opened it.
+    // A link or a notification has opened this session.
     const place = sessions.slice(0, sessions.indexOf(shown)).filter(isInView).length;
     draw(joined({ end, far: { start: place - BATCH_SIZE, end: place + BATCH_SIZE } }));
   }
@@ -103,12 +109,12 @@ export function useListContent(filter: SessionFilter) {
   };
 }
 
-/** Without a gap where there is nothing left in it. */
+/** Joins both parts if there is no gap between them. */
 function joined({ end, far }: Drawn): Drawn {
   return far && far.start <= end ? { end: Math.max(end, far.end) } : { end, far };
 }
 
-/** Stops there: of ten thousand sessions, twenty are shown. */
+/** Stops after `count` sessions, because only twenty of maybe ten thousand are shown. */
 function findFirst(sessions: SessionMeta[], matches: SessionMatcher, count: number): SessionMeta[] {
   const found: SessionMeta[] = [];
   for (const session of sessions) {

@@ -18,7 +18,9 @@ import { rendererPerf } from '@/lib/perf.ts';
 
 const RIGHT_BUTTON = 2;
 
-/** Selects among the drawn rows, by mouse and by keyboard. `isListed` also admits those that are not drawn yet. */
+/**
+ * Selects drawn rows with the mouse and the keyboard. `isListed` also accepts sessions whose rows are not drawn yet.
+ */
 export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
   const { selected, selectedIds } = useAtomValue(sessionSelectionAtom);
   const isMulti = selectedIds.size > 1;
@@ -39,23 +41,24 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
     navigateToSession(id);
   };
 
-  // A session that is selected alone is open, however it came to that: the marked row and the chat must not differ.
+  // If only one session is selected, it must also be open, because the marked row and the chat must always match.
   useEffect(() => {
     const { selected: only, selectedIds: all } = store.get(sessionSelectionAtom);
     const shown = store.get(shownSessionIdAtom);
     if (store.get(navigationStateAtom).navigator !== 'sessions' || all.size > 1 || only === shown) return;
     if (only) open(only);
-    // All that was selected has gone from the list.
+    // No selected session is in the list any more.
     else if (shown) selection.select(shown, rowIds.indexOf(shown));
   });
 
-  // Also when a link has opened it, or the search that hid it has ended. Results begin with the best one.
+  // Scrolls to the selected row, also after a link has opened the session, or after a search has ended. During a
+  // search, the list starts with the best result instead.
   const isInList = !isSearchActive && selected !== null && rowIds.includes(selected);
   useEffect(() => {
     if (isInList) document.getElementById(itemElementId(selected))?.scrollIntoView({ block: 'nearest' });
   }, [selected, isInList]);
 
-  // What the batch does must not reach a session that the user cannot see.
+  // Removes hidden sessions from the selection, because batch actions must not change what the user cannot see.
   useEffect(() => {
     if (!isMulti) return;
     const hidden = [...selectedIds].filter((id) => {
@@ -78,7 +81,7 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
     if (event.button === RIGHT_BUTTON) {
       if (isMulti && !selectedIds.has(id)) selection.toggle(id, index);
     } else if (event.metaKey || event.ctrlKey || event.shiftKey) {
-      event.preventDefault(); // the focus stays where it is
+      event.preventDefault(); // keeps the focus where it is
       if (event.metaKey || event.ctrlKey) selection.toggle(id, index);
       else extendTo(id);
     } else {
@@ -88,7 +91,7 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
   }
 
   function walkTo(id: string, choose: (id: string) => void): void {
-    focusZone('session-list', { intent: 'keyboard', moveFocus: false }); // or the chat that opens would take the keys
+    focusZone('session-list', { intent: 'keyboard', moveFocus: false }); // otherwise, the chat that opens would take the focus
     choose(id);
   }
 
@@ -115,7 +118,7 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
     Escape: ({ currentTarget }) => currentTarget.blur(),
   });
 
-  // When the row that had the focus is gone, the keyboard goes on from the one in its place.
+  // If the focused row has disappeared, the row in its place gets the focus.
   useEffect(() => {
     if (zone.isFocused && !isSearchActive && document.activeElement === document.body) focusList();
   }, [activeId, zone.isFocused, isSearchActive]);
@@ -123,7 +126,7 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
   return { zoneRef: zone.zoneRef, activeId, selected, selectedIds, setActiveId, onPress, onRowKeyDown, onFieldKeyDown };
 }
 
-/** The search field while there is one, else the active row, else the button of the empty list. */
+/** Focuses the search field if it is open. Otherwise, it focuses the active row, or the button of the empty list. */
 function focusList(): void {
   const list = document.querySelector('[data-focus-zone="session-list"]');
   list

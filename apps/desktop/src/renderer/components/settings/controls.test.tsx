@@ -16,7 +16,7 @@ const options = (count: number) =>
     description: `説明${index}`,
   }));
 
-test('a card draws lines between the rows that are there', () => {
+test('a card draws lines only between existing rows', () => {
   const { container } = render(
     <SettingsCard>
       {0}
@@ -53,7 +53,7 @@ test('a menu searches descriptions too, ends its preview after a choice, and for
   expect(screen.getAllByRole('option')).toHaveLength(9);
 });
 
-test('a listed model is taken, then saved', async () => {
+test('choosing a model from the list changes the value and then saves it', async () => {
   const calls: string[] = [];
   render(
     <SearchableModelInput
@@ -78,7 +78,7 @@ test.each([
   expect(onCheckedChange.mock.calls).toEqual(calls);
 });
 
-test('inside a group, the group says what is chosen and hears of it', () => {
+test('inside a group, the group decides what is chosen, and receives the choice', () => {
   const onValueChange = vi.fn();
   render(
     <SettingsRadioGroup value="b" onValueChange={onValueChange}>
@@ -95,7 +95,7 @@ test('inside a group, the group says what is chosen and hears of it', () => {
 test.each([
   ['abc', null],
   ['abcd', 'true'],
-])('a limit of three is advice for %s', (value, isInvalid) => {
+])('a limit of three shows a counter and does not shorten %s', (value, isInvalid) => {
   render(<SettingsTextarea value={value} onChange={() => {}} maxLength={3} />);
   screen.getByText(`${value.length}/3`);
   expect(screen.getByRole('textbox').getAttribute('aria-invalid')).toBe(isInvalid);

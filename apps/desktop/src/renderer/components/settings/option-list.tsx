@@ -12,19 +12,19 @@ export interface SettingsMenuSelectOption<Value extends string = string> {
 }
 
 interface OptionListProps<Value extends string> {
-  /** For a screen reader. */
+  /** For screen readers. */
   label: string;
   value: string;
   options: readonly SettingsMenuSelectOption<Value>[];
   onChoose: (value: Value) => void;
   onHover?: (value: Value | null) => void;
-  /** With it the list has a search field. */
+  /** If set, the list has a search field. */
   searchPlaceholder?: string;
   emptyText: string;
   width: number;
 }
 
-/** The content of a popover. Mount it for one opening: the search text goes with it. */
+/** The content of a popover. It must be mounted again for each opening, so that the search text is empty. */
 export function OptionList<Value extends string>(props: OptionListProps<Value>) {
   const { label, value, options, onChoose, onHover, searchPlaceholder, emptyText, width } = props;
   const [search, setSearch] = useState('');

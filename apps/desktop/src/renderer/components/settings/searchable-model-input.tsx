@@ -14,18 +14,18 @@ export interface ModelOption {
 export interface SearchableModelInputProps {
   value: string;
   onChange: (value: string) => void;
-  /** Also after a model was chosen from the list: the moment to save. */
+  /** Also called after the user has chosen a model from the list. The caller should save then. */
   onBlur?: () => void;
   placeholder?: string;
   models: readonly ModelOption[];
   isLoading?: boolean;
-  /** Reports its own failures. */
+  /** Must report its own errors. */
   onFetchModels?: () => void | Promise<void>;
   fetchDisabled?: boolean;
   className?: string;
 }
 
-/** A field for any model id, with a list of the known ones. */
+/** A text field for any model id, with a list of known models. */
 export function SearchableModelInput(props: SearchableModelInputProps) {
   const { value, onChange, onBlur, models, isLoading, onFetchModels, fetchDisabled, className } = props;
   const { placeholder = 'e.g., anthropic/claude-3.5-sonnet' } = props;

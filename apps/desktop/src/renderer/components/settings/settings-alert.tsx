@@ -7,7 +7,7 @@ import { settingsUI } from './settings-ui.ts';
 interface SettingsAlertProps {
   title: string;
   description: string;
-  /** What can be done about it. */
+  /** Controls that help to solve the problem. */
   children?: ReactNode;
 }
 

@@ -28,7 +28,7 @@ export const SettingsCardFooter = styled('div', 'settings-card-footer', [
   'flex items-center justify-end gap-2 border-t px-4 py-3',
 ]);
 
-/** Stands in a card that has nothing to list. */
+/** Shown in a card that has no rows. */
 export const SettingsCardNote = styled('div', 'settings-card-note', [
   'flex flex-col gap-1 px-4 py-8 text-center text-sm text-muted-foreground [&_small]:text-xs',
   '[&_code]:rounded-sm [&_code]:bg-foreground/5 [&_code]:px-1 [&_code]:font-mono',

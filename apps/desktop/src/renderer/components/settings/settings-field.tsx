@@ -12,7 +12,7 @@ export interface SettingsFieldProps {
   className?: string;
 }
 
-/** What ties a control to its title, its description and its error. */
+/** Connects a control to its title, its description and its error. */
 interface ControlProps {
   id: string;
   'aria-describedby'?: string;
@@ -21,7 +21,7 @@ interface ControlProps {
 
 type FieldProps = SettingsFieldProps & { children: (control: ControlProps) => ReactNode };
 
-/** A title, a control and its error, one under the other. */
+/** A title, a control and its error, one below the other. */
 export function SettingsField(props: FieldProps) {
   const { title, control, error } = useField(props);
   return (
@@ -33,7 +33,7 @@ export function SettingsField(props: FieldProps) {
   );
 }
 
-/** The same with the control at the right. */
+/** Like `SettingsField`, but with the control on the right. */
 export function SettingsFieldRow(props: FieldProps) {
   const { title, control, error } = useField(props);
   const words = (
@@ -79,7 +79,10 @@ function useField({ label, description, error, children }: FieldProps) {
   };
 }
 
-/** A description acts like the title above it, without becoming a part of the control's name. */
+/**
+ * A click on the description works like a click on the title. The description is not inside the `label` element,
+ * because it would become a part of the control's name.
+ */
 function press(controlId: string): void {
   document.getElementById(`${controlId}-label`)?.click();
 }

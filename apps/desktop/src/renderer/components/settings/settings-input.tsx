@@ -11,7 +11,7 @@ type TextProps<Tag extends 'input' | 'textarea'> = SettingsFieldProps &
 export type SettingsInputRowProps = TextProps<'input'> & { type?: 'text' | 'password' | 'email' | 'url' };
 export type SettingsInputProps = SettingsInputRowProps & { action?: ReactNode };
 
-/** `maxLength` is advice: it shows a counter, and stops no key. */
+/** `maxLength` only shows a counter. The user can still type more. */
 export type SettingsTextareaProps = TextProps<'textarea'>;
 
 export function SettingsInput({ type = 'text', action, ...props }: SettingsInputProps) {

@@ -8,18 +8,18 @@ import { RowLayout, SettingsRowLabel } from './settings-row.tsx';
 const MOST_WITHOUT_SEARCH = 8;
 
 export interface SettingsMenuSelectProps<Value extends string> {
-  /** An empty text while nothing is chosen. */
+  /** Empty if nothing is chosen. */
   value: Value | '';
   onValueChange: (value: Value) => void;
   options: readonly SettingsMenuSelectOption<Value>[];
-  /** For a screen reader. */
+  /** For screen readers. */
   name?: string;
   placeholder?: string;
   disabled?: boolean;
   menuWidth?: number;
-  /** For a preview of the option under the pointer. Null ends it. */
+  /** For a preview of the option under the pointer. It receives null when the preview ends. */
   onHover?: (value: Value | null) => void;
-  /** When absent, a long list is. */
+  /** By default, only long lists have a search field. */
   searchable?: boolean;
   searchPlaceholder?: string;
   className?: string;

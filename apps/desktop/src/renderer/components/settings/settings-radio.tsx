@@ -5,7 +5,7 @@ import { SettingsCard } from './settings-card.tsx';
 import { SettingsRowLabel } from './settings-row.tsx';
 import { settingsUI } from './settings-ui.ts';
 
-/** One of several values. Choosing the chosen one again is reported too. */
+/** A choice between several values. `onValueChange` is also called if the user chooses the current value again. */
 export interface Choice<Value extends string> {
   value: Value;
   onValueChange(value: Value): void;
@@ -24,9 +24,9 @@ export interface SettingsRadioOptionProps {
 export interface SettingsRadioCardProps extends SettingsRadioOptionProps {
   icon?: ReactNode;
   badge?: ReactNode;
-  /** Unfolds while the card is chosen. */
+  /** Only visible while the card is chosen. */
   expandedContent?: ReactNode;
-  /** This and the next two count only outside a group. */
+  /** `selected`, `onClick` and `inCard` only have an effect outside a group. */
   selected?: boolean;
   onClick?: () => void;
   inCard?: boolean;
@@ -83,7 +83,7 @@ export function SettingsRadioOption({ value, label, description, ...props }: Set
   );
 }
 
-/** A radio mark with what it stands for. */
+/** A radio button with its content. */
 export function RadioButton({
   isChosen,
   className,

@@ -10,7 +10,7 @@ export interface SettingsRowLabelProps {
 
 export interface SettingsRowProps extends SettingsRowLabelProps {
   children?: ReactNode;
-  /** Stands after the children. */
+  /** Shown after the children. */
   action?: ReactNode;
   /** Makes the whole row a button. */
   onClick?: () => void;
@@ -31,7 +31,7 @@ export function SettingsRow({ label, description, onClick, ...props }: SettingsR
   return <RowLayout title={title} onClick={onClick} {...props} />;
 }
 
-/** A title with a description that may take several lines. */
+/** A title, and a description that may have several lines. */
 export function SettingsRowLabel({ label, description, className }: SettingsRowLabelProps) {
   return (
     <span className={cn('block', className)}>
@@ -41,7 +41,7 @@ export function SettingsRowLabel({ label, description, className }: SettingsRowL
   );
 }
 
-/** Words at the left, controls at the right. Where the words would have no room left, the controls go below them. */
+/** Text on the left and controls on the right. If there is no space for the text, the controls move below it. */
 export function RowLayout(props: Omit<SettingsRowProps, 'label' | 'description'> & { title: ReactNode }) {
   const { title, children, action, onClick, inCard = true, className } = props;
   const Element = onClick ? 'button' : 'div';

@@ -11,7 +11,7 @@ export interface SettingsSecretInputProps extends SettingsFieldProps, Omit<Maske
   onChange: (value: string) => void;
 }
 
-/** A titled field for keys and tokens. */
+/** A field with a title, for keys and tokens. */
 export function SettingsSecretInput(props: SettingsSecretInputProps) {
   const { label, description, error, inCard, className, onChange, placeholder = 'Enter value...', ...input } = props;
   return (
@@ -28,7 +28,7 @@ export function SettingsSecretInput(props: SettingsSecretInputProps) {
   );
 }
 
-/** A field that starts masked, with a button that reveals its text. */
+/** A field whose text is hidden at first, with a button that shows it. */
 export function MaskedInput({ className, ...props }: MaskedInputProps) {
   const [isRevealed, setRevealed] = useState(false);
   const Icon = isRevealed ? EyeOff : Eye;
@@ -46,7 +46,7 @@ export function MaskedInput({ className, ...props }: MaskedInputProps) {
         tabIndex={-1}
         aria-label={isRevealed ? '値を隠す' : '値を表示'}
         className="absolute inset-y-0 right-0 flex w-10 items-center justify-center text-muted-foreground transition-colors hover:text-foreground"
-        onMouseDown={(event) => event.preventDefault()} // the caret stays in the field
+        onMouseDown={(event) => event.preventDefault()} // keeps the caret in the field
         onClick={() => setRevealed(!isRevealed)}
       >
         <Icon className="size-4" />

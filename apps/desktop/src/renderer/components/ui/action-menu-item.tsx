@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { type ActionId, useActionLabel } from '@/actions/index.ts';
 import { DropdownMenuShortcut, StyledDropdownMenuItem } from './styled-dropdown.tsx';
 
-/** Shows an action's label and hotkey. Running it is left to `onClick`. */
+/** A menu item with the label and the shortcut of an action. `onClick` must run the action. */
 export function ActionMenuItem({
   action,
   onClick,

@@ -20,7 +20,7 @@ interface CrossfadeAvatarProps {
   imageClassName?: string;
 }
 
-/** Shows its fallback until the picture has loaded, and for good when it never does. */
+/** Shows the fallback until the image is loaded. If the image cannot be loaded, the fallback stays. */
 export function CrossfadeAvatar({
   src,
   alt = '',
@@ -46,7 +46,7 @@ export function CrossfadeAvatar({
       </span>
       {src && (
         <img
-          // A picture that the page already holds shows in the first frame.
+          // An image that the page has already loaded appears in the first frame.
           ref={(image) => {
             if (image?.complete && image.naturalWidth > 0) setLoadedSrc(src);
           }}

@@ -37,7 +37,7 @@ export function Calendar({ className, classNames, formatters, components, ...pro
       showOutsideDays
       className={cn('w-full p-3 [--cell-size:2rem]', className)}
       classNames={{ ...calendarClasses, ...classNames }}
-      // With "28th", a spoken "28" would not find its button.
+      // Names the day "28" and not "28th", because voice control would otherwise not find the button.
       labels={{ labelDayButton: (day) => day.toLocaleDateString('en-US', { dateStyle: 'full' }) }}
       formatters={{
         formatMonthDropdown: (month) => month.toLocaleString(undefined, { month: 'short' }),

@@ -6,7 +6,7 @@ export const Collapsible = Primitive.Root;
 export const CollapsibleTrigger = Primitive.Trigger;
 export const CollapsibleContent = Primitive.Content;
 
-/** Just over-damped: it arrives in a fifth of a second, and does not overshoot. */
+/** Takes a fifth of a second, and does not move too far and back. */
 export const springTransition = { type: 'spring', stiffness: 1400, damping: 75 } as const;
 
 export interface AnimatedCollapsibleContentProps {

@@ -40,7 +40,7 @@ export function CommandInput({ className, ...props }: ComponentProps<typeof Prim
   );
 }
 
-/** The larger form, as a palette over the window. */
+/** A larger command menu in a dialog. */
 export function CommandDialog({ children, ...props }: ComponentProps<typeof Dialog>) {
   return (
     <Dialog {...props}>

@@ -7,11 +7,11 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 interface ConfirmOptions {
   title: string;
   description?: string;
-  /** Stands between the description and the buttons. */
+  /** Shown between the description and the buttons. */
   details?: ReactNode;
   confirmLabel?: string;
   isDestructive?: boolean;
-  /** It only tells something, and has no button to decline. */
+  /** The dialog only shows a message, and has no button for cancelling. */
   isNotice?: boolean;
 }
 
@@ -23,7 +23,9 @@ interface Question extends ConfirmOptions {
 const questionsAtom = atom<Question[]>([]);
 let lastId = 0;
 
-/** Asks in a dialog. Every way of closing it but its confirming button means no. Questions wait their turn. */
+/**
+ * Asks the user in a dialog. Only the confirming button returns true. Several questions are asked one after the other.
+ */
 export function confirm(options: ConfirmOptions): Promise<boolean> {
   const store = getDefaultStore();
   const id = ++lastId;
@@ -36,7 +38,7 @@ export function confirm(options: ConfirmOptions): Promise<boolean> {
   });
 }
 
-/** Tells something in a dialog, which the user has to close. */
+/** Shows a message in a dialog that the user has to close. */
 export async function notify(title: string): Promise<void> {
   await confirm({ title, isNotice: true });
 }
@@ -62,7 +64,7 @@ function ConfirmDialog({
       <DialogContent
         role="alertdialog"
         showCloseButton={false}
-        // Above what covers the whole window, which may be what asks.
+        // Above all overlays that cover the window, because the question may come from one of them.
         overlayClassName="z-floating-backdrop"
         className="z-floating-menu sm:max-w-[420px]"
         {...(!description && { 'aria-describedby': undefined })}

@@ -48,7 +48,7 @@ export function ContextMenuContent({ className, onKeyDown, ...props }: Component
 
 export const ContextMenuItem = withShortcut(parts.MenuItem);
 
-/** Gives an item a `shortcut`: one key, which chooses it while its menu has the focus. */
+/** Adds a `shortcut` to an item. This is a single key that chooses the item while its menu has the focus. */
 export function withShortcut(Item: typeof parts.MenuItem) {
   return function ItemWithShortcut({
     shortcut,

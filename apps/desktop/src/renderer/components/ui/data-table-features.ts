@@ -1,9 +1,9 @@
 import * as engine from '@tanstack/react-table';
 
 interface ColumnMeta {
-  /** Takes all the width that the other columns leave. */
+  /** The column gets all the width that the other columns leave. */
   fillWidth?: boolean;
-  /** Body cells clip what does not fit. */
+  /** Cuts off content that does not fit into a cell of the table's body. */
   truncate?: boolean;
   maxWidth?: string;
 }

@@ -10,7 +10,7 @@ export type { Column, ColumnDef, Row, TableInstance };
 export interface DataTableProps<Data extends RowData> {
   columns: ColumnDef<Data>[];
   data: Data[];
-  /** Sought in all columns. The table has no search field of its own. */
+  /** The search text for all columns. The table itself has no search field. */
   globalFilter?: string;
   filterColumn?: string;
   filterValue?: string;
@@ -21,7 +21,7 @@ export interface DataTableProps<Data extends RowData> {
   noWrapper?: boolean;
   pagination?: boolean;
   pageSize?: number;
-  /** Makes a tree. A cell of the caller's draws the toggle. */
+  /** Makes the table a tree. One of the caller's cells must contain the button that opens a row. */
   getSubRows?: (row: Data) => Data[] | undefined;
   defaultExpanded?: boolean;
 }
@@ -34,7 +34,7 @@ export function DataTable<Data extends RowData>(props: DataTableProps<Data>) {
   function widthOf(column: Column<Data>): CSSProperties {
     const { meta, minSize } = column.columnDef;
     const dragged = column.id in table.state.columnSizing ? column.getSize() : undefined;
-    // Beside a column that fills, the others get their least width and no more.
+    // If a column fills the remaining width, the others only get their minimum width.
     return {
       width: dragged ?? (meta?.fillWidth ? '100%' : undefined),
       minWidth: dragged ?? minSize,
@@ -42,7 +42,7 @@ export function DataTable<Data extends RowData>(props: DataTableProps<Data>) {
     };
   }
 
-  /** From the width that the layout has given the column, of which the engine knows nothing. */
+  /** Starts from the width that the column really has, because the table engine does not know it. */
   const startResize = (column: Column<Data>, resize: (event: unknown) => void) => (event: SyntheticEvent) => {
     const width = event.currentTarget.closest('th')?.offsetWidth;
     if (width) table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: width }));
@@ -164,7 +164,7 @@ function useDataTable<Data extends RowData>({
     getSubRows,
     manualPagination: !pagination,
     autoResetExpanded: false,
-    // A row that matches is shown under its parents, also when they do not match.
+    // Shows the parents of a matching row, even if they do not match themselves.
     filterFromLeafRows: true,
     columnResizeMode: 'onChange',
     globalFilterFn: 'includesString',
@@ -176,7 +176,7 @@ function useDataTable<Data extends RowData>({
     if (filterColumn)
       table.setColumnFilters(filterValue === undefined ? [] : [{ id: filterColumn, value: filterValue }]);
     table.setPageIndex(0);
-    // A closed parent would hide the match.
+    // Opens all parents, because a closed one would hide the match.
     if (getSubRows && (globalFilter || filterValue)) table.setExpanded(true);
   });
   useEffect(() => applyFilters(), [globalFilter, filterColumn, filterValue, pagination]);

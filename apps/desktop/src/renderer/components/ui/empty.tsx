@@ -50,11 +50,11 @@ interface EmptyListProps {
   title: string;
   description: string;
   className?: string;
-  /** What one can do about it. */
+  /** Controls that help the user, for example to add the first item. */
   children?: ReactNode;
 }
 
-/** The parts above, as every list of the navigator puts them together. */
+/** Combines the parts above in the same way for all lists of the navigator. */
 export function EmptyList({ icon, title, description, className, children }: EmptyListProps) {
   return (
     <Empty className={className}>

@@ -1,7 +1,7 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { type ComponentProps, useLayoutEffect, useRef } from 'react';
 
-/** One line that fades out at its end, when it does not fit. */
+/** One line of text that fades out at its end if it does not fit. */
 export function FadingText({
   fadeWidth = 24,
   className,
@@ -13,8 +13,8 @@ export function FadingText({
   useLayoutEffect(() => {
     const element = ref.current;
     if (!element) return undefined;
-    // It reports once at the beginning, when the browser has laid out all texts: to measure each here would have it lay
-    // out the page for each.
+    // The observer reports once at the beginning, after the browser has laid out all texts. Measuring each text here
+    // would cause a new layout every time.
     const observer = new ResizeObserver(() => {
       const isOverflowing = element.scrollWidth > element.clientWidth;
       element.style.maskImage = isOverflowing

@@ -19,7 +19,7 @@ interface HeaderMenuProps {
   helpFeature?: DocFeature;
 }
 
-/** The three dots at the end of a page's header. */
+/** The menu behind the three dots in a page's header. */
 export function HeaderMenu({ route, children, helpFeature }: HeaderMenuProps) {
   const hasDocs = useHasDocs();
   return (

@@ -6,11 +6,11 @@ interface ItemMenuProps {
   onOpenInNewWindow: () => void;
   onShowInFinder: () => Promise<void>;
   deleteLabel: string;
-  /** Absent for what cannot be deleted from here. */
+  /** Absent if the item cannot be deleted from here. */
   onDelete?: () => void;
 }
 
-/** The menu entries of something that is a folder on disk, for a dropdown or a right-click menu alike. */
+/** The menu entries for an item that is a folder on the disk. They work in a dropdown menu and in a context menu. */
 export function ItemMenu({ onOpenInNewWindow, onShowInFinder, deleteLabel, onDelete }: ItemMenuProps) {
   const { MenuItem, Separator } = useMenuComponents();
   return (

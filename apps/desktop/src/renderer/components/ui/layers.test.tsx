@@ -14,9 +14,9 @@ afterEach(cleanup);
 
 test.each([
   ['Enter renames', '見積もり', {}, 1],
-  ['the Enter that ends a conversion does not', '見積もり', { isComposing: true }, 0],
-  ['nor does Enter on blanks', ' \u3000', {}, 0],
-  ['nor does Enter on a name that was only looked at', '見積もり', {}, 0, false],
+  ['Enter that ends a composition does not rename', '見積もり', { isComposing: true }, 0],
+  ['Enter on a blank name does not rename', ' \u3000', {}, 0],
+  ['Enter on an unchanged name does not rename', '見積もり', {}, 0, false],
 ])('%s', (_, value, key, calls, isTyped = true) => {
   const onSubmit = vi.fn();
   render(
@@ -36,7 +36,7 @@ test.each([
   expect(onSubmit).toHaveBeenCalledTimes(calls);
 });
 
-test('questions wait their turn, and Escape says no', async () => {
+test('questions are asked one after the other, and Escape means no', async () => {
   render(<ConfirmHost />, { wrapper: ModalProvider });
   const answers: Promise<boolean>[] = [];
   act(() => void answers.push(confirm({ title: 'first' }), confirm({ title: 'second', confirmLabel: '削除' })));

@@ -6,24 +6,29 @@ import { ContextMenu, ContextMenuTrigger, StyledContextMenuContent } from './sty
 import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from './styled-dropdown.tsx';
 
 interface ListRowProps extends Omit<ComponentProps<'div'>, 'contextMenu'> {
-  /** Stands over the row's button, not in it, so it may be a button itself. Otherwise clicks go through. */
+  /**
+   * Shown above the row's button, not inside it, so that it can be a button itself. If it is not a button, a click
+   * selects the row.
+   */
   avatar: ReactNode;
   isSelected: boolean;
-  /** The first of its group, which has no divider above it. */
+  /** The first row of a group has no line above it. */
   isFirst?: boolean;
   /** One of several selected rows. */
   isMarked?: boolean;
-  /** Menu entries, for the more button and for a right click. */
+  /** Menu entries, for the button with the three dots and for the context menu. */
   menu?: ReactNode;
-  /** What a right click shows instead of `menu`. */
+  /** Replaces `menu` in the context menu. */
   contextMenu?: ReactNode;
   onContextMenuOpenChange?: (isOpen: boolean) => void;
-  /** Takes the place of the more button. */
+  /** Replaces the button with the three dots. */
   accessory?: ReactNode;
   buttonProps?: ComponentProps<'button'>;
 }
 
-/** A row of the navigator: a session, a source, a skill, a settings page. As a row of a grid, it has three cells. */
+/**
+ * A row of the navigator, for a session, a source, a skill or a settings page. As a row of a grid, it has three cells.
+ */
 export function ListRow({
   avatar,
   isSelected,
@@ -88,7 +93,7 @@ export function ListRow({
   );
 }
 
-/** Two lines at most, clear of the more button. */
+/** At most two lines, with space for the button beside them. */
 export function ListRowTitle({ className, ...props }: ComponentProps<'span'>) {
   return <span className={cn('line-clamp-2 pr-6 leading-5 font-medium wrap-anywhere', className)} {...props} />;
 }
@@ -108,7 +113,8 @@ export function ListBadge({ className, ...props }: ComponentProps<'span'>) {
 function MoreButton({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   return (
     <DropdownMenu modal>
-      {/* The keyboard has the menu key for this, so a long list needs no second stop in every row. */}
+      {/* Tab skips this button, so that a long list has only one stop for each row. The menu key opens the same
+          menu. */}
       <DropdownMenuTrigger
         tabIndex={-1}
         aria-label="その他の操作"

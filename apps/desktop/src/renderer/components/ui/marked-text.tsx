@@ -1,6 +1,6 @@
 import { markOf, splitAtHidden } from '@/lib/hidden-characters.ts';
 
-/** A text on which somebody decides: what it hides is written out. */
+/** Shows a text that the user must check before a decision. Invisible characters are written out. */
 export function MarkedText({ text }: { text: string }) {
   return splitAtHidden(text).map((part, index) =>
     index % 2 === 0 ? (

@@ -2,7 +2,7 @@ import { createContext, type PropsWithChildren, use } from 'react';
 import { contextMenuParts } from './styled-context-menu.tsx';
 import { dropdownMenuParts } from './styled-dropdown.tsx';
 
-/** What a menu's body is made of when it is shown both in a dropdown and at a right click. */
+/** The components for menu entries that work both in a dropdown menu and in a context menu. */
 export type MenuComponents = typeof dropdownMenuParts;
 
 const MenuComponentsContext = createContext(dropdownMenuParts);

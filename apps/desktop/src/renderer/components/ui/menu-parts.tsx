@@ -5,7 +5,7 @@ import { Check } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { styled } from './styled.tsx';
 
-/** The parts that a dropdown and a context menu share, made of the primitives of one of them. */
+/** Creates the parts that dropdown menus and context menus share, from the primitives of one of them. */
 export function createMenuParts(Menu: MenuPrimitives, family: string) {
   return {
     ...createMenuRows(Menu, family),

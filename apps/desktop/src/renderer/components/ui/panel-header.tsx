@@ -10,11 +10,14 @@ const STOPLIGHT_PADDING = 84;
 export interface PanelHeaderProps {
   title?: string;
   badge?: ReactNode;
-  /** Menu entries. With them the title is a button. */
+  /** Menu entries. If they are set, the title is a button that opens them. */
   titleMenu?: ReactNode;
   actions?: ReactNode;
   rightSidebarButton?: ReactNode;
-  /** Leaves room at the left for what stands in the window's corner. When absent, the surroundings decide. */
+  /**
+   * Leaves space on the left for the controls in the window's corner. By default, the surrounding component decides
+   * this.
+   */
   compensateForStoplight?: boolean;
   paddingLeft?: number | string;
   className?: string;
@@ -43,7 +46,8 @@ export function PanelHeader({
   );
   return (
     <header className={cn('flex h-[50px] shrink-0 items-center', className)}>
-      {/* With the controls at the other end, it shares what the title leaves: so the title stands in the middle. */}
+      {/* This element and the controls on the right share the remaining width equally, so that the title is in the
+          middle. */}
       <div
         className="flex-1 pr-[12px] transition-[min-width] duration-300 ease-out"
         style={{ minWidth: (compensateForStoplight ?? isInCorner) ? STOPLIGHT_PADDING : paddingLeft }}

@@ -12,12 +12,12 @@ export interface RenameDialogProps {
   title: string;
   value: string;
   onValueChange: (value: string) => void;
-  /** Only for a value that is not blank. The caller trims it and closes the dialog. */
+  /** Called only if the value is not blank. The caller must trim the value and close the dialog. */
   onSubmit: () => void;
   placeholder?: string;
 }
 
-/** Only Cancel and Escape drop what was typed. */
+/** Every way of closing the dialog saves the typed name, except Cancel and Escape. */
 export function RenameDialog({
   open,
   onOpenChange,
@@ -34,7 +34,7 @@ export function RenameDialog({
   const finishAtEnd = useEffectEvent(finish);
   useEffect(() => (open ? beforePageEnds(() => finishAtEnd()) : undefined), [open]);
 
-  /** A name that was only looked at is not saved: it may have changed meanwhile. */
+  /** An unchanged name is not saved, because the real name may have changed in the meantime. */
   function finish() {
     if (isTyped.current && !isBlank) onSubmit();
     else onOpenChange(false);
@@ -43,7 +43,7 @@ export function RenameDialog({
   useEffect(() => {
     if (!open) return undefined;
     isTyped.current = false;
-    // After the menu that opened the dialog has given the focus back to its trigger.
+    // Waits until the menu that opened the dialog has returned the focus to its trigger.
     const timer = setTimeout(() => input.current?.focus());
     return () => clearTimeout(timer);
   }, [open]);
@@ -73,7 +73,7 @@ export function RenameDialog({
           }}
           onKeyDown={(event) => {
             if (isComposing(event) || event.key !== 'Enter') return;
-            // Or the key would also press what gets the focus back.
+            // Otherwise, the same key would also press the element that gets the focus back.
             event.preventDefault();
             if (!isBlank) finish();
           }}

@@ -18,7 +18,7 @@ interface ResizablePanelGroupProps {
   className?: string;
 }
 
-/** Panels that share their parent, with a handle between every two. */
+/** Panels that share the space of their parent, with a handle between them. */
 export function ResizablePanelGroup({
   direction,
   layout,
@@ -74,7 +74,7 @@ export function ResizablePanelGroup({
   );
 }
 
-/** A group's layout, kept across restarts. */
+/** The layout of a group of panels. It is stored, so that a restart does not change it. */
 export function useResizablePanels(key: string, defaultSizes: number[]) {
   const [layout, setLayout] = useState(() =>
     get(KEYS.panelLayout, z.array(z.number()).length(defaultSizes.length), defaultSizes, key),

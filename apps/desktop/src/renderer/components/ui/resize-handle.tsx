@@ -6,22 +6,22 @@ const KEY_STEP = 16;
 interface ResizeHandleProps {
   /** The direction in which it is dragged. */
   axis: 'x' | 'y';
-  /** The size of what it resizes, in pixels. */
+  /** The size of the panel, in pixels. */
   value: number;
   min: number;
   max: number;
   onChange: (value: number) => void;
-  /** At the end of a drag, and after each key. */
+  /** Called at the end of a drag, and after each key. */
   onCommit?: (value: number) => void;
-  /** For a panel that lies after the handle, and so grows as the handle moves left or up. */
+  /** For a panel after the handle. It grows when the handle moves left or up. */
   isReversed?: boolean;
   label: string;
-  /** Draws a hairline, where no gap shows the edge. */
+  /** Draws a thin line, for panels without a gap between them. */
   hasLine?: boolean;
   className?: string;
 }
 
-/** The edge between two panels. It takes no room, and glows where the pointer is. */
+/** The edge between two panels. It takes up no space, and lights up near the pointer. */
 export function ResizeHandle({
   axis,
   value,
@@ -43,7 +43,7 @@ export function ResizeHandle({
 
   function startDrag(event: PointerEvent) {
     if (event.button !== 0) return;
-    // Neither selects text nor takes the focus from where the person is typing.
+    // Keeps the drag from selecting text, and from moving the focus away from where the user is typing.
     event.preventDefault();
     event.currentTarget.setPointerCapture(event.pointerId);
     drag.current = { from: positionOf(event), start: value, latest: value };

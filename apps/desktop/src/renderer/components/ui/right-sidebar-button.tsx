@@ -4,7 +4,9 @@ import { isRightSidebarOpenAtom } from '@/atoms/layout.ts';
 import { PanelRightRounded } from '../icons/panel-right-rounded.tsx';
 import { HeaderIconButton } from './header-icon-button.tsx';
 
-/** For the header of a page that shows a session. It fades while the sidebar, with its own button, is open. */
+/**
+ * For the header of a session's page. The button is hidden while the sidebar is open, because the sidebar has its own.
+ */
 export function RightSidebarButton() {
   const [isOpen, setOpen] = useAtom(isRightSidebarOpenAtom);
   return (

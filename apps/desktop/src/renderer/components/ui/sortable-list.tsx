@@ -31,9 +31,9 @@ export interface SortableItemData {
 
 interface SortableListProps<Item> {
   items: Item[];
-  /** The list shows a new order only when it is given back. */
+  /** Receives the new order. The list only shows it after the caller has changed `items`. */
   onReorder: (items: Item[]) => void;
-  /** Draws a control that can take the focus: Space on it picks the item up, and the arrows move it. */
+  /** Must draw a control that can get the focus. Space picks its item up, and the arrow keys move it. */
   renderItem: (item: Item, isDragging: boolean) => ReactNode;
   renderOverlay?: (item: Item) => ReactNode;
   className?: string;
@@ -52,13 +52,13 @@ const crossfade: DropAnimation = {
     void active.node.animate({ opacity: [0, 1] }, { duration: DROP_DURATION, easing: 'ease' }),
 };
 
-/** A press inside an element marked `data-no-dnd="true"` stays an ordinary press. */
+/** Does not start a drag inside an element with `data-no-dnd="true"`. */
 class SmartPointerSensor extends PointerSensor {
   static override activators = [
     {
       eventName: 'onPointerDown' as const,
       handler: ({ button, target, currentTarget }: PointerEvent) =>
-        // Presses in an item's menu come here too, through its portal.
+        // React also passes on events from an item's menu, which is elsewhere in the page. These are ignored.
         button === 0 &&
         target instanceof Element &&
         currentTarget.contains(target) &&
@@ -67,7 +67,10 @@ class SmartPointerSensor extends PointerSensor {
   ];
 }
 
-/** Ends the drag when the focus leaves the item or the mouse is used, because it takes the keys of the whole document. */
+/**
+ * During a drag, this sensor handles the keys of the whole document. So the drag ends when the item loses the focus, or
+ * when the user presses a mouse button.
+ */
 class FocusedKeyboardSensor extends KeyboardSensor {
   constructor(props: KeyboardSensorProps) {
     const drag = new AbortController();
@@ -76,8 +79,8 @@ class FocusedKeyboardSensor extends KeyboardSensor {
       end();
     };
     super({ ...props, onEnd: ending(props.onEnd), onCancel: ending(props.onCancel) });
-    // The sensor cancels itself at this event, and cannot be cancelled in another way. It begins to listen for keys a
-    // moment after the start. A cancel before that would leave it listening for good.
+    // This event is the only way to cancel the sensor. The sensor starts to listen for keys a moment after its own
+    // start. If it were cancelled before that, it would never stop listening.
     const cancel = () => setTimeout(() => window.dispatchEvent(new Event('visibilitychange')));
     const options = { capture: true, signal: drag.signal };
     props.event.target?.addEventListener('focusout', cancel, options);
@@ -88,7 +91,7 @@ class FocusedKeyboardSensor extends KeyboardSensor {
 const pointerOptions = { activationConstraint: { distance: 5 } };
 const keyboardOptions = {
   coordinateGetter: sortableKeyboardCoordinates,
-  // Enter starts no drag: it is the item's own.
+  // Enter does not start a drag, because it belongs to the item itself.
   keyboardCodes: { start: ['Space'], cancel: ['Escape', 'Tab'], end: ['Space', 'Enter'] },
 };
 
@@ -123,7 +126,7 @@ export function SortableList<Item extends SortableItemData>({
       measuring={{ droppable: { strategy: MeasuringStrategy.Always } }}
       accessibility={{
         container: document.body,
-        restoreFocus: false, // it would take the focus back from where the user has gone
+        restoreFocus: false, // otherwise, the focus would move back from where the user has put it
         screenReaderInstructions: {
           draggable:
             'スペースキーで項目を持ち上げ、矢印キーで動かし、もう一度スペースキーで置きます。Escキーで取り消します。',
@@ -148,7 +151,8 @@ export function SortableList<Item extends SortableItemData>({
           ))}
         </div>
       </SortableContext>
-      {/* A panel of glass, or one that clips, would hold the floating copy inside itself. */}
+      {/* Drawn in the body. A panel that has a backdrop filter, or cuts off its content, would keep the floating copy
+          inside. */}
       {createPortal(
         <DragOverlay dropAnimation={crossfade} zIndex={9999}>
           {activeItem && (

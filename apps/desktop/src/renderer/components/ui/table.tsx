@@ -2,7 +2,7 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { ComponentProps } from 'react';
 import { styled } from './styled.tsx';
 
-/** With `noWrapper` the header sticks to an outer container, and scrolling sideways is left to the caller. */
+/** With `noWrapper`, the header sticks to an outer container, and the caller must make the table scroll sideways. */
 export function Table({ noWrapper, className, ...props }: ComponentProps<'table'> & { noWrapper?: boolean }) {
   const table = (
     <table

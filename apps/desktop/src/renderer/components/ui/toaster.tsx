@@ -8,7 +8,7 @@ const colors: CSSProperties & Record<`--${string}`, string> = {
   '--normal-border': 'transparent',
 };
 
-/** Where every notice of the page appears. Its look is in styles/toasts.css. */
+/** Shows all toasts of the page. Their style is in styles/toasts.css. */
 export function Toaster(props: ToasterProps) {
   const { isDark } = useTheme();
   return (

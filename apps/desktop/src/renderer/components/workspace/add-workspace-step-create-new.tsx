@@ -20,7 +20,8 @@ export function AddWorkspaceStep_CreateNew({ onCreate, ...form }: AddWorkspaceSt
     setChosenFolder(folder);
   }
 
-  // Asks again: the check lags behind the typing, and an existing folder must not be taken over.
+  // Checks the folder again, because the last check may be older than the typed name. An existing folder must not be
+  // used.
   async function findFreeFolder(): Promise<string> {
     const target = await findWorkspaceTarget(name, parent);
     if (target.problem) throw new Error(target.problem);
@@ -57,7 +58,9 @@ export function AddWorkspaceStep_CreateNew({ onCreate, ...form }: AddWorkspaceSt
   );
 }
 
-/** Looks once the typing has paused. An answer counts only for the name and the place that it was asked about. */
+/**
+ * Checks the folder when the user pauses typing. The result is only valid for the name and the place that were checked.
+ */
 function useTargetProblem(name: string, parent: string | undefined): string | undefined {
   const [checked, setChecked] = useState<{ name: string; parent?: string; problem?: string }>();
   useEffect(() => {

@@ -2,7 +2,7 @@ import { Dithering } from '@paper-design/shaders-react';
 import { useState } from 'react';
 import { overlayFadeIn } from '@/lib/animations.ts';
 
-/** A pattern that covers the window. Without WebGL there is none. */
+/** A pattern that covers the window. Without WebGL, it is not shown. */
 export function Swirl() {
   const [look] = useState(chooseLook);
   if (!look) return null;
@@ -26,7 +26,7 @@ function chooseLook(): { color: string; isStill: boolean } | null {
   const renderer = webGlRenderer();
   const color = accentColor();
   if (renderer === null || !color) return null;
-  // Without a graphics card, a moving pattern takes whole processor cores and holds up the typing.
+  // Without a graphics card, a moving pattern would use whole processor cores and slow down typing.
   const isSoftware = /swiftshader|llvmpipe|software|basic render/i.test(renderer);
   return { color, isStill: isSoftware || matchMedia('(prefers-reduced-motion: reduce)').matches };
 }
@@ -40,7 +40,7 @@ function webGlRenderer(): string | null {
   return renderer;
 }
 
-/** The shader reads only plain notations, and a theme may use any. */
+/** Converts the accent colour, because a theme can use any CSS notation, but the shader only reads simple ones. */
 function accentColor(): string | null {
   const canvas = new OffscreenCanvas(1, 1).getContext('2d');
   if (!canvas) return null;

@@ -13,14 +13,14 @@ import { Button } from '@/components/ui/button.tsx';
 import { Input } from '@/components/ui/input.tsx';
 import { reportFailure } from '@/lib/failure.ts';
 
-// What the two ways to a workspace have in common.
+// The parts that both ways of adding a workspace use.
 
 export interface AddWorkspaceStepProps {
   onBack: () => void;
-  /** The folder may still be being looked for. Without a name, it is the one that the folder has. */
+  /** `folder` may still be a promise. Without a name, the workspace keeps the name that its folder already has. */
   onCreate: (folder: string | Promise<string>, name?: string) => void;
   isCreating: boolean;
-  /** Why the last creation has failed. */
+  /** Why the last attempt to create a workspace has failed. */
   error?: string;
   onClearError: () => void;
 }
@@ -117,7 +117,7 @@ export function BrowseButton({ onChoose }: { onChoose: (folder: string) => void 
   );
 }
 
-/** On one line. What is cut off is its beginning: the end tells folders apart. */
+/** Shows a path on one line. If it is too long, its beginning is cut off, because the end tells folders apart. */
 export function FolderPath({ path }: { path: string }) {
   return (
     <span dir="rtl" title={path} className="block truncate text-left">

@@ -24,7 +24,7 @@ const WorkspaceCreationScreen = lazy(async () => ({
 
 const NO_WORKSPACE = { id: '', name: 'W' };
 
-/** Shows the window's workspace, and leads to the others and to a new one. */
+/** Shows the current workspace. Its menu opens another workspace or adds one. */
 export function WorkspaceSwitcher() {
   const workspaces = useAtomValue(workspacesAtom);
   const active = useAtomValue(activeWorkspaceAtom);
@@ -96,7 +96,7 @@ interface WorkspaceRowProps {
   onSelect: (workspace: Workspace, inNewWindow: boolean) => void;
 }
 
-/** With Cmd or Ctrl, a click or Enter opens the workspace in a window of its own. */
+/** With Cmd or Ctrl, a click or Enter opens the workspace in a new window. */
 function WorkspaceRow({ workspace, isActive, onSelect }: WorkspaceRowProps) {
   const openWindow = (event: MouseEvent | KeyboardEvent) => {
     event.preventDefault();

@@ -8,7 +8,7 @@ test.each([
   ['AI開発', { path: 'ai-2' }],
   ['仕事2', { path: 'workspace-2' }],
   ['!?', { path: 'workspace-2' }],
-])('the folder of "%s", beside "ai" and "workspace"', async (name, target) => {
+])('the folder for "%s", if "ai" and "workspace" already exist', async (name, target) => {
   const checkWorkspaceSlug = async (path: string) => ({ path, exists: ['ai', 'workspace'].includes(path) });
   vi.stubGlobal('appBridge', { checkWorkspaceSlug });
   expect(await findWorkspaceTarget(name)).toEqual(target);
