@@ -22,7 +22,7 @@ export interface CredentialAuthRequest extends SourceAuthRequest {
   passwordRequired?: boolean;
 }
 
-/** The pages use this name. */
+/** The name that the pages use for this type. */
 export type CredentialRequest = CredentialAuthRequest;
 
 interface SourceAuthRequest {

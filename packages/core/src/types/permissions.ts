@@ -14,7 +14,7 @@ export interface BasePermissionRequest {
   type?: 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation';
   /** The call's arguments, as they will run. */
   input?: unknown;
-  /** A permission is valid only for this call. The user is asked again for later calls. */
+  /** The user's permission is valid only for this call. Later calls need a new one. */
   isOnceOnly?: true;
 }
 

@@ -91,7 +91,7 @@ export class GraphBuilder {
     return group;
   }
 
-  /** A node belongs to the first group that names it and is closed. */
+  /** A node belongs to the first closed group that mentions it. */
   open(group: MermaidSubgraph, line: Line, closer: RegExp): void {
     this.#open.push({ group, named: [] });
     const onClose = () => this.#open.pop()?.named.forEach((node) => (node.parent ??= group));

@@ -16,7 +16,7 @@ const CLASS_SUFFIX = /^:::(\w+(?:-\w+)*)/;
  * "oB".
  */
 const LINK = /^(<?)(--->|-->|-\.->|==>|(?:---|-\.-|===)(?![xo]))(?:\s?\|("[^"]*"|[^|]*)\|)?\s?/;
-/** A link with a label inside, such as `a -- yes --> b`. The label ends where the line continues. */
+/** A link with a label inside, such as `a -- yes --> b`. The label ends where the second part of the line begins. */
 const LINK_AROUND_TEXT =
   /^(<?)(?:-\.|(?:--|==)(?![xo]))(?![-.=>])\s?("[^"]*"\s?|(?:(?!--|==|\.-|-\.).)+)(--->|-->|\.->|==>|(?:---|\.-|===)(?![xo]))\s?/;
 const OPENING_BRACKETS: Record<string, string> = { ']': '[', ')': '(', '}': '{' };

@@ -110,7 +110,7 @@ function layoutOnce<AnyLink extends Link>(
       const { points, labelCenter } = found(routes[index]);
       const others = runs.filter((own) => own !== runs[index]).flat();
       const straight = orthogonalizePoints(points, [...corners, ...others]);
-      // A link from a box to itself keeps its label beside it.
+      // The label of a link from a box to itself stays beside the link.
       const isInline = labelCenter && link.source !== link.target;
       return { ...link, points: straight, labelCenter: isInline ? nearestOnRoute(straight, labelCenter) : labelCenter };
     }),

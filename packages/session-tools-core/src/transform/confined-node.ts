@@ -10,8 +10,9 @@
 export const SCRIPT_MODULES = ['fs', 'path', 'buffer', 'zlib', 'crypto', 'url', 'readline', 'stream'];
 
 /**
- * Reads the script from its standard input. In code that is not strict, a stack trace gives access to the `this` of
- * every caller, and Node calls evaluated code from such code. So the runner is a strict function that is called later.
+ * Reads the script from its standard input. A stack trace gives access to the `this` of callers that are not in strict
+ * mode, and Node evaluates this code from such a caller. So the runner is a strict function that is called later,
+ * without that caller.
  */
 const RUNNER = String.raw`setImmediate(function () {
   'use strict';

@@ -20,7 +20,7 @@ import {
 interface Props {
   overlay: OverlayState | null;
   onClose: () => void;
-  /** Open the links in a document. By default, the platform's functions do. */
+  /** Handlers for the links in a document. By default, those of the platform are used. */
   onOpenFile?: (path: string) => void;
   onOpenUrl?: (url: string) => void;
   diffViewerSettings?: Partial<DiffViewerSettings>;

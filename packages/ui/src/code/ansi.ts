@@ -21,7 +21,10 @@ const OTHER_SIGNS = new RegExp(
   'g',
 );
 
-/** Omits black and white on the default background, because each is invisible in the light or the dark theme. */
+/**
+ * Returns no colour for black and white on the default background, because each is invisible in the light or the dark
+ * theme.
+ */
 export function textColorOf({ fg, bg }: Pick<AnsiSegment, 'fg' | 'bg'>): string | undefined {
   return !bg && [NORMAL[0], NORMAL[7], BRIGHT[7]].includes(fg) ? undefined : fg;
 }

@@ -13,7 +13,7 @@ export interface ShikiCodeViewerProps {
   language?: string;
   filePath?: string;
   startLine?: number;
-  /** For a viewer among other content, which is only as high as its text. */
+  /** The viewer stands among other content, and is only as high as its text. */
   isInline?: boolean;
   className?: string;
 }

@@ -31,7 +31,7 @@ export function parseJsonStructure(text: string): unknown {
   return looksLikeJson(text) ? parseJson(text.trim()) : undefined;
 }
 
-/** Replaces strings that contain a JSON object or list by its value, at any depth. */
+/** Replaces strings that contain a JSON object or list by the parsed value, at any depth. */
 export function deepParseJsonStrings(value: unknown): unknown {
   if (typeof value === 'string') {
     const parsed = parseJsonStructure(value);

@@ -17,7 +17,7 @@ interface State {
   resetKey: unknown;
 }
 
-/** If its children fail to render, the rest of the page stays. */
+/** If the children fail to render, only they are replaced, and the rest of the page stays. */
 export class ErrorBoundary extends Component<Props, State> {
   override state: State = { hasFailed: false, resetKey: this.props.resetKey };
 

@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { isResizingAtom, type Region } from '@/atoms/layout.ts';
 import { ResizeHandle } from '@/components/ui/resize-handle.tsx';
 
-/** Critically damped, so that nothing moves too far and back. */
+/** A spring that does not overshoot. */
 export const springTransition = { type: 'spring', stiffness: 600, damping: 49 } as const;
 const AT_ONCE = { duration: 0 };
 

@@ -79,9 +79,7 @@ function ErrorMessage({ message }: { message: Message }) {
   );
 }
 
-/**
- * Removes the title from the start of the text. The stored text contains it for readers that show no separate title.
- */
+/** The stored text begins with the title, for places that show no separate title. This removes it. */
 function withoutTitle({ content, errorTitle }: Message): string {
   return errorTitle && content.startsWith(`${errorTitle}: `) ? content.slice(errorTitle.length + 2) : content;
 }

@@ -21,7 +21,7 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
   const labels = useAtomValue(labelsAtom);
   const { connections, connection } = useEffectiveConnection(session?.llmConnection);
 
-  // Does not warn if there is no connection at all, because the model picker then leads to the settings.
+  // If there is no connection at all, no session counts as unavailable. The model picker leads to the settings instead.
   const hasConnections = connections.length > 0;
   const isUnavailable = hasConnections && isSessionConnectionUnavailable(session?.llmConnection, connections);
 

@@ -52,7 +52,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
     if (disabled || disableSend) return;
     void sendDraft(draftId, field.current, sources, props);
     menu.reset();
-    if (event.type === 'submit') focusField(); // the clicked button has the focus
+    if (event.type === 'submit') focusField(); // because the clicked button has the focus
   }
 
   function handleComposing(composed: FieldState | null) {
@@ -75,8 +75,8 @@ export function FreeFormInput(props: FreeFormInputProps) {
   }
 
   /**
-   * Shift+Tab changes the permission mode. But if it has just moved the focus here from the toolbar, it moves the focus
-   * on.
+   * If Shift+Tab has just moved the focus here from the toolbar, the next Shift+Tab moves it further. Otherwise, it
+   * changes the permission mode.
    */
   function noteWalk({ key, shiftKey, target }: KeyboardEvent) {
     if (key !== 'Shift') isWalkingBack.current = key === 'Tab' && shiftKey && target !== field.current?.element;

@@ -7,7 +7,7 @@ import type { RichTextInputHandle } from './rich-text-input.tsx';
 import { stateAt } from './field/pieces.ts';
 import { succeeds, type SourceSelection } from './use-source-selection.ts';
 
-/** Sends a draft. It leaves the composer at once, so that it cannot be sent twice, and returns if sending fails. */
+/** Sends a draft. It leaves the composer at once, so that it cannot be sent twice. If sending fails, it comes back. */
 export async function sendDraft(
   draftId: string,
   field: RichTextInputHandle | null,

@@ -84,8 +84,8 @@ export interface SignInScreen extends Screen {
   waiting: string;
   note?: string;
   /**
-   * Says what the provider also asks for if the agent runtime signs in. The runtime is a different client from the
-   * application's own.
+   * Shown if the agent runtime signs in. The provider then asks for more permissions than for the application's own
+   * client.
    */
   runtimeNote?: string;
   success?: string;

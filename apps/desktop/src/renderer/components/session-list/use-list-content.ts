@@ -14,10 +14,7 @@ import { useContentSearch } from './use-content-search.ts';
 
 const BATCH_SIZE = 20;
 
-/**
- * The positions of the drawn rows. `end` is the end of the newest ones. `far` contains the rows around an open session
- * much further down.
- */
+/** The newest rows up to `end` are drawn. `far` contains the rows around an open session much further down. */
 interface Drawn {
   end: number;
   far?: { start: number; end: number };

@@ -6,7 +6,7 @@ export const Collapsible = Primitive.Root;
 export const CollapsibleTrigger = Primitive.Trigger;
 export const CollapsibleContent = Primitive.Content;
 
-/** Takes a fifth of a second, and does not move too far and back. */
+/** A spring that takes a fifth of a second and does not overshoot. */
 export const springTransition = { type: 'spring', stiffness: 1400, damping: 75 } as const;
 
 export interface AnimatedCollapsibleContentProps {

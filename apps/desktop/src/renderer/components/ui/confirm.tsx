@@ -24,7 +24,8 @@ const questionsAtom = atom<Question[]>([]);
 let lastId = 0;
 
 /**
- * Asks the user in a dialog. Only the confirming button returns true. Several questions are asked one after the other.
+ * Asks the user in a dialog. Only the confirming button resolves to true. Several questions are asked one after the
+ * other.
  */
 export function confirm(options: ConfirmOptions): Promise<boolean> {
   const store = getDefaultStore();

@@ -63,7 +63,8 @@ const EDIT_CONFIGS: Record<EditContextKey, Row> = {
 };
 
 /**
- * `location` is the folder of the workspace, skill or source. If there is only one such file, `location` is the file.
+ * `location` is the folder of the workspace, skill or source. For a file that exists only once, it is the path of the
+ * file itself.
  */
 export function getEditConfig(key: EditContextKey, location: string): EditConfig {
   if (!Object.hasOwn(EDIT_CONFIGS, key)) {

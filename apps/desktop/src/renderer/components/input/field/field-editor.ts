@@ -100,7 +100,7 @@ export class FieldEditor {
     if (this.#hasFocus) writeSelection(this.#root, selection);
   }
 
-  /** Shows the host's value, and updates the chips if other mentions are known. */
+  /** Shows the host's value, and updates the chips if the known mentions have changed. */
   show(value: string): void {
     if (this.#phase !== 'idle') {
       this.#waiting = value === this.value ? null : value;

@@ -3,7 +3,8 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 
 const FADE_MS = 300;
 /**
- * The texts stop changing this long after the last key or pointer movement, because each fade needs some forty frames.
+ * The texts stop changing this long after the last key or pointer movement, because each change draws some forty frames
+ * that nobody sees.
  */
 const ATTENTION_MS = 20_000;
 
