@@ -80,7 +80,7 @@ test('Stop ends a script', async () => {
   const turn = run('Sleep', [tool('transform_data', input)]);
   await expect.poll(scripts).not.toEqual([]);
   agent.forceAbort();
-  // Waits for less time than the script's own time limit, which must not be what ends it.
+  // This wait is shorter than the script's own time limit. So if the script ends, it was ended by the abort.
   await expect.poll(scripts, { timeout: 20_000 }).toEqual([]);
   await turn;
 });

@@ -12,8 +12,8 @@ const IDS = `${ID}(?:,${ID})*`;
 const NODE_ID = new RegExp(`^${ID}`, 'u');
 const CLASS_SUFFIX = /^:::(\w+(?:-\w+)*)/;
 /**
- * An "x" or "o" directly after a link is a marker that is not supported, not part of a name. So "A---oB" has no node
- * "oB".
+ * In "A---oB", the "o" is a marker at the end of the link, not part of a name. An "x" is one too. Such markers are not
+ * supported, so the link does not match.
  */
 const LINK = /^(<?)(--->|-->|-\.->|==>|(?:---|-\.-|===)(?![xo]))(?:\s?\|("[^"]*"|[^|]*)\|)?\s?/;
 /** A link with a label inside, such as `a -- yes --> b`. The label ends where the second part of the line begins. */

@@ -10,7 +10,7 @@ export interface UserMessageBubbleProps {
   content: string;
   attachments?: StoredAttachment[];
   badges?: ContentBadge[];
-  /** Not yet accepted by the main process. */
+  /** The main process has not accepted the message yet. */
   isPending?: boolean;
   isQueued?: boolean;
   ultrathink?: boolean;

@@ -18,7 +18,7 @@ const THEMES = { light: 'pierre-light', dark: 'pierre-dark' };
 /** The renderer draws all lines at once, so longer diffs are shown as the text of a patch. */
 const MAX_DRAWN_LINES = 10_000;
 
-/** Styles inside the renderer's shadow root. They let it mix its tints with the page's background. */
+/** Styles inside the renderer's shadow root. With them, the renderer mixes its tints with the page's background. */
 const OWN_RULES = ':host { --diffs-bg: var(--background); background: none; } [data-no-newline] { opacity: 0.5; }';
 
 /**

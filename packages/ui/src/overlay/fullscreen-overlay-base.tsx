@@ -122,7 +122,7 @@ export function OverlayBody({ error, children, ...props }: { error?: OverlayErro
   );
 }
 
-/** Lets the wheel also scroll from beside a narrow card that scrolls by itself. */
+/** The wheel scrolls a narrow card also while the pointer is beside it. */
 function scrollFromBeside({ currentTarget, target, deltaY, ctrlKey }: WheelEvent<HTMLElement>): void {
   const scroller = currentTarget.querySelector('[data-scrolls-itself]');
   const isBeside = target instanceof Node && currentTarget.contains(target) && !scroller?.contains(target);

@@ -77,7 +77,10 @@ export function OverlayHeader({
 /** The prefix of an attachment's name in the session's folder. */
 const ATTACHMENT_ID = /^attachments\/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}_/;
 
-/** Returns a file's name with that of its folder. For an attachment, it returns the original name. */
+/**
+ * Returns the name of the folder and the name of the file. For an attachment, it returns only the original name of the
+ * file.
+ */
 export function shortenPath(path: string): string {
   return path.endsWith('/') ? path : path.split('/').slice(-2).join('/').replace(ATTACHMENT_ID, '');
 }
