@@ -51,7 +51,7 @@ test.each<[string, Partial<LlmConnection>, (() => Promise<void>) | null, AuthSta
   expect(getSetupNeeds(state)).toEqual(needs);
 });
 
-test('another connection that can sign in is enough when the default one cannot', async () => {
+test('a second connection with credentials is enough if the default one has none', async () => {
   const key = { name: 'A', providerType: 'anthropic', authType: 'api_key', createdAt: 1 } as const;
   addLlmConnection({ ...key, slug: 'lost' });
   addLlmConnection({ ...key, slug: 'one' });

@@ -7,7 +7,7 @@ export async function getAuthState(): Promise<AuthState> {
   return { billing: await getBilling(), workspace: { hasWorkspace: active !== null, active } };
 }
 
-/** A connection that can sign in is all it takes, also when nothing of it is stored here. */
+/** The setup is complete as soon as one connection can sign in, even if no credential is stored here. */
 export function getSetupNeeds({ billing: { type, hasCredentials } }: AuthState): SetupNeeds {
   return {
     needsBillingConfig: !hasCredentials && type === null,
@@ -16,7 +16,10 @@ export function getSetupNeeds({ billing: { type, hasCredentials } }: AuthState):
   };
 }
 
-/** How the first connection that can sign in is paid for, or else the default one. */
+/**
+ * Returns the billing type of the first connection that can sign in. If there is none, returns that of the default
+ * connection.
+ */
 async function getBilling(): Promise<AuthState['billing']> {
   const connections = getPreferredLlmConnections();
   for (const connection of connections) {

@@ -33,7 +33,7 @@ afterEach(() => {
 const tokenOf = async (slug: string) => (await getValidClaudeOAuthToken(slug)).accessToken;
 const refreshes = () => provider.requests.flatMap(({ fields }) => fields.refresh_token ?? []);
 
-/** A person signs in, and so much of the token's time is left. Answers the access token. */
+/** Signs a person in, with a token that expires after `timeLeft`. Returns the access token. */
 async function signIn(slug: string, timeLeft = 4 * MINUTE): Promise<string> {
   await startClaudeOAuth();
   const tokens = await exchangeClaudeCode(provider.pages.at(-1)?.text ?? '');
@@ -63,7 +63,7 @@ const CLAUDE_MAX = {
   createdAt: 1,
 } as const;
 
-test('a token that the provider refuses is renewed whatever time it has left', async () => {
+test('a token that the provider refuses is renewed even if it has not expired', async () => {
   const token = await signIn('claude-max', 60 * MINUTE);
   expect(await replaceRefusedOAuthToken(CLAUDE_MAX)).toBe(true);
   const renewed = await tokenOf('claude-max');
@@ -71,7 +71,7 @@ test('a token that the provider refuses is renewed whatever time it has left', a
   expect(renewed).not.toBe(token);
 });
 
-test('each subscription has its own token, renewed once for all who ask', async () => {
+test('each subscription has its own token, renewed once for simultaneous calls', async () => {
   await signIn('claude-max', -1);
   await signIn('claude-max-2', -1);
   const [first, again, second] = await Promise.all(['claude-max', 'claude-max', 'claude-max-2'].map(tokenOf));
@@ -83,7 +83,7 @@ test('each subscription has its own token, renewed once for all who ask', async 
   expect(await Promise.all(['claude-max', 'claude-max-2'].map(tokenOf))).toEqual([first, second]);
 });
 
-test('a refresh token is sent once, whoever needs it', async () => {
+test('a refresh token is sent only once, even if several connections share it', async () => {
   await signIn('claude-max', -1);
   const ended = await Promise.all([tokenOf('claude-max'), replaceRefusedOAuthToken(CLAUDE_MAX)]);
   expect(ended).toEqual([expect.stringMatching(/^access-/), true]);
@@ -95,7 +95,7 @@ test('a refresh token is sent once, whoever needs it', async () => {
   expect(refreshes()).toHaveLength(2);
 });
 
-test('the set-up after a sign-in brings its access token alone, and takes nothing away', async () => {
+test('storing only the access token after a sign-in keeps the other tokens', async () => {
   const token = await signIn('claude-max');
   await storeOAuthTokens('claude-max', { accessToken: token });
   expect(await tokenOf('claude-max')).toMatch(/^access-/);
@@ -126,7 +126,7 @@ describe('a refusal', () => {
     const { refreshToken = '' } = (await credentials.getLlmOAuth('claude-max')) ?? {};
     refuse();
     expect(await tokenOf('claude-max')).toBeNull();
-    // It had its answer first, and stores it only now.
+    // The other instance received its tokens first, but stores them only now.
     const id = { type: 'llm_oauth', connectionSlug: 'claude-max' } as const;
     expect(await new CredentialManager().replace(id, refreshToken, { value: 'theirs', refreshToken: 'next' })).toBe(
       true,
@@ -152,8 +152,11 @@ test.each<[string, ProviderAnswer]>([
 test.each<[string, () => unknown]>([
   ['is out of reach', () => provider.close()],
   ['is busy', () => provider.answers.set(TOKEN_PATH, () => ({ status: 429, body: { error: 'invalid_grant' } }))],
-  ['is broken', () => provider.answers.set(TOKEN_PATH, () => ({ status: 503, body: { error: 'invalid_grant' } }))],
-  ['is not the one who answers', () => provider.answers.set(TOKEN_PATH, () => ({ status: 403, body: 'Log in first' }))],
+  ['fails', () => provider.answers.set(TOKEN_PATH, () => ({ status: 503, body: { error: 'invalid_grant' } }))],
+  [
+    'is hidden behind a login page',
+    () => provider.answers.set(TOKEN_PATH, () => ({ status: 403, body: 'Log in first' })),
+  ],
   [
     'does not answer',
     () => {
@@ -188,7 +191,7 @@ test('a renewed token that cannot be stored is used all the same, and stored as 
   expect((await credentials.getLlmOAuth('claude-max'))?.accessToken).toBe(tokens[0]);
 });
 
-test('the token of an older version serves a connection without one', async () => {
+test('a connection without a token uses the one that an older version stored', async () => {
   const old = { accessToken: 'old', refreshToken: 'old', expiresAt: Date.now() + 6 * MINUTE };
   await credentials.setClaudeOAuthCredentials(old);
   expect(await tokenOf('claude-max')).toBe('old');

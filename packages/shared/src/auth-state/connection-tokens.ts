@@ -7,21 +7,24 @@ import { createLogger, joinRunning } from '../utils/index.ts';
 
 const log = createLogger('auth');
 
-// The tokens of the connections that a person signs in to.
+// Stores and renews the tokens of connections that use a subscription.
 
 export interface ClaudeTokenResult {
   accessToken: string | null;
-  /** Present when the token that is of no use any more came from an older version or another program. */
+  /** Set if the person has to sign in again and the old token came from an older version or another program. */
   migrationRequired?: { reason: 'legacy_token'; message: string };
 }
 
-/** Whose tokens they are. A refresh token goes to that provider only. */
+/** The provider that issued the tokens. A refresh token is sent to that provider only. */
 interface Subscription {
   name: string;
   provider: AgentProvider;
-  /** For a client of our own. Null when the provider refuses for good. */
+  /**
+   * Refreshes the tokens if the application has its own client. Returns null if the provider has rejected the refresh
+   * token for good.
+   */
   refresh(refreshToken: string): Promise<LlmOAuthCredentials | null>;
-  /** Where versions that knew a single connection kept them. */
+  /** The place where earlier versions, which had only one connection, stored the tokens. */
   sharedId?: CredentialId;
 }
 
@@ -37,7 +40,7 @@ const CHATGPT: Subscription = {
   refresh: (token) => refreshChatGptTokens(token),
 };
 
-/** GitHub's tokens have no renewal. */
+/** GitHub is null because its tokens are never renewed. */
 const SUBSCRIPTIONS: Record<AgentProvider, Subscription | null> = { anthropic: CLAUDE, openai: CHATGPT, copilot: null };
 
 const MIGRATION = {
@@ -45,15 +48,16 @@ const MIGRATION = {
   message: 'Your Claude authentication needs to be refreshed. Please sign in again.',
 } as const;
 
-/** By refresh token, which is good for one use. Connections without tokens of their own may share one. */
+/** Running renewals, by refresh token. A refresh token works only once, and several connections may share it. */
 const renewals = new Map<string, Promise<ClaudeTokenResult>>();
 
-/** What could not be stored, by the refresh token that it was got with. That one is used up. */
+/** Renewed tokens that could not be stored, by the old refresh token, which no longer works. */
 const unstored = new Map<string, StoredCredential>();
 
 /**
- * Keeps the tokens of a sign-in, or an access token that a person typed in. After a sign-in, the set-up of the connection
- * brings the same access token once more, alone: what is stored with it stays.
+ * Stores the tokens of a sign-in, or an access token that the person typed in. After a sign-in, the connection's setup
+ * passes the same access token again without the other tokens. Such a call changes nothing, so the refresh token is
+ * kept.
  */
 export async function storeOAuthTokens(connectionSlug: string, tokens: LlmOAuthCredentials): Promise<void> {
   const credentials = getCredentialManager();
@@ -62,16 +66,17 @@ export async function storeOAuthTokens(connectionSlug: string, tokens: LlmOAuthC
 }
 
 /**
- * The access token of a Claude subscription, renewed when it is about to end. Null when only a new sign-in helps, or when
- * the old one has ended and the provider cannot be asked. All who ask meanwhile share the answer.
+ * Returns the access token of a Claude subscription, and renews it shortly before it expires. The token is null if the
+ * person has to sign in again, or if it has expired and the provider cannot be reached. Simultaneous calls share one
+ * renewal.
  */
 export function getValidClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
   return findValidToken(CLAUDE, connectionSlug);
 }
 
 /**
- * The tokens of a ChatGPT account, renewed when they are about to end, or when the stored one is the refused one. Null when
- * there are no others.
+ * Returns the tokens of a ChatGPT account. Renews them shortly before they expire, or if the stored token is
+ * `refusedToken`. Returns null if no other token is available.
  */
 export async function getValidChatGptTokens(
   connectionSlug: string,
@@ -84,7 +89,7 @@ export async function getValidChatGptTokens(
   return { accessToken, idToken: (await find(CHATGPT, connectionSlug)).credential?.idToken };
 }
 
-/** The provider has refused the connection's token, of whichever kind. Returns whether there is one to try now. */
+/** Call this after the provider has refused the connection's token. Returns whether another token is now available. */
 export async function replaceRefusedOAuthToken({ slug, providerType }: LlmConnection): Promise<boolean> {
   const subscription = SUBSCRIPTIONS[providerTypeToAgentProvider(providerType)];
   return subscription !== null && (await findValidToken(subscription, slug, true)).accessToken !== null;
@@ -126,7 +131,7 @@ async function performTokenRefresh(
   try {
     const isCurrent = await getCredentialManager().replace(id, refreshToken, renewed);
     unstored.delete(refreshToken);
-    // Meanwhile the person has signed in anew, or out.
+    // The person has signed in again or signed out in the meantime.
     if (!isCurrent) return { accessToken: await readToken(subscription, connectionSlug) };
   } catch (error) {
     log.error(`Failed to store the refreshed ${subscription.name} OAuth token:`, error);
@@ -134,12 +139,15 @@ async function performTokenRefresh(
   }
 
   if (renewed.value) return { accessToken: renewed.value };
-  // Our own sign-in keeps its tokens with the connection.
+  // Tokens of our own sign-in are stored with the connection, so they need no migration.
   const isLegacy = id.type === 'claude_oauth' && credential.source !== 'native';
   return { accessToken: null, ...(isLegacy && { migrationRequired: MIGRATION }) };
 }
 
-/** Returns a credential without its secret, which counts as none, when the provider refuses for good. */
+/**
+ * Returns a credential with an empty value, which counts as missing, if the provider has rejected the refresh token for
+ * good.
+ */
 async function renew(
   subscription: Subscription,
   credential: StoredCredential,
@@ -153,8 +161,8 @@ async function renew(
   });
   if (!tokens) {
     log.debug('Token refresh failed - credentials will be cleared');
-    // Another instance of the application may have used up the refresh token a moment ago. It finds the place of its
-    // new one by it.
+    // Keeps the refresh token, because another instance of the application may have just used it. That instance looks
+    // for this old token to find where its new tokens belong.
     return { value: '', refreshToken };
   }
   const { accessToken: value, refreshToken: next, expiresAt, idToken } = tokens;
@@ -163,7 +171,7 @@ async function renew(
   return { ...credential, value, refreshToken: next, expiresAt, ...(idToken && { idToken }), source: 'native' };
 }
 
-/** As the client that the person has signed in with: no other one may. */
+/** Uses the client that the person signed in with, because only that client may refresh the tokens. */
 function refresh(
   subscription: Subscription,
   { value: accessToken, refreshToken, idToken, expiresAt }: StoredCredential & { refreshToken: string },
@@ -173,13 +181,13 @@ function refresh(
   return renewThroughRuntime(provider, { accessToken, refreshToken, idToken, expiresAt });
 }
 
-/** What is stored by now, as long as it lasts. */
+/** Returns the token that is stored now, or null if it has expired. */
 async function readToken(subscription: Subscription, connectionSlug: string): Promise<string | null> {
   const { credential } = await find(subscription, connectionSlug);
   return credential?.value && Date.now() < (credential.expiresAt ?? Infinity) ? credential.value : null;
 }
 
-/** The connection's own credential, else the one of versions that knew a single connection. */
+/** Returns the connection's own credential, or else the one that earlier versions stored for their only connection. */
 async function find(
   { sharedId }: Subscription,
   connectionSlug: string,
@@ -191,7 +199,7 @@ async function find(
   return { id: sharedId, credential: await credentials.get(sharedId) };
 }
 
-/** A token without a known end is good until the provider refuses it. */
+/** A token without an expiry counts as valid until the provider refuses it. */
 function isTokenExpired({ expiresAt }: StoredCredential): boolean {
   return getCredentialManager().isExpired({ expiresAt });
 }

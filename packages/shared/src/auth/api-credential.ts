@@ -2,7 +2,7 @@ import type { ApiSourceConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { safeJsonParse } from '../utils/index.ts';
 
-/** A key or token, a name with a password, or the value of each header. */
+/** An API's credential: a key or token, a user name with a password, or the value of each header. */
 export type ApiCredential = string | BasicCredential | Record<string, string>;
 
 export interface BasicCredential {
@@ -12,7 +12,7 @@ export interface BasicCredential {
 
 const basicCredentialSchema = z.object({ username: z.string().min(1), password: z.string() });
 
-/** What the API wants, made of the text that is stored. */
+/** Converts the stored text into the credential that this API needs. */
 export function toApiCredential(stored: string, { authType, headerNames }: Partial<ApiSourceConfig>): ApiCredential {
   if (headerNames?.length) {
     const headers = parseAs(z.record(z.string(), z.string()), stored);
@@ -29,6 +29,6 @@ function parseAs<Value>(schema: z.ZodType<Value>, text: string): Value | undefin
   try {
     return schema.safeParse(safeJsonParse(text)).data;
   } catch {
-    return undefined; // A plain key.
+    return undefined; // The text is a plain key, not JSON.
   }
 }

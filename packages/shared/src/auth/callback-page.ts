@@ -1,24 +1,24 @@
 import { ZORVA_LOGO_HTML } from '../branding/logo.ts';
 import type { OAuthSessionContext } from './types.ts';
 
-// The component playground shows this page too, so nothing here may need Node.
+// Needs no Node, because the component playground shows this page too.
 
 export interface CallbackPageOptions {
   title: string;
   isSuccess: boolean;
-  /** Why it failed. */
+  /** Why the sign-in failed. */
   errorDetail?: string;
   /** The link that leads back to the application. */
   deeplinkUrl?: string;
 }
 
-/** The link to the session that asked for a sign-in. */
+/** Returns the link to the session that asked for the sign-in. */
 export function buildOAuthDeeplinkUrl(context?: OAuthSessionContext): string | undefined {
   if (!context?.sessionId || !context.deeplinkScheme) return undefined;
   return `${context.deeplinkScheme}://allSessions/session/${encodeURIComponent(context.sessionId)}`;
 }
 
-/** What the browser shows when it comes back from a provider. A success closes itself. */
+/** Returns the page that the browser shows after a sign-in. After a success the page closes itself. */
 export function generateCallbackPage({ title, isSuccess, errorDetail, deeplinkUrl }: CallbackPageOptions): string {
   const failure = errorDetail ? `Authorization failed: ${errorDetail}` : 'Authorization failed';
   return `<!doctype html>

@@ -4,7 +4,7 @@ import { generateCallbackPage } from './callback-page.ts';
 
 const TIME_LIMIT_MS = 10 * 60_000;
 
-/** Where a provider may send the browser to: it knows the path, and mostly lets the port be any. */
+/** The redirect addresses of a provider. Its path is registered there; most providers accept any port. */
 export interface CallbackAddress {
   path: string;
   firstPort: number;
@@ -21,9 +21,15 @@ const USUAL_ADDRESS: CallbackAddress = {
 };
 
 export interface CallbackServerOptions {
-  /** What the flow sent to the provider. A callback with another one is refused, and the sign-in goes on. */
+  /**
+   * The state that the sign-in sent to the provider. A callback with another state is refused, and the sign-in
+   * continues.
+   */
   state: string;
-  /** The server that has to answer, where the callback names one ("iss"): the code of one must not be shown to another. */
+  /**
+   * The expected authorization server. A callback that names another one in `iss` ends the sign-in, because that server
+   * could be after the code.
+   */
   issuer?: string;
   /** The link on the page that leads back to the application. */
   deeplinkUrl?: string;
@@ -39,13 +45,13 @@ export interface OAuthCallbackServer {
   port: number;
   /** "http://localhost:<port><path>" */
   redirectUri: string;
-  /** Fails when the sign-in is closed, or nobody comes back for 10 minutes. */
+  /** Rejects when the sign-in is closed, or when no callback arrives within 10 minutes. */
   promise: Promise<OAuthCallbackResult>;
-  /** Ends a sign-in that still waits with "OAuth flow cancelled". Does nothing afterwards. */
+  /** Ends a waiting sign-in with "OAuth flow cancelled". Does nothing if the sign-in has ended. */
   close(): void;
 }
 
-/** Waits on a port of this machine for the browser to come back from the provider. */
+/** Starts a server on this machine that receives the provider's callback from the browser. */
 export async function createCallbackServer({
   state,
   issuer,
@@ -94,7 +100,7 @@ export async function createCallbackServer({
   };
 }
 
-/** Another program's request, or a page left over from an earlier sign-in. */
+/** Shown for a request of another program, or for a page left over from an earlier sign-in. */
 const REFUSED = {
   title: 'Security Error',
   isSuccess: false,
@@ -122,8 +128,8 @@ async function bindFirstFree({ firstPort, lastPort, portsTaken }: CallbackAddres
 }
 
 /**
- * "localhost" is an address of each family. Both are taken, or another program could listen on the other one and get
- * the code. Null when one of them is in use.
+ * Listens at the IPv4 and the IPv6 address of "localhost". Otherwise another program could listen at the free one and
+ * receive the code. Returns null if the port is in use at either address.
  */
 async function tryBind(port: number): Promise<Server[] | null> {
   const servers: Server[] = [];
@@ -133,7 +139,7 @@ async function tryBind(port: number): Promise<Server[] | null> {
     // This machine has no IPv6.
     if (servers.length === 1 && hasCode(error, 'EADDRNOTAVAIL', 'EAFNOSUPPORT')) return servers;
     for (const server of servers) server.close();
-    // Windows keeps ranges of ports for itself, and answers there with EACCES.
+    // Windows reserves some port ranges and reports EACCES for them.
     if (hasCode(error, 'EADDRINUSE', 'EACCES')) return null;
     throw error;
   }

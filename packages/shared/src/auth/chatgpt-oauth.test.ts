@@ -12,7 +12,7 @@ import { setUrlOpener } from './open-url.ts';
 import { TestProvider } from './test-provider.ts';
 
 const TOKEN_PATH = '/oauth/token';
-/** Of this process alone: several runs of the tests may share the machine. */
+/** Each test process has its own port, because several test runs may share the machine. */
 const PORT = 10_000 + (process.pid % 10_000);
 let provider: TestProvider;
 
@@ -35,7 +35,7 @@ afterEach(() => {
 
 const signIn = async () => exchangeChatGptCode(await startChatGptOAuth());
 
-/** Starts a sign-in and lets it come as far as a status line. */
+/** Starts a sign-in and waits until it reports this status line. */
 async function startUntil(line: string): Promise<{ start: Promise<string> }> {
   const onStatus = vi.fn();
   const start = startChatGptOAuth(onStatus);

@@ -6,14 +6,14 @@ import { requestJson, requestTokens, toTokens, type TokenAnswer } from './provid
 import { signInThroughRuntime } from './runtime-sign-in.ts';
 import { PendingSignIn, requireSettings, type PendingOAuthState } from './subscription-sign-in.ts';
 
-// Signs in to a ChatGPT account. The provider sends the browser back to a port of this machine that it knows.
+// Signs in to a ChatGPT account. The provider redirects the browser to a fixed port of this machine.
 
-/** Where ChatGPT is asked, and as which client. */
+/** The provider's addresses, and the client id that the application uses there. */
 export const CHATGPT_OAUTH_CONFIG = {
   CLIENT_ID: clientSettings.CHATGPT_OAUTH_CLIENT_ID ?? '',
   AUTH_URL: clientSettings.CHATGPT_OAUTH_AUTH_URL ?? '',
   TOKEN_URL: clientSettings.CHATGPT_OAUTH_TOKEN_URL ?? '',
-  /** Registered for the client. */
+  /** The port that is registered with the provider for this client. */
   CALLBACK_PORT: Number(process.env.CHATGPT_OAUTH_CALLBACK_PORT || 1455),
 };
 
@@ -29,12 +29,12 @@ let signIn = new AbortController();
 let lastStart: Promise<unknown> = Promise.resolve();
 const refreshes = new Map<string, Promise<TokenAnswer>>();
 
-/** Whether a code can be exchanged. */
+/** Whether a sign-in is waiting for its code to be exchanged. */
 export const hasValidChatGptOAuthState = (): boolean => pending.isValid();
 
 export const getCurrentChatGptOAuthState = (): Readonly<PendingOAuthState> | null => pending.current;
 
-/** The whole sign-in. Ends one that still runs. */
+/** Signs in from start to end. Cancels a sign-in that is still running. */
 export async function signInToChatGpt(onStatus: (status: string) => void = () => {}): Promise<TokenAnswer> {
   if (CHATGPT_OAUTH_CONFIG.CLIENT_ID) return exchangeChatGptCode(await startChatGptOAuth(onStatus), onStatus);
   return beginSignIn(async (earlier, signal) => {
@@ -44,7 +44,9 @@ export async function signInToChatGpt(onStatus: (status: string) => void = () =>
   });
 }
 
-/** Returns the authorization code once the person has agreed in the browser. Ends a sign-in that still runs. */
+/**
+ * Returns the authorization code once the person has agreed in the browser. Cancels a sign-in that is still running.
+ */
 export function startChatGptOAuth(onStatus: (status: string) => void = () => {}): Promise<string> {
   return beginSignIn((earlier, signal) => requestCode(earlier, signal, onStatus));
 }
@@ -64,21 +66,21 @@ export async function exchangeChatGptCode(
     code_verifier: codeVerifier,
   };
   const { idToken, ...tokens } = await askForTokens(failure, grant, signIn.signal);
-  // It names the account, without which nothing works.
+  // The id token names the account. Without it the other tokens are useless.
   if (!idToken) throw new Error(`${failure}: the answer has no id token`);
   onStatus('Authentication successful!');
   return { ...tokens, idToken };
 }
 
 /**
- * A refresh token is good for one use, so all who come with the same one get the same answer. The provider may leave the id
- * token out: the one of the sign-in stays good.
+ * Refreshes the tokens. A refresh token works only once, so simultaneous calls with the same token share one request.
+ * The answer may have no id token; the one from the sign-in then stays valid.
  */
 export function refreshChatGptTokens(refreshToken: string): Promise<TokenAnswer> {
   return joinRunning(refreshes, refreshToken, () => requestRefresh(refreshToken));
 }
 
-/** An API key of the account that has signed in (RFC 8693). */
+/** Returns an API key for the signed-in account (RFC 8693). */
 export async function exchangeIdTokenForApiKey(idToken: string): Promise<string> {
   requireSettings('CHATGPT', CHATGPT_OAUTH_CONFIG);
   const answer = await requestJson(CHATGPT_OAUTH_CONFIG.TOKEN_URL, {
@@ -102,7 +104,7 @@ export function cancelChatGptOAuth(): void {
   pending.end();
 }
 
-/** `earlier` resolves when the sign-in before this one has given back its port. */
+/** `earlier` resolves when the previous sign-in has released its port. */
 function beginSignIn<Value>(begin: (earlier: Promise<unknown>, signal: AbortSignal) => Promise<Value>): Promise<Value> {
   cancelChatGptOAuth();
   signIn = new AbortController();
@@ -142,7 +144,7 @@ async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onSta
       id_token_add_organizations: 'true',
     };
     onStatus('Opening browser for authentication...');
-    // A cancelled sign-in does not wait for the browser to open.
+    // Also waits for the callback server, so that cancelling does not wait until the browser has opened.
     await Promise.race([openUrl(AUTH_URL, query), server.promise]);
     onStatus('Waiting for authentication...');
     const { code, error, error_description } = (await server.promise).query;
@@ -154,7 +156,7 @@ async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onSta
   }
 }
 
-/** Keeps the refresh token when the provider gives no new one. */
+/** Returns the old refresh token if the provider sends no new one. */
 async function requestRefresh(refreshToken: string): Promise<TokenAnswer> {
   requireSettings('CHATGPT', CHATGPT_OAUTH_CONFIG);
   const grant = { grant_type: 'refresh_token', refresh_token: refreshToken };

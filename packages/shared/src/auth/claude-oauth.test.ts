@@ -34,7 +34,7 @@ afterEach(() => {
   provider.close();
 });
 
-/** What the person copies from the provider's page. */
+/** The code that the provider's page shows. */
 const shownCode = () => provider.pages.at(-1)?.text ?? '';
 
 test('a person signs in with the code of the page, and the tokens are refreshed', async () => {
@@ -97,7 +97,7 @@ test('without its settings nothing starts', async () => {
   expect(provider.requests).toEqual([]);
 });
 
-test('the sign-in in one call asks for the code once the page shows it, and opens none when it cannot ask', async () => {
+test('a sign-in in one call asks for the code after the page has opened, and opens no page without a way to ask', async () => {
   await expect(authenticateWithClaude({})).rejects.toThrow('getAuthorizationCode callback is required');
   expect(provider.pages).toEqual([]);
 

@@ -3,9 +3,10 @@ import { openUrl } from './open-url.ts';
 import { ProviderError, requestTokens, type TokenAnswer } from './provider-request.ts';
 import { PendingSignIn, requireSettings, type PendingOAuthState } from './subscription-sign-in.ts';
 
-// Signs in to a Claude subscription. The provider shows the person a code, and the person pastes it here.
+// Signs in to a Claude subscription. The provider shows the person a code, which the person pastes into the
+// application.
 
-/** Where Claude is asked, and as which client. */
+/** The provider's addresses, and the client id that the application uses there. */
 export const CLAUDE_OAUTH_CONFIG = {
   CLIENT_ID: clientSettings.CLAUDE_OAUTH_CLIENT_ID ?? '',
   AUTH_URL: clientSettings.CLAUDE_OAUTH_AUTH_URL ?? '',
@@ -18,14 +19,14 @@ const SCOPES = 'org:create_api_key user:profile user:inference';
 
 const pending = new PendingSignIn();
 
-/** Whether a code can be exchanged. */
+/** Whether a sign-in is waiting for its code. */
 export const hasValidOAuthState = (): boolean => pending.isValid();
 
 export const getCurrentOAuthState = (): Readonly<PendingOAuthState> | null => pending.current;
 
 export const clearOAuthState = (): void => pending.end();
 
-/** The whole sign-in, for a caller that can ask the person for the code itself. */
+/** Signs in from start to end. Calls `getAuthorizationCode` to ask the person for the code. */
 export async function authenticateWithClaude(options: {
   onStatus?: (status: string) => void;
   getAuthorizationCode?: () => Promise<string>;
@@ -56,7 +57,7 @@ export async function startClaudeOAuth(onStatus: (status: string) => void = () =
   return url;
 }
 
-/** Trades the code that the person has pasted for tokens. After a failure the person can paste again. */
+/** Exchanges the pasted code for tokens. After a failure the person can paste a code again. */
 export async function exchangeClaudeCode(
   pasted: string,
   onStatus: (status: string) => void = () => {},
@@ -68,7 +69,7 @@ export async function exchangeClaudeCode(
     body: {
       grant_type: 'authorization_code',
       client_id: CLAUDE_OAUTH_CONFIG.CLIENT_ID,
-      // The page adds more to the code.
+      // The page appends the state to the code.
       code: pasted.replace(/[#&].*/s, ''),
       redirect_uri: CLAUDE_OAUTH_CONFIG.REDIRECT_URI,
       code_verifier: signIn.codeVerifier,
@@ -81,8 +82,8 @@ export async function exchangeClaudeCode(
 }
 
 /**
- * Keeps the refresh token when the provider gives no new one. Null when it will never accept this one again; every other
- * failure may pass.
+ * Returns the old refresh token if the provider sends no new one. Returns null if the provider has rejected the refresh
+ * token for good; throws for every other failure, which may be temporary.
  */
 export async function refreshClaudeToken(refreshToken: string): Promise<TokenAnswer | null> {
   requireSettings('CLAUDE', CLAUDE_OAUTH_CONFIG);
@@ -98,7 +99,7 @@ export async function refreshClaudeToken(refreshToken: string): Promise<TokenAns
   }
 }
 
-/** The provider says it as a code or in words. */
+/** Some answers give the reason as a code, others as a sentence. */
 const REFUSAL = /invalid_grant|invalid_refresh_token|Refresh token not found or invalid/;
 
 function isRefusal(error: unknown): boolean {

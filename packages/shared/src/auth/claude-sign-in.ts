@@ -4,7 +4,8 @@ import { signInThroughRuntime } from './runtime-sign-in.ts';
 import { signInWayOf } from './sign-in-ways.ts';
 import { SignInError } from './subscription-sign-in.ts';
 
-// The two steps of a Claude sign-in, as a client of our own or as that of the Claude runtime.
+// The two steps of a Claude sign-in. They use our own client if there is one, otherwise the client of the Claude
+// runtime.
 
 interface AwaitedCode {
   state: string | null;
@@ -12,14 +13,14 @@ interface AwaitedCode {
   tokens: Promise<TokenAnswer>;
 }
 
-/** Of the runtime's sign-in, once its page is open. */
+/** Set while the runtime's sign-in waits for a code. */
 let awaited: AwaitedCode | null = null;
 let signIn = new AbortController();
 
-/** Whether a code can be taken. */
+/** Whether a sign-in is waiting for its code. */
 export const hasClaudeSignIn = (): boolean => awaited !== null || hasValidOAuthState();
 
-/** Opens the page that shows the person a code, and returns its address. Ends a sign-in that still runs. */
+/** Opens the page that shows the person a code, and returns its address. Cancels a sign-in that is still running. */
 export function beginClaudeSignIn(onStatus: (status: string) => void = () => {}): Promise<string> {
   cancelClaudeSignIn();
   if (signInWayOf('anthropic') !== 'runtime') return startClaudeOAuth(onStatus);
@@ -35,14 +36,14 @@ export function beginClaudeSignIn(onStatus: (status: string) => void = () => {})
   });
 }
 
-/** Trades the code that the person has pasted for tokens. */
+/** Exchanges the pasted code for tokens. */
 export async function finishClaudeSignIn(
   pasted: string,
   onStatus: (status: string) => void = () => {},
 ): Promise<TokenAnswer> {
   if (!awaited) return exchangeClaudeCode(pasted, onStatus);
   const { state, enter, tokens } = awaited;
-  // A refused code ends the runtime's sign-in, so one that cannot be right is not tried.
+  // Checks the code's state first, because a wrong code would end the runtime's sign-in.
   if (!pasted.endsWith(`#${state}`))
     throw new SignInError('wrong-code', 'The code is not whole, or of another sign-in');
   awaited = null;

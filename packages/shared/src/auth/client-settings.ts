@@ -1,6 +1,6 @@
 /**
- * As which clients the application signs people in, and where. Read once, when the application starts. The names are
- * written out, because the build of a release puts its values in their place.
+ * The application's own OAuth clients and their addresses, read once at the start. Each name is written out, because a
+ * release build replaces these expressions with their values.
  */
 export const clientSettings = {
   GOOGLE_OAUTH_CLIENT_ID: process.env.GOOGLE_OAUTH_CLIENT_ID,
@@ -21,7 +21,7 @@ export const clientSettings = {
   GITHUB_OAUTH_TOKEN_URL: process.env.GITHUB_OAUTH_TOKEN_URL,
 };
 
-/** To be called before the first program starts, because every program inherits the environment. */
+/** Must run before the first child process starts, because every child process inherits the environment. */
 export function removeClientSettings(env = process.env): void {
   for (const name of Object.keys(clientSettings)) delete env[name];
 }

@@ -5,12 +5,12 @@ import { optional } from '../validation/index.ts';
 import { send, type HttpAnswer } from './http.ts';
 import { isLoopback, isUrlSafeToFetch, leadsInside } from './url-safety.ts';
 
-// Finds where people sign in to an MCP server. The server names its authorization server (RFC 9728), and that one names
-// its endpoints (RFC 8414). For a server that names none, its own host is asked for them.
+// Finds the sign-in addresses of an MCP server. The MCP server names its authorization server (RFC 9728), which lists
+// its endpoints (RFC 8414). If the MCP server names none, its own host is asked for the endpoints.
 
 const WELL_KNOWN = '/.well-known/oauth-authorization-server';
 const MAX_REDIRECTS = 5;
-/** For what many servers do not have. */
+/** Short, because many servers do not support the request. */
 const DISCOVERY_TIMEOUT_MS = 5000;
 
 const metadataSchema = z.object({
@@ -22,7 +22,7 @@ const metadataSchema = z.object({
 
 export interface OAuthMetadata extends z.infer<typeof metadataSchema> {
   issuer: string;
-  /** The MCP server, as the authorization server knows it (RFC 8707). The tokens are for no other one. */
+  /** The MCP server's identifier at the authorization server (RFC 8707). The tokens are valid for this server only. */
   resource: string;
 }
 
@@ -35,13 +35,13 @@ interface Discovery {
   mcpUrl: URL;
   log: (line: string) => void;
   signal?: AbortSignal;
-  /** The name that the server has for itself. */
+  /** The identifier that the MCP server gives for itself. */
   resource?: string;
-  /** Why the first address that is not safe was not taken. */
+  /** Why the first unsafe address was rejected. */
   refusal?: string;
 }
 
-/** Fails when nothing was found. `log` is told each step. */
+/** Throws if no metadata is found. `log` receives a line for each step. */
 export async function discoverOAuthMetadata(
   mcpUrl: string,
   log: (line: string) => void,
@@ -60,7 +60,7 @@ export async function discoverOAuthMetadata(
   throw new Error(`No OAuth metadata found for ${publicPart(mcpUrl)}${reason}`);
 }
 
-/** The query of an address, or the part before its host, may hold a key. */
+/** Removes the query and the user name, which may contain a key. */
 export function publicPart(url: string): string {
   return url.replace(/[?#].*/s, '').replace(/\/\/[^/]*@/, '//');
 }
@@ -71,7 +71,8 @@ async function discoverViaProtectedResource(discovery: Discovery): Promise<OAuth
     const server = await findAuthorizationServer(discovery, await findHint(discovery));
     discovery.log('  ✓ Found authorization server');
     const { origin, pathname } = new URL(server);
-    // One that has a path of its own may have the document below it, or, by the book, at the host's root.
+    // If the server's address has a path, the document is either below that path or, as the standard says, at the
+    // host's root.
     return (
       (await tryFetchAuthServerMetadata(discovery, server + WELL_KNOWN, server)) ??
       (pathname === '/' ? null : await tryFetchAuthServerMetadata(discovery, origin + WELL_KNOWN + pathname, server))
@@ -83,7 +84,7 @@ async function discoverViaProtectedResource(discovery: Discovery): Promise<OAuth
   }
 }
 
-/** A server that is asked without a token says where its metadata is. */
+/** Returns the address of the metadata, which the server sends when it refuses a request without a token. */
 async function findHint(discovery: Discovery): Promise<string> {
   let answer = await follow(discovery, discovery.mcpUrl, 'HEAD', DISCOVERY_TIMEOUT_MS);
   if (answer.status === 405) {
@@ -100,7 +101,7 @@ async function findHint(discovery: Discovery): Promise<string> {
   return hint;
 }
 
-/** The first one that the protected resource metadata names. */
+/** Returns the first authorization server that the metadata lists. */
 async function findAuthorizationServer(discovery: Discovery, url: string): Promise<string> {
   discovery.log('  Fetching protected resource metadata...');
   const { status, text } = await follow(discovery, new URL(url), 'GET', DISCOVERY_TIMEOUT_MS);
@@ -114,7 +115,7 @@ async function findAuthorizationServer(discovery: Discovery, url: string): Promi
   return server.replace(/\/$/, '');
 }
 
-/** `server` is the authorization server that is asked. It speaks for no other one. */
+/** `server` is the expected issuer. Metadata of any other issuer is refused. */
 async function tryFetchAuthServerMetadata(
   discovery: Discovery,
   url: string,
@@ -143,30 +144,36 @@ async function tryFetchAuthServerMetadata(
   }
 }
 
-/** A server could name another one as itself, and so get tokens that are good there. */
+/**
+ * Accepts the server's own identifier only for its own host. Otherwise a server could name another one and receive
+ * tokens that are valid there.
+ */
 function resourceOf({ mcpUrl, resource = '' }: Discovery): string {
   const isOwnName = URL.canParse(resource) && new URL(resource).origin === mcpUrl.origin;
   return isOwnName ? resource : mcpUrl.origin + mcpUrl.pathname;
 }
 
-/** Many servers write a slash at the end in one place and leave it out in another. */
+/** Ignores a slash at the end, because many servers write it in one place and omit it in another. */
 function isSameAddress(...addresses: [string, string]): boolean {
   const [one, other] = addresses.map((address) => URL.canParse(address) && new URL(address).href.replace(/\/$/, ''));
   return one !== false && one === other;
 }
 
-/** Tokens travel encrypted, or stay on this machine. */
+/** Tokens must be encrypted on their way, unless they stay on this machine. */
 function isSecure(endpoint: string, mcpUrl: URL): boolean {
   if (!URL.canParse(endpoint)) return false;
   const url = new URL(endpoint);
   return url.protocol === 'https:' || (url.protocol === 'http:' && isLoopback(url) && isLoopback(mcpUrl));
 }
 
-/** Goes through redirects by hand: each one leads to the MCP server's own host, or to an address that is safe to ask. */
+/**
+ * Follows redirects itself, so that it can check each address: only the MCP server's own host or a safe address is
+ * allowed.
+ */
 async function follow(discovery: Discovery, url: URL, method: 'GET' | 'HEAD', timeLimit?: number): Promise<HttpAnswer> {
   let address = url;
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
-    // Without a user name and password, which `fetch` refuses.
+    // Omits the user name and password, because `fetch` refuses an address that contains them.
     const target = address.origin + address.pathname + address.search;
     const answer = await send(target, { method, signal: discovery.signal }, timeLimit);
     const location = answer.headers.get('location');
@@ -180,7 +187,7 @@ async function follow(discovery: Discovery, url: URL, method: 'GET' | 'HEAD', ti
 async function refuseUnsafe(discovery: Discovery, url: string, what: string): Promise<void> {
   const safety = isUrlSafeToFetch(url);
   if (!safety.safe) refuse(discovery, `Unsafe ${what} rejected: ${safety.reason}`);
-  // A company's server may name another one inside the company.
+  // Only a server inside a private network may name another address inside it.
   if ((await leadsInside(new URL(url))) && !(await leadsInside(discovery.mcpUrl))) {
     refuse(discovery, `Unsafe ${what} rejected: Private IP range not allowed`);
   }

@@ -33,7 +33,7 @@ afterEach(() => {
   provider.close();
 });
 
-/** Waits pass at once. Answers their lengths in seconds, as they come. */
+/** Makes every wait end at once. Returns a list that collects the lengths of the waits in seconds. */
 function hurry(): number[] {
   const waits: number[] = [];
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -44,14 +44,14 @@ function hurry(): number[] {
   return waits;
 }
 
-/** What the token endpoint says, one after the other; the last for ever. */
+/** Sets the answers of the token endpoint, in this order. The last one is repeated. */
 function answerPolls(...bodies: unknown[]): void {
   provider.answers.set(TOKEN_PATH, () => ({ body: bodies.length > 1 ? bodies.shift() : bodies[0] }));
 }
 
 const polls = () => provider.requests.filter(({ path }) => path === TOKEN_PATH);
 
-test('a person signs in, and is asked for as often as the provider wants', async () => {
+test('a person signs in, and the provider is polled as often as it wants', async () => {
   const waits = hurry();
   answerPolls(
     { error: 'authorization_pending' },
@@ -98,7 +98,7 @@ describe('a sign-in ends with an error', () => {
     expect(opened).toEqual([]);
   });
 
-  test('when it is cancelled or another one starts, and asks no more', async () => {
+  test('when it is cancelled or another one starts, and stops polling', async () => {
     provider.answers.set(DEVICE_PATH, () => ({ body: { ...device, interval: 600, expires_in: 6000 } }));
     const waiting = () => expect.poll(() => setTimeout).toHaveBeenCalled();
     const first = startGithubOAuth();

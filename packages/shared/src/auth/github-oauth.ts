@@ -7,9 +7,10 @@ import { requestJson, toTokens, type TokenAnswer } from './provider-request.ts';
 import { signInThroughRuntime } from './runtime-sign-in.ts';
 import { requireSettings } from './subscription-sign-in.ts';
 
-// Signs in to GitHub (RFC 8628). The person types a short code at the provider's page, while this asks for the outcome.
+// Signs in to GitHub (RFC 8628). The person types a short code on the provider's page, while this module polls for the
+// result.
 
-/** Where GitHub is asked, and as which client. */
+/** The provider's addresses, and the client id that the application uses there. */
 export const GITHUB_OAUTH_CONFIG = {
   CLIENT_ID: clientSettings.GITHUB_OAUTH_CLIENT_ID ?? '',
   DEVICE_CODE_URL: clientSettings.GITHUB_OAUTH_DEVICE_CODE_URL ?? '',
@@ -21,7 +22,7 @@ const SLOW_DOWN_SECONDS = 5;
 
 export interface DeviceCodeInfo {
   userCode: string;
-  /** The page where the person types it. */
+  /** The page where the person types the code. */
   verificationUri: string;
 }
 
@@ -29,7 +30,7 @@ const deviceSchema = z.object({
   device_code: z.string().min(1),
   user_code: z.string().min(1),
   verification_uri: z.string().min(1),
-  // Both in seconds. Nobody waits longer than for the code's end: a timer of many weeks would ring at once.
+  // Both are in seconds. The limit prevents an overflow: a timer of many weeks would fire at once.
   expires_in: z.coerce.number().positive().max(86_400).catch(900),
   interval: z.coerce.number().positive().catch(5),
 });
@@ -43,8 +44,8 @@ const refusalSchema = z
 let signIn = new AbortController();
 
 /**
- * Returns an access token, without an expiry, once the person has agreed. Ends a sign-in that still runs. There is no device
- * code when the agent runtime signs in: the browser comes back to it.
+ * Returns an access token without an expiry, once the person has agreed. Cancels a sign-in that is still running.
+ * `onDeviceCode` is not called when the agent runtime signs in, because that way needs no code.
  */
 export async function startGithubOAuth(
   onStatus: (status: string) => void = () => {},

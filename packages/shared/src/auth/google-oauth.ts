@@ -20,10 +20,10 @@ const GOOGLE_SERVICE_SCOPES: Record<GoogleService, string[]> = {
   docs: [scope('documents')],
   sheets: [scope('spreadsheets')],
 };
-/** Asked for always, to say whose account it is. */
+/** Always requested, so that the account's address can be shown. */
 const EMAIL_SCOPE = scope('userinfo.email');
 
-/** Fails with the reason when the person does not get in. */
+/** Throws an error with the reason if the sign-in fails. */
 export async function startGoogleOAuth(request: SignInRequest): Promise<SignInResult> {
   const { googleOAuthClientId, googleOAuthClientSecret } = request.api;
   const { name, scopes } = getGoogleScopes(request);
@@ -43,7 +43,7 @@ export async function startGoogleOAuth(request: SignInRequest): Promise<SignInRe
   });
   const account = await getUserEmail(tokens.accessToken);
   request.onStatus(`${name} authentication successful`);
-  // Only the client that got the tokens can refresh them.
+  // Stores the client too, because only the client that received the tokens can refresh them.
   const { client_id: clientId, client_secret: clientSecret } = client;
   return { credential: { ...toCredential(tokens), clientId, clientSecret }, account };
 }
@@ -65,12 +65,12 @@ export async function refreshGoogleToken(
   });
 }
 
-/** Whether a source with this client in its configuration, or none, can sign in. */
+/** Whether a source can sign in. Its configuration may contain a client of its own. */
 export function isGoogleOAuthConfigured(clientId?: string, clientSecret?: string): boolean {
   return findClient(clientId, clientSecret) !== null;
 }
 
-/** Each of the two may come from the environment. */
+/** Takes each value from the source's configuration, or else from the environment. */
 function findClient(clientId?: string, clientSecret?: string): { client_id: string; client_secret: string } | null {
   const client_id = clientId || oauthSettings.GOOGLE_OAUTH_CLIENT_ID;
   const client_secret = clientSecret || oauthSettings.GOOGLE_OAUTH_CLIENT_SECRET;

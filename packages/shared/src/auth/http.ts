@@ -9,7 +9,10 @@ export interface HttpAnswer {
   text: string;
 }
 
-/** One request, within a limit for time and size. Follows no redirect, which could carry secrets elsewhere. */
+/**
+ * Sends one request, with limits for time and size. Follows no redirect, because it could send secrets to another
+ * server.
+ */
 export async function send(url: string, init: RequestInit, timeLimit = TIME_LIMIT_MS): Promise<HttpAnswer> {
   const timeout = AbortSignal.timeout(timeLimit);
   const signal = init.signal ? AbortSignal.any([init.signal, timeout]) : timeout;
@@ -18,7 +21,8 @@ export async function send(url: string, init: RequestInit, timeLimit = TIME_LIMI
     return { status: response.status, headers: response.headers, text: await readText(response) };
   } catch (error) {
     init.signal?.throwIfAborted();
-    // Asking it also keeps it: Node forgets a time limit that only a combined signal knows.
+    // Do not remove `timeout` here: this use keeps it alive. Node drops a timeout signal that only a combined signal
+    // refers to.
     if (timeout.aborted) throw new Error('Request timeout');
     throw new Error(networkReasonOf(error), { cause: error });
   }
@@ -26,13 +30,16 @@ export async function send(url: string, init: RequestInit, timeLimit = TIME_LIMI
 
 async function readText(response: Response): Promise<string> {
   if (response.headers.get('content-type')?.startsWith('text/event-stream')) {
-    await response.body?.cancel(); // has no end
+    await response.body?.cancel(); // An event stream never ends.
     return '';
   }
   return (await readBody(response, SIZE_LIMIT)).toString();
 }
 
-/** `fetch` says only that it failed; its cause has no text when every address of a host refuses. */
+/**
+ * Returns the reason of a network error. `fetch` puts it into `cause`, which has only a code if every address of the
+ * host refused.
+ */
 export function networkReasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   const { cause } = error;

@@ -20,10 +20,10 @@ const MICROSOFT_SERVICE_SCOPES: Record<MicrosoftService, string[]> = {
   teams: [permission('Chat.ReadWrite'), permission('ChannelMessage.Send')],
   sharepoint: [permission('Sites.ReadWrite.All')],
 };
-/** Asked for always: whose account it is, and a refresh token. */
+/** Always requested: the account's address, and a refresh token. */
 const COMMON_SCOPES = [permission('User.Read'), 'offline_access'];
 
-/** Fails with the reason when the person does not get in. */
+/** Throws an error with the reason if the sign-in fails. */
 export async function startMicrosoftOAuth(request: SignInRequest): Promise<SignInResult> {
   const { name, scopes } = getMicrosoftScopes(request);
   const client = getClient();

@@ -1,8 +1,8 @@
 import { clientSettings } from './client-settings.ts';
 
 /**
- * Where Google, Slack and Microsoft are asked, and as which client. The tokens go only to the API hosts and to the hosts
- * below them, whatever address a source's file has.
+ * The addresses of Google, Slack and Microsoft, and the clients that the application uses there. Tokens are sent only
+ * to the API hosts and their subdomains, whatever address a source's file contains.
  */
 export const oauthSettings = {
   GOOGLE_AUTH_URL: 'https://accounts.google.com/o/oauth2/v2/auth',
@@ -15,7 +15,10 @@ export const oauthSettings = {
   SLACK_AUTH_URL: 'https://slack.com/oauth/v2/authorize',
   SLACK_TOKEN_URL: 'https://slack.com/api/oauth.v2.access',
   SLACK_API_HOSTS: ['slack.com'],
-  /** Slack sends browsers to https addresses only. The page there sends them on to this machine. */
+  /**
+   * The address of a web page that redirects the browser to this machine. Slack needs it, because it redirects to https
+   * addresses only.
+   */
   SLACK_RELAY_BASE_URL: clientSettings.SLACK_RELAY_BASE_URL,
   SLACK_OAUTH_CLIENT_ID: clientSettings.SLACK_OAUTH_CLIENT_ID,
   SLACK_OAUTH_CLIENT_SECRET: clientSettings.SLACK_OAUTH_CLIENT_SECRET,

@@ -73,7 +73,7 @@ describe('a sign-in ends with an error', () => {
     expect(asked('/authorize')).toHaveLength(1);
   });
 
-  test('when the token endpoint fails, without telling the secrets that it repeats', async () => {
+  test('when the token endpoint fails, and the message omits the secrets that the endpoint repeats', async () => {
     provider.answers.set('/token', ({ fields }) => ({
       status: 500,
       body: `No luck with ${fields.code} and ${fields.code_verifier}`,
@@ -111,7 +111,7 @@ describe('discovery', () => {
 
   beforeEach(() => provider.standInFor('https://mcp.example', 'https://login.example', 'https://inside.example'));
 
-  /** The authorization servers that were asked for their endpoints. */
+  /** The authorization servers that received a request for their endpoints. */
   const askedServers = () =>
     provider.requests.filter(({ path }) => path.includes(WELL_KNOWN)).map(({ origin, path }) => origin + path);
 
@@ -120,7 +120,7 @@ describe('discovery', () => {
     headers: { 'WWW-Authenticate': `Bearer resource_metadata=${value}` },
   });
 
-  test('goes where the server says', async () => {
+  test('uses the address that the server names', async () => {
     provider.answers.set('/mcp', ({ method }) =>
       method === 'HEAD' ? { status: 405 } : hint(`'https://login.example${RESOURCE}'`),
     );

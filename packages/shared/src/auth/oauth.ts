@@ -17,7 +17,7 @@ const CALLBACK_ADDRESS = {
 };
 
 const CLIENT_NAME = 'Zorva Agent';
-/** For a server that registers no clients. */
+/** Used for a server that does not register clients. */
 const DEFAULT_CLIENT_ID = 'zorva-agent';
 const DEFAULT_LIFETIME_MS = 3600 * 1000;
 
@@ -34,7 +34,7 @@ export interface OAuthTokens {
   tokenType: string;
 }
 
-/** Signs in to an MCP server of which only the address is known. One flow at a time; stores nothing. */
+/** Signs in to an MCP server, given only its address. Runs one sign-in at a time and stores nothing. */
 export class ZorvaOAuth {
   readonly #mcpUrl: string;
   readonly #report: (message: string) => void;
@@ -47,7 +47,7 @@ export class ZorvaOAuth {
     this.#context = context;
   }
 
-  /** The client id and the issuer are needed again to refresh the tokens. */
+  /** Returns the client id and the issuer too, because refreshing the tokens needs them. */
   async authenticate(): Promise<{ tokens: OAuthTokens; clientId: string; issuer: TokenIssuer }> {
     this.cancel();
     this.#flow = new AbortController();
@@ -109,8 +109,8 @@ export class ZorvaOAuth {
   }
 
   /**
-   * Keeps the refresh token when the server gives no new one. Without `known`, which earlier versions did not keep, the
-   * issuer that the MCP server names now is asked, and is to be kept from then on.
+   * Returns the old refresh token if the server sends no new one. Credentials of earlier versions have no `known`
+   * issuer. For these, the issuer is looked up at the MCP server, and the caller must store it.
    */
   async refreshAccessToken(
     refreshToken: string,
@@ -131,13 +131,13 @@ export class ZorvaOAuth {
     } catch (error) {
       const isGone = error instanceof ProviderError && (error.status === 404 || error.status === 410);
       const moved = known && isGone ? await this.#findIssuer() : issuer;
-      // No other issuer may have the refresh token.
+      // The refresh token must not be sent to another issuer.
       if (moved.url !== issuer.url || moved.tokenEndpoint === tokenEndpoint) throw error;
       return this.refreshAccessToken(refreshToken, clientId, moved);
     }
   }
 
-  /** Whether the server says where to sign in. */
+  /** Whether the server has sign-in metadata. */
   async checkAuthRequired(): Promise<boolean> {
     this.#report('Checking if authentication is required...');
     const isRequired = await discoverOAuthMetadata(this.#mcpUrl, this.#report).then(

@@ -1,11 +1,11 @@
 let open: ((url: string) => Promise<void>) | undefined;
 
-/** The application says, once, what opens an address in the user's browser. */
+/** Sets the function that opens an address in the user's browser. The application calls this once. */
 export function setUrlOpener(opener: (url: string) => Promise<void>): void {
   open = opener;
 }
 
-/** Opens a web page in the user's browser. The query's fields take the place of those in the address. */
+/** Opens a web page in the user's browser. `query` replaces fields of the same name in the address. */
 export async function openUrl(address: string, query: Record<string, string> = {}): Promise<void> {
   const url = URL.canParse(address) ? new URL(address) : null;
   if (!url || !['http:', 'https:'].includes(url.protocol)) {

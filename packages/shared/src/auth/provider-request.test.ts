@@ -13,7 +13,7 @@ const ask = (answer: ProviderAnswer, request: Partial<ProviderRequest> = {}) => 
   return requestTokens(`${provider.url}/token`, { failure: 'It failed', body: new URLSearchParams(), ...request });
 };
 
-test('tokens come with their fields, whatever else is wrong', async () => {
+test('tokens are read with their valid fields, and invalid fields are ignored', async () => {
   expect(
     await ask({ body: { access_token: 'a', refresh_token: null, expires_in: '60', scope: 'b c', id_token: 1 } }),
   ).toEqual({

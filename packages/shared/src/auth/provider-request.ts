@@ -7,9 +7,9 @@ import { send, type HttpAnswer } from './http.ts';
 const MESSAGE_LIMIT = 500;
 
 export interface ProviderRequest {
-  /** Begins the text of an error, such as "Token exchange failed". */
+  /** The beginning of the error text, such as "Token exchange failed". */
   failure: string;
-  /** Sent with POST: `URLSearchParams` as a form, anything else as JSON. Without a body it is a GET. */
+  /** Sent with POST: `URLSearchParams` as a form, anything else as JSON. Without a body the request is a GET. */
   body?: URLSearchParams | Record<string, unknown>;
   headers?: Record<string, string>;
   signal?: AbortSignal;
@@ -18,18 +18,18 @@ export interface ProviderRequest {
 export interface TokenAnswer {
   accessToken: string;
   refreshToken?: string;
-  /** In milliseconds since the epoch. Missing when the provider gives no lifetime. */
+  /** In milliseconds since the epoch. Missing if the provider gives no lifetime. */
   expiresAt?: number;
   tokenType?: string;
   idToken?: string;
   scope?: string;
 }
 
-/** A provider answered, but not what it was asked for. One that is out of reach is an ordinary error. */
+/** Thrown if the provider answered with a refusal. A provider that cannot be reached causes an ordinary `Error`. */
 export class ProviderError extends Error {
-  /** Missing when the provider says no behind a good status. */
+  /** Missing if the provider refuses with a success status. */
   readonly status: number | undefined;
-  /** The provider's word for what is wrong, such as "invalid_grant". */
+  /** The provider's error code, such as "invalid_grant". */
   readonly code: string | undefined;
 
   constructor(message: string, status?: number, code?: string) {
@@ -40,19 +40,19 @@ export class ProviderError extends Error {
 }
 
 /**
- * Asks a provider's endpoint, for 30 seconds at most, and returns its JSON. An error status fails with "<failure>:
- * <status> - <message>". No secret that was sent gets into an error text.
+ * Sends a request to a provider, with a limit of 30 seconds, and returns the JSON of the answer. An error status throws
+ * "<failure>: <status> - <message>". Secrets that were sent are removed from the message.
  */
 export async function requestJson(url: string, request: ProviderRequest): Promise<unknown> {
   const { status, text } = await ask(url, request);
   const answer = parse(text);
   if (status < 200 || status > 299) throw toProviderError(request, answer, text, status);
-  // The text itself is not shown: it may hold a token.
+  // The message omits the answer's text, because it may contain a token.
   if (answer === undefined) throw new Error(`${request.failure}: the answer is not JSON`);
   return answer;
 }
 
-/** `requestJson` where the answer is the tokens. */
+/** Like `requestJson`, for an answer that contains tokens. */
 export async function requestTokens(url: string, request: ProviderRequest): Promise<TokenAnswer> {
   const answer = await requestJson(url, request);
   const tokens = toTokens(answer);
@@ -70,7 +70,7 @@ const tokenSchema = z.object({
   scope: optionalText,
 });
 
-/** The tokens of a provider's answer, or null when there is no access token. */
+/** Reads the tokens from a provider's answer. Returns null if there is no access token. */
 export function toTokens(answer: unknown): TokenAnswer | null {
   const { data } = tokenSchema.safeParse(answer);
   if (!data) return null;
@@ -110,7 +110,7 @@ function parse(text: string): unknown {
 
 const refusalSchema = z.object({ error: z.unknown().optional(), error_description: optionalText });
 
-/** `text` is the message of an answer that has none. */
+/** `text` is the message for an answer without an error field. */
 function toProviderError(request: ProviderRequest, answer: unknown, text: string, status?: number): ProviderError {
   const { error, error_description } = refusalSchema.safeParse(answer).data ?? {};
   const code = typeof error === 'string' ? withoutSecrets(error, request) : undefined;
@@ -121,7 +121,7 @@ function toProviderError(request: ProviderRequest, answer: unknown, text: string
 
 const SECRET_FIELDS = ['code', 'code_verifier', 'refresh_token', 'client_secret', 'device_code', 'subject_token'];
 
-/** Some providers repeat in their message what they were sent. */
+/** Removes the secrets that were sent, because some providers repeat them in their message. */
 function withoutSecrets(message: string, { body = {}, headers = {} }: ProviderRequest): string {
   const fields = new Map<string, unknown>(body instanceof URLSearchParams ? body : Object.entries(body));
   let shown = message;

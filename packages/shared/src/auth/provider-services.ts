@@ -1,6 +1,6 @@
 import type { GoogleService, MicrosoftService, SlackService } from '@zorva-agent/core';
 
-// Which of a provider's services an API's address belongs to. It decides what a sign-in asks for.
+// Finds the provider's service that an API address belongs to. The service decides which scopes a sign-in requests.
 
 const GOOGLE_HOSTS = new Map<string, GoogleService>([
   ['calendar.googleapis.com', 'calendar'],
@@ -10,7 +10,7 @@ const GOOGLE_HOSTS = new Map<string, GoogleService>([
   ['sheets.googleapis.com', 'sheets'],
 ]);
 
-/** On the host that has them all. */
+/** The paths on the host that all services share. */
 const GOOGLE_PATHS: [RegExp, GoogleService][] = [
   [/^\/calendar\//, 'calendar'],
   [/^\/drive\//, 'drive'],

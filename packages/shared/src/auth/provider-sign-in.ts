@@ -9,7 +9,7 @@ import type { OAuthSessionContext } from './types.ts';
 // What the sign-ins to Google, Slack and Microsoft have in common.
 
 export interface SignInRequest {
-  /** Of the source that wants in. */
+  /** The slug of the source that needs the sign-in. */
   slug: string;
   api: ApiSourceConfig;
   onStatus: (message: string) => void;
@@ -22,7 +22,7 @@ export interface SignInResult {
   account?: string;
 }
 
-/** What a sign-in asks for, and how that is called. */
+/** The scopes that a sign-in requests, and their name for status messages. */
 export interface RequestedScopes {
   name: string;
   scopes: readonly string[];
@@ -30,9 +30,9 @@ export interface RequestedScopes {
 
 interface ConsentPage {
   authUrl: string;
-  /** What the provider wants to know besides `redirect_uri` and `state`. */
+  /** The fields of the address, besides `redirect_uri` and `state`. */
   fields: Record<string, string>;
-  /** For a provider that cannot send the browser to this machine itself. */
+  /** Set for a provider that cannot redirect to this machine directly. */
   toRedirectUri?: (port: number) => string;
 }
 
@@ -41,11 +41,11 @@ interface PkceFlow {
   tokenUrl: string;
   client: { client_id: string; client_secret?: string };
   scopes: readonly string[];
-  /** What this provider's consent page wants to know besides. */
+  /** Further fields for this provider's consent page. */
   fields: Record<string, string>;
 }
 
-/** Gets a person's tokens with PKCE (RFC 7636). */
+/** Signs a person in with PKCE (RFC 7636). */
 export async function requestTokensWithPkce(
   request: SignInRequest,
   { authUrl, tokenUrl, client, scopes, fields }: PkceFlow,
@@ -75,7 +75,10 @@ export async function requestTokensWithPkce(
   });
 }
 
-/** Asks the person for consent, in the browser. The provider wants to see the redirect address again with the code. */
+/**
+ * Asks the person for consent in the browser. Returns the redirect address too, because the provider expects it again
+ * with the code.
+ */
 export async function requestAuthorizationCode(
   { sessionContext }: SignInRequest,
   { authUrl, fields, toRedirectUri }: ConsentPage,

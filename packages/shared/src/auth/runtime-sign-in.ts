@@ -4,30 +4,31 @@ import { openUrl } from './open-url.ts';
 import type { TokenAnswer } from './provider-request.ts';
 import { SignInError } from './subscription-sign-in.ts';
 
-// Where the application is no client of a provider itself, the agent runtime signs the person in, as the client that it is.
+// Signs in through the agent runtime, for providers where the application has no client of its own. The runtime uses
+// its own client.
 
-/** Who signs in. */
+/** How the runtime reaches the person who signs in. */
 export interface Person {
-  /** Shows the provider's page. Mostly the browser then comes back to the runtime by itself. */
+  /** Opens the provider's page. After most sign-ins the browser returns to the runtime automatically. */
   open(url: string): Promise<void>;
-  /** Where it does not, the page shows a code. */
+  /** Used if the browser does not return: the page then shows a code, and this resolves with it. */
   readCode(url: string): Promise<string>;
 }
 
 export interface RuntimeSignIn {
   signIn(person: Person, signal: AbortSignal): Promise<TokenAnswer>;
-  /** Null when only a new sign-in helps. Absent where tokens have no end. */
+  /** Returns null if the person has to sign in again. Absent if the tokens never expire. */
   renew?(tokens: TokenAnswer): Promise<TokenAnswer | null>;
 }
 
 let runtimes: Partial<Record<AgentProvider, RuntimeSignIn>> = {};
 
-/** The application says, once, how its runtimes sign in: they know this folder, and it does not know them. */
+/** Sets how the runtimes sign in. The application calls this once, because this folder cannot import the runtimes. */
 export function setRuntimeSignIns(signIns: typeof runtimes): void {
   runtimes = signIns;
 }
 
-/** Fails with the signal's own reason when it is cancelled. */
+/** Throws the signal's own reason if the sign-in is cancelled. */
 export async function signInThroughRuntime(
   provider: AgentProvider,
   onStatus: (status: string) => void,
@@ -54,7 +55,7 @@ export async function signInThroughRuntime(
   }
 }
 
-/** Null when only a new sign-in helps. Every other failure may pass. */
+/** Returns null if the person has to sign in again. Every other failure throws, because it may be temporary. */
 export async function renewThroughRuntime(provider: AgentProvider, tokens: TokenAnswer): Promise<TokenAnswer | null> {
   const { renew } = runtimeOf(provider);
   if (!renew) throw new Error('These tokens are not renewed');

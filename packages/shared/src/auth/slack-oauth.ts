@@ -11,7 +11,7 @@ import {
   type SignInResult,
 } from './provider-sign-in.ts';
 
-// We act as the person, not as a bot: the scopes and the token are those of the user.
+// The scopes and the token are those of the user, because the application acts as the person and not as a bot.
 
 const SLACK_SERVICE_SCOPES: Record<SlackService, string[]> = {
   messaging: ['chat:write'],
@@ -45,7 +45,7 @@ const answerSchema = z.object({
   team: optional(z.object({ name: z.string() })),
 });
 
-/** Fails with the reason when the person does not get in. */
+/** Throws an error with the reason if the sign-in fails. */
 export async function startSlackOAuth(request: SignInRequest): Promise<SignInResult> {
   const { name, scopes } = getSlackScopes(request);
   const { clientId, authorization } = getClient();

@@ -45,7 +45,7 @@ beforeEach(async () => {
     MICROSOFT_GRAPH_ME_URL: `${url}/microsoft/me`,
     MICROSOFT_OAUTH_CLIENT_ID: 'microsoft-client',
   });
-  // Slack gives a person's tokens apart, but refreshes them as everybody does.
+  // Slack nests the user's tokens in the answer to a sign-in, but not in the answer to a refresh.
   provider.tokenAnswer = (tokens) =>
     provider.requests.at(-1)?.fields.grant_type ? tokens : { authed_user: tokens, team: { name: 'Team' } };
   provider.answers.set('/google/me', ({ headers }) =>
@@ -94,14 +94,14 @@ const statusOf = ({ config }: LoadedSource) => loadSourceConfig(workspace, confi
 
 const asked = (field: string) => provider.requests.flatMap(({ fields }) => fields[field] ?? []);
 
-/** The stored credential gets other fields. */
+/** Replaces fields of the stored credential. */
 async function change(source: LoadedSource, fields: Partial<StoredCredential>): Promise<void> {
   const credential = await manager.load(source);
   if (!credential) throw new Error('There is no credential');
   await manager.save(source, { ...credential, ...fields });
 }
 
-/** Time limits of any length pass in 50 ms. */
+/** Shortens every time limit to 50 ms. */
 function hurry(): void {
   const timeout = AbortSignal.timeout.bind(AbortSignal);
   vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout(50));
@@ -119,7 +119,7 @@ test.each([
   expect(statusOf(source)).toBe('connected');
   let token = await manager.getToken(source);
   expect(token).toMatch(/^access-/);
-  // Each refresh token is good for one use.
+  // Each refresh token works only once.
   for (const _ of [1, 2]) {
     const next = await manager.refresh(source);
     expect(next).toMatch(/^access-/);
@@ -188,7 +188,7 @@ test('a refresh token stays when no new one comes', async () => {
   expect(await manager.load(source)).toEqual({ ...kept, value: 'new' });
 });
 
-describe('a sign-in that fails says why, and stores nothing', () => {
+describe('a failed sign-in gives the reason, and stores nothing', () => {
   test.each<[string, () => LoadedSource, () => unknown, string]>([
     ['the person says no', sources.google, () => (provider.consent = 'denied'), 'The person said no'],
     [
@@ -274,7 +274,7 @@ describe('refreshing', () => {
   const expired = { expiresAt: Date.now() - 1 };
   const tokenPath = { google: '/google/token', slack: '/slack/access', microsoft: '/microsoft/token', notes: '/token' };
 
-  test('happens once for all who ask meanwhile', async () => {
+  test('happens once for simultaneous calls', async () => {
     const source = await signIn('microsoft');
     const tokens = await Promise.all([manager.refresh(source), manager.refresh({ ...source })]);
     expect(new Set(tokens).size).toBe(1);
@@ -299,14 +299,14 @@ describe('refreshing', () => {
 
   test.each<[string, keyof typeof sources, () => unknown]>([
     ['is out of reach', 'google', () => provider.close()],
-    ['is out of reach, and nobody says where to refresh', 'notes', () => provider.close()],
+    ['is out of reach, and the address for refreshing is not stored', 'notes', () => provider.close()],
     ['is busy', 'slack', () => provider.answers.set('/slack/access', () => ({ status: 429, body: 'Later' }))],
     [
       'is behind a guard',
       'google',
       () => provider.answers.set('/google/token', () => ({ status: 403, body: 'Blocked' })),
     ],
-    ['is broken', 'microsoft', () => provider.answers.set('/microsoft/token', () => ({ status: 500 }))],
+    ['fails', 'microsoft', () => provider.answers.set('/microsoft/token', () => ({ status: 500 }))],
     [
       'does not answer',
       'microsoft',
@@ -349,7 +349,7 @@ describe('refreshing', () => {
     });
   });
 
-  test('gives the new token also when it cannot be stored', async () => {
+  test('returns the new token even if it cannot be stored', async () => {
     const source = await signIn('google');
     provider.answers.set('/google/token', () => {
       blockCredentialWrites();
@@ -360,8 +360,8 @@ describe('refreshing', () => {
     expect(logged.filter((text) => text.startsWith('Failed to store the new token'))).toHaveLength(1);
   });
 
-  describe('of an MCP server goes to whoever has given the tokens', () => {
-    /** From now on, the server says that people sign in at the other provider. */
+  describe('of an MCP server uses the provider that issued the tokens', () => {
+    /** Changes the server's metadata, so that it names the other provider for sign-ins. */
     async function signInAndMove(): Promise<[LoadedSource, TestProvider]> {
       const source = await signIn('notes');
       const other = await TestProvider.start();
@@ -375,7 +375,7 @@ describe('refreshing', () => {
       return [source, other];
     }
 
-    test('whatever the server says by then', async () => {
+    test('even if the server now names another provider', async () => {
       const [source, other] = await signInAndMove();
       expect(await manager.refresh(source)).toMatch(/^access-/);
       provider.answers.set('/token', () => ({ status: 404 }));
@@ -383,7 +383,7 @@ describe('refreshing', () => {
       expect(other.requests.filter(({ path }) => path === '/token')).toEqual([]);
     });
 
-    test('also when it has moved its endpoint', async () => {
+    test('even if that provider has moved its endpoint', async () => {
       const source = await signIn('notes');
       provider.answers.set('/token', () => ({ status: 404 }));
       provider.answers.set('/.well-known/oauth-authorization-server', () => ({
@@ -393,7 +393,7 @@ describe('refreshing', () => {
       expect((await manager.load(source))?.issuer?.tokenEndpoint).toBe(`${provider.url}/v2/token`);
     });
 
-    test('which is noted at the first refresh, where an earlier version has kept the tokens only', async () => {
+    test('which the first refresh stores, if an earlier version stored only the tokens', async () => {
       const source = await signIn('notes');
       const { issuer } = (await manager.load(source)) ?? {};
       await change(source, { issuer: undefined });
@@ -402,7 +402,7 @@ describe('refreshing', () => {
     });
   });
 
-  test('asks for a new sign-in when nobody knows the client of an MCP server', async () => {
+  test('asks for a new sign-in if the client of an MCP server is not stored', async () => {
     const source = await signIn('notes');
     await change(source, { clientId: undefined });
     expect(await manager.refresh(source)).toBeNull();
@@ -419,7 +419,7 @@ describe('refreshing', () => {
   });
 });
 
-test('deleting takes every kind of credential, of the one source', async () => {
+test('deleting removes every kind of credential of that source only', async () => {
   const credentials = getCredentialManager();
   const id = { workspaceId: basename(workspace), sourceId: 'notes' };
   const types = ['source_oauth', 'source_bearer', 'source_apikey', 'source_basic'] as const;
@@ -435,7 +435,7 @@ test('deleting takes every kind of credential, of the one source', async () => {
   for (const other of others) expect(await credentials.get(other)).not.toBeNull();
 });
 
-test('an MCP token that was typed in counts, whatever the configuration says', async () => {
+test('an MCP token that the person typed in is used, whatever the configuration says', async () => {
   const source = sources.notes();
   const typed = save({ ...named('notes'), type: 'mcp', mcp: { url: provider.url, authType: 'bearer' } });
   await manager.save(typed, { value: 'typed' });

@@ -28,11 +28,11 @@ const log = createLogger('auth');
 export interface SourceSignInResult {
   success: boolean;
   error?: string;
-  /** Whose account it is: an e-mail address, or the name of a Slack workspace. */
+  /** The account that signed in: an e-mail address, or the name of a Slack workspace. */
   email?: string;
 }
 
-/** A token is refreshed so long before its end. */
+/** Tokens are refreshed this long before they expire. */
 const REFRESH_MARGIN_MS = 5 * 60_000;
 
 const logged: OAuthFlowCallbacks = {
@@ -42,12 +42,12 @@ const logged: OAuthFlowCallbacks = {
 
 let manager: SourceCredentialManager | undefined;
 
-/** The process's one manager. */
+/** Returns the only manager of this process. */
 export function getSourceCredentialManager(): SourceCredentialManager {
   return (manager ??= new SourceCredentialManager());
 }
 
-/** Which credential is a source's, how it comes and how it stays valid. It is kept in the credential store. */
+/** Finds, stores and refreshes the credentials of sources. They are kept in the credential store. */
 export class SourceCredentialManager {
   readonly #refreshes = new Map<string, Promise<string | null>>();
 
@@ -55,7 +55,10 @@ export class SourceCredentialManager {
     return (await find(source))?.credential ?? null;
   }
 
-  /** Fails for a source without a server: its credential would go to any address that the file names later. */
+  /**
+   * Throws for a source without a server, because its credential would be sent to any address that the source's file
+   * names later.
+   */
   async save(source: LoadedSource, credential: StoredCredential): Promise<void> {
     const { config, workspaceRootPath } = source;
     const binding = bindingOf(workspaceRootPath, config);
@@ -66,20 +69,20 @@ export class SourceCredentialManager {
   }
 
   /**
-   * Deletes every credential of a source: before the source is deleted, and before a new one is made. They are kept under
-   * its slug, which may have been that of a source whose folder somebody removed.
+   * Deletes every credential of a source. Called before a source is deleted, and also before one is created:
+   * credentials are stored by slug, so an earlier source with the same slug may have left some behind.
    */
   delete(workspaceRoot: string, slug: string): Promise<void> {
     return deleteSourceCredentials(workspaceRoot, slug);
   }
 
-  /** Null when there is none, or it has expired. */
+  /** Returns null if there is no token, or if it has expired. */
   async getToken(source: LoadedSource): Promise<string | null> {
     const credential = await this.load(source);
     return credential?.value && !this.isExpired(credential) ? credential.value : null;
   }
 
-  /** Null when there is none, or it has expired. */
+  /** Returns null if there is no credential, or if it has expired. */
   async getApiCredential(source: LoadedSource): Promise<ApiCredential | null> {
     const { config } = source;
     const stored = await this.getToken(source);
@@ -94,12 +97,12 @@ export class SourceCredentialManager {
     return expiresAt !== undefined && Date.now() > expiresAt;
   }
 
-  /** Also when it expires in a moment. */
+  /** True also for a token that expires soon. */
   needsRefresh({ expiresAt }: StoredCredential): boolean {
     return expiresAt !== undefined && Date.now() > expiresAt - REFRESH_MARGIN_MS;
   }
 
-  /** Has the person sign in, in the browser. Never fails: the result says what went wrong. */
+  /** Signs the person in, in the browser. Never rejects: the result contains the error. */
   async authenticate(
     source: LoadedSource,
     callbacks = logged,
@@ -108,7 +111,7 @@ export class SourceCredentialManager {
     const { config, workspaceRootPath } = source;
     try {
       const { credential, account } = await signInToSource(config, callbacks, sessionContext);
-      // The browser may have been open for minutes.
+      // Checks again, because the person may have spent minutes in the browser.
       if (loadSourceConfig(workspaceRootPath, config.slug)?.id !== config.id) {
         throw new Error(`Source ${config.slug} was deleted during the sign-in`);
       }
@@ -122,15 +125,16 @@ export class SourceCredentialManager {
   }
 
   /**
-   * Gets a new access token, once for all who ask meanwhile. When the provider cannot be asked, the answer is the old one
-   * while it lasts, then null. When only a new sign-in helps, it is null and the source is marked. Never fails.
+   * Refreshes the access token. Simultaneous calls share one request. If the provider cannot be reached, this returns
+   * the old token until it expires, then null. If the person has to sign in again, it returns null and marks the
+   * source. Never rejects.
    */
   refresh(source: LoadedSource): Promise<string | null> {
     const key = [source.folderPath, getServerUrl(source.config)?.origin].join('::');
     return joinRunning(this.#refreshes, key, () => this.#refresh(source));
   }
 
-  /** Notes in the source's configuration that it needs a new sign-in, and why. */
+  /** Stores in the source's configuration that it needs a new sign-in, and the reason. */
   markSourceNeedsReauth({ config: { slug }, workspaceRootPath }: LoadedSource, message: string): void {
     try {
       const config = loadSourceConfig(workspaceRootPath, slug);
@@ -147,11 +151,11 @@ export class SourceCredentialManager {
   }
 
   /**
-   * Whether a source without a valid credential gets one once its provider is within reach. Otherwise only a new sign-in
-   * helps, and the source is marked.
+   * Whether a source without a valid credential can get one by itself, as soon as its provider can be reached. If not,
+   * marks the source, because the person has to sign in again.
    */
   async canRecover(source: LoadedSource): Promise<boolean> {
-    // A refusal has marked it already, with its reason.
+    // Keeps the reason that was stored when the provider refused.
     if (!loadSourceConfig(source.workspaceRootPath, source.config.slug)?.isAuthenticated) return false;
     if ((await this.load(source))?.refreshToken) return true;
     this.markSourceNeedsReauth(source, 'Token missing or expired');
@@ -182,7 +186,7 @@ export class SourceCredentialManager {
         this.markSourceNeedsReauth(source, reason);
         return null;
       }
-      // The one of a newer sign-in, or the old one as long as it lasts.
+      // Returns the token of a newer sign-in, or the old one until it expires.
       return this.getToken(source);
     }
     if (!renewed) return null;
@@ -196,7 +200,10 @@ export class SourceCredentialManager {
   }
 }
 
-/** A provider that is out of reach, busy or broken may accept the same refresh token later, as may one behind a guard. */
+/**
+ * Whether the provider has rejected the refresh token. Other failures may be temporary: a provider that is unreachable,
+ * busy or failing, or a proxy that blocks the request with 403.
+ */
 function needsNewSignIn(error: unknown): boolean {
   if (!(error instanceof ProviderError)) return false;
   const { status, code = '' } = error;
@@ -209,7 +216,7 @@ async function find(source: LoadedSource) {
   if (signInOf(config).kind === 'none') return null;
   const own = getCredentialId(source);
   const types = [own.type];
-  // A person may have typed in a token although the configuration says OAuth.
+  // Also looks for the other type, because the person may have typed in a token although the configuration says OAuth.
   if (config.type === 'mcp') types.push(own.type === 'source_oauth' ? 'source_bearer' : 'source_oauth');
   const origin = getServerUrl(config)?.origin;
   for (const type of types) {

@@ -22,7 +22,7 @@ beforeEach(async () => {
   await getCredentialManager().clearAll();
 });
 
-/** Each in a folder of its own, and all with the same name. */
+/** Creates a workspace in a new parent folder. All workspaces have the same folder name. */
 function addClient(): string {
   return addWorkspace({ name: 'Work', rootPath: join(mkdtempSync(join(homedir(), 'client-')), 'work') }).rootPath;
 }
@@ -37,7 +37,7 @@ function shopOf(root: string): LoadedSource {
 
 const tokenOf = (root: string) => manager.getToken(shopOf(root));
 
-/** As earlier versions did, which knew neither the server nor the whole path. */
+/** Stores a credential as earlier versions did: under the folder's name, and without the server. */
 const signInLongAgo = (root: string) =>
   getCredentialManager().set(
     { type: 'source_bearer', workspaceId: basename(root), sourceId: 'shop' },
@@ -82,7 +82,7 @@ test('while a drive is away, a copy does not take over the sign-ins of the works
   expect(await tokenOf(root)).toBe('token');
 });
 
-test('what an earlier version stored by the name of the folder is found, and goes to the server that the source has then', async () => {
+test('a credential that an earlier version stored by folder name is migrated, and bound to the current server of the source', async () => {
   const [a, b] = [addClient(), addClient()];
   addShop(a);
   await signInLongAgo(a);
@@ -93,14 +93,14 @@ test('what an earlier version stored by the name of the folder is found, and goe
   expect(await tokenOf(a)).toBeNull();
 });
 
-test('an old credential that may be that of either workspace is used by none', async () => {
+test('an old credential that could belong to either of two workspaces is not used', async () => {
   const [a, b] = [addClient(), addClient()];
   addShop(a);
   addShop(b);
   await signInLongAgo(a);
   await migrateSourceCredentials();
   expect([await tokenOf(a), await tokenOf(b)]).toEqual([null, null]);
-  // With one of the sources gone, the other must not get what may have been its token.
+  // After one source is deleted, the other must not receive a token that may have been the deleted one's.
   await manager.delete(b, 'shop');
   expect(await getCredentialManager().list()).toEqual([]);
 });

@@ -9,17 +9,17 @@ import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/index.ts';
 
 const log = createLogger('auth');
 
-// A source's credential is kept under the path of its workspace's folder. Earlier versions kept it under the folder's name,
-// which several workspaces may have.
+// Credentials of sources are stored under the path of the workspace's folder. Earlier versions stored them under the
+// folder's name, which several workspaces may share.
 
 export interface SourceCredential extends StoredCredential {
-  /** The id in the workspace's own file. It stays the same when the folder is moved, and a copy has it too. */
+  /** The id in the workspace's own file. It stays the same when the folder is moved or copied. */
   folderId?: string;
 }
 
 /**
- * Moves what earlier versions have stored to where it is looked for now. What may belong to several workspaces stays where
- * it is, and is used by none. So does what belongs to a folder that is out of reach.
+ * Moves the credentials that earlier versions stored to their current place. A credential stays unmoved and unused if
+ * it could belong to several workspaces, or if the workspace's folder cannot be reached.
  */
 export async function migrateSourceCredentials(): Promise<void> {
   try {
@@ -29,14 +29,14 @@ export async function migrateSourceCredentials(): Promise<void> {
       if (owner && others.length === 0) await moveTo(owner, id);
     }
   } catch (error) {
-    // The application can do without. The next start tries it again.
+    // The application works without them, and the next start tries again.
     log.error('Cannot move the stored credentials of sources:', error);
   }
 }
 
 /**
- * Gives a workspace that was just added the sign-ins that it had in another place. Only then: later, a copy could take over
- * those of a workspace that was deleted.
+ * Moves the sign-ins of a moved workspace to its new place. Call this only when a workspace has just been added: at any
+ * other time, a copy could take over the sign-ins of a deleted workspace.
  */
 export async function followMovedWorkspace(root: string): Promise<void> {
   const credentials = getCredentialManager();
@@ -49,29 +49,35 @@ export async function followMovedWorkspace(root: string): Promise<void> {
   }
 }
 
-/** Deletes the source's credentials of every type. */
+/** Deletes all credentials of a source, whatever their type. */
 export async function deleteSourceCredentials(root: string, slug: string): Promise<void> {
   const credentials = getCredentialManager();
   await credentials.deleteSourceCredentials(credentialScopeOf(root), slug);
-  // One of an earlier version may belong to a workspace whose folder has the same name.
+  // A credential that an earlier version stored may belong to another workspace with the same folder name.
   const owners = findFormerOwners(basename(root), slug);
   if (owners.length === 0 || owners.includes(root)) await credentials.deleteSourceCredentials(basename(root), slug);
 }
 
-/** Who may have stored a credential under the name of a folder. A workspace that is out of reach may have any source. */
+/**
+ * Returns the workspaces that may have stored a credential under this folder name. Includes workspaces that cannot be
+ * reached, because they may have a source with this slug.
+ */
 function findFormerOwners(folderName: string, slug: string): string[] {
   const roots = (loadUndamagedConfig()?.workspaces ?? []).map(({ rootPath }) => rootPath);
   return roots.filter((root) => basename(root) === folderName && (!isValidWorkspace(root) || sourceExists(root, slug)));
 }
 
-/** Whether a workspace is no longer in a folder. When the folder around it is missing too, its drive is not connected. */
+/**
+ * Whether the workspace is no longer in this folder. If the parent folder is missing too, the drive is probably not
+ * connected, so the workspace counts as still there.
+ */
 function hasLeft(root: string, folderId: string): boolean {
   if (!isValidWorkspace(root)) return existsSync(dirname(root));
   const config = loadWorkspaceConfig(root);
   return config !== null && config.id !== folderId;
 }
 
-/** What a credential notes of the source that it was given for. */
+/** Returns the server and the workspace that a credential is bound to. */
 export function bindingOf(root: string, config: FolderSourceConfig): Pick<SourceCredential, 'origin' | 'folderId'> {
   return { origin: getServerUrl(config)?.origin, folderId: loadWorkspaceConfig(root)?.id };
 }

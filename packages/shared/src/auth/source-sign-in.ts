@@ -10,7 +10,7 @@ import { refreshSlackToken, startSlackOAuth } from './slack-oauth.ts';
 import type { OAuthSessionContext } from './types.ts';
 import { isLoopback } from './url-safety.ts';
 
-/** The session tool that signs in to a source. */
+/** The session tool for each kind of sign-in. */
 export const AUTH_TOOLS = {
   none: null,
   credential: 'source_credential_prompt',
@@ -48,7 +48,10 @@ const PROVIDERS: Record<Extract<SourceSignIn['kind'], `oauth-${string}`>, Provid
   },
 };
 
-/** Why a source may not have the tokens of the provider that its file names. Null when it may, or wants none. */
+/**
+ * Returns why this source must not receive the provider's tokens: its address belongs to another company. Returns null
+ * if the address is fine, or if the source needs no such tokens.
+ */
 export function explainForeignHost(config: FolderSourceConfig): string | null {
   const signIn = signInOf(config);
   if (signIn.kind === 'none' || signIn.kind === 'credential' || signIn.kind === 'oauth') return null;
@@ -59,12 +62,12 @@ export function explainForeignHost(config: FolderSourceConfig): string | null {
   return `The sign-in with ${name} is only for APIs of ${name}, and ${url.origin} is none. For an API of somebody else, set another "provider" in config.json and use ${AUTH_TOOLS.credential}.`;
 }
 
-/** Null when there is nothing to sign in to. */
+/** Returns null if the source needs no sign-in. */
 export function getAuthToolName({ config }: LoadedSource): string | null {
   return AUTH_TOOLS[signInOf(config).kind];
 }
 
-/** Runs the sign-in that belongs to the source. Fails with the reason when the person does not get in. */
+/** Runs the sign-in for this source. Throws an error with the reason if it fails. */
 export async function signInToSource(
   config: FolderSourceConfig,
   callbacks: OAuthFlowCallbacks,
@@ -84,7 +87,7 @@ export async function signInToSource(
   return { credential: { ...toCredential(tokens), clientId, tokenType: tokens.tokenType, issuer } };
 }
 
-/** The credential with new tokens. Null when the source has nothing that can be refreshed. */
+/** Returns the credential with new tokens, or null if the source has no refresh token. */
 export async function refreshSourceTokens(
   config: FolderSourceConfig,
   credential: StoredCredential,
@@ -102,12 +105,12 @@ export async function refreshSourceTokens(
   return { ...credential, ...toCredential(tokens), issuer: tokens.issuer };
 }
 
-/** Whether a source is of use only once somebody has signed in. */
+/** Whether the source still needs a sign-in before it can be used. */
 export function sourceNeedsAuthentication({ config }: LoadedSource): boolean {
   return !config.isAuthenticated && signInOf(config).kind !== 'none';
 }
 
-/** The enabled ones among them. */
+/** Returns the enabled sources that still need a sign-in. */
 export function getSourcesNeedingAuth(sources: LoadedSource[]): LoadedSource[] {
   return sources.filter((source) => source.config.enabled && sourceNeedsAuthentication(source));
 }

@@ -2,7 +2,7 @@ import { generatePKCE, generateState } from './pkce.ts';
 
 // What the sign-ins to model subscriptions have in common.
 
-/** "unsupported": this version of the agent runtime signs nobody in. */
+/** "unsupported" means that this version of the agent runtime offers no sign-in. */
 export type SignInFailure =
   | 'not-set-up'
   | 'unsupported'
@@ -11,7 +11,7 @@ export type SignInFailure =
   | 'wrong-code'
   | 'not-completed';
 
-/** A failure that the person reads in a sentence of ours. */
+/** An error that the application shows as a translated sentence, chosen by `failure`. */
 export class SignInError extends Error {
   readonly failure: SignInFailure;
 
@@ -29,11 +29,11 @@ export interface PendingOAuthState {
   expiresAt: number;
 }
 
-/** What a provider's sign-in remembers until the code is there. Of one at a time, for 10 minutes. */
+/** Stores the state of one sign-in until its code arrives, for at most 10 minutes. */
 export class PendingSignIn {
   #pending: PendingOAuthState | null = null;
 
-  /** Takes the place of an earlier one. Returns what the provider gets to see. */
+  /** Starts a sign-in and replaces an earlier one. Returns the fields to send to the provider. */
   begin(): { code_challenge: string; code_challenge_method: 'S256'; state: string } {
     const { verifier, challenge } = generatePKCE();
     const state = generateState(32);
@@ -41,7 +41,7 @@ export class PendingSignIn {
     return { code_challenge: challenge, code_challenge_method: 'S256', state };
   }
 
-  /** Also one that is too old. */
+  /** The state of the sign-in, even if it has expired. */
   get current(): Readonly<PendingOAuthState> | null {
     return this.#pending;
   }
@@ -50,7 +50,7 @@ export class PendingSignIn {
     return this.#pending !== null && Date.now() <= this.#pending.expiresAt;
   }
 
-  /** Fails when there is none, or it is too old. */
+  /** Throws if there is no sign-in, or if it has expired. */
   get(): PendingOAuthState {
     const pending = this.#pending;
     if (!pending) throw new Error('No OAuth state found. Please start the authentication flow again.');
@@ -59,13 +59,16 @@ export class PendingSignIn {
     throw new Error('OAuth state expired (older than 10 minutes). Please try again.');
   }
 
-  /** Forgets it, unless another one has taken its place. */
+  /** Removes the state, unless a newer sign-in has replaced it. */
   end(pending = this.#pending): void {
     if (this.#pending === pending) this.#pending = null;
   }
 }
 
-/** Fails when one of a provider's settings is empty. `CLIENT_ID` of "CLAUDE" is set by `CLAUDE_OAUTH_CLIENT_ID`. */
+/**
+ * Throws if one of the settings is empty. The message names the environment variables, such as `CLAUDE_OAUTH_CLIENT_ID`
+ * for the provider "CLAUDE" and the setting `CLIENT_ID`.
+ */
 export function requireSettings(provider: string, settings: Record<string, string | number>): void {
   const missing = Object.keys(settings).filter((name) => !settings[name]);
   if (missing.length === 0) return;

@@ -4,37 +4,38 @@ import { text } from 'node:stream/consumers';
 
 export interface ReceivedRequest {
   method: string;
-  /** Where the client believes it is. */
+  /** The origin that the client sent the request to, before `standInFor` redirected it. */
   origin: string;
   path: string;
   headers: IncomingMessage['headers'];
-  /** Of the query, the form or the JSON body. */
+  /** The fields of the query, the form or the JSON body. */
   fields: Record<string, string>;
 }
 
 export interface ProviderAnswer {
   status?: number;
   headers?: Record<string, string>;
-  /** A text, or what is sent as JSON. */
+  /** A string is sent as it is, anything else as JSON. */
   body?: unknown;
 }
 
 /**
- * A provider on this machine, for tests of sign-in flows. It has an MCP server at "/mcp", registers clients, asks for
- * consent at any path that ends in "/auth" or "/authorize", and gives tokens at any that ends in "token" or "access".
+ * A provider on this machine, for tests of sign-ins. It has an MCP server at "/mcp" and registers clients. It asks for
+ * consent at every path that ends in "/auth" or "/authorize", and issues tokens at every path that ends in "token" or
+ * "access".
  */
 export class TestProvider {
-  /** Everything it was asked, oldest first. */
+  /** All received requests, oldest first. */
   readonly requests: ReceivedRequest[] = [];
-  /** Answers that take the place of the usual ones, by path. One that never settles is a provider that hangs. */
+  /** Answers that replace the usual ones, by path. A promise that never settles simulates a provider that hangs. */
   readonly answers = new Map<string, (request: ReceivedRequest) => ProviderAnswer | Promise<ProviderAnswer>>();
   /** What the person does at the consent page. */
   consent: 'given' | 'denied' | 'left open' = 'given';
-  /** Fields that the callback gets besides the usual ones, or in their place. */
+  /** Fields that are added to the callback. They replace usual fields of the same name. */
   callbackFields: Record<string, string> = {};
-  /** What the token endpoint makes of new tokens. */
+  /** Converts new tokens into the body of the token endpoint's answer. */
   tokenAnswer: (tokens: Record<string, string | number>) => unknown = (tokens) => tokens;
-  /** Each page that the browser came to. */
+  /** Each page that the browser has loaded. */
   readonly pages: { url: string; status: number; text: string }[] = [];
 
   readonly url: string;
@@ -63,7 +64,10 @@ export class TestProvider {
     });
   }
 
-  /** Gets every request to these origins, such as "https://auth.example". All others but local ones fail. */
+  /**
+   * Redirects all requests for these origins, such as "https://auth.example", to this provider. Requests to any other
+   * host fail, except to this machine.
+   */
   standInFor(...origins: string[]): void {
     globalThis.fetch = (input, init) => {
       const { origin, pathname, search, hostname } = new URL(input instanceof Request ? input.url : input);
@@ -75,7 +79,7 @@ export class TestProvider {
     };
   }
 
-  /** What a person's browser does with an address. For `setUrlOpener`. */
+  /** Loads an address and follows its redirects, as a browser does. Made for `setUrlOpener`. */
   readonly browse = async (url: string): Promise<void> => {
     const response = await fetch(url, { redirect: 'manual' });
     const next = response.headers.get('location');
@@ -138,7 +142,7 @@ export class TestProvider {
     return { status: 302, headers: { Location: callback.href } };
   }
 
-  /** A code and a refresh token are good for one use. */
+  /** Each code and each refresh token works only once. */
   #giveTokens({ grant_type, code = '', code_verifier, redirect_uri, refresh_token = '' }: Record<string, string>) {
     const asked = this.#codes.get(code);
     const proof = createHash('sha256').update(code_verifier ?? '');

@@ -2,22 +2,28 @@ import type { LoadedSource } from '@zorva-agent/core';
 import { isOAuthSource, isSourceUsable } from '../sources/index.ts';
 import { getSourceCredentialManager } from './source-credential-manager.ts';
 
-/** A provider that hangs delays one turn, not all. */
+/** The minimum time between two attempts. If a provider hangs, only one message in this time waits for it. */
 const COOLDOWN_MS = 60_000;
-/** For a token whose end is not known. */
+/** The assumed lifetime of a token without an expiry. */
 const ASSUMED_LIFE_MS = 60 * 60_000;
 
-/** When a source last asked for a new token, by its folder. */
+/** When each source last tried to refresh its token, by the path of its folder. */
 const attempts = new Map<string, number>();
 
 let mayRefresh = true;
 
-/** For a tool server's process. A provider may take a refresh token only once, so two processes must not both send it. */
+/**
+ * Disables refreshing in this process. Tool servers call it, because a refresh token may work only once: two processes
+ * must not both send it.
+ */
 export function leaveRefreshingToMainProcess(): void {
   mayRefresh = false;
 }
 
-/** Gets new tokens for the sources whose own have ended, or are about to. Never fails: a source may stay without one. */
+/**
+ * Refreshes the tokens of all sources whose token has expired or expires soon. Never rejects; a source whose refresh
+ * fails may have no token.
+ */
 export async function refreshOAuthTokensIfNeeded(sources: LoadedSource[]): Promise<void> {
   if (!mayRefresh) return;
   // A source that needs a new sign-in has no token to refresh.
@@ -34,6 +40,6 @@ async function ensureFreshToken(source: LoadedSource): Promise<void> {
   const sinceLast = Date.now() - (attempts.get(source.folderPath) ?? 0);
   if (sinceLast < (isEndKnown ? COOLDOWN_MS : ASSUMED_LIFE_MS)) return;
   await credentials.refresh(source);
-  // Noted only now, so that calls in the meantime do not pass by, but wait for this refresh.
+  // Set after the refresh, so that calls in the meantime wait for it instead of skipping it.
   attempts.set(source.folderPath, Date.now());
 }

@@ -1,6 +1,6 @@
 /** The session that asked for a sign-in. */
 export interface OAuthSessionContext {
   sessionId: string;
-  /** The scheme of the links that the system hands to the application. */
+  /** The URL scheme of links that open the application. */
   deeplinkScheme: string;
 }

@@ -1,7 +1,7 @@
 import { lookup } from 'node:dns/promises';
 import { BlockList, isIP } from 'node:net';
 
-// A server on the web may name addresses for us to ask. Those of this machine and of its network are not for it.
+// Checks the addresses that a web server asks us to request. It must not lead us to this machine or its local network.
 
 export type UrlSafetyResult = { safe: true } | { safe: false; reason: string };
 
@@ -29,7 +29,7 @@ for (const [network, prefix] of [
   inner.addSubnet(network, prefix, 'ipv6');
 }
 
-/** Whether an address that a server names may be asked, as far as its text tells. */
+/** Whether the address is safe to request, judged by its text alone. */
 export function isUrlSafeToFetch(url: string): UrlSafetyResult {
   if (!URL.canParse(url)) return { safe: false, reason: 'Invalid URL' };
   const parsed = new URL(url);
@@ -44,19 +44,19 @@ export function isLoopback(url: URL): boolean {
   return /(^|\.)localhost$/.test(host) || isIn(loopback, host);
 }
 
-/** Whether the host's name leads to this machine or its network. */
+/** Whether the host's name resolves to this machine or its local network. */
 export async function leadsInside(url: URL): Promise<boolean> {
-  // A name without an address is for the request to report.
+  // A name without an address counts as outside. The request itself then reports the error.
   const found = await lookup(hostOf(url), { all: true }).catch(() => []);
   return found.some(({ address }) => isIn(inner, address));
 }
 
-/** Without the brackets of an IPv6 address, and the dot that may end a name. */
+/** Returns the host without the brackets of an IPv6 address and without a final dot. */
 function hostOf({ hostname }: URL): string {
   return hostname.replace(/^\[|\]$|\.$/g, '');
 }
 
-/** An IPv4 address may also be written as one of IPv6: the list knows. */
+/** `BlockList` also recognises IPv4 addresses in IPv6 notation. */
 function isIn(list: BlockList, host: string): boolean {
   const family = isIP(host);
   return family !== 0 && list.check(host, family === 6 ? 'ipv6' : 'ipv4');
