@@ -18,7 +18,7 @@ test.each(readdirSync(folder).filter((name) => name.endsWith('.json')))(
     const theme = themeFileSchema.parse(JSON.parse(text));
     for (const appearance of theme.supportedModes ?? ['light', 'dark']) {
       expect.soft(weakColors(appearance === 'dark' ? { ...theme, ...theme.dark } : theme), appearance).toEqual(
-        // The base stylesheet has the same orange: for marks, not for text.
+        // The base stylesheet uses the same orange, which is only for marks and not for text.
         name === 'default.json' && appearance === 'light' ? ['info on background: 2.2'] : [],
       );
     }
@@ -27,7 +27,10 @@ test.each(readdirSync(folder).filter((name) => name.endsWith('.json')))(
   },
 );
 
-/** Text needs a contrast of 4.5 on every surface, what marks a state 3 on the background. */
+/**
+ * Returns the colours whose contrast is too low. Text needs 4.5 on every surface; colours that mark a state need 3 on
+ * the background.
+ */
 function weakColors(colors: ThemeColors): string[] {
   const surfaces = ['background', 'paper', 'navigator', 'input', 'popover', 'popoverSolid'] as const;
   const marks = ['accent', 'info', 'success', 'destructive'] as const;
@@ -45,7 +48,10 @@ function contrast(first = '', second = ''): number {
   return (Math.max(one, other) + 0.05) / (Math.min(one, other) + 0.05);
 }
 
-/** Of an opaque colour: a page dims what shines through a translucent one. NaN for a notation that is not known here. */
+/**
+ * Returns the luminance of an opaque colour, or NaN for an unsupported notation. Translucent colours are not supported,
+ * because their luminance depends on what lies behind them.
+ */
 function luminance(color: string): number {
   const [red = NaN, green = NaN, blue = NaN] = color.startsWith('#') ? fromHex(color) : fromOklch(color);
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue;

@@ -4,7 +4,7 @@ import { CONFIG_DIR } from '../directories/index.ts';
 import { initializeDocs } from '../docs/index.ts';
 import { ensureToolIcons } from '../tool-icons/index.ts';
 
-/** Makes the configuration folder and the files that the application puts there. Call it before writing there. */
+/** Creates the configuration folder and the application's own files in it. Call this before writing to the folder. */
 export function ensureConfigDir(): void {
   mkdirSync(CONFIG_DIR, { recursive: true });
   initializeDocs();

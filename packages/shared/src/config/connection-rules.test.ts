@@ -34,7 +34,7 @@ test.each<[string, LlmProviderType, ConnectionModel[] | undefined, string | unde
   expect(getMiniModel(connection('x', providerType, models))).toBe(small);
 });
 
-test('a connection gets a list of its own', () => {
+test('each connection gets its own copy of the model list', () => {
   const [first] = getDefaultModelsForConnection('anthropic');
   if (typeof first !== 'object') throw new Error('No record');
   first.name = 'changed';
@@ -42,7 +42,7 @@ test('a connection gets a list of its own', () => {
   expect(getDefaultModelForConnection('copilot')).toBe('claude-opus-4-6');
 });
 
-test('a session uses its own connection, else the default of the workspace, else the global one', () => {
+test('a session uses its own connection, or else the default of the workspace, or else the global one', () => {
   const connections = ['first', 'second'].map((slug) => ({
     ...connection(slug),
     isAuthenticated: true,
@@ -57,7 +57,7 @@ test('a session uses its own connection, else the default of the workspace, else
   expect(isSessionConnectionUnavailable(undefined, connections)).toBe(false);
 });
 
-test('only what fits together is allowed', () => {
+test('only supported combinations of provider and sign-in, and only valid slugs, are accepted', () => {
   expect(isValidProviderAuthCombination('openai_compat', 'none')).toBe(true);
   expect(isValidProviderAuthCombination('openai_compat', 'api_key')).toBe(false);
   expect(['a', 'a-b', 'a--1', '-a', 'a-', 'A', ''].filter(isValidSlug)).toEqual(['a', 'a-b', 'a--1']);

@@ -10,13 +10,13 @@ import { toSlug } from '../utils/slugs.ts';
 import { DEFAULT_MODEL } from './models.ts';
 import { findProvider, PROVIDER_TYPES, PROVIDERS } from './providers.ts';
 
-// What follows from a connection's record alone. Used by pages too.
+// Derives facts from a connection's record alone. The pages import this module too, so it must not need Node.
 
 export function isValidProviderAuthCombination(providerType: LlmProviderType, authType: LlmAuthType): boolean {
   return findProvider(providerType)?.authTypes.includes(authType) ?? false;
 }
 
-/** The provider whose agent runtime is used for the connection. */
+/** Returns the agent runtime for connections of this provider. */
 export function providerTypeToAgentProvider(providerType: LlmProviderType): AgentProvider {
   return findProvider(providerType)?.runtime ?? 'anthropic';
 }
@@ -33,12 +33,15 @@ export function isCopilotProvider(providerType: LlmProviderType): boolean {
   return findProvider(providerType)?.runtime === 'copilot';
 }
 
-/** Whether the connection leads to an endpoint of the user's choice. */
+/** Whether the user enters the address of the endpoint. */
 export function isCompatProvider(providerType: LlmProviderType): boolean {
   return findProvider(providerType)?.endpoint === 'custom';
 }
 
-/** Whether the connection speaks Anthropic's API. The clouds that have its models sign requests in their own ways. */
+/**
+ * Whether the connection uses Anthropic's API directly. Cloud providers of the same models sign their requests in other
+ * ways.
+ */
 export function hasAnthropicApi(providerType: LlmProviderType): boolean {
   return isAnthropicProvider(providerType) && findProvider(providerType)?.endpoint !== 'cloud';
 }
@@ -56,12 +59,12 @@ const CREDENTIAL_STORAGE_TYPES: Record<LlmAuthType, CredentialStorageType | null
   none: null,
 };
 
-/** How the connection's secret is stored; null when it has none. */
+/** How the connection's secret is stored. Null if it has no stored secret. */
 export function authTypeToCredentialStorageType(authType: LlmAuthType): CredentialStorageType | null {
   return CREDENTIAL_STORAGE_TYPES[authType];
 }
 
-/** The same for a secret that is a single text. */
+/** Like `authTypeToCredentialStorageType`, but only for secrets that consist of a single text. */
 export function authTypeToCredentialType(authType: LlmAuthType): 'api_key' | 'oauth_token' | null {
   const type = authTypeToCredentialStorageType(authType);
   return type === 'api_key' || type === 'oauth_token' ? type : null;
@@ -80,7 +83,7 @@ export function getModelsForProviderType(providerType: LlmProviderType): readonl
   return isCompatProvider(providerType) ? [] : getDefaultModelsForConnection(providerType);
 }
 
-/** The models that a new connection starts with. A copy, which the caller may change. */
+/** Returns the models of a new connection, as a copy that the caller may change. */
 export function getDefaultModelsForConnection(providerType: LlmProviderType): ConnectionModel[] {
   const { models } = findProvider(providerType) ?? PROVIDERS.anthropic;
   return models.map((model) => structuredClone(model));
@@ -91,8 +94,8 @@ export function getDefaultModelForConnection(providerType: LlmProviderType): str
 }
 
 /**
- * A new connection from the template of that slug. Further ones of the same kind have a number after the template's slug,
- * and after its name.
+ * Creates a connection from the template with this slug. Further connections of the same kind get a number at the end
+ * of the slug and of the name, such as "codex-2".
  */
 export function createBuiltInConnection(slug: string, hasEndpoint: boolean): LlmConnection | null {
   const [, kind, number] = /^(.*?)(?:-(\d+))?$/.exec(slug) ?? [];
@@ -116,10 +119,10 @@ export function getModelId(model: ConnectionModel): string {
   return typeof model === 'string' ? model : model.id;
 }
 
-/** The connection's small model, for titles and side questions. */
+/** Returns the connection's small model, which is used for titles and side questions. */
 export function getMiniModel(connection: LlmConnection): string | undefined {
   const models = connection.models ?? [];
-  // "Gemini" contains "mini", and is not a small model for that.
+  // The name "Gemini" contains "mini", but does not mean a small model.
   const keyword = isAnthropicProvider(connection.providerType) ? /haiku/i : /(?<!ge)mini/i;
   const small = models.find((model) => keyword.test(searchText(model))) ?? models.at(-1);
   return small && getModelId(small);
@@ -127,7 +130,10 @@ export function getMiniModel(connection: LlmConnection): string | undefined {
 
 export const getSummarizationModel = getMiniModel;
 
-/** The connection that a session uses: its own, the workspace's, or the global default. It may no longer exist. */
+/**
+ * Returns the slug of the connection that a session uses: its own, the workspace's, or the global default. That
+ * connection may no longer exist.
+ */
 export function resolveEffectiveConnectionSlug(
   sessionConnection: string | null | undefined,
   workspaceDefault: string | null | undefined,
@@ -145,7 +151,7 @@ export function isSessionConnectionUnavailable(
   return Boolean(sessionConnection) && !connections.some(({ slug }) => slug === sessionConnection);
 }
 
-/** Makes a connection's slug of its name. */
+/** Creates a connection's slug from its name. */
 export { toSlug as generateSlug };
 
 export function isValidSlug(slug: string): boolean {

@@ -58,7 +58,7 @@ test('there is a default connection as long as there are connections', () => {
   expect(fileText()).not.toContain('defaultLlmConnection');
 });
 
-test('an update takes optional values back, and nothing that a connection needs', () => {
+test('an update can remove optional values, but no required ones', () => {
   addLlmConnection(connection('a', { baseUrl: 'https://llm.example', defaultModel: 'm', createdAt: 5 }));
   touchLlmConnection('a');
   const foreign = { slug: 'b', other: 1 };
@@ -72,7 +72,7 @@ test('an update takes optional values back, and nothing that a connection needs'
   expect(updateLlmConnection('b', { name: 'x' })).toBe(false);
 });
 
-test('a deleted connection leaves neither secrets nor workspaces that name it', async () => {
+test('a deleted connection is removed together with its secrets and from the defaults of workspaces', async () => {
   const folders = ['one', 'two'].map((name) => join(homedir(), name));
   folders.forEach((folder, index) =>
     createWorkspaceAtPath(folder, 'W', { defaultLlmConnection: index === 0 ? 'a' : 'b' }),
@@ -93,7 +93,7 @@ test('a deleted connection leaves neither secrets nor workspaces that name it', 
   expect(await credentials.getLlmApiKey('b')).toBe('secret');
 });
 
-test('an edited file does no harm', () => {
+test('invalid models in an edited file are ignored', () => {
   const llmConnections = [
     { ...connection('text'), models: 'gpt' },
     { ...connection('mixed'), models: [null, 5, {}, 'a', { id: 'b' }] },
@@ -108,7 +108,7 @@ test('an edited file does no harm', () => {
   expect(addLlmConnection(connection('a'))).toBe(false);
 });
 
-test('the path of the Codex program must lead somewhere', () => {
+test('the path of the Codex program must exist', () => {
   const codex = connection('codex', { providerType: 'openai', codexPath: join(homedir(), 'none') });
   expect(validateCodexPath(codex)).toMatchObject({ isValid: false, error: expect.stringContaining(homedir()) });
   expect(validateCodexPath({ ...codex, codexPath: getConfigPath() })).toEqual({ isValid: true });

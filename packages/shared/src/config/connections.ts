@@ -14,7 +14,7 @@ export function getLlmConnections(): LlmConnection[] {
   const connections = loadUndamagedConfig()?.llmConnections ?? [];
   return connections.map((connection) => ({
     ...connection,
-    name: connection.name || connection.slug, // one that was written by hand may have none
+    name: connection.name || connection.slug, // A hand-written entry may have no name.
     ...(connection.models && { models: getOfferedModels(connection) }),
   }));
 }
@@ -30,14 +30,14 @@ export function getPreferredLlmConnections(): LlmConnection[] {
   return getLlmConnections().toSorted((a, b) => Number(isDefault(b)) - Number(isDefault(a)));
 }
 
-/** The slug of the connection that is used where none is chosen. */
+/** Returns the slug of the connection that is used if the user has chosen none. */
 export function getDefaultLlmConnection(): string | null {
   const config = loadUndamagedConfig();
   const first = config?.llmConnections?.[0];
   return first ? config.defaultLlmConnection || first.slug : null;
 }
 
-/** False when the slug is taken, or when there is no configuration. */
+/** Returns false if the slug is already used, or if there is no configuration. */
 export function addLlmConnection(connection: LlmConnection): boolean {
   const config = loadUndamagedConfig();
   const connections = config?.llmConnections ?? [];
@@ -48,7 +48,7 @@ export function addLlmConnection(connection: LlmConnection): boolean {
   return true;
 }
 
-/** In `changes`, null removes an optional value. Values that every connection has cannot be removed. */
+/** Null in `changes` removes an optional value. Required values cannot be removed. */
 export function updateLlmConnection(slug: string, changes: Partial<LlmConnection>): boolean {
   return changeConnection(slug, (stored, config) => {
     const latest = <Field extends keyof LlmConnection>(field: Field) =>
@@ -74,7 +74,7 @@ export function updateLlmConnection(slug: string, changes: Partial<LlmConnection
   });
 }
 
-/** Deletes the connection with its secrets, and what names it as a default. */
+/** Deletes the connection and its secrets, and removes it from the global and the workspace defaults. */
 export function deleteLlmConnection(slug: string): boolean {
   const isDeleted = changeConnection(slug, (stored, config) => {
     config.llmConnections = config.llmConnections?.filter((connection) => connection !== stored);
@@ -103,14 +103,17 @@ export function setDefaultLlmConnection(slug: string): boolean {
   });
 }
 
-/** Notes that the connection has just worked. */
+/** Stores the time at which the connection was last used successfully. */
 export function touchLlmConnection(slug: string): void {
   changeConnection(slug, (connection) => {
     connection.lastUsedAt = Date.now();
   });
 }
 
-/** Makes the first connection the default one when no existing one is. Returns whether it did; the caller saves. */
+/**
+ * If no existing connection is the default, makes the first one the default. Returns whether `config` changed; the
+ * caller has to save it.
+ */
 export function ensureDefaultLlmConnection(config: StoredConfig): boolean {
   const { llmConnections = [], defaultLlmConnection } = config;
   const [first] = llmConnections;
@@ -121,19 +124,19 @@ export function ensureDefaultLlmConnection(config: StoredConfig): boolean {
 
 const modelSchema = z.union([z.string(), z.looseObject({ id: z.string(), name: z.string().optional() })]);
 
-/** The connection's own list. People edit the file: what names no model is left out. */
+/** Returns the connection's own models. Ignores invalid entries, because people edit the file by hand. */
 export function getOfferedModels({ models }: LlmConnection): ConnectionModel[] {
   return Array.isArray(models) ? models.filter((model) => modelSchema.safeParse(model).success) : [];
 }
 
-/** Whether the program that the connection names for Codex exists. */
+/** Checks that the Codex program of this connection exists. */
 export function validateCodexPath({ providerType, codexPath }: LlmConnection): { isValid: boolean; error?: string } {
   if (providerType !== 'openai' || !codexPath || existsSync(codexPath)) return { isValid: true };
   const error = `Codex binary not found at path: ${codexPath}. Please verify the path or remove it to use 'codex' from PATH.`;
   return { isValid: false, error };
 }
 
-/** Changes a stored connection, or what the configuration says of it. False when there is none of that slug. */
+/** Changes a stored connection, or the configuration around it. Returns false if no connection has this slug. */
 function changeConnection(slug: string, change: (connection: LlmConnection, config: StoredConfig) => void): boolean {
   const config = loadUndamagedConfig();
   const connection = config?.llmConnections?.find((entry) => entry.slug === slug);

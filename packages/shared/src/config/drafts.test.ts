@@ -10,7 +10,7 @@ import {
   setSessionDraft,
 } from './drafts.ts';
 
-test('drafts last until they are emptied, whatever else the file holds', () => {
+test('drafts are kept until they are emptied, and other content of the file does not matter', () => {
   expect(getSessionDraft('a')).toBeNull();
   mkdirSync(CONFIG_DIR, { recursive: true });
   writeFileSync(join(CONFIG_DIR, 'drafts.json'), '{"drafts": {"a": "first", "b": 5}, "note": "by hand"}');

@@ -4,13 +4,13 @@ import { CONFIG_DIR } from '../directories/index.ts';
 import { readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 
-// The unsent texts of the composers, by session id.
+// The unsent texts of the message fields, by session id.
 
 type Drafts = Record<string, string>;
 
 const getDraftsPath = () => join(CONFIG_DIR, 'drafts.json');
 
-/** People edit the file: an entry that is not a text is left out. */
+/** Ignores entries that are not texts, because people edit the file by hand. */
 const schema = z.looseObject({
   drafts: z
     .record(z.string(), z.unknown())
@@ -42,7 +42,7 @@ export function deleteSessionDraft(sessionId: string): void {
   setSessionDraft(sessionId, '');
 }
 
-/** Called when a message has arrived: deletes its draft, unless the user has written something else since. */
+/** Deletes the draft of a message that was accepted, unless the user has changed it since. */
 export function forgetSentDraft(sessionId: string, text: string): void {
   if (getSessionDraft(sessionId)?.trim() === text.trim()) deleteSessionDraft(sessionId);
 }
@@ -55,7 +55,7 @@ function readFile(): z.infer<typeof schema> {
   try {
     return readDrafts(getDraftsPath());
   } catch {
-    // Missing or damaged: the next change writes a new one.
+    // The file is missing or damaged. The next change writes a new one.
     return { drafts: {} };
   }
 }

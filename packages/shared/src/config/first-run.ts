@@ -6,12 +6,12 @@ import { getConfigPath, loadStoredConfig, parseConfig, saveConfig } from './stor
 import { WORKSPACES_DATA_DIR } from './workspace-data.ts';
 import { addWorkspace, syncWorkspaces } from './workspace-list.ts';
 
-// From nothing to a configuration with a workspace, and back.
+// Creates the first configuration with a workspace, and removes the configuration again.
 
 /**
- * Called at the start, before the first window: makes a configuration and a workspace where they are missing. Returns
- * where a damaged configuration is kept, so that the user can be told; null when there was none. Fails when the file
- * cannot be read at all: its content is not lost, and comes back with the disk or the permission.
+ * Creates the configuration and a workspace if they are missing. Must run before the first window opens. Returns the
+ * path where a damaged configuration was kept, so that the user can be told, or null. Throws if the file exists but
+ * cannot be read, because it may become readable again and must not be replaced.
  */
 export function ensureUsableConfig(): string | null {
   let keptFile: string | null = null;
@@ -37,7 +37,7 @@ function isUsable(file: string): boolean {
   }
 }
 
-/** Forgets the workspaces, the settings and all credentials. The workspace folders stay. */
+/** Deletes the list of workspaces, the settings and all credentials. Keeps the folders of the workspaces. */
 export async function clearAllConfig(): Promise<void> {
   rmSync(getConfigPath(), { force: true });
   await getCredentialManager().clearAll();

@@ -61,20 +61,20 @@ test.each([
   expect(config.defaultLlmConnection).toBe(config.llmConnections[0].slug);
   expect(config).not.toHaveProperty('authType');
 
-  // The next start leaves the user's choice alone.
+  // The next start must not change the user's choice.
   const [{ defaultModel, models }] = start().llmConnections;
   expect(defaultModel).toBe(config.llmConnections[0].defaultModel);
   expect(ids(models)).toContain(defaultModel);
 });
 
-test('an OpenAI key without an endpoint makes no connection', () => {
+test('an OpenAI key without an endpoint creates no connection', () => {
   const warn = recordLog('warn');
   write({ authType: 'codex_api_key' });
   expect(start()).toEqual({ workspaces: [], activeWorkspaceId: null, activeSessionId: null, llmConnections: [] });
   expect(warn).toEqual([[expect.stringContaining('providerType=openai_compat, authType=api_key')]]);
 });
 
-test('connections get what they lack', () => {
+test('missing fields of connections are filled in', () => {
   write({
     model: 'gpt-5.1-codex-mini',
     modelDefaults: { anthropic: 'claude-mine', openai: 5 },
@@ -104,7 +104,7 @@ test('connections get what they lack', () => {
   expect(config).not.toHaveProperty('modelDefaults');
 });
 
-test('a chosen Opus 4.5 stays, and an older list also offers Opus 4.6', () => {
+test('Opus 4.6 is added to an older list of models, and a chosen Opus 4.5 stays chosen', () => {
   const opus45 = { id: 'claude-opus-4-5-20251101', name: 'Opus 4.5' };
   const chosen = { ...anthropic, defaultModel: opus45.id };
   write({

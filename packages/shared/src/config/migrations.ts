@@ -16,15 +16,15 @@ import { changeWorkspaceDefaults } from './workspace-defaults.ts';
 
 const log = createLogger('config');
 
-// These run at every start, in this order. They convert what older versions wrote, and leave everything else as it is.
+// These functions run at every start, in this order. They convert what older versions wrote, and change nothing else.
 
 const text = z.string().catch('');
 
-/** Older versions had one connection, and kept its settings in these fields. */
+/** The settings of older versions, which had only one connection. */
 const olderSettingsSchema = z.object({
   authType: text,
   anthropicBaseUrl: text,
-  /** The model to ask for at that address. */
+  /** The model to use at `anthropicBaseUrl`. */
   customModel: text,
   model: text,
   modelDefaults: z.object({ anthropic: text, openai: text }).catch({ anthropic: '', openai: '' }),
@@ -48,7 +48,10 @@ export function migrateLegacyLlmConnectionsConfig(): void {
   if (JSON.stringify(config) !== before) saveConfig(config);
 }
 
-/** Replaces defaults whose connection is gone: by the first connection, or in a workspace by the global default. */
+/**
+ * Replaces default connections that no longer exist. The global default becomes the first connection; a workspace then
+ * uses the global default.
+ */
 export function migrateOrphanedDefaultConnections(): void {
   const config = loadStoredConfig();
   if (!config?.llmConnections?.length) return;
@@ -63,7 +66,7 @@ export function migrateOrphanedDefaultConnections(): void {
   );
 }
 
-/** Moves the credentials of the older versions' one connection to the connection that has taken its place. */
+/** Moves the credentials of older versions, which had only one connection, to the connection that replaces it. */
 export async function migrateLegacyCredentials(): Promise<void> {
   const credentials = getCredentialManager();
 
@@ -83,12 +86,12 @@ export async function migrateLegacyCredentials(): Promise<void> {
   }
 }
 
-/** Earlier versions did not note for which server a connection's key is. It is for the one that it goes to now. */
+/** Binds each stored key to the server that its connection uses now, because earlier versions stored no server. */
 export async function bindConnectionCredentials(): Promise<void> {
   try {
     for (const connection of getLlmConnections()) await getCredentialManager().bindToServer(connection);
   } catch (error) {
-    // The application can do without. The next start tries it again.
+    // The application works without the binding, and the next start tries again.
     log.error('Cannot note the servers of the stored keys:', error);
   }
 }
@@ -102,7 +105,7 @@ async function deleteGlobalCredential(type: 'claude_oauth' | 'anthropic_api_key'
   }
 }
 
-/** The template of each `authType` of the older versions. */
+/** The template for each `authType` of the older versions. */
 const TEMPLATE_SLUGS = new Map([
   ['oauth_token', 'claude-max'],
   ['api_key', 'anthropic-api'],
@@ -110,7 +113,7 @@ const TEMPLATE_SLUGS = new Map([
   ['codex_api_key', 'codex-api'],
 ]);
 
-/** The connection that the older settings describe, if they describe one. */
+/** Creates the connection that the older settings describe. Returns an empty list if they describe none. */
 function makeConnections({ authType, anthropicBaseUrl, customModel }: OlderSettings): LlmConnection[] {
   if (authType === 'codex_api_key' && !anthropicBaseUrl) {
     log.warn(
@@ -128,7 +131,7 @@ function makeConnections({ authType, anthropicBaseUrl, customModel }: OlderSetti
 
 const PROVIDER_TYPES = { anthropic: 'anthropic', openai: 'openai', 'openai-compat': 'openai_compat' } as const;
 
-/** For connections from the time when `type` named the provider. */
+/** Sets `providerType` for connections of versions that stored the provider in `type`. */
 function migrateLlmConnection(connection: LlmConnection): void {
   const { providerType, type, authType, baseUrl } = connection;
   if (providerType || !type) return;
@@ -139,7 +142,7 @@ function migrateLlmConnection(connection: LlmConnection): void {
   }
 }
 
-/** Gives every connection its models, as far as they are known, and makes one of them the default. */
+/** Fills in missing models, and makes sure that the default model is one of the connection's models. */
 function backfillAllConnectionModels(connections: LlmConnection[]): void {
   for (const connection of connections) {
     const { providerType, models, defaultModel } = connection;
@@ -150,14 +153,14 @@ function backfillAllConnectionModels(connections: LlmConnection[]): void {
   }
 }
 
-/** Makes the models that the user had chosen the defaults of the connections that offer them. */
+/** Makes each model that the user had chosen the default of the connection that offers it. */
 function migrateModelDefaultsToConnections(
   { llmConnections = [], defaultLlmConnection }: StoredConfig,
   older: OlderSettings,
 ): void {
   const { anthropicBaseUrl, customModel, model } = older;
   const chosen = { ...older.modelDefaults };
-  // With an address of the user's own, the model that was chosen for that address counts.
+  // If the user had entered an address, the model for that address is used instead.
   if (model && !(anthropicBaseUrl && customModel)) {
     const isOpenAI = getModelProvider(model) === 'openai' || isCodexModel(model);
     chosen[isOpenAI ? 'openai' : 'anthropic'] = model;
@@ -169,7 +172,7 @@ function migrateModelDefaultsToConnections(
   }
 }
 
-/** Makes the model the connection's default, and adds it to the connection's models where it is missing. */
+/** Makes the model the connection's default, and adds it to the connection's models if it is missing. */
 function chooseModel(connection: LlmConnection, id: string): void {
   const models = getOfferedModels(connection);
   if (!models.some((model) => getModelId(model) === id)) connection.models = [...models, id];
@@ -179,7 +182,7 @@ function chooseModel(connection: LlmConnection, id: string): void {
 const OPUS_45 = 'claude-opus-4-5-20251101';
 const OPUS_46 = 'claude-opus-4-6';
 
-/** For a list of models from the time before Opus 4.6. The chosen model stays. */
+/** Adds Opus 4.6 to lists that contain only Opus 4.5. The chosen model does not change. */
 function offerOpus46(connection: LlmConnection): void {
   if (connection.providerType !== 'anthropic') return;
   const models = getOfferedModels(connection);

@@ -1,9 +1,9 @@
 import type { AgentProvider, ModelDefinition } from '@zorva-agent/core';
 import { capitalize } from '@zorva-agent/core/utils';
 
-// Used by pages too.
+// The pages import this module too, so it must not need Node.
 
-/** The models known without asking a service. */
+/** The models that the application knows without asking a provider. */
 export const MODEL_REGISTRY: readonly Readonly<ModelDefinition>[] = [
   {
     id: 'claude-opus-4-6',
@@ -57,7 +57,7 @@ export const MODEL_REGISTRY: readonly Readonly<ModelDefinition>[] = [
 
 export const ANTHROPIC_MODELS = getModelsByProvider('anthropic');
 export const OPENAI_MODELS = getModelsByProvider('openai');
-/** Empty, because the service lists them for each account. */
+/** Empty, because the provider returns a different list for each account. */
 export const COPILOT_MODELS = getModelsByProvider('copilot');
 export const MODELS = ANTHROPIC_MODELS;
 
@@ -79,12 +79,14 @@ export function getModelIdByShortName(shortName: string): string {
   return model.id;
 }
 
-/** The model for side questions, such as a session's title, when nobody chose one. */
+/** Returns the default model for side questions, such as generating a session's title. */
 export function getDefaultSummarizationModel(): string {
   return getModelIdByShortName('Haiku');
 }
 
-/** The model's name; of an unknown one, what its id tells: "Sonnet 4" for "claude-sonnet-4-20250514". */
+/**
+ * Returns the model's name. For an unknown model, derives it from the id: "Sonnet 4" for "claude-sonnet-4-20250514".
+ */
 export function getModelDisplayName(id: string): string {
   const known = getModelById(id);
   if (known) return known.name;
@@ -96,7 +98,10 @@ export function getModelDisplayName(id: string): string {
   return [capitalize(family), version.join('.')].filter(Boolean).join(' ');
 }
 
-/** The name without a version; of an unknown model, what its id tells: "Sonnet" for "claude-sonnet-4-20250514". */
+/**
+ * Returns the name without a version. For an unknown model, derives it from the id: "Sonnet" for
+ * "claude-sonnet-4-20250514".
+ */
 export function getModelShortName(id: string): string {
   const known = getModelById(id);
   if (known) return known.shortName;

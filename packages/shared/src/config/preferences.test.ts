@@ -20,7 +20,7 @@ afterEach(() => {
   rmSync(dirname(file), { recursive: true });
 });
 
-test('a change replaces the given parts, and keeps what a person wrote beside them', () => {
+test('a change replaces the given parts, and keeps other fields that a person added', () => {
   write({ name: 'Aki', notes: ['a', 'b'], pet: 'cat', location: { city: 'Kobe', country: 'Japan' } });
   const saved = updatePreferences({ language: 'ja', location: { city: 'Tokyo' }, diffViewer: { diffStyle: 'split' } });
   expect(saved).toMatchObject({ name: 'Aki', language: 'ja', location: { city: 'Tokyo', country: 'Japan' } });

@@ -8,7 +8,7 @@ import { ensureConfigDir } from './config-dir.ts';
 
 const text = optional(z.string());
 
-/** People edit the file: an invalid value counts as absent. */
+/** An invalid value counts as missing, because people edit the file by hand. */
 const schema: z.ZodType<UserPreferences> = z.looseObject({
   name: text,
   timezone: text,
@@ -28,7 +28,7 @@ export function getPreferencesPath(): string {
   return join(CONFIG_DIR, 'preferences.json');
 }
 
-/** What the user has said about themselves; nothing when the file is missing or damaged. */
+/** Returns what the user has told about themselves. Empty if the file is missing or damaged. */
 export function loadPreferences(): UserPreferences {
   return schema.parse(readFile());
 }
@@ -39,8 +39,8 @@ export function savePreferences(preferences: UserPreferences): void {
 }
 
 /**
- * Replaces the given fields; of a location or the diff viewer, only the given parts. A field that is given as undefined
- * is removed. Returns the preferences as they are saved now.
+ * Replaces the given fields. Of `location` and `diffViewer`, replaces only the given parts. A field that is given as
+ * undefined is removed. Returns the saved preferences.
  */
 export function updatePreferences(changes: UserPreferences): UserPreferences {
   const stored = readFile();
@@ -55,7 +55,7 @@ export function updatePreferences(changes: UserPreferences): UserPreferences {
   return loadPreferences();
 }
 
-/** The part of the system prompt that is about the user. Empty when there is nothing to say. */
+/** Returns the part of the system prompt that describes the user. Empty if no preference is set. */
 export function formatPreferencesForPrompt(): string {
   const { name, timezone, location, language, notes } = loadPreferences();
   if (!name && !timezone && !location && !language && !notes) return '';
@@ -72,7 +72,7 @@ export function formatPreferencesForPrompt(): string {
   ].join('\n');
 }
 
-/** A summary for the user, in Markdown. */
+/** Returns a Markdown summary of the preferences for the user. */
 export function formatPreferencesDisplay(): string {
   const { name, timezone, location, language, notes, updatedAt } = loadPreferences();
   const place = formatLocation(location);
@@ -100,7 +100,7 @@ function formatLocation({ city, region, country }: UserPreferences['location'] =
   return [city, region, country].filter(Boolean).join(', ');
 }
 
-/** Also with fields that the application does not know, so that saving keeps them. */
+/** Includes unknown fields, so that saving keeps them. */
 function readFile(): Record<string, unknown> {
   try {
     return readRecord(getPreferencesPath());

@@ -1,20 +1,26 @@
 import type { AgentProvider, LlmAuthType, LlmConnection, LlmProviderType, ModelDefinition } from '@zorva-agent/core';
 import { ANTHROPIC_MODELS, COPILOT_MODELS, OPENAI_MODELS } from './models.ts';
 
-// Where models come from. Used by pages too.
+// The providers of models. The pages import this module too, so it must not need Node.
 
 export interface Provider {
   name: string;
-  /** Its name for those who sign in with a subscription. */
+  /** The provider's name in the sign-in for subscriptions. */
   subscriptionName?: string;
   runtime: AgentProvider;
-  /** Where a connection leads: to the provider's own address, to one that the user names, or into a cloud account. */
+  /** The address of a connection: the provider's own, one that the user enters, or one in a cloud account. */
   endpoint: 'own' | 'custom' | 'cloud';
   address?: string;
   authTypes: LlmAuthType[];
-  /** What a new connection offers. An endpoint of the user's own may have others, so there these are only suggested. */
+  /**
+   * The models of a new connection. With an endpoint of the user's own they are only suggestions, because it may offer
+   * others.
+   */
   models: readonly (string | Readonly<ModelDefinition>)[];
-  /** A new connection is made from one of these. One slug may stand here and at the provider for custom endpoints. */
+  /**
+   * The templates for new connections. A provider for custom endpoints may use the same slug as the provider it
+   * imitates.
+   */
   templates?: Pick<LlmConnection, 'slug' | 'name' | 'authType'>[];
 }
 
@@ -90,7 +96,7 @@ export const PROVIDER_TYPES = Object.keys(PROVIDERS) as LlmProviderType[];
 
 const providers = new Map<string, Provider>(Object.entries(PROVIDERS));
 
-/** People edit the configuration file, so a connection may name a provider that does not exist. */
+/** Returns undefined for an unknown provider, which a hand-edited configuration may contain. */
 export function findProvider(providerType: string): Provider | undefined {
   return providers.get(providerType);
 }

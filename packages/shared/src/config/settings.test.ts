@@ -7,7 +7,7 @@ import { getConfigPath, saveConfig } from './stored-config.ts';
 
 beforeAll(() => setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname));
 
-test('a setting has its default until the user chooses', () => {
+test('a setting has its default value until the user changes it', () => {
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
   expect(settings.getSendMessageKey()).toBe('enter');
   expect(settings.getNotificationsEnabled()).toBe(true);
@@ -24,7 +24,7 @@ test('a setting has its default until the user chooses', () => {
   expect(readFileSync(getConfigPath(), 'utf8')).not.toContain('gitBashPath');
 });
 
-test('without a configuration, a setter fails and writes none', () => {
+test('without a configuration, a setter throws and creates no file', () => {
   rmSync(getConfigPath());
   const warn = recordLog('warn');
   expect(() => settings.setSpellCheck(true)).toThrow('を読み取れません');
@@ -34,7 +34,7 @@ test('without a configuration, a setter fails and writes none', () => {
   expect(settings.getSpellCheck()).toBe(false);
 });
 
-test('a damaged file is not read as the defaults', () => {
+test('reading a setting from a damaged file throws instead of returning the default', () => {
   writeFileSync(getConfigPath(), '{ half');
   for (const get of [settings.getColorTheme, settings.getKeepAwakeWhileRunning, settings.getRichToolDescriptions]) {
     expect(get).toThrow('を読み取れません');

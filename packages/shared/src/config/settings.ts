@@ -15,8 +15,9 @@ export const [getRichToolDescriptions, setRichToolDescriptions] = setting('richT
 export const [getDefaultThinkingLevel, setDefaultThinkingLevel] = setting('defaultThinkingLevel');
 
 /**
- * Two functions that read and store a setting. It has its default as long as the user has chosen nothing. Both fail
- * when the configuration is damaged: the default would pass for the user's choice.
+ * Returns a function that reads a setting and one that stores it. A setting that the user never changed has its default
+ * value. Both functions throw if the configuration is damaged, because otherwise a default would look like the user's
+ * choice.
  */
 export function setting<Key extends keyof Settings>(key: Key) {
   const get = (): Settings[Key] => {
@@ -62,7 +63,7 @@ function updateOrThrow(changes: Partial<StoredConfig>): void {
   if (!update(changes)) throw new Error(`設定ファイル ${getConfigPath()} を読み取れません。`);
 }
 
-/** False when there is no configuration. */
+/** Returns false if there is no configuration. */
 function update(changes: Partial<StoredConfig>): boolean {
   const config = loadStoredConfig();
   if (config) saveConfig({ ...config, ...changes });

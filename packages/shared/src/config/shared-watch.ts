@@ -7,14 +7,17 @@ interface SharedWatch {
 
 const watches = new Map<string, SharedWatch>();
 
-/** All watchers of a folder share one watch: every workspace's watcher looks at the configuration's folder. Returns what ends it. */
+/**
+ * Watches a folder, and returns a function that stops watching. All callers for a folder share one watch, because the
+ * watcher of every workspace also needs the configuration folder.
+ */
 export function watchShared(
   folder: string,
   covers: (relativeFolder: string) => Coverage,
   onChange: (relativePath: string) => void,
 ): () => void {
   const shared = watches.get(folder) ?? start(folder, covers);
-  // A new function for each call, so that one `onChange` can be registered twice.
+  // A new function for each call, because the set would merge two registrations of the same `onChange`.
   const listener = (path: string) => onChange(path);
   shared.listeners.add(listener);
   return () => {

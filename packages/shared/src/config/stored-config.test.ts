@@ -25,7 +25,7 @@ test.each([
   expect(loadStoredConfig()).toBeNull();
 });
 
-test('reading makes a sound configuration of an edited file', () => {
+test('invalid values of an edited file are ignored or replaced', () => {
   write({
     workspaces: [null, 'text', { id: 'x' }, entry('a'), { id: 'b', rootPath: '~/b' }],
     activeWorkspaceId: 'gone',
@@ -41,7 +41,7 @@ test('reading makes a sound configuration of an edited file', () => {
   });
 });
 
-test('saving keeps what this version does not know', () => {
+test('saving keeps unknown fields', () => {
   const config = {
     later: { x: 1 },
     workspaces: [{ ...entry('a'), later: 2 }],
@@ -54,7 +54,7 @@ test('saving keeps what this version does not know', () => {
   expect(saved()).toEqual({ ...config, activeWorkspaceId: 'a', activeSessionId: null });
 });
 
-test('a workspace that has lost its configuration file gets a new one, and nothing takes the place of a missing drive', () => {
+test('a workspace that has lost its configuration file gets a new one, and no folder is created for a missing drive', () => {
   const damaged = join(homedir(), 'damaged');
   createWorkspaceAtPath(damaged, 'Damaged');
   writeFileSync(join(damaged, 'config.json'), '{');
@@ -69,7 +69,7 @@ test('a workspace that has lost its configuration file gets a new one, and nothi
   expect(readFileSync(join(damaged, 'config.json'), 'utf8')).toBe('{');
 });
 
-test('a configuration that cannot be restored does not keep the others from it', () => {
+test('a workspace that cannot be restored does not prevent the others from being restored', () => {
   for (const id of ['blocked', 'a']) mkdirSync(join(homedir(), id, 'sessions'), { recursive: true });
   writeFileSync(join(homedir(), 'blocked/sources'), '');
   write({ workspaces: [entry('blocked'), entry('a')] });

@@ -17,8 +17,8 @@ import { ensureConfigDir } from './config-dir.ts';
 
 const log = createLogger('config');
 
-// Every operation reads the file, changes it and writes it whole, without waiting in between: so no change gets lost.
-// An operation that has to wait for something reads the file again afterwards.
+// Every operation reads the file, changes it and writes all of it, without an `await` in between, so that no change
+// gets lost. After an `await`, read the file again.
 
 const workspaceSchema: z.ZodType<Workspace> = z.looseObject({
   id: z.string().min(1),
@@ -31,7 +31,7 @@ const workspaceSchema: z.ZodType<Workspace> = z.looseObject({
   sessionId: optional(z.string()),
 });
 
-/** Older versions wrote fewer fields; a migration fills them in. */
+/** Requires only the slug, because older versions wrote fewer fields. A migration adds the others. */
 const connectionSchema = z.custom<LlmConnection>(
   (value) => z.looseObject({ slug: z.string() }).safeParse(value).success,
 );
@@ -41,11 +41,13 @@ const schemas = Object.entries(SETTINGS).map(([key, values]) => {
   const schema = typeof values === 'string' ? z.string() : z.literal(values);
   return { given: [key, schema], stored: [key, optional<unknown>(schema)] };
 });
-/** What each of the simple settings may be. */
+/** The allowed values of each simple setting. */
 export const settingSchemas: SettingSchemas = Object.fromEntries(schemas.map(({ given }) => given));
 const storedSettings: SettingSchemas<undefined> = Object.fromEntries(schemas.map(({ stored }) => stored));
 
-/** People edit the file: an invalid value counts as absent, and fields of other versions stay. */
+/**
+ * An invalid value counts as missing, because people edit the file by hand. Unknown fields are kept for other versions.
+ */
 const configSchema = z.looseObject({
   workspaces: listOf(workspaceSchema),
   activeWorkspaceId: z.string().nullable().catch(null),
@@ -57,7 +59,7 @@ const configSchema = z.looseObject({
   dismissedUpdateVersion: optional(z.string()),
 });
 
-/** A file from which loading leaves out no entry. */
+/** Accepts only files without invalid entries, which loading would leave out. */
 const wholeConfigSchema = z.looseObject({
   workspaces: z.array(workspaceSchema),
   llmConnections: z.array(connectionSchema).optional(),
@@ -68,8 +70,9 @@ export function getConfigPath(): string {
 }
 
 /**
- * The global configuration; null when none can be read. Use it only where the work can go on without a configuration,
- * and `loadUndamagedConfig` everywhere else. A workspace that has lost its configuration file gets a new one.
+ * Returns the global configuration, or null if it is missing or unreadable. Use this only if the caller can work
+ * without a configuration; otherwise use `loadUndamagedConfig`. Also restores missing configuration files of
+ * workspaces.
  */
 export function loadStoredConfig(): StoredConfig | null {
   let config: StoredConfig;
@@ -82,24 +85,27 @@ export function loadStoredConfig(): StoredConfig | null {
   return config;
 }
 
-/** Null only when there is no file. Fails when the file cannot be read, so that nobody takes it for an empty one. */
+/**
+ * Returns null only if the file does not exist. Throws if it cannot be read, so that no caller mistakes it for an empty
+ * one.
+ */
 export function loadUndamagedConfig(): StoredConfig | null {
   const config = loadStoredConfig();
   if (!config && existsSync(getConfigPath())) throw new Error(`設定ファイル ${getConfigPath()} を読み取れません。`);
   return config;
 }
 
-/** When the old file held something that could not be read, it is kept: returns where. */
+/** Saves the configuration. If the old file contained something unreadable, keeps a copy and returns its path. */
 export function saveConfig(config: StoredConfig): string | null {
   ensureConfigDir();
   const workspaces = config.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
   return writeJsonFileSync(getConfigPath(), withActiveWorkspace({ ...config, workspaces }), {
-    // Loading has left out mistyped entries, so the new content would lose them.
+    // Keeps a copy if the old file has invalid entries, because loading left them out and saving would lose them.
     readOld: (file) => wholeConfigSchema.parse(readJsonFileSync(file)),
   });
 }
 
-/** Fails when the value is not a configuration. */
+/** Throws if the value is not a configuration. */
 export function parseConfig(value: unknown): StoredConfig {
   const config = configSchema.parse(value);
   const workspaces = config.workspaces.map((entry) => ({
@@ -110,14 +116,15 @@ export function parseConfig(value: unknown): StoredConfig {
   return withActiveWorkspace({ ...config, workspaces });
 }
 
-/** One of the workspaces is the active one, as long as there are any. */
+/** Makes the first workspace active if none is. */
 function withActiveWorkspace(config: StoredConfig): StoredConfig {
   const active = config.workspaces.find(({ id }) => id === config.activeWorkspaceId) ?? config.workspaces[0];
   return { ...config, activeWorkspaceId: active?.id ?? null };
 }
 
 function restoreWorkspaceConfig({ rootPath, name }: Workspace): void {
-  // Without sessions, this may be where its drive is connected later: do not put an empty workspace in its place.
+  // Only a folder with sessions is restored. An empty one may be the mount point of a missing drive, where a new
+  // workspace would hide the real one.
   if (isValidWorkspace(rootPath) || !isFolder(getWorkspaceSessionsPath(rootPath))) return;
   try {
     createWorkspaceAtPath(rootPath, name);

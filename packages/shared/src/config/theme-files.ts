@@ -36,7 +36,7 @@ function themeFields(field: <Value>(schema: z.ZodType<Value>) => z.ZodType<Value
   };
 }
 
-/** What a theme file gives to the pages. A value that means nothing counts as absent. */
+/** The theme as the pages receive it. An invalid value counts as missing. */
 export const themeFileSchema: z.ZodType<ThemeFile> = z.looseObject(themeFields(optional));
 
 const PresetThemeSchema = z

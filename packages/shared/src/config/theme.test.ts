@@ -21,7 +21,7 @@ test.each([
   ['oklch(0.5 0.1 20)', 1, null],
 ])('the channels of %s at %d', (color, factor, channels) => expect(hexToRgbValues(color, factor)).toBe(channels));
 
-test('the dark appearance keeps what its record leaves out, and surfaces fall back to the background', () => {
+test('the dark appearance uses the light colours that it does not replace, and surfaces fall back to the background', () => {
   const theme = { background: '#fff', foreground: '#000', popover: '#eee', dark: { background: '#111' } };
   expect(themeToCSS(theme, true).split('\n  ')).toEqual([
     '--background: #111;',
@@ -36,13 +36,13 @@ test('the dark appearance keeps what its record leaves out, and surfaces fall ba
   ]);
 });
 
-test('a value that is no colour counts as absent', () => {
+test('a value that is not a colour is ignored', () => {
   const css = themeToCSS({ background: 'x}', accent: 'red', dark: { accent: 'y}' } }, true, (value) => value === 'red');
   expect(css).not.toContain('}');
   expect(css).toContain('--accent: red;\n  --paper: var(--background);');
 });
 
-test('code has a theme also in the appearance that a preset does not name', () => {
+test('code gets a default theme for an appearance that the preset leaves out', () => {
   expect([true, false].map((isDark) => getShikiTheme({ dark: 'dracula' }, isDark))).toEqual([
     'dracula',
     'github-light',

@@ -1,6 +1,6 @@
 import type { ShikiThemeConfig, ThemeColors, ThemeOverrides } from '@zorva-agent/core';
 
-// From a theme to the variables of a page. Nothing here needs Node.
+// Converts a theme into the CSS variables of a page. Must not need Node, because the pages import it.
 
 const COLOR_KEYS = ['background', 'foreground', 'accent', 'info', 'success', 'destructive'] as const;
 const SURFACE_KEYS = ['paper', 'navigator', 'input', 'popover', 'popoverSolid'] as const;
@@ -8,10 +8,10 @@ export const ALL_COLOR_KEYS = [...COLOR_KEYS, ...SURFACE_KEYS] as const;
 
 export const DEFAULT_SHIKI_THEME = { light: 'github-light', dark: 'github-dark' };
 
-/** For places that cannot use a style variable. */
+/** The background colour for places that cannot use a CSS variable. */
 export const BACKGROUND_HEX = { light: '#faf9fb', dark: '#302f33' };
 
-/** The reference theme. What a page shows without any theme is its stylesheet's own palette. */
+/** The reference theme. Without any theme, a page uses the colours of its stylesheet instead. */
 export const DEFAULT_THEME: ThemeOverrides = {
   background: 'oklch(0.98 0.003 265)',
   foreground: 'oklch(0.185 0.01 270)',
@@ -29,7 +29,10 @@ export const DEFAULT_THEME: ThemeOverrides = {
   },
 };
 
-/** Takes the override's colours, mode and picture. All else, such as the name, stays the base's. */
+/**
+ * Returns `base` with the colours, mode and image of `override`. The other fields, such as the name, stay those of
+ * `base`.
+ */
 export function mergeThemes(base?: ThemeOverrides, override?: ThemeOverrides): ThemeOverrides {
   if (!base || !override) return base ?? override ?? {};
   const merged = { ...base, ...pickColors(override) };
@@ -43,7 +46,7 @@ export function resolveTheme(theme?: ThemeOverrides): ThemeOverrides {
   return mergeThemes(undefined, theme);
 }
 
-/** "r, g, b" of a colour of three or six hex digits; null for any other notation. */
+/** Converts a hex colour of three or six digits to "r, g, b". Returns null for any other notation. */
 export function hexToRgbValues(hex: string, darkenFactor = 1): string | null {
   const digits = /^#?([\da-f]{3}|[\da-f]{6})$/i.exec(hex)?.[1];
   if (!digits) return null;
@@ -51,7 +54,10 @@ export function hexToRgbValues(hex: string, darkenFactor = 1): string | null {
   return [0, 2, 4].map((at) => Math.round(Number.parseInt(pairs.slice(at, at + 2), 16) * darkenFactor)).join(', ');
 }
 
-/** Declarations without a selector. A page passes `isColor`, since a theme's file may hold any text. */
+/**
+ * Returns CSS declarations without a selector. The pages pass `isColor` to filter the values, because a theme file may
+ * contain any text.
+ */
 export function themeToCSS(theme: ThemeOverrides, isDark = false, isColor?: (value: string) => boolean): string {
   const colors = { ...pickColors(theme, isColor), ...(isDark && theme.dark && pickColors(theme.dark, isColor)) };
   const surface = colors.background ?? 'var(--background)';

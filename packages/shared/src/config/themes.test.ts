@@ -24,7 +24,7 @@ const writeBuiltIn = (id: string, theme: object) =>
   writeFileSync(join(application, 'resources/themes', `${id}.json`), JSON.stringify(theme));
 const writeTheme = (id: string, theme: object) => writeFileSync(join(themes, `${id}.json`), JSON.stringify(theme));
 
-/** As a new start of the application sees it. */
+/** Loads the module anew, as at the start of the application. */
 async function start() {
   vi.resetModules();
   const { setBundledAssetsRoot } = await import('../directories/index.ts');
@@ -32,7 +32,7 @@ async function start() {
   return import('./themes.ts');
 }
 
-test('built-in themes are added and repaired; what the user made of one stays, and so does what was damaged', async () => {
+test('missing and damaged built-in themes are installed; changed themes and a copy of each damaged file are kept', async () => {
   for (const id of ['nord', 'default', 'haze']) writeBuiltIn(id, { name: id, accent: 'red' });
   writeTheme('nord', { name: 'Abend', accent: 'blue' });
   writeTheme('haze', { name: 'Without a colour' });
@@ -57,7 +57,7 @@ test('without a folder that can be listed there are no themes', async () => {
   expect((await start()).loadPresetThemes()).toEqual([]);
 });
 
-test('a value that means nothing is left out of a theme', () => {
+test('an invalid value is left out of a theme', () => {
   writeTheme('mine', { name: 'Mine', accent: 5, info: 'blue', dark: { accent: [], info: 'navy' }, mode: 'loud' });
   expect(loadPresetTheme('mine')?.theme).toEqual({ name: 'Mine', info: 'blue', dark: { info: 'navy' } });
   expect(loadPresetTheme('../theme')).toBeNull();
@@ -66,7 +66,7 @@ test('a value that means nothing is left out of a theme', () => {
   expect(loadAppTheme()).toEqual({ accent: 'red' });
 });
 
-test('a background image comes from the folder of the theme, and from nowhere else', () => {
+test('a background image is read only from the folder of the theme', () => {
   writeFileSync(join(CONFIG_DIR, 'secret.png'), 'secret');
   writeFileSync(join(themes, 'hill.JPG'), 'hill');
   symlinkSync(join(CONFIG_DIR, 'secret.png'), join(themes, 'link.png'));

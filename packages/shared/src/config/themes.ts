@@ -18,12 +18,12 @@ import { isValidThemeFile, themeFileSchema } from './theme-files.ts';
 const log = createLogger('config');
 const getAppThemePath = () => join(CONFIG_DIR, 'theme.json');
 
-/** Where the preset themes lie: the built-in ones, and those that the user adds. */
+/** The folder of the preset themes, both the built-in ones and those that the user adds. */
 export function getAppThemesDir(): string {
   return join(CONFIG_DIR, 'themes');
 }
 
-/** The user's own changes to whatever theme is chosen; null when there are none. */
+/** Returns the user's changes to the chosen theme, or null if there are none. */
 export function loadAppTheme(): ThemeOverrides | null {
   return readTheme(getAppThemePath());
 }
@@ -33,7 +33,7 @@ export function saveAppTheme(theme: ThemeOverrides): void {
   writeJsonFileSync(getAppThemePath(), theme);
 }
 
-/** The default theme, then the others by name. */
+/** Returns the default theme first, then the others sorted by name. */
 export function loadPresetThemes(): PresetTheme[] {
   ensurePresetThemes();
   const sortKey = ({ id, theme }: PresetTheme) => theme.name || id;
@@ -51,7 +51,7 @@ export function loadPresetTheme(themeId: string): PresetTheme | null {
 
 let isSeeded = false;
 
-/** Adds the built-in themes that are missing or damaged, once in the life of the process. */
+/** Installs the built-in themes that are missing or damaged. Works only once in each process. */
 export function ensurePresetThemes(): void {
   if (isSeeded) return;
   isSeeded = true;
@@ -68,7 +68,10 @@ export function ensurePresetThemes(): void {
   }
 }
 
-/** Gives a built-in theme its first look back. False when there is no such theme, or it cannot be written. */
+/**
+ * Restores the original version of a built-in theme. Returns false if there is no such theme, or if it cannot be
+ * written.
+ */
 export function resetPresetTheme(themeId: string): boolean {
   const bundled = getBundledAssetsDir('themes');
   if (!bundled || !isThemeId(themeId)) return false;
@@ -84,8 +87,9 @@ export function resetPresetTheme(themeId: string): boolean {
 }
 
 /**
- * The theme with its background image in it: a page reads no files. An address stays as it is. A file must lie in the
- * theme's folder, also when links lead to it: themes are passed around, and none may bring a page any file of the disk.
+ * Embeds the theme's background image as a data URL, because a page cannot read files. A web address stays as it is.
+ * The file must really be inside the theme's folder, also when links are followed. Otherwise a theme from somebody else
+ * could show a page any file of the disk.
  */
 export function resolveThemeBackgroundImage(theme: ThemeFile, themePath: string): ThemeFile {
   const { backgroundImage } = theme;
@@ -105,7 +109,7 @@ export function resolveThemeBackgroundImage(theme: ThemeFile, themePath: string)
   }
 }
 
-/** The user may have damaged the file, or not written it yet. */
+/** Returns null if the file is missing or damaged. */
 function readTheme(path: string): ThemeFile | null {
   try {
     return themeFileSchema.parse(readJsonFileSync(path));
@@ -118,7 +122,7 @@ export function listThemeFiles(folder: string): string[] {
   try {
     return readdirSync(folder).filter((name) => name.endsWith('.json'));
   } catch {
-    // Without the folder there are no themes; the windows have their own look.
+    // Without the folder there are no themes, and the windows use their own colours.
     return [];
   }
 }

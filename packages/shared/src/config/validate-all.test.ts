@@ -27,7 +27,7 @@ test.each<[string, string, Partial<ConfigFileDetection> | null]>([
   else expect(detection).toBeNull();
 });
 
-test('of the configuration folder, only the table of icons is guarded', () => {
+test('in the configuration folder, only the list of tool icons is checked', () => {
   expect(detectAppConfigFileType(join(CONFIG_DIR, 'tool-icons/tool-icons.json'))).toMatchObject({ type: 'tool-icons' });
   expect(detectAppConfigFileType(join(CONFIG_DIR, 'config.json'))).toBeNull();
 });
@@ -50,7 +50,7 @@ test('each kind of file has its own check, which names the file', () => {
   expect(files).toEqual(['config.json', ...paths.slice(1)]);
 });
 
-test('everything at once: the own files, and those of a workspace', () => {
+test('checks all files of the application and of a workspace', () => {
   const root = join(homedir(), 'workspace');
   mkdirSync(join(root, 'sources/a'), { recursive: true });
   writeFileSync(join(root, 'hooks.json'), '{');

@@ -12,7 +12,10 @@ import { validateViews, validateViewsContent } from '../views/validate.ts';
 import { validateConfig, validatePreferences } from './validate-config.ts';
 import { workspaceFileAt, type WatchedFile } from './watched-files.ts';
 
-/** Checks the application's own files; with a workspace's folder, also its sources, and its other files. */
+/**
+ * Checks the application's own files. With `sourcesRoot` also the sources of that workspace, and with `workspaceRoot`
+ * its other files.
+ */
 export function validateAll(sourcesRoot?: string, workspaceRoot?: string): ValidationResult {
   return joinResults([
     validateConfig(),
@@ -27,7 +30,7 @@ export function validateAll(sourcesRoot?: string, workspaceRoot?: string): Valid
   ]);
 }
 
-/** How the text of each kind of file is checked. */
+/** The check for each kind of file. */
 const CHECKS = {
   source: validateSourceConfigContent,
   skill: validateSkillContent,
@@ -39,12 +42,12 @@ const CHECKS = {
   'tool-icons': validateToolIconsContent,
 } satisfies Record<string, (text: string, slug: string, file: string) => ValidationResult>;
 
-/** A configuration file that an agent must not damage. */
+/** A configuration file whose content is checked before an agent may write it. */
 export interface ConfigFileDetection {
   type: keyof typeof CHECKS;
-  /** Of the source or skill that the file belongs to. */
+  /** The source or skill that the file belongs to. */
   slug?: string;
-  /** The path below the workspace's folder or the configuration folder. */
+  /** The path relative to the workspace's folder or the configuration folder. */
   displayFile: string;
 }
 
@@ -71,7 +74,7 @@ export function detectAppConfigFileType(filePath: string): ConfigFileDetection |
   return displayFile === 'tool-icons/tool-icons.json' ? { type: 'tool-icons', displayFile } : null;
 }
 
-/** Checks the text that such a file is about to hold. */
+/** Checks the new content of such a file. */
 export function validateConfigFileContent(
   { type, slug = 'unknown', displayFile }: ConfigFileDetection,
   text: string,
@@ -79,7 +82,7 @@ export function validateConfigFileContent(
   return CHECKS[type](text, slug, displayFile);
 }
 
-/** Empty for a file that lies elsewhere. */
+/** Returns an empty string for a file outside the folder. */
 function pathBelow(root: string, filePath: string): string {
   const folder = normalizePath(root).replace(/\/?$/, '/');
   const path = normalizePath(filePath);

@@ -57,7 +57,7 @@ test('files that are missing or cannot be read', () => {
   }
 });
 
-test('preferences say what would help, unless they are wrong', () => {
+test('valid preferences get suggestions, invalid ones get errors', () => {
   write('preferences.json', {});
   expect(places(validatePreferences())).toEqual([[], ['name', 'timezone']]);
   write('preferences.json', { name: 5, location: { city: null } });

@@ -22,7 +22,7 @@ const WorkspaceSchema = z.object({
 
 export const LlmConnectionSchema = z.object({
   slug: z.string().min(1),
-  // An entry that was written by hand works without a name and a date.
+  // Optional, because a hand-written entry works without a name and a date.
   name: z.string().min(1).optional(),
   providerType: z.enum(PROVIDER_TYPES),
   authType: z.enum([
@@ -35,7 +35,7 @@ export const LlmConnectionSchema = z.object({
     'environment',
     'none',
   ]),
-  // Null is what remains of a value that was taken back.
+  // Null is allowed, because removing a value stores null.
   baseUrl: z.string().nullish(),
   models: z.array(z.union([z.string(), z.object({ id: z.string() })])).nullish(),
   defaultModel: z.string().nullish(),
@@ -61,7 +61,6 @@ const UserPreferencesSchema = z.object({
   updatedAt: z.int().nonnegative().optional(),
 });
 
-/** Checks the global configuration file. */
 export function validateConfig(): ValidationResult {
   const file = 'config.json';
   const missing = issuesOf(file).error('', 'Config file does not exist', 'Run setup to create initial configuration');
@@ -74,7 +73,7 @@ export function validateConfig(): ValidationResult {
   );
 }
 
-/** Checks what the user tells the agents about themselves. */
+/** Checks the file in which the user describes themselves to the agents. */
 export function validatePreferences(): ValidationResult {
   const file = 'preferences.json';
   const { warning } = issuesOf(file);

@@ -1,8 +1,8 @@
 import type { Coverage } from '../utils/index.ts';
 
-// Which files of the two watched folders matter, and as what.
+// Maps the files of the two watched folders to what they contain.
 
-/** What may have changed when a file of the disk did. Read the file to know what really happened. */
+/** What a change on disk may have affected. Read the file to find out what really changed. */
 export type WatchedFile =
   | { kind: 'config' | 'preferences' | 'app-theme' | 'default-permissions' }
   | { kind: 'preset-theme'; id: string }
@@ -27,7 +27,7 @@ const WORKSPACE_FILES: Record<string, WatchedFile> = {
   'statuses/config.json': { kind: 'statuses' },
   'labels/config.json': { kind: 'labels' },
   'views.json': { kind: 'views' },
-  // Reported when the folder itself was moved.
+  // Reported when the whole folder was moved.
   sources: { kind: 'sources-folder' },
   skills: { kind: 'skills-folder' },
 };
@@ -44,7 +44,7 @@ export function coversConfigFolder(relativeFolder: string): boolean {
   return relativeFolder === 'themes' || relativeFolder === 'permissions';
 }
 
-/** Leaves out the folders inside a session, and what other programs keep in a workspace. */
+/** Excludes the folders inside a session, and files that other programs keep in a workspace. */
 export function coversWorkspaceFolder(relativeFolder: string): Coverage {
   if (/^sessions\/[^/]+$/.test(relativeFolder)) return 'soon';
   return /^(sources|skills)(\/[^/]+)?$|^statuses(\/icons)?$|^(labels|sessions)$/.test(relativeFolder);

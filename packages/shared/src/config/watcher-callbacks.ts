@@ -11,7 +11,9 @@ import type {
 } from '@zorva-agent/core';
 import type { ValidationResult } from '../validation/index.ts';
 
-/** `workspaceId` is always the watcher's own. Null means that the thing is gone or cannot be read. */
+/**
+ * `workspaceId` is always that of the watcher's own workspace. Null means that the item was deleted or cannot be read.
+ */
 export interface ConfigWatcherCallbacks {
   onConfigChange?: (config: StoredConfig) => void;
   onLlmConnectionsChange?: (connections: LlmConnection[]) => void;
@@ -22,22 +24,25 @@ export interface ConfigWatcherCallbacks {
   onSourcesListChange?: (sources: LoadedSource[]) => void;
   onSkillChange?: (slug: string, skill: LoadedSkill | null) => void;
   onSkillsListChange?: (skills: LoadedSkill[]) => void;
-  /** When one of these three on permissions is called, the cached rules have been dropped already. */
+  /** The three callbacks for permissions are called after the cached rules have been dropped. */
   onDefaultPermissionsChange?: () => void;
   onWorkspacePermissionsChange?: (workspaceId: string) => void;
   onSourcePermissionsChange?: (slug: string) => void;
-  /** Also after a status's icon was downloaded. */
+  /** Also called after the icon of a status was downloaded. */
   onStatusConfigChange?: (workspaceId: string) => void;
   onStatusIconChange?: (workspaceId: string, fileName: string) => void;
   onLabelConfigChange?: (workspaceId: string) => void;
   onViewsChange?: (workspaceId: string) => void;
   onHooksConfigChange?: (workspaceId: string) => void;
-  /** Also after the application's own writes. Null means that the session's folder is gone. */
+  /** Also called for changes that the application itself wrote. Null means that the session's folder was deleted. */
   onSessionMetadataChange?: (sessionId: string, header: SessionHeader | null) => void;
   onAppThemeChange?: (theme: ThemeOverrides | null) => void;
   onPresetThemeChange?: (themeId: string, theme: PresetTheme | null) => void;
   onPresetThemesListChange?: (themes: PresetTheme[]) => void;
-  /** Called in place of the change, so that the receiver keeps what it had; for rules and skills, called as well. */
+  /**
+   * Called instead of the change callback, so that the receiver keeps the last valid content. For permissions and
+   * skills, both are called.
+   */
   onValidationError?: (file: string, result: ValidationResult) => void;
   onError?: (file: string, error: Error) => void;
 }

@@ -21,7 +21,7 @@ import { createConfigWatcher, type ConfigWatcher } from './watcher.ts';
 
 let workspace: string;
 let watcher: ConfigWatcher;
-/** Every callback with its first argument, in the order in which they came. */
+/** Every callback with its first argument, in the order of the calls. */
 let calls: [name: string, argument: unknown][];
 
 beforeAll(() => {
@@ -50,7 +50,7 @@ const namesAfter = async (act: () => void, count: number): Promise<string[]> => 
   calls = [];
   act();
   await expect.poll(() => calls.length).toBeGreaterThanOrEqual(count);
-  await sleep(150); // so long a further report would take
+  await sleep(150); // Waits long enough for a surplus report to arrive.
   return calls.map(([name]) => name);
 };
 
@@ -59,7 +59,7 @@ const write = (path: string, content: unknown) => {
   writeFileSync(join(workspace, path), typeof content === 'string' ? content : JSON.stringify(content));
 };
 
-test('a hundred sessions written, replaced and edited by hand are all noticed, each once', async () => {
+test('a hundred sessions written, replaced and edited by hand are each reported once', async () => {
   const session = (number: number, name: string): StoredSession => ({
     id: `session-${number}`,
     workspaceRootPath: workspace,
@@ -100,7 +100,7 @@ test('a source and a skill that come, change and go', async () => {
   expect(await namesAfter(() => write('sources/notes/config.json', config), 1)).toEqual(['onSourceChange']);
   expect(await namesAfter(() => write('sources/notes/config.json', '{'), 1)).toEqual(['onValidationError']);
   const guide = await namesAfter(() => write('sources/notes/guide.md', '# Notes'), 1);
-  expect(guide).toEqual(['onSourceGuideChange']); // whose configuration is still damaged
+  expect(guide).toEqual(['onSourceGuideChange']); // Only the guide is reported, because the source's configuration is still damaged.
 
   const skill = '---\nname: Tidy\ndescription: Tidies up\n---\nTidy up.';
   expect((await namesAfter(() => write('skills/tidy/SKILL.md', skill), 3)).toSorted()).toEqual([
@@ -155,19 +155,19 @@ test('the files of the application and of the workspace', async () => {
   ]);
 });
 
-test('the rules of a source do not outlive its folder', async () => {
+test('the rules of a source end with its folder', async () => {
   const context = { workspaceRootPath: workspace, activeSourceSlugs: ['crm'] };
   const allowed = () => permissionsConfigCache.getMergedConfig(context).allowedWritePaths;
   write('sources/crm/permissions.json', { allowedWritePaths: ['~/notes/**'] });
   await expect.poll(() => calls).toContainEqual(['onSourcePermissionsChange', 'crm']);
   expect(allowed()).toEqual(['~/notes/**']);
-  // As into the trash: none of its files is told of.
+  // Moves the folder, as deleting it to the trash does. The system then reports none of the files inside.
   renameSync(join(workspace, 'sources/crm'), join(workspace, 'old-crm'));
   mkdirSync(join(workspace, 'sources/crm'));
   await expect.poll(allowed).toEqual([]);
 });
 
-test('an icon is fetched and told of, and a callback that fails harms nobody', async () => {
+test('a downloaded icon is reported, and a callback that throws does not stop the watcher', async () => {
   const icons = createServer((_, response) => response.setHeader('content-type', 'image/svg+xml').end('<svg/>'));
   await once(icons.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void icons.close());
@@ -190,7 +190,7 @@ test('an icon is fetched and told of, and a callback that fails harms nobody', a
   expect(logged.length).toBe(onSkillChange.mock.results.filter(({ type }) => type === 'throw').length);
 });
 
-test('after its end a watcher reports nothing, while another one of the same folder goes on', async () => {
+test('a stopped watcher reports nothing, while another watcher of the same folder continues', async () => {
   const onSourcesListChange = vi.fn<() => void>();
   const other = createConfigWatcher(workspace, { onSourcesListChange });
   watcher.stop();
@@ -200,7 +200,7 @@ test('after its end a watcher reports nothing, while another one of the same fol
   other.stop();
 });
 
-test('a workspace on a drive that is not there stays away, and one that cannot be completed is watched', async () => {
+test('no folder is created for a workspace on a missing drive, and a workspace without its usual folders is still watched', async () => {
   const missing = join(homedir(), 'drive/workspace');
   createConfigWatcher(missing, {}).stop();
   expect(() => readFileSync(join(homedir(), 'drive'))).toThrow('ENOENT');

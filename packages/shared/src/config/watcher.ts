@@ -47,10 +47,15 @@ import type { ConfigWatcherCallbacks } from './watcher-callbacks.ts';
 
 const log = createLogger('config');
 
-/** Editors save a file in several steps, and a streaming answer rewrites its session again and again. */
+/**
+ * Combines quick successive changes, because editors save a file in several steps and a streaming answer rewrites its
+ * session constantly.
+ */
 const DEBOUNCE_MS = 100;
 
-/** Turns changes on disk, whoever made them, into callbacks: in the application's files and in one workspace's. */
+/**
+ * Watches the application's files and those of one workspace, and calls a callback for each change, whoever made it.
+ */
 export class ConfigWatcher {
   readonly workspaceId: string;
   readonly workspaceDir: string;
@@ -61,10 +66,10 @@ export class ConfigWatcher {
   readonly #knownThemes = new Set<string>();
   #stopWatching: (() => void)[] = [];
   #isRunning = false;
-  /** The connections last seen, as text. */
+  /** The connections at the last check, as JSON. */
   #lastConnections = '';
 
-  /** Without a separator, the workspace is the folder of that name in the default place. */
+  /** An argument without a slash is the name of a folder in the default location. */
   constructor(workspaceIdOrPath: string, callbacks: ConfigWatcherCallbacks) {
     const isPath = /[/\\]/.test(workspaceIdOrPath);
     this.workspaceDir = isPath ? workspaceIdOrPath : getWorkspacePath(workspaceIdOrPath);
@@ -76,7 +81,7 @@ export class ConfigWatcher {
     return this.workspaceId;
   }
 
-  /** Makes the folders it watches, where it can. */
+  /** Starts watching. Creates the watched folders if possible. */
   start(): void {
     if (this.#isRunning) return;
     const span = perf.span('configWatcher.start', { workspaceId: this.workspaceId });
@@ -86,7 +91,7 @@ export class ConfigWatcher {
     try {
       if (isValidWorkspace(this.workspaceDir)) for (const folder of [sourcesDir, skillsDir]) ensureFolder(folder);
     } catch (error) {
-      // Its drive is read-only. Folders that appear later are found all the same.
+      // The drive may be read-only. Folders that are created later are found anyway.
       log.debug('Cannot complete the workspace:', error);
     }
     this.#isRunning = true;
@@ -99,7 +104,7 @@ export class ConfigWatcher {
     watch(this.workspaceDir, coversWorkspaceFolder, workspaceFileAt);
     span.mark('watchWorkspaceDir');
 
-    // This inventory ends before the first report: each report is delayed by a timer.
+    // No change is reported before these lists are complete, because every report waits for a timer.
     addAll(this.#knownSources, tryListFolders(sourcesDir));
     span.mark('scanSources');
     addAll(this.#knownSkills, tryListFolders(skillsDir));
@@ -168,7 +173,7 @@ export class ConfigWatcher {
         this.#isValid(`sources/${file.slug}/permissions.json`, validateSourcePermissions(workspaceDir, file.slug));
         return;
       case 'workspace-config':
-        // Listeners read both files. While one is half written, wait: its next change is reported too.
+        // Listeners read both files. If one of them is only half written, its next change triggers another report.
         if (!loadWorkspaceConfig(workspaceDir) || !loadStoredConfig()) return;
         return callbacks.onWorkspaceConfigChange?.(workspaceId);
       case 'hooks':
@@ -182,7 +187,8 @@ export class ConfigWatcher {
       case 'status-icon':
         return callbacks.onStatusIconChange?.(workspaceId, file.name);
       case 'sources-folder':
-        // A source's rules come and go with its folder, and nothing reports the file itself.
+        // Drops the cached rules, because deleting or restoring a source's folder does not report the rules file inside
+        // it.
         permissionsConfigCache.invalidateWorkspace(workspaceDir);
         return this.#reportSources();
       case 'source-config':
@@ -243,7 +249,7 @@ export class ConfigWatcher {
   }
 
   #reportSource(slug: string): void {
-    if (!existsSync(getSourcePath(this.workspaceDir, slug))) return; // The report of the sources' folder tells.
+    if (!existsSync(getSourcePath(this.workspaceDir, slug))) return; // The change of the parent folder reports a deleted source.
     if (!this.#isValid(`sources/${slug}/config.json`, validateSource(this.workspaceDir, slug))) return;
     const source = loadSource(this.workspaceDir, slug);
     this.#callbacks.onSourceChange?.(slug, source);
@@ -266,10 +272,11 @@ export class ConfigWatcher {
   }
 
   #reportSession(id: string): void {
-    if (!this.#callbacks.onSessionMetadataChange) return; // Each agent has a watcher, and sessions are written all the time.
+    // Skips reading the file, because every agent has a watcher and sessions are written constantly.
+    if (!this.#callbacks.onSessionMetadataChange) return;
     const file = getSessionFilePath(this.workspaceDir, id);
     const header = existsSync(file) ? (readSessionHeader(file) ?? readLongSessionHeader(file)) : null;
-    // When the whole workspace is missing, its drive is not connected.
+    // If the workspace's folder is missing too, the drive is not connected and the session is not deleted.
     const isDeleted = !existsSync(dirname(file)) && existsSync(getWorkspaceSessionsPath(this.workspaceDir));
     if (header || isDeleted) this.#callbacks.onSessionMetadataChange(id, header);
   }
@@ -278,7 +285,7 @@ export class ConfigWatcher {
     const { workspaceDir } = this;
     const tell = (slug: string, isThere: boolean) => {
       const source = isThere ? loadSource(workspaceDir, slug) : null;
-      // A new folder without a configuration is reported when that file is written.
+      // A new folder without a configuration is reported later, when that file is written.
       if (source || !isThere) this.#callbacks.onSourceChange?.(slug, source);
     };
     this.#reportFolders('sources', this.#knownSources, tell, (isThere) =>
@@ -297,7 +304,7 @@ export class ConfigWatcher {
     );
   }
 
-  /** Tells which of a folder's folders came and which went, and then their list. */
+  /** Reports each folder that was added or removed, and then the whole list. */
   #reportFolders(
     name: 'sources' | 'skills',
     known: Set<string>,
@@ -326,13 +333,13 @@ export class ConfigWatcher {
 
   #isValid(file: string, result: ValidationResult): boolean {
     if (result.valid) return true;
-    // Only the places: a parser's message quotes the file, which may hold keys.
+    // Logs only the positions of the errors, because a parser's message quotes the file, which may contain keys.
     log.debug(`Config validation error: ${file} - ${result.errors.map(({ path }) => path || 'file').join(', ')}`);
     this.#callbacks.onValidationError?.(file, result);
     return false;
   }
 
-  /** Reports again once the icon has been downloaded. */
+  /** Calls `tell` after the icon has been downloaded. */
   #after(download: Promise<string | null>, tell: () => void): void {
     download
       .then((path) => {

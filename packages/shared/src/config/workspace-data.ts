@@ -5,8 +5,8 @@ import { createLogger, isEntryName } from '../utils/index.ts';
 
 const log = createLogger('config');
 
-// What the application keeps of a workspace outside its folder: its agents, and the conversation and plan that older
-// versions had one of for each workspace.
+// Data of a workspace that is stored outside its folder: its agents, and the single conversation and plan that older
+// versions kept for each workspace.
 
 export const WORKSPACES_DATA_DIR = join(CONFIG_DIR, 'workspaces');
 
@@ -15,7 +15,7 @@ export function getWorkspaceDataPath(workspaceId: string): string {
   return join(WORKSPACES_DATA_DIR, workspaceId);
 }
 
-/** Deletes all of it. A failure is only logged: by then the workspace is off the list. */
+/** Deletes all this data. A failure is only logged, because the workspace is already removed from the list. */
 export function deleteWorkspaceData(workspaceId: string): void {
   try {
     rmSync(getWorkspaceDataPath(workspaceId), { recursive: true, force: true });

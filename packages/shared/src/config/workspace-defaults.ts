@@ -6,8 +6,8 @@ import { loadStoredConfig } from './stored-config.ts';
 const log = createLogger('config');
 
 /**
- * Changes the defaults of all workspaces, and saves those for which `change` returns another object. When a workspace
- * cannot be written, perhaps on a read-only drive, `failure` is logged and the others are changed all the same.
+ * Changes the defaults of all workspaces. Saves only those for which `change` returns a new object. If a workspace
+ * cannot be written, for example on a read-only drive, logs `failure` and continues with the others.
  */
 export function changeWorkspaceDefaults(
   change: (defaults: WorkspaceDefaults) => WorkspaceDefaults,

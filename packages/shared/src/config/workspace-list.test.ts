@@ -54,7 +54,7 @@ test('without a configuration, nothing can be added', () => {
   expect(getWorkspaces()).toEqual([]);
 });
 
-test('a workspace shows the name and the icon of its folder, or the icon from the web that was chosen', () => {
+test('a workspace shows the name and the icon of its folder, or the web icon that the user chose', () => {
   const root = path('icons #1');
   createWorkspaceAtPath(root, 'Given Name');
   writeFileSync(join(root, 'icon.png'), '');
@@ -81,7 +81,7 @@ test('found workspaces are registered, each under an id of its own', () => {
   expect(ids).toHaveLength(2);
 });
 
-test('removing a workspace deletes its credentials, unless another one of that folder name uses them', async () => {
+test('removing a workspace deletes its credentials, unless another workspace with the same folder name uses them', async () => {
   const credentials = getCredentialManager();
   const secret = { type: 'source_bearer', workspaceId: 'work', sourceId: 'github' } as const;
   await credentials.set(secret, { value: 'secret' });
@@ -93,7 +93,7 @@ test('removing a workspace deletes its credentials, unless another one of that f
   expect(await credentials.get(secret)).toBeNull();
 });
 
-test('switching keeps what others save in the meantime', async () => {
+test('switching keeps changes that are saved in the meantime', async () => {
   add('one');
   const two = add('two');
   const switching = switchWorkspaceAtomic(two.id);

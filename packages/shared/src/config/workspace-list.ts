@@ -17,7 +17,7 @@ import {
 import { loadStoredConfig, loadUndamagedConfig, saveConfig } from './stored-config.ts';
 import { deleteWorkspaceData } from './workspace-data.ts';
 
-/** The workspaces as they are shown: with the name and the icon that their folders have. */
+/** Returns the workspaces with the current name and icon of their folders. */
 export function getWorkspaces(): Workspace[] {
   return (loadUndamagedConfig()?.workspaces ?? []).map((entry) => ({
     ...entry,
@@ -37,7 +37,10 @@ export function getWorkspaceByNameOrId(nameOrId: string): Workspace | null {
   return getWorkspaces().find((entry) => entry.id === nameOrId || entry.name.toLowerCase() === name) ?? null;
 }
 
-/** Asked before a window opens or a link is followed. Also false while the configuration cannot be read. */
+/**
+ * Whether the workspace exists. Used before a window opens or a link is followed, and therefore returns false instead
+ * of throwing if the configuration cannot be read.
+ */
 export function hasWorkspace(id: string): boolean {
   return loadStoredConfig()?.workspaces.some((entry) => entry.id === id) ?? false;
 }
@@ -47,12 +50,15 @@ export function setActiveWorkspace(id: string): void {
   if (config && findWorkspace(config, id)) saveConfig({ ...config, activeWorkspaceId: id });
 }
 
-/** Registers a folder, and makes a workspace of it if it is not one yet. A registered folder keeps its id. */
+/**
+ * Adds a folder to the list of workspaces, and makes it a workspace if it is not one yet. A folder that is already in
+ * the list keeps its id.
+ */
 export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'name' | 'rootPath'>): Workspace {
   const config = loadUndamagedConfig();
   if (!config) throw new Error('No config found');
   const given = { ...workspace, rootPath: expandPath(workspace.rootPath) };
-  // A workspace is named after its folder, and a drive's root has no name.
+  // A workspace gets the name of its folder, but the root of a drive has no name.
   if (!basename(given.rootPath)) {
     throw new Error('ドライブ全体はワークスペースにできません。その中のフォルダを選んでください。');
   }
@@ -67,7 +73,7 @@ export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'na
   return added;
 }
 
-/** Registers those workspaces of the default location that are not registered yet. */
+/** Adds the workspaces in the default location that are not in the list yet. */
 export function syncWorkspaces(): void {
   const config = loadUndamagedConfig();
   if (!config) return;
@@ -75,7 +81,7 @@ export function syncWorkspaces(): void {
   for (const rootPath of discoverWorkspacesInDefaultLocation()) {
     const found = loadWorkspaceConfig(rootPath);
     if (!found || workspaces.some(hasRootPath(rootPath))) continue;
-    // A copied folder has the id of the one it was copied from.
+    // A copied folder contains the id of the original, so it needs a new one.
     const isFree = isEntryName(found.id) && !workspaces.some(({ id }) => id === found.id);
     workspaces.push({
       id: isFree ? found.id : generateWorkspaceId(),
@@ -87,7 +93,7 @@ export function syncWorkspaces(): void {
   if (workspaces.length > config.workspaces.length) saveConfig({ ...config, workspaces });
 }
 
-/** Takes a workspace off the list, with its credentials and agents. The folder itself stays. */
+/** Removes a workspace from the list, with its credentials and agents. Keeps the folder. */
 export async function removeWorkspace(id: string): Promise<boolean> {
   const config = loadUndamagedConfig();
   const removed = config && findWorkspace(config, id);
@@ -97,7 +103,7 @@ export async function removeWorkspace(id: string): Promise<boolean> {
   deleteWorkspaceData(id);
 
   await getCredentialManager().deleteWorkspaceCredentials(credentialScopeOf(removed.rootPath));
-  // Those of earlier versions belong to a folder name, which other workspaces may have too.
+  // Earlier versions stored credentials under the folder's name, which other workspaces may share.
   const folderName = basename(removed.rootPath);
   if (!workspaces.some(({ rootPath }) => basename(rootPath) === folderName)) {
     await getCredentialManager().deleteWorkspaceCredentials(folderName);
@@ -105,14 +111,14 @@ export async function removeWorkspace(id: string): Promise<boolean> {
   return true;
 }
 
-/** Makes a workspace the active one, and returns the session to show. */
+/** Makes a workspace the active one. Returns it with the session to show, or null if it does not exist. */
 export async function switchWorkspaceAtomic(id: string) {
   const before = loadUndamagedConfig();
   const workspace = before && findWorkspace(before, id);
   if (!workspace) return null;
   const session = await getOrCreateLatestSession(workspace.rootPath);
 
-  // Others may have saved, or removed the workspace, in the meantime.
+  // Reads the configuration again, because it may have changed during the `await`.
   const config = loadUndamagedConfig();
   const entry = config && findWorkspace(config, id);
   if (!entry) return null;
@@ -138,7 +144,10 @@ function hasRootPath(rootPath: string): (entry: Workspace) => boolean {
   return (entry) => normalizePathForComparison(entry.rootPath) === path;
 }
 
-/** A web address as it is stored; otherwise the folder's icon file, with its time, so that a new image is seen. */
+/**
+ * Returns a web address as it is stored, or else the address of the folder's icon file. Adds the file's time, so that a
+ * page loads a changed image.
+ */
 function getIconUrl({ rootPath, iconUrl }: Workspace): string | undefined {
   if (iconUrl && isIconUrl(iconUrl)) return iconUrl;
   const icon = findWorkspaceIcon(rootPath);

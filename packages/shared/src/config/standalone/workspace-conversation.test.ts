@@ -8,7 +8,7 @@ import {
   saveWorkspacePlan,
 } from './workspace-conversation.ts';
 
-test('a conversation is saved also when a tool input is no JSON', () => {
+test('a conversation is saved even if a tool input cannot be written as JSON', () => {
   const toolInput: Record<string, unknown> = { path: 'a' };
   toolInput.self = toolInput;
   const message = { id: '1', type: 'tool', content: 'done' } as const;

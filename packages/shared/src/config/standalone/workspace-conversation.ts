@@ -4,13 +4,13 @@ import type { StoredMessage } from '@zorva-agent/core';
 import { createLogger, readJsonFileSync, writeJsonFileSync } from '../../utils/index.ts';
 import { getWorkspaceDataPath } from '../workspace-data.ts';
 
-// For programs that work with these files without this application. Nothing in the application uses it.
+// For other programs that use these files. The application itself does not use this module.
 
-// Older versions had one conversation and one plan for each workspace.
+// Older versions stored one conversation and one plan for each workspace.
 
 const log = createLogger('config');
 
-/** Never fails. A tool input that cannot be written as JSON is left out. */
+/** Never throws. A tool input that cannot be written as JSON is left out. */
 export function saveWorkspaceConversation(workspaceId: string, messages: StoredMessage[], tokenUsage: unknown): void {
   const save = (written: StoredMessage[]) =>
     write(conversationPath(workspaceId), { messages: written, tokenUsage, savedAt: Date.now() });
