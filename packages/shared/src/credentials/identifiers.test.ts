@@ -7,17 +7,17 @@ const ids: [string, CredentialId][] = [
   ['llm_oauth::claude-max', { type: 'llm_oauth', connectionSlug: 'claude-max' }],
   ['workspace_oauth::ws_1', { type: 'workspace_oauth', workspaceId: 'ws_1' }],
   ['source_oauth::work::github', { type: 'source_oauth', workspaceId: 'work', sourceId: 'github' }],
-  // A workspace is a folder that the user named.
+  // The user chose the folder's name, so it may contain "::".
   ['source_oauth::a::b::c', { type: 'source_oauth', workspaceId: 'a::b', sourceId: 'c' }],
   ['source_oauth::a:::b', { type: 'source_oauth', workspaceId: 'a:', sourceId: 'b' }],
 ];
 
-test.each(ids)('the account key %s stands for one credential', (account, id) => {
+test.each(ids)('the account key %s belongs to exactly one credential', (account, id) => {
   expect(credentialIdToAccount(id)).toBe(account);
   expect(accountToCredentialId(account)).toEqual(id);
 });
 
-test('a source cannot take the place of one in another workspace', () => {
+test('sources of different workspaces never share an account key', () => {
   const odd = { type: 'source_oauth', workspaceId: 'a', sourceId: 'b::c' } satisfies CredentialId;
   expect(credentialIdToAccount(odd)).not.toBe('source_oauth::a::b::c');
   expect(accountToCredentialId(credentialIdToAccount(odd))).toEqual(odd);

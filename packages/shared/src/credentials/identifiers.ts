@@ -1,7 +1,7 @@
 import type { CredentialId, CredentialType } from '@zorva-agent/core';
 import { normalizePathForComparison } from '@zorva-agent/core/utils';
 
-// A credential is stored under its account key: the type and what it belongs to, joined by "::".
+// A credential is stored under its account key. The key joins the credential's type and its owner with "::".
 
 const LLM_CREDENTIAL_TYPES: readonly CredentialType[] = ['llm_api_key', 'llm_oauth', 'llm_iam', 'llm_service_account'];
 
@@ -35,7 +35,10 @@ export function isSourceCredential(type: CredentialType): boolean {
   return SOURCE_CREDENTIAL_TYPES.includes(type);
 }
 
-/** The `workspaceId` of a source's credential. By the whole path, because two workspaces' folders may have the same name. */
+/**
+ * Returns the `workspaceId` for credentials of sources. It is the whole path, because the folders of two workspaces may
+ * have the same name.
+ */
 export function credentialScopeOf(workspaceRoot: string): string {
   return normalizePathForComparison(workspaceRoot);
 }
@@ -46,13 +49,14 @@ export function credentialIdToAccount({ type, connectionSlug, workspaceId, sourc
   function scopeOf(): string[] {
     if (isLlmCredential(type) && connectionSlug) return [connectionSlug];
     if (type === 'workspace_oauth' && workspaceId) return [workspaceId];
-    // A workspace's folder may have "::" in its name. No source has here: the last delimiter stands before it.
+    // The name of a workspace's folder may contain "::". A source id is escaped, so the last "::" always separates the
+    // two.
     if (isSourceCredential(type) && workspaceId && sourceId) return [workspaceId, sourceId.replaceAll(':', '%3A')];
     return [NO_SCOPE];
   }
 }
 
-/** Null for what is no account key. */
+/** Returns null if the text is not an account key. */
 export function accountToCredentialId(account: string): CredentialId | null {
   const [, type = '', scope = ''] = /^(.*?)::(.+)$/s.exec(account) ?? [];
   if (!isValidCredentialType(type)) return null;

@@ -9,10 +9,10 @@ import { createLogger } from '../utils/index.ts';
 
 const log = createLogger('credentials');
 
-// The credential file's key is stored nowhere. It is made of what tells this machine and account from others, so a copy
-// of the file stays closed elsewhere.
+// The key of the credential file is not stored. It is derived from the identity of this machine and account, so that a
+// copy of the file cannot be opened elsewhere.
 
-// Never to change: each closes every file that was sealed with it.
+// Never change these values, because existing files could no longer be opened.
 const LABEL = 'tolvan-rudozivori/credentials';
 const LEGACY_LABEL = 'zorva-agent/credentials';
 
@@ -24,13 +24,19 @@ const derive = promisify(pbkdf2);
 
 export interface Passwords {
   current: Buffer;
-  /** What an existing file may have been sealed with instead. */
+  /** Passwords that an existing file may have been sealed with. */
   older: Buffer[];
-  /** The machine's identifier cannot be read this time: a file that these do not open may still be this machine's. */
+  /**
+   * True if the machine's identifier could not be read this time. A file that these passwords do not open may then
+   * still belong to this machine.
+   */
   isStandIn: boolean;
 }
 
-/** Where the machine id is empty or null, login name and home folder stand in for it. */
+/**
+ * An empty `machineId` means that the machine has none, and null that it could not be read. Login name and home folder
+ * replace it in both cases.
+ */
 export function passwordsOf(machineId: string | null): Passwords {
   const login = loginName();
   const fallback = digest(login + homedir() + LABEL);
@@ -44,7 +50,10 @@ export function deriveKey(password: Buffer, salt: Buffer): Promise<Buffer> {
   return derive(password, salt, PBKDF2_ITERATIONS, KEY_SIZE, 'sha256');
 }
 
-/** What the operating system calls this machine. Empty when it has no name for it, null when it cannot say now. */
+/**
+ * Returns the operating system's identifier of this machine. Returns an empty string if the machine has none, and null
+ * if it cannot be read now.
+ */
 export async function getStableMachineId(): Promise<string | null> {
   try {
     return (await lookUpMachineId()) ?? null;
@@ -65,7 +74,7 @@ async function lookUpMachineId(): Promise<string | undefined> {
     const key = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography';
     return /REG_SZ\s+(\S+)/.exec(await readOutput(reg, 'query', key, '/v', 'MachineGuid', '/reg:64'))?.[1];
   }
-  // Before a system's first start is over, another text stands there.
+  // Until the system's first start is complete, the file contains other text.
   return /^[0-9a-f]{32}$/m.exec(await readFile('/etc/machine-id', 'utf8'))?.[0];
 }
 
@@ -77,7 +86,7 @@ function loginName(): string {
   try {
     return userInfo().username;
   } catch {
-    return ''; // In a container, the account may have no name.
+    return ''; // An account in a container may have no name.
   }
 }
 

@@ -37,7 +37,7 @@ test('each kind of credential comes back as it was stored', async () => {
   expect(await manager.getWorkspaceOAuth('one')).toEqual(workspace);
 });
 
-test('a setter replaces the whole record, and an empty secret is none', async () => {
+test('a setter replaces the whole record, and an empty secret counts as missing', async () => {
   await manager.setLlmOAuth('one', { accessToken: 'a', refreshToken: 'b' });
   await manager.setLlmOAuth('one', { accessToken: 'c' });
   expect(await manager.getLlmOAuth('one')).toEqual({ accessToken: 'c' });
@@ -45,7 +45,7 @@ test('a setter replaces the whole record, and an empty secret is none', async ()
   expect(await manager.getLlmApiKey('one')).toBeNull();
 });
 
-test('deleting those of a connection or a workspace leaves all others', async () => {
+test('deleting the credentials of a connection or a workspace keeps all others', async () => {
   await manager.setLlmApiKey('work', 'a');
   await manager.setLlmOAuth('work', { accessToken: 'a' });
   await manager.setLlmApiKey('other', 'a');
@@ -124,7 +124,7 @@ describe('the health check', () => {
     expect((await manager.checkHealth(unreadable)).issues).toEqual([]);
   });
 
-  test('tells of a damaged file until every connection can sign in again', async () => {
+  test('reports a damaged file until every connection can sign in again', async () => {
     const damaged = [expect.objectContaining({ type: 'file_corrupted', error: expect.any(String) })];
     writeFileSync(join(folder, 'credentials.enc'), 'no credentials');
     expect(await issuesOf(server)).toEqual(damaged);

@@ -15,7 +15,7 @@ const log = createLogger('credentials');
 export interface LlmOAuthCredentials {
   accessToken: string;
   refreshToken?: string;
-  /** Milliseconds since the epoch, as everywhere here. */
+  /** In milliseconds since the epoch, like every time in this file. */
   expiresAt?: number;
   idToken?: string;
 }
@@ -47,19 +47,20 @@ export interface ServiceAccountCredentials {
   email?: string;
 }
 
-/** An access token counts as expired so long before it is, so that a request made with it still arrives in time. */
+/** Access tokens count as expired this long before their real end, so that a request still arrives in time. */
 const EXPIRY_MARGIN_MS = 5 * 60_000;
 
 let manager: CredentialManager | undefined;
 
-/** The process's one manager. */
+/** Returns the only manager of this process. */
 export function getCredentialManager(): CredentialManager {
   return (manager ??= new CredentialManager());
 }
 
 /**
- * Everything the main process knows of secrets. Reading never fails: without a usable file there are no credentials,
- * and `checkHealth` says why. A setter replaces the whole record; what the caller leaves out is gone.
+ * Reads and stores all secrets of the main process. Reading never throws: without a usable file there are no
+ * credentials, and `checkHealth` reports the reason. A setter replaces the whole record, including fields that the
+ * caller omits.
  */
 export class CredentialManager {
   private readonly storage: SecureStorageBackend;
@@ -80,8 +81,9 @@ export class CredentialManager {
   }
 
   /**
-   * Stores what a refresh has brought, unless another credential is there by now: the provider's answer takes a while, and
-   * the person may sign in anew or out meanwhile, or another instance of the application refresh. Returns whether it did.
+   * Stores the result of a token refresh, unless the credential has changed since. That can happen while the provider
+   * answers: the person may sign in again or sign out, or another instance of the application may refresh too. Returns
+   * whether it was stored.
    */
   async replace(id: CredentialId, sentRefreshToken: string, credential: StoredCredential): Promise<boolean> {
     const isReplaced = await this.storage.replace(id, sentRefreshToken, credential);
@@ -89,7 +91,7 @@ export class CredentialManager {
     return isReplaced;
   }
 
-  /** Returns whether there was one. */
+  /** Returns whether the credential existed. */
   async delete(id: CredentialId): Promise<boolean> {
     const isDeleted = await this.storage.delete(id);
     if (isDeleted) log.debug(`Deleted ${id.type} from ${this.storage.name}`);
@@ -105,7 +107,7 @@ export class CredentialManager {
     await this.storage.deleteAll({ connectionSlug });
   }
 
-  /** Source credentials are kept under `credentialScopeOf` the workspace's folder, not under `Workspace.id`. */
+  /** For sources, `workspaceId` is the result of `credentialScopeOf`, not `Workspace.id`. */
   async deleteWorkspaceCredentials(workspaceId: string): Promise<void> {
     await this.storage.deleteAll({ workspaceId });
   }
@@ -114,7 +116,7 @@ export class CredentialManager {
     await this.storage.deleteAll({ workspaceId, sourceId });
   }
 
-  /** Deletes the credential file, whatever is in it. */
+  /** Deletes the credential file, even if it cannot be read. */
   clearAll(): Promise<void> {
     return this.storage.clearAll();
   }
@@ -223,7 +225,7 @@ export class CredentialManager {
     );
   }
 
-  /** Whether the connection has what it needs to sign in. A server of the user's own may want no key. */
+  /** Whether the connection has everything it needs to sign in. The key is optional for a server of the user's own. */
   async canSignIn(connection: LlmConnection): Promise<boolean> {
     const { slug, authType, providerType, baseUrl } = connection;
     if (!(await this.isForServerOf(connection))) return false;
@@ -232,8 +234,8 @@ export class CredentialManager {
   }
 
   /**
-   * Whether the connection's secret was given for the server that the connection leads to now. Ask this before sending it,
-   * because the configuration file may have been edited. True when there is no secret.
+   * Whether the connection's secret was entered for the server that the connection uses now. Check this before sending
+   * the secret, because somebody may have edited the address in the configuration file. True if there is no secret.
    */
   async isForServerOf(connection: LlmConnection): Promise<boolean> {
     const type = connection.authType === 'oauth' ? 'llm_oauth' : 'llm_api_key';
@@ -241,19 +243,19 @@ export class CredentialManager {
     return origin === undefined || origin === originOfConnection(connection);
   }
 
-  /** Notes for which server the connection's secrets are, where none is noted. */
+  /** Stores the current server with the connection's secrets, unless a server is stored already. */
   async bindToServer(connection: LlmConnection): Promise<void> {
     for (const type of ['llm_api_key', 'llm_oauth'] as const) {
       const id = { type, connectionSlug: connection.slug };
       const stored = await this.get(id);
       if (!stored || stored.origin) continue;
       const bound = { ...stored, origin: originOfConnection(connection) };
-      // The tokens may be renewed meanwhile.
+      // Uses `replace`, because the tokens may have been refreshed in the meantime.
       await (stored.refreshToken ? this.replace(id, stored.refreshToken, bound) : this.set(id, bound));
     }
   }
 
-  /** Whether the secret of that way of signing in is stored, where it has one. */
+  /** Whether the secret for this way of signing in is stored. True if that way needs no secret. */
   async hasLlmCredentials(
     connectionSlug: string,
     authType: LlmAuthType,
@@ -274,11 +276,13 @@ export class CredentialManager {
       case 'service_account_file':
         return (await this.getLlmServiceAccount(connectionSlug)) !== null;
       default:
-        return false; // A configuration file may name what this version does not know.
+        return false; // The configuration file may contain a value of a newer version.
     }
   }
 
-  /** Also when it expires in a moment. A token that can be refreshed and has no known end counts as expired. */
+  /**
+   * True also for a token that expires soon. A token that can be refreshed counts as expired if its expiry is unknown.
+   */
   isExpired({ expiresAt, refreshToken }: Pick<StoredCredential, 'expiresAt' | 'refreshToken'>): boolean {
     if (expiresAt) return Date.now() > expiresAt - EXPIRY_MARGIN_MS;
     if (refreshToken) log.debug('OAuth token missing expiresAt - treating as expired');
@@ -286,8 +290,8 @@ export class CredentialManager {
   }
 
   /**
-   * Why the user has to sign in again, if so. The connections come from the caller, the default one first, because the
-   * configuration stands above this module.
+   * Returns the reasons why the user has to sign in again. The caller passes the connections, the default one first,
+   * because this module cannot import the configuration.
    */
   async checkHealth(findConnections: () => LlmConnection[]): Promise<CredentialHealthStatus> {
     const problem = await this.storage.findProblem();
@@ -310,17 +314,18 @@ export class CredentialManager {
     return !credentials.expiresAt || !this.isExpired(credentials) || Boolean(credentials.refreshToken);
   }
 
-  /** A record with an empty secret counts as none: the Claude sign-in leaves one when its tokens are refused. */
+  /** Ignores records with an empty secret. The Claude sign-in leaves such a record when its tokens are refused. */
   private async getUsable(id: CredentialId): Promise<StoredCredential | null> {
     const credential = await this.get(id);
     return credential?.value ? credential : null;
   }
 }
 
-/** The server that a connection leads to. A provider's own server goes by the provider's name. */
+/** Returns the server that a connection uses. For a provider's own server this is the provider's name. */
 export function originOfConnection({ baseUrl, providerType }: Pick<LlmConnection, 'baseUrl' | 'providerType'>): string {
   if (!baseUrl) return providerType;
-  // An address without "https://" has no origin, and no request can be sent to it.
+  // An address without "http://" or "https://" has no origin. No request can be sent to it, so the text itself is
+  // returned.
   return /^https?:/i.test(baseUrl) && URL.canParse(baseUrl) ? new URL(baseUrl).origin : baseUrl;
 }
 

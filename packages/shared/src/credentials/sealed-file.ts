@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 
-// The credential file: a header with the salt of its key, then the content under AES-256-GCM.
+// The format of the credential file: a header with the salt of the key, then the content, encrypted with AES-256-GCM.
+// The numbers are byte offsets, and the sizes stand in parentheses.
 //
 //   0 magic (8)   8 flags (4)   12 salt (32)   44 reserved (20)   64 IV (12)   76 tag (16)   92 ciphertext
 
@@ -17,7 +18,7 @@ export function newSalt(): Buffer {
   return randomBytes(SALT_SIZE);
 }
 
-/** Null when this is no credential file. */
+/** Returns null if this is not a credential file. */
 export function saltOf(file: Buffer): Buffer | null {
   const isWhole = file.length >= CIPHERTEXT_START && file.subarray(0, MAGIC_BYTES.length).equals(MAGIC_BYTES);
   return isWhole ? file.subarray(SALT_START, SALT_START + SALT_SIZE) : null;
@@ -33,7 +34,7 @@ export function seal(text: string, key: Buffer, salt: Buffer): Buffer {
   return Buffer.concat([header, iv, cipher.getAuthTag(), ciphertext]);
 }
 
-/** Null when the file was sealed with another key, or changed since. */
+/** Returns null if the file was sealed with another key, or if it was changed afterwards. */
 export function unseal(file: Buffer, key: Buffer): string | null {
   const decipher = createDecipheriv('aes-256-gcm', key, file.subarray(HEADER_SIZE, TAG_START));
   decipher.setAuthTag(file.subarray(TAG_START, CIPHERTEXT_START));

@@ -20,7 +20,7 @@ beforeEach(() => {
   for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true });
 });
 
-test('a credential comes back as it was, from a file that only its owner opens', async () => {
+test('a credential comes back as it was, from a file that only its owner can open', async () => {
   const credential = { value: 'top-secret', refreshToken: 'again', expiresAt: 1_900_000_000_000 };
   await here().set(keyOf('work'), { ...credential, idToken: undefined });
 
@@ -30,7 +30,7 @@ test('a credential comes back as it was, from a file that only its owner opens',
   expect(bytes.subarray(0, 12).toString('latin1')).toBe('ZORVA01\0\0\0\0\0');
   expect(bytes.includes('top-secret')).toBe(false);
 
-  chmodSync(file, 0o644); // as a backup may bring it back
+  chmodSync(file, 0o644); // A backup may restore the file with such a mode.
   await here().get(keyOf('work'));
   expect(statSync(file).mode & 0o777).toBe(0o600);
 });
@@ -45,7 +45,7 @@ test('each write keeps the salt and takes a new IV', async () => {
   expect(after.subarray(64, 76)).not.toEqual(before.subarray(64, 76));
 });
 
-test('what is started without waiting happens in order, and nothing is lost', async () => {
+test('simultaneous operations run in the order of their calls, and nothing is lost', async () => {
   const storage = here();
   const changes = [
     storage.set(keyOf('a'), { value: '1' }),
@@ -73,7 +73,7 @@ test('two instances that write at the same time keep what the other stored', asy
   expect(await instances[1]?.get(keyOf('connection-1'))).toBeNull();
 });
 
-test('of two instances that use the same refresh token, one replaces the credential', async () => {
+test('if two instances use the same refresh token, only one replaces the credential', async () => {
   await here().set(keyOf('work'), { value: 'a', refreshToken: 'old' });
   const results = await Promise.all(
     ['b', 'c'].map((value) => here().replace(keyOf('work'), 'old', { value, refreshToken: value })),
@@ -86,7 +86,7 @@ test('of two instances that use the same refresh token, one replaces the credent
   expect(await here().get(keyOf('work'))).toBeNull();
 });
 
-test('the lock of a process that died is given up', async () => {
+test('the lock of a process that died is removed', async () => {
   vi.useFakeTimers();
   try {
     const lock = join(folder, 'credentials.enc.lock');
@@ -122,7 +122,7 @@ describe('a file that cannot be used', () => {
     expect(await here().get(keyOf('work'))).toEqual(state ? null : { value: 'a' });
   });
 
-  test('content that is not JSON is reported without a word of it', async () => {
+  test('content that is not JSON is reported without quoting it', async () => {
     const salt = newSalt();
     const key = await deriveKey(passwordsOf('this-machine').current, salt);
     writeFileSync(file, seal('top-secret', key, salt));
@@ -131,7 +131,7 @@ describe('a file that cannot be used', () => {
     expect(problem?.reason).not.toContain('top');
   });
 
-  test('one from another machine stays until something is stored, and is kept then', async () => {
+  test('one from another machine stays until something is stored, and is then kept as a copy', async () => {
     await onMachine('another-machine').set(keyOf('work'), { value: 'a' });
     const foreign = readFileSync(file);
     const storage = here();
@@ -146,7 +146,7 @@ describe('a file that cannot be used', () => {
     expect(storage.replacedFile?.state).toBe('undecryptable');
   });
 
-  test('one that a full disk leaves no room to replace stays', async ({ skip }) => {
+  test('one that cannot be replaced, because the disk is full, stays', async ({ skip }) => {
     if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', folder]).status !== 0) skip();
     try {
       writeFileSync(file, 'damaged');
@@ -158,7 +158,7 @@ describe('a file that cannot be used', () => {
     }
   });
 
-  test('one that cannot be read now makes every change fail, and reading answers nothing', async () => {
+  test('one that cannot be read now makes every change fail, and reading returns nothing', async () => {
     mkdirSync(file);
     const storage = here();
     expect(await storage.get(keyOf('work'))).toBeNull();
@@ -204,7 +204,7 @@ describe('a file with an older key of this machine', () => {
   });
 });
 
-test('one failed look-up of the machine does not last, and costs no credential', async () => {
+test('one failed look-up of the machine is repeated later, and loses no credential', async () => {
   await here().set(keyOf('work'), { value: 'a' });
   const answers = [null, null, 'this-machine'];
   const storage = new SecureStorageBackend(async () => answers.shift() ?? null);

@@ -10,10 +10,13 @@ import { deriveKey, getStableMachineId, passwordsOf, type Passwords } from './ma
 import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 
 const log = createLogger('credentials');
-/** Always the same, so that each write removes what a killed one has left. The lock keeps writers apart. */
+/**
+ * A fixed name, so that each write also removes the file that a killed write left behind. This is safe because writers
+ * hold a lock.
+ */
 export const TEMPORARY_NAME = 'credentials.enc.tmp';
 
-/** The credential files of this instance and of the usual one, and their copies. */
+/** Returns the credential files of this instance and of the default instance, with their copies. */
 export function credentialFiles(): string[] {
   return [...new Set([dirname(getCredentialsPath()), LEGACY_CONFIG_DIR])].flatMap(credentialFilesIn);
 }
@@ -24,10 +27,10 @@ function credentialFilesIn(folder: string): string[] {
   return [basename(getCredentialsPath()), ...copies].map((name) => join(folder, name));
 }
 
-/** What is given must be the same. */
+/** Matches credentials that have the same value in every given field. */
 export type CredentialFilter = Partial<CredentialId>;
 
-/** A credential file that is there and gives no credentials. */
+/** A credential file that exists but cannot be used. */
 export interface UnusableFile {
   state: 'unreadable' | 'corrupted' | 'undecryptable';
   reason: string;
@@ -40,7 +43,7 @@ type CredentialFile =
 
 const credentialStoreSchema = z.object({
   version: z.number(),
-  // Only we seal a file that a key of this machine opens: the records are as they were given.
+  // Not checked further, because only the application can write a file that a key of this machine opens.
   credentials: z.record(z.string(), z.custom<StoredCredential>()),
   metadata: z.object({ createdAt: z.number(), updatedAt: z.number() }),
 });
@@ -48,12 +51,14 @@ const credentialStoreSchema = z.object({
 type CredentialStoreFile = z.infer<typeof credentialStoreSchema>;
 
 /**
- * The credentials in their encrypted file. Another instance of the application may share it, so each operation reads it
- * anew. What is kept are the keys, which take long to derive.
+ * Stores the credentials in an encrypted file. Every operation reads the file again, because another instance of the
+ * application may change it. Only the derived keys are cached, because deriving one takes long.
  */
 export class SecureStorageBackend {
   readonly name = 'secure-storage';
-  /** What a new file took the place of since the application started: the credentials in it are missing. */
+  /**
+   * The unusable file that a new one has replaced since the application started. The credentials in it are missing now.
+   */
   replacedFile: UnusableFile | null = null;
 
   private readonly lookUpMachineId: () => Promise<string | null>;
@@ -82,7 +87,7 @@ export class SecureStorageBackend {
     });
   }
 
-  /** Why there are no credentials although there is a file. */
+  /** Returns why the existing file cannot be used, or null if there is no problem. */
   findProblem(): Promise<UnusableFile | null> {
     return this.enqueue(async () => {
       const file = await this.loadStore();
@@ -99,7 +104,7 @@ export class SecureStorageBackend {
     );
   }
 
-  /** Only while the stored credential has this refresh token. Returns whether it had. */
+  /** Replaces the credential only if it still has this refresh token. Returns whether it did. */
   replace(id: CredentialId, refreshToken: string, credential: StoredCredential): Promise<boolean> {
     const account = credentialIdToAccount(id);
     return this.enqueue(() =>
@@ -111,7 +116,7 @@ export class SecureStorageBackend {
     );
   }
 
-  /** Returns whether there was one. */
+  /** Returns whether the credential existed. */
   delete(id: CredentialId): Promise<boolean> {
     return this.deleteWhere((account) => account === credentialIdToAccount(id));
   }
@@ -123,7 +128,7 @@ export class SecureStorageBackend {
     });
   }
 
-  /** Deletes the file, whatever is in it, and every copy of it. */
+  /** Deletes the file and every copy of it, even if they cannot be read. */
   clearAll(): Promise<void> {
     return this.enqueue(() =>
       whileLocked(lockFile(), async () => {
@@ -144,7 +149,7 @@ export class SecureStorageBackend {
     );
   }
 
-  /** `edit` returns whether there is anything to write. */
+  /** `edit` returns whether it changed anything. The file is written only then. */
   private async change(edit: (credentials: CredentialStoreFile['credentials']) => boolean): Promise<boolean> {
     const passwords = await this.passwords();
     return whileLocked(lockFile(), async () => {
@@ -161,7 +166,10 @@ export class SecureStorageBackend {
     });
   }
 
-  /** What is about to be replaced may still be opened elsewhere. It also stays in its place, should the disk be full. */
+  /**
+   * Copies the unusable file before it is replaced, because another machine may still be able to open it. The original
+   * is not moved, so that it stays in place if the disk is full.
+   */
   private keepAside(file: UnusableFile): void {
     const kept = `${getCredentialsPath()}.unreadable-${Date.now()}`;
     copyFileSync(getCredentialsPath(), kept);
@@ -200,7 +208,7 @@ export class SecureStorageBackend {
       if (!store) return { state: 'corrupted', reason: 'The content of the credential file is malformed' };
       return { state: 'open', store, salt, hasOldKey: password !== current && !isStandIn };
     }
-    // One failed look-up must not cost all credentials.
+    // The file may still belong to this machine. Reporting it as undecryptable would cause it to be replaced.
     if (isStandIn) return { state: 'unreadable', reason: 'コンピューターの識別子を確認できません。' };
     return {
       state: 'undecryptable',
@@ -222,10 +230,10 @@ export class SecureStorageBackend {
     return key;
   }
 
-  /** What callers start without waiting happens in the order in which they did. */
+  /** Runs the operations one after the other, in the order of the calls. */
   private enqueue<Result>(operation: () => Promise<Result>): Promise<Result> {
     const result = this.lastOperation.then(operation);
-    this.lastOperation = result.catch(() => {}); // Its caller hears of the failure.
+    this.lastOperation = result.catch(() => {}); // The caller handles the error.
     return result;
   }
 }
@@ -234,7 +242,10 @@ function lockFile(): string {
   return join(ensureInstanceDir(), 'credentials.enc.lock');
 }
 
-/** A file that was restored or copied may be open to all, and every account here can read what its key is made of. */
+/**
+ * Restricts the file to its owner. A restored or copied file may be readable by all accounts, and each of them can
+ * derive the key.
+ */
 function closeToOthers(): void {
   if (process.platform === 'win32' || !(statSync(getCredentialsPath()).mode & 0o077)) return;
   try {
@@ -249,7 +260,10 @@ function newStore(): CredentialStoreFile {
   return { version: 1, credentials: {}, metadata: { createdAt: now, updatedAt: now } };
 }
 
-/** Null when it is malformed. The parser's own error would quote from the secrets. */
+/**
+ * Returns null if the content is malformed. The parser's own error is dropped, because its message would quote the
+ * secrets.
+ */
 function parseStore(text: string): CredentialStoreFile | null {
   try {
     return credentialStoreSchema.parse(JSON.parse(text));

@@ -8,12 +8,12 @@ const CONTENT_TYPES: [RegExp, ContentType][] = [
   [/\.ya?ml$/i, 'yaml'],
 ];
 
-/** Of a configuration file, by its name. */
+/** Returns the type of a configuration file, judged by its name. */
 export function getContentType(path: string): ContentType | null {
   return CONTENT_TYPES.find(([pattern]) => pattern.test(path))?.[1] ?? null;
 }
 
-/** The patterns are written with "/". On Windows letter case means nothing. */
+/** Whether a path matches one of the patterns, which are written with "/". Ignores letter case on Windows. */
 export function matchesPath(patterns: RegExp[], path: string): boolean {
   const flags = process.platform === 'win32' ? 'i' : '';
   return patterns.some((pattern) => new RegExp(pattern, flags).test(normalizePath(path)));

@@ -7,7 +7,7 @@ const linesWritten = () => stderr.mock.calls.map(([text]) => String(text));
 beforeEach(() => {
   stderr.mockClear();
   vi.unstubAllEnvs();
-  vi.resetModules(); // the switch is read when a process starts
+  vi.resetModules(); // The module reads the environment variable when it is loaded.
 });
 
 test.each(['', 'true', '1'])('with ZORVA_DEBUG=%j', async (value) => {
@@ -26,7 +26,7 @@ test.each(['', 'true', '1'])('with ZORVA_DEBUG=%j', async (value) => {
   ]);
 });
 
-test('measurements are counted, ranked and told, also of what failed', async () => {
+test('measurements are counted, sorted and logged, even if the measured operation fails', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   perf.measureSync('off', () => {});

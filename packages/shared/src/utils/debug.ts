@@ -1,4 +1,4 @@
-// Used in pages too, where there is no environment and the log stays off.
+// The pages import this module too. They have no environment variables, so their log stays off.
 interface Host {
   process?: { env: Record<string, string | undefined>; stderr: { write(text: string): unknown } };
 }
@@ -18,7 +18,7 @@ export type ScopedLogger = Record<LogLevel, (message: string, ...details: unknow
 let isOn = host.process?.env.ZORVA_DEBUG === '1';
 let output: (record: LogRecord) => void = print;
 
-/** Writes a line for developers, when the debug log is on. */
+/** Writes a line for developers if the debug log is on. */
 export function debug(...values: [message: string, ...details: unknown[]]): void {
   if (isOn) output({ level: 'info', values });
 }
@@ -40,7 +40,7 @@ export function isDebugEnabled(): boolean {
   return isOn;
 }
 
-/** The main process has a log of its own, which gets the records in place of standard error. */
+/** Sends the log records to another function instead of standard error. The main process uses this for its own log. */
 export function redirectLog(to: (record: LogRecord) => void): void {
   output = to;
 }
@@ -51,7 +51,9 @@ function print({ level, scope, values }: LogRecord): void {
   host.process?.stderr.write(`${line}\n`);
 }
 
-/** Any value as text: an error with its stack, a record as JSON, also one that contains itself. */
+/**
+ * Converts any value to text: an error to its stack, a record to JSON. Also handles records that contain themselves.
+ */
 export function asLogText(value: unknown): string {
   if (value instanceof Error) return value.stack ?? value.message;
   if (typeof value !== 'object') return String(value);

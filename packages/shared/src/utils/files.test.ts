@@ -33,7 +33,7 @@ describe.each([
     expect(statSync(file).mode & 0o777).toBe(0o664);
   });
 
-  test('writes where a link leads, and the link stays', async () => {
+  test('writes the file that a link points to, and keeps the link', async () => {
     const elsewhere = join(folder, 'elsewhere');
     mkdirSync(elsewhere);
     symlinkSync('elsewhere/real.json', file);
@@ -44,7 +44,7 @@ describe.each([
     expect(readlinkSync(file)).toBe('elsewhere/real.json');
   });
 
-  test('finds a link that leads out of a folder behind a link', async () => {
+  test('follows a relative link inside a linked folder', async () => {
     mkdirSync(join(folder, 'real/configs'), { recursive: true });
     symlinkSync('real/configs', join(folder, 'configs'));
     symlinkSync('../shared.json', join(folder, 'configs/config.json'));
@@ -60,7 +60,7 @@ describe.each([
   });
 });
 
-test('a damaged file is kept beside the one that takes its place', () => {
+test('a damaged file is kept beside the new one', () => {
   writeFileSync(file, '{"workspaces": [');
   writeJsonFileSync(file, { workspaces: [] });
   writeJsonFileSync(file, { workspaces: ['second'] });
@@ -69,7 +69,7 @@ test('a damaged file is kept beside the one that takes its place', () => {
   expect(kept.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual(['{"workspaces": [']);
 });
 
-test('a damaged file stays where it is when nothing can take its place', () => {
+test('a damaged file stays in place if the new one cannot be written', () => {
   writeFileSync(file, '{"workspaces": [');
   mkdirSync(join(folder, 'new'));
   expect(() => writeJsonFileSync(file, {}, { temporaryName: 'new' })).toThrow('new');
@@ -84,7 +84,7 @@ test('JSON is read with a byte-order mark and written without', () => {
   expect(readFileSync(other, 'utf8')).toBe('{\n  "b": {\n    "c": "あ"\n  }\n}');
 });
 
-test('where a drive is missing, nothing takes its place', () => {
+test('no folder is created in place of a missing drive', () => {
   expect(() => writeJsonFileSync(join(folder, 'drive/workspace/config.json'), {})).toThrow('ENOENT');
   expect(readdirSync(folder)).toEqual([]);
 });

@@ -9,24 +9,28 @@ import { followLinks } from './links.ts';
 
 const log = createLogger('utils');
 
-// All our files are written here, so that a reader finds either the old content or the new one, never a part.
+// Writes all files of the application, so that a reader always finds either the old or the new content, never a part of
+// it.
 
 export interface WriteOptions {
-  /** The mode of a new file. An existing file keeps its own. */
+  /** The mode of a new file. An existing file keeps its mode. */
   mode?: number;
-  /** Waits until the disk has the new content before it replaces the old file. For keys and settings. */
+  /** Waits until the disk has stored the new content before the old file is replaced. For keys and settings. */
   flush?: boolean;
-  /** The temporary file's name, where others know it. By default each write has its own. */
+  /** A fixed name for the temporary file. By default each write has its own. */
   temporaryName?: string;
-  /** Reads the old file. When this fails, the new content would lose something, and the old file is kept beside it. */
+  /**
+   * Reads the old file to check it. If this throws, the old file is kept beside the new one, because the new content
+   * may lack something.
+   */
   readOld?: (file: string) => unknown;
-  /** Gets the finished temporary file right before it replaces the old one. When this fails, the old file stays. */
+  /** Receives the finished temporary file right before it replaces the old one. If this throws, the old file stays. */
   beforeReplacing?: (temporary: string) => void;
 }
 
 /**
- * Replaces the file through a temporary one beside it. The folder must exist. Returns where the old file is kept, when
- * `readOld` has failed for it.
+ * Writes a temporary file and then renames it over the old one. The folder must exist. Returns the path where a damaged
+ * old file was kept, or null.
  */
 export function atomicWriteFileSync(
   file: string,
@@ -37,7 +41,7 @@ export function atomicWriteFileSync(
   try {
     fs.rmSync(temporary, { force: true });
     fs.writeFileSync(temporary, content, { flag: 'wx', mode, flush: options.flush });
-    // The process's umask has narrowed the mode of the new file.
+    // Sets the mode again, because the process's umask may have restricted it.
     if (mode !== undefined) fs.chmodSync(temporary, mode);
     const keptFile = options.readOld ? keepDamagedFile(target, options.readOld, linkOrMove) : null;
     options.beforeReplacing?.(temporary);
@@ -49,7 +53,7 @@ export function atomicWriteFileSync(
   }
 }
 
-/** The same without holding up the event loop. */
+/** Like `atomicWriteFileSync`, but without blocking the event loop. */
 export async function atomicWriteFile(
   file: string,
   content: string | Uint8Array,
@@ -69,7 +73,10 @@ export async function atomicWriteFile(
   }
 }
 
-/** Writes a configuration file, in a folder that is made when only it is missing. A damaged file in its place is kept beside it. */
+/**
+ * Writes a configuration file. Creates its folder if necessary, but no parent folder. Keeps a damaged old file beside
+ * the new one.
+ */
 export function writeJsonFileSync(file: string, value: unknown, options: WriteOptions = {}): string | null {
   ensureFolder(dirname(file));
   removeLeftovers(findTarget(file));
@@ -80,12 +87,12 @@ export function writeJsonFileSync(file: string, value: unknown, options: WriteOp
   });
 }
 
-/** Fails when the file is missing, unreadable or malformed. */
+/** Throws if the file is missing, unreadable or malformed. */
 export function readJsonFileSync(file: string): unknown {
   return safeJsonParse(fs.readFileSync(file, 'utf8'));
 }
 
-/** Parses JSON that an editor may have begun with a byte-order mark. */
+/** Parses JSON. Accepts a byte-order mark at the beginning, which some editors write. */
 export function safeJsonParse(text: string): unknown {
   return JSON.parse(stripBom(text));
 }
@@ -95,8 +102,8 @@ export function stripBom(text: string): string {
 }
 
 /**
- * Before something replaces a file that cannot be read, moves it to `<name>.broken-<time>`: it may hold work that a
- * person can save. Returns where it is now, or null when the file is missing or in order.
+ * Moves a damaged file to `<name>.broken-<time>`, because it may contain work that a person can recover. Call this
+ * before replacing the file. Returns the new path, or null if the file is missing or undamaged.
  */
 export function keepDamagedFile(
   file: string,
@@ -116,11 +123,14 @@ export function keepDamagedFile(
   }
 }
 
-/** Younger ones may be another process's, which is writing at this moment. */
+/** Younger files may belong to another process that is still writing. */
 const LEFTOVER_AGE_MS = 60_000;
 const clearedFiles = new Set<string>();
 
-/** Removes the temporary files of writes that were killed half-way, at the first write of this process. */
+/**
+ * Removes the temporary files of earlier writes that were killed. Runs only before this process's first write to the
+ * file.
+ */
 function removeLeftovers(file: string): void {
   if (clearedFiles.has(file)) return;
   clearedFiles.add(file);
@@ -131,11 +141,14 @@ function removeLeftovers(file: string): void {
       if (isLeftover && Date.now() - fs.statSync(path).mtimeMs > LEFTOVER_AGE_MS) fs.rmSync(path);
     }
   } catch {
-    // They only take room, and the next start tries again.
+    // The files only waste space, and the next start tries again.
   }
 }
 
-/** Leaves the file in its place too, until the new one takes it. Not every disk can do that. */
+/**
+ * Adds a second name for the file, so that it also stays in place until the new one replaces it. Moves it if the disk
+ * supports no such links.
+ */
 function linkOrMove(from: string, to: string): void {
   try {
     fs.linkSync(from, to);
@@ -144,7 +157,7 @@ function linkOrMove(from: string, to: string): void {
   }
 }
 
-/** Writing must not replace a link itself. */
+/** Returns the file that a link points to, because writing must not replace the link itself. */
 function findTarget(file: string): string {
   const target = followLinks(file);
   if (target === null) throw new Error(`Too many links: ${file}`);
@@ -162,7 +175,7 @@ function planWrite(file: string, options: WriteOptions): { target: string; tempo
   };
 }
 
-/** On Windows, a virus scanner or an indexer that looks at the file makes a rename fail for a moment. */
+/** On Windows a rename fails briefly while a virus scanner or an indexer reads the file. */
 const RENAME_DELAYS_MS = [20, 100, 400];
 
 function isHeldFor(error: unknown): boolean {

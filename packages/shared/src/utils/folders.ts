@@ -6,8 +6,8 @@ import { createLogger } from './debug.ts';
 const log = createLogger('utils');
 
 /**
- * Makes a folder when it is missing, but none of those around it: without them, the drive it belongs on may not be
- * there, and nothing must take its place.
+ * Creates a folder if it is missing, but no parent folders. If a parent is missing, its drive may not be connected, and
+ * a new folder would appear in place of the drive.
  */
 export function ensureFolder(path: string): string {
   try {
@@ -19,8 +19,8 @@ export function ensureFolder(path: string): string {
 }
 
 /**
- * Makes a folder with those around it, for a place that a person has chosen. Node's own recursive way never returns
- * where a folder is there and yet says at every step that it is not, as below /proc.
+ * Creates a folder and its parents, for a path that the user chose. Does not use the `recursive` option of Node, which
+ * never returns for some paths, such as those below /proc.
  */
 export function ensureFolders(path: string): string {
   if (isFolder(path)) return path;
@@ -28,14 +28,17 @@ export function ensureFolders(path: string): string {
   return ensureFolder(path);
 }
 
-/** The names of the folders in a folder, links to folders included; none when there is no such folder. */
+/**
+ * Returns the names of the folders inside a folder, including links to folders. Returns an empty list if the folder
+ * does not exist.
+ */
 export function listFolders(folder: string): string[] {
   return readEntries(folder)
     .filter((entry) => isFolderEntry(folder, entry))
     .map(({ name }) => name);
 }
 
-/** The same, but returns none when the folder cannot be listed. */
+/** Like `listFolders`, but also returns an empty list if the folder cannot be read. */
 export function tryListFolders(folder: string): string[] {
   try {
     return listFolders(folder);
@@ -45,12 +48,12 @@ export function tryListFolders(folder: string): string[] {
   }
 }
 
-/** Whether an entry of the folder is a folder, or a link to one. */
+/** Whether an entry of the folder is itself a folder, or a link to one. */
 export function isFolderEntry(folder: string, entry: Dirent): boolean {
   return entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name)));
 }
 
-/** False also for a link that leads nowhere, and for what has just gone. */
+/** False also for a broken link. */
 export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory();
@@ -59,7 +62,7 @@ export function isFolder(path: string): boolean {
   }
 }
 
-/** False also for a folder that cannot be read. An empty one may be where a drive is mounted later. */
+/** False also for a folder that cannot be read. An empty folder may be the mount point of a missing drive. */
 export function hasEntries(folder: string): boolean {
   try {
     return readdirSync(folder).length > 0;

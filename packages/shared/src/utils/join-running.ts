@@ -1,4 +1,4 @@
-/** The work that runs under a key, begun now if none does: all who ask while it runs share one result. */
+/** Starts an operation, unless one with the same key is running. Callers with the same key share the result. */
 export function joinRunning<Value>(
   running: Map<string, Promise<Value>>,
   key: string,

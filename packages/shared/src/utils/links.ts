@@ -1,18 +1,21 @@
 import { readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, sep } from 'node:path';
 
-/** As many as Linux follows for one path. */
+/** The limit that Linux has for one path. */
 const MAX_LINKS = 40;
 
 /**
- * Where a path leads, through every link: the file that is read or written there. Neither the file nor what a link names
- * needs to exist. Null for links that lead in a circle, and for too many of them.
+ * Follows all links in a path, and returns the file that is really read or written. Neither that file nor the target of
+ * a link needs to exist. Returns null for links in a circle, and for too many links.
  */
 export function followLinks(path: string): string | null {
   return follow(path, { left: MAX_LINKS });
 }
 
-/** All branches count together: a few links that name each other several times would keep it busy for hours. */
+/**
+ * `links` is shared by all recursive calls. A few links that refer to each other several times would otherwise take
+ * hours.
+ */
 function follow(path: string, links: { left: number }): string | null {
   try {
     return realpathSync.native(path);
@@ -26,11 +29,11 @@ function follow(path: string, links: { left: number }): string | null {
   if (target === null) return file;
   if (links.left === 0) return null;
   links.left--;
-  // Put together as it is written: a ".." behind a link leads out of where that link leads.
+  // Joined without normalizing, because a ".." after a link means the parent of the link's target.
   return follow(isAbsolute(target) ? target : `${folder}${sep}${target}`, links);
 }
 
-/** Null for what is no link, or missing. */
+/** Returns null if the path is missing or not a link. */
 function readLink(path: string): string | null {
   try {
     return readlinkSync(path);

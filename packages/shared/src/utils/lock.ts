@@ -2,23 +2,23 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { hasCode } from '@zorva-agent/core/utils';
 
-/** Far longer than anyone holds a lock: one that is still there was left behind by a crash. */
+/** Far longer than any operation holds a lock. An older lock was left behind by a crash. */
 const ABANDONED_AFTER_MS = 5000;
 const RETRY_AFTER_MS = 10;
 
-/** Runs the operation while no other instance of the application runs one under the same lock file. */
+/** Runs the operation while no other instance of the application holds the same lock file. */
 export async function whileLocked<Result>(lockFile: string, operation: () => Promise<Result>): Promise<Result> {
   const owner = randomUUID();
   while (!takeLock(lockFile, owner)) {
     const takenAt = statSync(lockFile, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-    // The clock may have been set back since.
+    // The difference may be negative, because the clock may have been set back.
     if (Math.abs(Date.now() - takenAt) > ABANDONED_AFTER_MS) rmSync(lockFile, { force: true });
     else await new Promise((resolve) => setTimeout(resolve, RETRY_AFTER_MS));
   }
   try {
     return await operation();
   } finally {
-    // After a long sleep of the machine it may be somebody else's.
+    // The lock may belong to another process by now, for example after the machine was asleep.
     if (readOwner(lockFile) === owner) rmSync(lockFile, { force: true });
   }
 }

@@ -1,4 +1,4 @@
-/** Lines of the text that was read, and what stands in their place now. */
+/** A range of lines in the original text, and the lines that replace it. */
 interface Change {
   start: number;
   end: number;
@@ -6,8 +6,9 @@ interface Change {
 }
 
 /**
- * The text to store when somebody has edited `read` into `typed`, and the file now has `stored`. Changes in different
- * places are joined. Where both changed the same lines, both versions are kept, the stored one first.
+ * Merges the edit of a person into a file that has changed in the meantime. The person edited `read` into `typed`, and
+ * the file now contains `stored`. If both changed the same lines, the result contains both versions, the stored one
+ * first.
  */
 export function mergeTexts(read: string, typed: string, stored: string): string {
   if (stored === read || stored === typed) return typed;
@@ -40,7 +41,7 @@ function toLines(text: string): string[] {
   return text === '' ? [] : text.split(/\r?\n/);
 }
 
-/** One change, from the first line that differs to the last. */
+/** Returns a single change, which spans from the first to the last line that differs. */
 function findChange(before: string[], after: string[]): Change {
   const shorter = Math.min(before.length, after.length);
   let start = 0;

@@ -14,7 +14,7 @@ test.each([
   ['$HOME/~', '$HOME/~'],
 ])('the tilde of %s', (path, expanded) => expect(paths.expandTilde(path)).toBe(expanded));
 
-test('a path means the file behind all its links, also one that does not exist yet', () => {
+test('a path is resolved through all its links, even if the file does not exist yet', () => {
   const folder = realpathSync(mkdtempSync(join(homedir(), 'links-')));
   const at = (path: string) => `${folder}/${path}`;
   mkdirSync(at('real/inner'), { recursive: true });
@@ -31,12 +31,12 @@ test('a path means the file behind all its links, also one that does not exist y
     at('real/new.md'),
     folder,
   ]);
-  // The shell and a file tool would go elsewhere, or nobody knows where the path begins.
+  // A shell and a file tool would open different files, or the path is relative.
   const unclear = ['~/linked/../a', 'a', '~bob/a', '~/a\\b', '~/circle'];
   expect(unclear.map((path) => processor.findFile(path))).toEqual(unclear.map(() => null));
 });
 
-test('a few links that name each other many times keep nobody busy', () => {
+test('links that refer to each other many times are resolved quickly', () => {
   const folder = realpathSync(mkdtempSync(join(homedir(), 'links-')));
   symlinkSync('missing', join(folder, '0'));
   for (let link = 1; link <= 30; link++) {
@@ -67,6 +67,6 @@ test.each([
   expect([paths.isConfigFile(path), paths.getConfigType(path)]).toEqual([isConfig, type]);
 });
 
-test('a relative path lies in the current folder, unless it climbs out', () => {
+test('a relative path is inside the current folder, unless it leaves it with ".."', () => {
   expect(['a/b', '../a'].map((path) => paths.isWithinDirectory(path, process.cwd()))).toEqual([true, false]);
 });

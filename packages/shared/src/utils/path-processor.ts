@@ -13,7 +13,10 @@ const CONFIG_FILE_PATTERNS = [
   /\.env(\.[^/]+)?$/,
 ];
 
-/** Says which file a path means: to the gate, to the runtimes' file tools and to the pages alike. */
+/**
+ * Decides which file a path means. The permission checks, the file tools of the runtimes and the pages all use it, so
+ * that they agree.
+ */
 export class PathProcessor {
   readonly #homeDir: string | undefined;
 
@@ -22,16 +25,17 @@ export class PathProcessor {
   }
 
   /**
-   * The file that a tool reaches by this path, through any link; it need not exist. Null when that is not certain: for a
-   * relative path, and where a tool and a shell would read it in two ways.
+   * Returns the file that a tool opens for this path, through any link. The file need not exist. Returns null if the
+   * result is uncertain: for a relative path, and if a tool and a shell would open different files.
    */
   findFile(path: string): string | null {
     const written = this.expandTilde(path);
-    // Where a backslash is a letter, it is a separator to the patterns.
+    // On systems where a backslash is an ordinary character, the patterns would still treat it as a separator.
     if (!isAbsolute(written) || (sep === '/' && written.includes('\\'))) return null;
     if (sep === '\\' && isReadTwoWaysByWindows(written)) return null;
     const file = followLinks(written);
-    // The shell follows a link before it goes up by "..". A file tool goes up first, and trims and composes the path.
+    // A shell follows a link before it applies "..". A file tool applies ".." first, and also trims the path and
+    // normalizes its characters.
     return file === followLinks(normalize(written.trim().normalize('NFC'))) ? file : null;
   }
 
@@ -39,7 +43,9 @@ export class PathProcessor {
     return expandPath(path, baseFolder);
   }
 
-  /** Only the user's own "~": who "~bob" is, only a shell knows. No variables. */
+  /**
+   * Expands only the user's own "~". Does not expand "~bob", because only a shell knows that folder, and no variables.
+   */
   expandTilde(path: string): string {
     return expandTilde(path, this.getHomeDir());
   }
@@ -60,7 +66,7 @@ export class PathProcessor {
     return pathStartsWith(resolve(file), resolve(folder));
   }
 
-  /** One of the application's, or a usual one of a project. */
+  /** Whether this is a configuration file of the application, or a common one of a project. */
   isConfigFile(path: string): boolean {
     return matchesPath(CONFIG_FILE_PATTERNS, resolve(expandPath(path)));
   }
@@ -98,12 +104,12 @@ export class PathProcessor {
   }
 }
 
-/** For the user who runs the application. */
+/** Uses the home folder of the user who runs the application. */
 export const paths = new PathProcessor();
 
 /**
- * Windows has more than one name for a file: it drops dots and blanks at the end of a name, takes what follows a colon for a
- * part of the file, and takes what begins with `\\?\` as it is written. `nul.txt` is a device.
+ * Whether Windows could read this path in two ways. Windows drops dots and spaces at the end of a name, treats text
+ * after a colon as a part of the file, and does not interpret a path that begins with `\\?\`. `nul.txt` is a device.
  */
 export function isReadTwoWaysByWindows(path: string): boolean {
   return /^[\\/]{2}[?.][\\/]|(?<!^[a-z]):|[^\\/. ][. ]+(?=[\\/]|$)|[\\/](?:aux|con|nul|prn|com\d|lpt\d)(?:\.[^\\/]*)?$/i.test(

@@ -33,6 +33,6 @@ test.each([
   [`/mnt${home} ${home}.old ${home}-2`, `/mnt${home} ${home}.old ${home}-2`],
 ])('the home folder is shortened in %j', (text, short) => expect(shortenHomePaths(text)).toBe(short));
 
-test.each(['', '.', '..', 'a/b', '..\\a', 'a\0', undefined])('%j names no entry of a folder', (name) =>
+test.each(['', '.', '..', 'a/b', '..\\a', 'a\0', undefined])('%j is not the name of a folder entry', (name) =>
   expect(isEntryName(name)).toBe(false),
 );

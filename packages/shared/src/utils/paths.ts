@@ -2,9 +2,9 @@ import { homedir } from 'node:os';
 import { isAbsolute, normalize, resolve, sep } from 'node:path';
 import { escapeRegex } from './escape-regex.ts';
 
-// A path under the home folder is stored with a leading "~", so that it survives a move of that folder.
+// Paths inside the home folder are stored with a leading "~", so that they stay valid if that folder moves.
 
-/** The absolute form of a stored path. An empty or absent one stays as it is. */
+/** Returns the absolute form of a stored path. Returns an empty or missing path unchanged. */
 export function expandPath(path: string, baseFolder?: string): string;
 export function expandPath(path: string | undefined, baseFolder?: string): string | undefined;
 export function expandPath(path: string | undefined, baseFolder = process.cwd()): string | undefined {
@@ -16,12 +16,12 @@ export function expandPath(path: string | undefined, baseFolder = process.cwd())
   return normalize(isAbsolute(expanded) ? expanded : resolve(baseFolder, expanded));
 }
 
-/** Only a leading "~" that stands for the given home folder. */
+/** Expands only a leading "~" that means the given home folder. */
 export function expandTilde(path: string, home: string): string {
   return path.replace(sep === '\\' ? /^~(?=[\\/]|$)/ : /^~(?=\/|$)/, () => home);
 }
 
-/** The form in which a path is stored. An empty or absent one stays as it is. */
+/** Returns the form in which a path is stored. Returns an empty or missing path unchanged. */
 export function toPortablePath(path: string): string;
 export function toPortablePath(path: string | undefined): string | undefined;
 export function toPortablePath(path: string | undefined): string | undefined {
@@ -35,27 +35,27 @@ export function toPortablePath(path: string | undefined): string | undefined {
 }
 
 /**
- * What may stand before a path: no part of a longer path, but a compiler's option (`-I/home/ann/include`), or a line
- * break as JSON has it.
+ * Matches the positions in a text where a path may begin. A path may follow a compiler option (`-I/home/ann/include`)
+ * or an escaped line break in JSON, but must not be the middle of a longer path.
  */
 const BEFORE_A_PATH = String.raw`(?<=^|[^\w.-]|(?:^|[^\w.-])-[A-Za-z]|\\[nrt])`;
 
-/** The text with "~" wherever it names the home folder. */
+/** Replaces the home folder with "~" everywhere in the text. */
 export function shortenHomePaths(text: string): string {
   const home = homedir();
   const names = [...new Set([home, normalizePath(home)])].map(escapeRegex).join('|');
-  // A dot may be the sentence's.
+  // A dot may follow the path, because it may end the sentence.
   return text.replace(new RegExp(String.raw`${BEFORE_A_PATH}(${names})(?![\w-]|\.[\w-])`, 'g'), '~');
 }
 
-/** With "/" between its parts, whatever the platform. */
+/** Replaces backslashes with "/", on every platform. */
 export function normalizePath(path: string): string {
   return path.replaceAll('\\', '/');
 }
 
 /**
- * Whether the name can only mean an entry directly inside a folder. Call it before you make a path of a name from
- * outside.
+ * Whether the name can only mean an entry directly inside a folder. Check this before you build a path from a name that
+ * comes from outside.
  */
 export function isEntryName(name: unknown): name is string {
   return typeof name === 'string' && name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name);

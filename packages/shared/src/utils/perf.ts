@@ -1,10 +1,10 @@
 import { debug, isDebugEnabled } from './debug.ts';
 
-// Measures named operations, so that a slow start or a slow session shows where its time went.
+// Measures named operations, to show where the time of a slow start or a slow session goes.
 
 export interface PerfMetric {
   name: string;
-  /** Milliseconds of the monotonic clock, as are the other times. */
+  /** In milliseconds of the monotonic clock, like the other times. */
   startTime: number;
   endTime: number;
   duration: number;
@@ -38,13 +38,13 @@ export interface PerfStats {
 
 export interface PerfConfig {
   enabled: boolean;
-  /** Shorter measurements are dropped. */
+  /** Measurements shorter than this are dropped. */
   minDurationMs: number;
   onMetric?: (metric: PerfMetric) => void;
 }
 
 const MAX_RECENT_METRICS = 1000;
-/** So many latest durations of a name make its percentiles. */
+/** The percentiles are calculated from this many latest durations. */
 const PERCENTILE_WINDOW = 100;
 
 let config: PerfConfig = { enabled: false, minDurationMs: 0 };

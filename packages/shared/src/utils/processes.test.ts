@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { expect, onTestFinished, test } from 'vitest';
 import { findProcessesWith, isProcessRunning } from './processes.ts';
 
-test.skipIf(process.platform === 'win32')('a process that keeps replacing its program is found at every look', () => {
+test.skipIf(process.platform === 'win32')('a process that keeps replacing its program is found by every search', () => {
   const script = 'exec sh -c "$0" "$0"';
   const mark = `ZORVA_TEST_ID=${process.pid}`;
   const env = { ...process.env, ZORVA_TEST_ID: String(process.pid) };

@@ -8,17 +8,20 @@ export interface RunningProcess {
 }
 
 /**
- * The other processes that have the text in the environment which they were started with. It is inherited, and so tells
- * where a process comes from when its parent has ended.
+ * Returns the other processes that were started with this text in their environment. Child processes inherit the
+ * environment, so this finds them even after their parent has ended.
  */
 export function findProcessesWith(variable: string): RunningProcess[] {
   return listProcessesWith(variable).filter(({ pid }) => pid !== process.pid);
 }
 
-/** On a busy system it takes a tenth of a second; from a network drive that is gone, it never ends. */
+/**
+ * Replacing a program takes a tenth of a second on a busy system. It never completes if the program is on a
+ * disconnected network drive.
+ */
 const PROGRAM_START_LIMIT_MS = 1000;
 
-/** False also for one that has ended, and whose parent has not taken note of it. */
+/** False also for a process that has ended but that its parent has not collected yet. */
 export function isProcessRunning(pid: number): boolean {
   try {
     process.kill(pid, 0);
@@ -29,11 +32,12 @@ export function isProcessRunning(pid: number): boolean {
 }
 
 /**
- * Ends all processes that have the text in their environment. A command of the model may have left its parent, and the
- * process group too: what it inherited is all that tells where it comes from. The spared ones stay, with their children.
+ * Kills all processes that have this text in their environment. Other marks are not reliable, because a command of the
+ * model may have left its parent and its process group. `spared` processes and their children are not killed.
  */
 export function endProcessesWith(variable: string, spared: ReadonlySet<number> = new Set()): void {
-  // What is being started in this moment shows in the next round. What cannot be ended stays.
+  // Repeated, because a process may be starting another one right now. The limit is for processes that cannot be
+  // killed.
   for (let round = 0; round < 20; round++) {
     const processes = withoutFamilies(findProcessesWith(variable), spared);
     if (processes.length === 0) return;
@@ -52,7 +56,7 @@ function end(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has ended by itself.
+    // The process has already ended.
   }
 }
 
@@ -63,7 +67,7 @@ function listProcessesWith(variable: string): RunningProcess[] {
       .filter((pid) => readTexts(pid, 'environ').includes(variable))
       .map((pid) => ({ pid, parent: readParent(pid), commandLine: readTexts(pid, 'cmdline').join(' ') }));
   }
-  if (process.platform === 'win32') return []; // no process sees another's environment
+  if (process.platform === 'win32') return []; // Windows does not show a process the environment of another one.
   const list = execFileSync('ps', ['-axEww', '-o', 'pid=,ppid=,command='], { encoding: 'utf8', maxBuffer: Infinity });
   return list
     .split('\n')
@@ -74,7 +78,7 @@ function listProcessesWith(variable: string): RunningProcess[] {
     });
 }
 
-/** None of a process that has ended, and of another user's. */
+/** Returns an empty list if the process has ended or belongs to another user. */
 function readTexts(pid: number, file: 'environ' | 'cmdline'): string[] {
   const limit = Date.now() + PROGRAM_START_LIMIT_MS;
   try {
@@ -88,20 +92,21 @@ function readTexts(pid: number, file: 'environ' | 'cmdline'): string[] {
 }
 
 /**
- * A process that replaces its program shows no texts until the new one has its own: on a busy system for a tenth of a
- * second. Fails for one that has ended.
+ * Whether the process is just replacing its program. Its texts are empty until the new program runs, which takes a
+ * tenth of a second on a busy system. Throws if the process has ended.
  */
 function isStartingProgram(pid: number, file: 'environ' | 'cmdline'): boolean {
   readlinkSync(`/proc/${pid}/exe`);
   const field = readFields(pid);
-  // Where the texts begin and end. Where the program's code ends is written after them.
+  // Fields 48 to 51 are the start and end addresses of the arguments and of the environment. Field 27, the end address
+  // of the program's code, is set after them.
   const isEmpty = file === 'cmdline' ? field(48) === field(49) : field(50) === field(51);
   return field(27) === '0' || !isEmpty;
 }
 
-/** Fails for a process that has ended. */
+/** Throws if the process has ended. */
 function readFields(pid: number): (number: number) => string | undefined {
-  // The first two fields are the number and, in parentheses, the name, which may have spaces.
+  // The first two fields are the process id and the name in parentheses. The name may contain spaces.
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)?.split(' ') ?? [];
   return (number) => fields[number - 3];
 }

@@ -1,4 +1,4 @@
-/** The body of an answer from outside. Fails when it has more bytes than the limit. */
+/** Reads the body of a response from outside. Throws if it is larger than the limit. */
 export async function readBody({ body }: Response, limit: number): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;

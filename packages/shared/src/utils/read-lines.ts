@@ -1,6 +1,9 @@
 import type { Readable } from 'node:stream';
 
-/** For JSON, a record a line. The readline of newer Nodes also breaks at U+2028, which JSON leaves in its texts. */
+/**
+ * Reads a stream with one JSON record on each line. Does not use `readline`, because newer versions of Node also split
+ * at U+2028, which JSON texts may contain.
+ */
 export function readLines(stream: Readable, onLine: (line: string) => void): void {
   let begun = '';
   stream.setEncoding('utf8').on('data', (text: string) => {

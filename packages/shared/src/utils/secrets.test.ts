@@ -12,14 +12,18 @@ test.each([
   ['https://ann:pass@host/a@b', 'https://[REDACTED]@host/a@b'],
 ])('%s', (text, clean) => expect(withoutSecrets(text)).toBe(clean));
 
-test.each(['eyJ-', 'eyJ.', '://', 'sk-', 'Bearer ', 'gho_', 'a@'])('a long text of "%s" takes no time', (piece) => {
-  const start = performance.now();
-  withoutSecrets(piece.repeat(50_000));
-  expect(performance.now() - start).toBeLessThan(2000);
-});
+test.each(['eyJ-', 'eyJ.', '://', 'sk-', 'Bearer ', 'gho_', 'a@'])(
+  'a long text of "%s" is searched quickly',
+  (piece) => {
+    const start = performance.now();
+    withoutSecrets(piece.repeat(50_000));
+    expect(performance.now() - start).toBeLessThan(2000);
+  },
+);
 
 test.each([KEY, TOKEN, `https://ann:${'p'.repeat(100)}@host`])('a cut leaves no part of a secret: %.9s', (secret) => {
-  // The second secret is where the search ends, and comes into view because the first one has become short.
+  // The search ends inside the second secret. Redacting the first one shortens the text, so that the second one moves
+  // into the visible part.
   for (let before = 0; before < 100; before += 9) {
     const text = `${TOKEN}${secret.padStart(before + secret.length)}${' '.repeat(5900)}${secret} ${'.'.repeat(50_000)}`;
     const beginning = beginningWithoutSecrets(text, 100);

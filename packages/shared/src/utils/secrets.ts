@@ -4,31 +4,37 @@ import { escapeRegex } from './escape-regex.ts';
 const SECRETS =
   /\bsk-[\w.*-]+|\b(?:gh[opsur]|github_pat)_\w{16,}|(?<=\bBearer )[\w.~+/=-]{16,}|(?<=:\/\/)[^\s/@]+(?=@)/gi;
 
-/** Also matches the beginning of a token without the rest. Otherwise each "eyJ" in a long word would search all of it. */
+/**
+ * Also matches a token's beginning without the rest. Otherwise the search would run through a long word again for each
+ * "eyJ" in it.
+ */
 const SIGNED_TOKEN = /\beyJ[\w-]+(\.[\w.-]+)?/gi;
 
-/** Longer than any secret that is looked for. */
+/** Longer than any secret that is searched for. */
 const MAX_SECRET_LENGTH = 10_000;
 
-/** For a text that comes from a program or a provider: some quote the key that they refuse. */
+/** Removes secrets from the output of a program or a provider, because some of them quote the key that they refuse. */
 export function withoutSecrets(text: string): string {
   return text
     .replace(SECRETS, '[REDACTED]')
     .replace(SIGNED_TOKEN, (token, rest?: string) => (rest ? '[REDACTED]' : token));
 }
 
-/** For a text of any length, of which only the beginning is shown: the rest is not searched. */
+/**
+ * Returns the beginning of a text without its secrets. Does not search the rest, so that a very long text takes no
+ * longer.
+ */
 export function beginningWithoutSecrets(text: string, maxLength: number, redact = withoutSecrets): string {
   const searchedLength = maxLength + MAX_SECRET_LENGTH;
   if (text.length <= searchedLength) return cutText(redact(text), maxLength);
-  // A secret that the first cut divides is not found, so the second one removes what is left of it.
+  // The first cut may split a secret, which is then not found. The second cut removes the rest of it.
   return cutText(redact(text.slice(0, searchedLength)).slice(0, -MAX_SECRET_LENGTH), maxLength);
 }
 
-/** A shorter one would be found in every text, and the gaps would tell what it is. */
+/** Shorter secrets are ignored. They would match in many places, and the gaps would reveal them. */
 const MIN_SECRET_LENGTH = 4;
 
-/** Takes known secrets out of texts, also where they are escaped as in an address or in JSON. */
+/** Returns a function that removes these secrets from a text, even if they are escaped for an address or for JSON. */
 export function createRedactor(secrets: string[]): (text: string) => string {
   const patterns = secrets
     .map((secret) => secret.trim())
@@ -47,7 +53,7 @@ function anySpellingOf(character: string): string {
       .padStart(digits, '0')
       .replace(/[a-f]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
   const spellings = [
-    // An address may stand in the query of another.
+    // `%25` is an escaped "%". It occurs repeatedly if the query of an address contains another address.
     [...Buffer.from(character)].map((byte) => `%(?:25)*${hex(byte, 2)}`).join(''),
     character.replace(/[^]/g, (unit) => `\\\\u${hex(unit.charCodeAt(0), 4)}`),
     escapeRegex(JSON.stringify(character).slice(1, -1)),

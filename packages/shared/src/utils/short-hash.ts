@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** Eight characters that differ from one text to the next, for names of files, servers and the like. */
+/** Returns eight characters that are different for each text. Used in names of files and servers. */
 export function shortHash(text: string): string {
   return createHash('sha256').update(text).digest('hex').slice(0, 8);
 }

@@ -1,4 +1,7 @@
-/** The name in lower-case letters, digits and single hyphens. Empty when it has none of the first two. */
+/**
+ * Converts a name to lower-case letters, digits and single hyphens. Returns an empty string if the name has no such
+ * letters or digits.
+ */
 export function toSlug(name: string, maxLength = Infinity): string {
   return name
     .toLowerCase()
@@ -7,14 +10,14 @@ export function toSlug(name: string, maxLength = Infinity): string {
     .slice(0, maxLength);
 }
 
-/** The name, or the first of `<name>-2`, `<name>-3` and so on that is not taken. */
+/** Returns the name if it is free, or else the first free one of `<name>-2`, `<name>-3` and so on. */
 export function firstFreeName(name: string, isTaken: (name: string) => boolean): string {
   let free = name;
   for (let number = 2; isTaken(free); number++) free = `${name}-${number}`;
   return free;
 }
 
-/** An id for something new that has this name. A name in another script than the Latin one gives the fallback. */
+/** Returns a free id for a new item with this name. Uses `fallback` if the name has no Latin letters or digits. */
 export function toFreeId(name: string, fallback: string, takenIds: ReadonlySet<string>): string {
   return firstFreeName(toSlug(name, 30).replace(/-$/, '') || fallback, (id) => takenIds.has(id));
 }

@@ -4,25 +4,26 @@ import { dirname, join } from 'node:path';
 import { hasCode } from '@zorva-agent/core/utils';
 import { endProcessesWith } from './processes.ts';
 
-// For tests, and folders in which programs are running: their locks and temporary files come and go.
+// For tests. Their folders may change at any time, because programs in them create and delete locks and temporary
+// files.
 
 /**
- * Removes a folder, and ends what has it for its home. A runtime or a browser that was told to end still writes
- * for a moment. `rmSync` would fail on that however often it tried, for it lists a folder only once.
+ * Removes a folder, and kills the processes that use it as their home folder. A runtime or a browser keeps writing for
+ * a moment after it was told to end. `rmSync` would fail then, because it lists a folder only once.
  */
 export async function removeTestFolder(folder: string): Promise<void> {
   endProcessesWith(`HOME=${folder}`);
   await rm(folder, { recursive: true, force: true, maxRetries: 20 });
 }
 
-/** With the folders around it. A record is written as JSON. */
+/** Creates the parent folders too. Writes a record as JSON. */
 export function writeFile(path: string, content: string | Uint8Array | object = ''): string {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, typeof content === 'string' || content instanceof Uint8Array ? content : JSON.stringify(content));
   return path;
 }
 
-/** All files below the folder, without entering the folders that are left out. */
+/** Returns all files below the folder, except those in folders for which `isLeftOut` returns true. */
 export function filesIn(folder: string, isLeftOut = (_folder: string) => false): string[] {
   const entries = unlessGone(() => readdirSync(folder, { withFileTypes: true })) ?? [];
   return entries.flatMap((entry) => {

@@ -1,6 +1,6 @@
 import { enableDebug, redirectLog, type LogLevel } from './debug.ts';
 
-/** For tests: what each call on this level logs from now on. */
+/** For tests: returns a list that collects the arguments of each later log call at this level. */
 export function recordLog(level: LogLevel): unknown[][] {
   const calls: unknown[][] = [];
   enableDebug();

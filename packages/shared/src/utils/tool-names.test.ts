@@ -3,7 +3,7 @@ import { findToolSource, toApiToolName, toServerName, withServerNames } from './
 
 const slugs = ['仕事', '資料', '顧客 CRM', '顧客-CRM', 'a__b', 'a', 'my_notes', 'Linear-2', 'v1.2', 'session', 'ide'];
 
-test('a slug that fits and is free stays, and any other gives a name of its own, by which the source is found', () => {
+test('a valid and free slug is used as the name, any other gets a unique name, and both lead back to the source', () => {
   const names = slugs.map(toServerName);
   expect(names.filter((name) => slugs.includes(name))).toEqual(['a', 'my_notes', 'Linear-2']);
   expect(new Set(names).size).toBe(slugs.length);
@@ -21,11 +21,11 @@ test('a slug that fits and is free stays, and any other gives a name of its own,
   ]);
 });
 
-test('a rule may have the slug in place of the name', () => {
+test('a rule may contain the slug instead of the name', () => {
   expect(withServerNames('^mcp__仕事__(list|get)|mcp__a__b')).toBe(
     `^mcp__${toServerName('仕事')}__(list|get)|mcp__a__b`,
   );
   expect(withServerNames('mcp__(?:a|b)__x')).toBe('mcp__(?:a|b)__x');
-  // One of the application's own tools.
+  // This is one of the application's own tools.
   expect(withServerNames('mcp__session__call_llm')).toBe('mcp__session__call_llm');
 });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { watchFolders } from './watch-folders.ts';
 
-test('tells of files that come, change, are replaced and go, also in folders made later', async () => {
+test('reports files that are created, changed, replaced and deleted, also in folders that are created later', async () => {
   const root = mkdtempSync(join(homedir(), 'watched-'));
   const make = (path: string) => mkdirSync(join(root, path), { recursive: true });
   const write = (path: string) => writeFileSync(join(root, path), String(Math.random()));
@@ -52,7 +52,7 @@ test('tells of files that come, change, are replaced and go, also in folders mad
   await tells(() => write('skills/back/SKILL.md'), 'skills/back/SKILL.md');
 });
 
-test('a folder that is watched soon tells what was written before, also while others are opened', async () => {
+test('a folder with the coverage "soon" reports earlier changes, also while other folders are opened', async () => {
   const root = mkdtempSync(join(homedir(), 'watched-'));
   for (let number = 0; number < 300; number++) mkdirSync(join(root, `sessions/${number}`), { recursive: true });
   const write = (number: number) => writeFileSync(join(root, `sessions/${number}/file`), 'text');

@@ -6,25 +6,30 @@ import { isFolder, isFolderEntry } from './folders.ts';
 
 const log = createLogger('utils');
 
-/** How soon a folder is found that comes back. */
+/** How often a missing root folder is looked for. */
 const RETURN_CHECK_MS = 1000;
-/** So many are opened in a few milliseconds. */
+/** Opening this many watches takes a few milliseconds. */
 const FOLDERS_AT_ONCE = 50;
 
-/** Whether a folder is watched. "soon" is for those of which there may be thousands: nothing waits for their watches. */
+/**
+ * Whether a folder is watched. "soon" is for folders that may exist in thousands: their watches are opened in the
+ * background.
+ */
 export type Coverage = boolean | 'soon';
 
 /**
- * Tells of every change in a folder and in those folders below it that `covers` accepts, by the changed entry's path
- * relative to the folder, with "/". One save may be told several times. Returns what ends it.
+ * Watches a folder, and the folders below it that `covers` accepts. Calls `onChange` with the path of each changed
+ * entry, relative to the folder and with "/". May report one save several times. Returns a function that stops
+ * watching.
  *
- * One watch for each folder and none for files: ten thousand sessions cost a third of a second and a few megabytes,
- * where watching their files takes seconds and hundreds. It also sees a file that is replaced again and again, which
- * the platform's watch of a whole tree does not.
+ * Uses one watch for each folder and none for files. For ten thousand sessions this takes a third of a second and a few
+ * megabytes; watching their files would take seconds and hundreds of megabytes. It also notices a file that is replaced
+ * again and again, which the platform's recursive watch does not.
  *
- * Where a watch begins "soon", what has changed since the process started is told then: it may have been read before.
+ * A watch with the coverage "soon" begins later. It then reports every change since the process started, because the
+ * old content may already have been read.
  *
- * The folder itself may go and come back, with a drive or made anew: then all that is in it is told.
+ * The root folder may disappear and return, for example with its drive. Everything in it is then reported.
  */
 export function watchFolders(
   root: string,
@@ -35,13 +40,16 @@ export function watchFolders(
   const waiting: string[] = [];
   let isStopped = false;
 
-  /** Tells the entries that `isNews` accepts. Without it nothing is told, and folders that can wait do. */
+  /**
+   * Opens a watch for the folder, and reports those existing entries that `isNews` accepts. Without `isNews`, reports
+   * none and leaves the folders with the coverage "soon" for later.
+   */
   const open = (folder: string, isNews?: (path: string) => boolean): void => {
     try {
       const watcher = watch(join(root, folder), (kind, name) => {
         if (name === null) return;
         const path = folder + name;
-        // A folder that came, went or was replaced.
+        // The folder was created, deleted or replaced.
         if (kind === 'rename' && covers(path)) follow(`${path}/`);
         onChange(path);
       });
@@ -50,7 +58,7 @@ export function watchFolders(
         close(folder);
       });
       watchers.set(folder, watcher);
-      // Listed only now: the watch tells what comes later.
+      // Lists the folder after the watch has started, so that no change is missed.
       for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
         const path = folder + entry.name;
         if (isNews?.(path)) onChange(path);
@@ -82,7 +90,7 @@ export function watchFolders(
 
   const follow = (folder: string): void => {
     close(folder);
-    // All of it: some may have been made before its watch began.
+    // Reports all entries, because some may have been created before the watch began.
     if (isFolder(join(root, folder))) open(folder, () => true);
   };
 
@@ -100,12 +108,15 @@ export function watchFolders(
   };
 }
 
-/** Not by its number: a new folder may get that of the old one, and some network drives change it. */
+/**
+ * Compares the creation time and not the inode number, because a new folder may reuse the number, and some network
+ * drives change it.
+ */
 function isSameFolder(a: Stats, b: Stats): boolean {
   return a.dev === b.dev && a.birthtimeMs === b.birthtimeMs;
 }
 
-/** Not by the time of its content, which a copy may take over from its original. */
+/** Uses the time of the last status change, because a copied file may keep the modification time of its original. */
 function hasChangedSinceStart(path: string): boolean {
   const stats = statSync(path, { throwIfNoEntry: false });
   return stats !== undefined && stats.ctimeMs >= performance.timeOrigin;
