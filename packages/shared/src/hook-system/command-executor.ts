@@ -14,7 +14,7 @@ import { createLogger, endProcessesWith } from '../utils/index.ts';
 import type { Variables } from './environment.ts';
 
 export interface ExecuteCommandOptions {
-  /** Beside this process's own. */
+  /** Added to the environment of this process. */
   variables?: Variables;
   timeout?: number;
   permissionMode?: PermissionMode;
@@ -24,13 +24,13 @@ export interface CommandResult {
   success: boolean;
   stdout: string;
   stderr: string;
-  /** It might change something, and was not started. */
+  /** True if the command was not started, because it might change something. */
   blocked?: boolean;
 }
 
 const DEFAULT_TIMEOUT_MS = 60_000;
 const SIGKILL_GRACE_MS = 5000;
-/** Nobody likes to wait for an application to quit. */
+/** Short, so that the user does not wait long for the application to quit. */
 const QUIT_GRACE_MS = 500;
 const MAX_OUTPUT_LENGTH = 64_000;
 
@@ -40,12 +40,15 @@ const HAS_GROUPS = process.platform !== 'win32';
 
 const log = createLogger('command-executor');
 
-/** Runs the commands of one workspace's hooks, each in a process group of its own, and ends them with all they began. */
+/**
+ * Runs the commands of a workspace's hooks, each in its own process group. Ends them together with all processes that
+ * they started.
+ */
 export class CommandExecutor {
   readonly #workspaceRootPath: string;
-  /** Each ends one group that is still there, given the time that it may take. */
+  /** Functions that end a running process group. Their argument is the time before the group is killed. */
   readonly #endings = new Set<(graceMs: number) => Promise<void>>();
-  /** In the environment of every command, from the first one on. */
+  /** A unique id in the environment of every command, to find its processes later. */
   #mark?: string;
   #isDisposed = false;
 
@@ -53,7 +56,10 @@ export class CommandExecutor {
     this.#workspaceRootPath = workspaceRootPath;
   }
 
-  /** Only "allow-all" runs what Explore mode would refuse. What goes wrong with the command is in the result. */
+  /**
+   * Runs the command. Explore mode's rules apply to it in every mode except "allow-all". Never rejects: the result
+   * contains the error.
+   */
   async executeCommand(command: string, options: ExecuteCommandOptions = {}): Promise<CommandResult> {
     const { variables, timeout = DEFAULT_TIMEOUT_MS, permissionMode } = options;
     if (this.#isDisposed) return { success: false, stdout: '', stderr: QUITTING };
@@ -71,7 +77,7 @@ export class CommandExecutor {
   async dispose(): Promise<void> {
     this.#isDisposed = true;
     await Promise.all([...this.#endings].map((end) => end(QUIT_GRACE_MS)));
-    // What has left its group.
+    // Ends processes that have left their group.
     if (this.#mark) endProcessesWith(`ZORVA_HOOKS_ID=${this.#mark}`);
   }
 
@@ -88,7 +94,7 @@ export class CommandExecutor {
       const end = async (graceMs: number) => {
         whyEnded ??= this.#isDisposed ? QUITTING : 'It ran out of time';
         await endGroup(child.pid, graceMs);
-        // What has left the group may hold them open for ever.
+        // A process that has left the group may keep these streams open forever.
         child.stdout.destroy();
         child.stderr.destroy();
       };
@@ -110,7 +116,7 @@ function findShell(): string {
   return existsSync('/bin/bash') ? '/bin/bash' : (process.env.CLAUDE_CODE_GIT_BASH_PATH ?? 'bash');
 }
 
-/** Reads on beyond what it keeps, or the command would wait for a reader. */
+/** Collects the beginning of the output. Also reads the rest, because the command would otherwise block. */
 function collect(stream: Readable): () => string {
   let text = '';
   stream.setEncoding('utf8').on('data', (more: string) => (text += more.slice(0, MAX_OUTPUT_LENGTH - text.length)));
@@ -124,12 +130,15 @@ async function endGroup(pid: number | undefined, graceMs: number): Promise<void>
   if (signalGroup(pid, 'SIGKILL')) log.warn('Process did not exit after SIGTERM, sending SIGKILL');
 }
 
-/** What a command leaves in the background goes on. Once that has ended, its number may become another's. */
+/**
+ * Resolves when the group has ended, including processes that the command left in the background. After that, its id
+ * may belong to another group.
+ */
 async function whenGone(pid: number | undefined): Promise<void> {
   while (signalGroup(pid, 0)) await sleep(1000, undefined, { ref: false });
 }
 
-/** Returns whether the group is there. A command that could not start has none. */
+/** Returns whether the group exists. A command that could not start has none. */
 function signalGroup(pid: number | undefined, signal: NodeJS.Signals | 0): boolean {
   try {
     return pid !== undefined && process.kill(HAS_GROUPS ? -pid : pid, signal);

@@ -2,12 +2,13 @@ import { StringDecoder } from 'node:string_decoder';
 import type { AGENT_EVENTS } from '../hooks/index.ts';
 import { timeOf, type AppEvent, type EventPayload } from './events.ts';
 
-// What a hook learns of its event. A command gets it through its environment alone: nothing is pasted into its text.
+// Builds the environment variables that describe an event to a hook. A command receives the values only through them,
+// because text that is inserted into the command could be run.
 
 export type Variables = Record<string, string>;
 type AgentEvent = (typeof AGENT_EVENTS)[number];
 
-/** With a variable above 128 KB, Linux starts no program. */
+/** Linux starts no program that has a variable above 128 KB. */
 const MAX_VALUE_BYTES = 100_000;
 
 type Field = [variable: string, field: string, write?: (text: string) => string];
@@ -64,7 +65,10 @@ export function buildEnvFromSdkInput(event: AgentEvent, input: Record<string, un
   return toVariables({ EVENT: event, ...Object.fromEntries(fields) });
 }
 
-/** Scripts may count on this form. It is no protection for one that has a value read as a command. */
+/**
+ * Escapes the text. Existing scripts may rely on this form. It does not protect a script that evaluates the value as a
+ * command.
+ */
 export function sanitizeForShell(text: string): string {
   return text
     .replace(/[\\`$"']/g, '\\$&')
@@ -72,7 +76,7 @@ export function sanitizeForShell(text: string): string {
     .replaceAll('\r', '\\r');
 }
 
-/** In one pass: what a value holds is text, and no reference. */
+/** Replaces the references in a single pass, so that references inside the values are not expanded. */
 export function expandEnvVars(text: string, env: NodeJS.ProcessEnv): string {
   return text.replace(/\$\{([^}]+)\}|\$([A-Za-z_]\w*)/g, (_, inBraces: string | undefined, bare: string) => {
     const name = inBraces ?? bare;
@@ -86,7 +90,7 @@ function toVariables(values: Record<string, string | undefined>): Variables {
   );
 }
 
-/** The decoder keeps back a character that the cut has halved. */
+/** Cuts the value at the limit. The decoder drops a character that the cut has split. */
 function fit(value: string): string {
   return new StringDecoder().write(Buffer.from(value.replaceAll('\0', '')).subarray(0, MAX_VALUE_BYTES));
 }

@@ -9,7 +9,7 @@ const RATE_WINDOW_MS = 60_000;
 
 const log = createLogger('event-bus');
 
-/** Brings a workspace's events to its handlers, but no flood of them. */
+/** Sends a workspace's events to its handlers, and limits how many are sent per minute. */
 export class WorkspaceEventBus {
   readonly #handlers: Handler[];
   readonly #windows = new Map<AppEvent, { count: number; start: number }>();
@@ -19,7 +19,7 @@ export class WorkspaceEventBus {
     this.#handlers = handlers;
   }
 
-  /** Resolves when every handler has finished. Never fails. */
+  /** Resolves when every handler has finished. Never rejects. */
   async emit(event: AppEvent, payload: EventPayload): Promise<void> {
     if (this.#isDisposed) return log.warn(`Attempted to emit after disposal: ${event}`);
     if (!this.#count(event)) return;
@@ -33,14 +33,14 @@ export class WorkspaceEventBus {
     this.#isDisposed = true;
   }
 
-  /** Returns whether the event is within its limit. */
+  /** Counts the event. Returns whether it is within its limit. */
   #count(event: AppEvent): boolean {
-    const now = performance.now(); // it cannot be set back
+    const now = performance.now(); // The monotonic clock, because the system time may be set back.
     const last = this.#windows.get(event);
     const { count, start } = last && now - last.start < RATE_WINDOW_MS ? last : { count: 0, start: now };
     const limit = event === 'SchedulerTick' ? SCHEDULER_RATE_LIMIT : DEFAULT_RATE_LIMIT;
     this.#windows.set(event, { count: count + 1, start });
-    // Once for a window: to label a hundred sessions at a stroke is nothing unusual.
+    // Logged only once per window, because it is normal that a user labels a hundred sessions in one step.
     if (count === limit) {
       const seconds = Math.round((now - start) / 1000);
       log.warn(`Rate limit: ${event} fired ${count} times in ${seconds}s (limit: ${limit}/min), dropping`);

@@ -9,10 +9,12 @@ const log = createLogger('hook-system');
 const FLUSH_DELAY_MS = 100;
 const MAX_RETRIES = 3;
 const RETRY_DELAY_MS = 100;
-/** While the workspace's drive is away, a line comes every minute. */
+/** Limits the memory while the workspace's drive is disconnected, because a line is added every minute. */
 const MAX_KEPT_LINES = 1000;
 
-/** Appends a line for each event to events.jsonl, for people and their scripts. Nothing of ours reads it. */
+/**
+ * Appends a line for each event to events.jsonl, for people and their scripts. The application never reads this file.
+ */
 export class HookEventLogger {
   readonly #file: string;
   readonly #workspaceId: string;
@@ -42,7 +44,7 @@ export class HookEventLogger {
     this.#timer ??= setTimeout(() => void this.flush(), FLUSH_DELAY_MS);
   }
 
-  /** Never fails: what cannot be written waits for the next time. */
+  /** Writes the waiting lines. Never rejects: if they cannot be written, they stay for the next attempt. */
   flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;

@@ -18,7 +18,7 @@ export interface EventPayload {
   utcTime?: string;
 }
 
-/** What hooks can see change in a session. */
+/** The properties of a session whose changes trigger hooks. */
 export interface HookSystemMetadataSnapshot {
   sessionName?: string;
   permissionMode?: PermissionMode;
@@ -27,7 +27,7 @@ export interface HookSystemMetadataSnapshot {
   sessionStatus?: string;
 }
 
-/** The events between two snapshots, each with its own part of the payload. */
+/** Returns the events for the differences between two snapshots, each with its own payload fields. */
 export function* compareSnapshots(
   before: HookSystemMetadataSnapshot,
   after: HookSystemMetadataSnapshot,
@@ -43,7 +43,10 @@ export function* compareSnapshots(
   if (oldState !== newState) yield ['SessionStatusChange', { oldState, newState }];
 }
 
-/** Of a tick, the moment at which the scheduler read the clock: the next minute may have begun since. */
+/**
+ * Returns the time of the event. A tick uses the time at which the scheduler read the clock, because the next minute
+ * may have begun since.
+ */
 export function timeOf({ utcTime, timestamp }: EventPayload): Date {
   return new Date(utcTime ?? timestamp);
 }

@@ -23,7 +23,7 @@ let root: string;
 
 beforeEach(() => {
   root = mkdtempSync(join(homedir(), 'workspace-'));
-  vi.stubEnv('HOOK_TEST', root); // every command inherits it
+  vi.stubEnv('HOOK_TEST', root); // Every command inherits this variable.
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -57,7 +57,7 @@ function start(hooks: HooksConfig['hooks']) {
   return { system, prompts, taken: () => prompts.splice(0).map(({ prompt }) => prompt) };
 }
 
-test('each change is raised once and in order, also when the session is saved while a command runs', async () => {
+test('each change triggers one event, in order, even if the session is saved while a command runs', async () => {
   const note = (wait: number) => [running(`sleep ${wait}; echo "$ZORVA_EVENT $ZORVA_LABEL" >> "$HOOK_TEST/seen"`)];
   const { system } = start({ LabelAdd: note(0.2), LabelRemove: note(0), FlagChange: note(0) });
   system.setInitialSessionMetadata('s', { labels: ['p::1'], sessionStatus: 'todo' });
@@ -68,7 +68,7 @@ test('each change is raised once and in order, also when the session is saved wh
   expect(read('seen')).toBe('LabelAdd p::2\nLabelRemove p::1\nFlagChange \n');
 });
 
-test('a matcher applies by its pattern, and a broken one costs only itself', async () => {
+test('a matcher applies if its pattern matches, and an invalid pattern disables only its own matcher', async () => {
   const { system, taken } = start({
     LabelAdd: ['(', '^urgent$', 'urgent'].map((matcher) => prompting(matcher, { matcher })),
     FlagChange: [prompting('unflagged', { matcher: 'false' }), prompting('off', { enabled: false })],
@@ -78,7 +78,7 @@ test('a matcher applies by its pattern, and a broken one costs only itself', asy
   expect(taken()).toEqual(['urgent', '>done']);
 });
 
-test("an event's values are text: they name no variable, no source and no skill", async () => {
+test("an event's values stay plain text: variables, sources and skills in them are not resolved", async () => {
   vi.stubEnv('SECRET', 'key');
   const prompt = 'Ask @Docs (@web-2) a@b about ${ZORVA_SESSION_NAME}, @$ZORVA_LABEL ${constructor}$nothing $SECRET $';
   const { system, prompts } = start({ LabelAdd: [prompting(prompt, { labels: ['from::$ZORVA_LABEL'] })] });
@@ -92,7 +92,7 @@ test("an event's values are text: they name no variable, no source and no skill"
   ]);
 });
 
-test('a broken file leaves the hooks as they are, a deleted one leaves none, and a flood is dropped', async () => {
+test('an invalid file keeps the current hooks, a deleted one removes them, and events above the limit are dropped', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const { system, taken } = start({ LabelConfigChange: [prompting('old')] });
   writeFileSync(join(root, 'hooks.json'), '{');
@@ -107,7 +107,7 @@ test('a broken file leaves the hooks as they are, a deleted one leaves none, and
   expect([taken(), logged().length]).toEqual([[], 11]);
 });
 
-test('a tick starts what is due in its minute', async () => {
+test('a tick runs the hooks that are due in its minute', async () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 5, 0, 29, 59) });
   const at = (cron?: string) => prompting('$ZORVA_LOCAL_DATE $ZORVA_LOCAL_TIME', { cron });
   const { system, taken } = start({ SchedulerTick: [at('30 0 * * *'), at('no cron'), at()] });
@@ -116,7 +116,7 @@ test('a tick starts what is due in its minute', async () => {
   expect(taken()).toEqual(['2026-01-05 00:30']);
 });
 
-test('at the end no process is left, and the log has also the events that waited', async () => {
+test('disposing ends all processes, and also logs the events that were waiting', async () => {
   const { system } = start({
     PermissionModeChange: [running('sleep 301 >/dev/null 2>&1 & set -m; sleep 303 >/dev/null 2>&1 &')],
     LabelAdd: [running('trap "" TERM; sleep 302 & touch "$HOOK_TEST/begun"; wait')],
@@ -157,7 +157,7 @@ test.each([
   await expect.poll(processes).toEqual([]);
 });
 
-test('a command starts whatever the size of its event', async () => {
+test('a command starts even if its event is very large', async () => {
   const input = { tool_name: 'Write', tool_input: { text: 'あ'.repeat(45_000) }, tool_response: "it's\0\nok" };
   const variables = buildEnvFromSdkInput('PostToolUse', input);
   const command = 'printf %s "$ZORVA_TOOL_INPUT" | wc -c; printf %s "$ZORVA_TOOL_RESPONSE"';
@@ -168,7 +168,7 @@ test('a command starts whatever the size of its event', async () => {
   expect(stdout).toBe("99999\nit\\'s\\nok");
 });
 
-test("a session's name is escaped by itself, and as it is in the JSON", () => {
+test("a session's name is escaped in its own variable, and unchanged in the JSON", () => {
   const payload = { sessionId: 's', sessionName: "Ann's", workspaceId: 'w', timestamp: 1, isFlagged: false };
   expect(buildEnvFromPayload('FlagChange', payload)).toEqual({
     ZORVA_EVENT: 'FlagChange',
@@ -181,7 +181,7 @@ test("a session's name is escaped by itself, and as it is in the JSON", () => {
   });
 });
 
-test('the log makes no folder, and keeps the last thousand lines until there is one', async () => {
+test('the log creates no folder, and keeps the last thousand lines until the folder exists', async () => {
   root = join(root, randomUUID());
   const log = new HookEventLogger(root, 'w');
   for (let timestamp = 0; timestamp < 1005; timestamp++) log.log('SchedulerTick', { workspaceId: 'w', timestamp });

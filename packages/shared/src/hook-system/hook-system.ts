@@ -30,20 +30,20 @@ import { toPendingPrompt } from './prompts.ts';
 export interface HookSystemOptions {
   workspaceRootPath: string;
   workspaceId: string;
-  /** The prompts of one event, each for a new session. Nothing waits for them. */
+  /** Receives the prompts of one event, each for a new session. Its result is not awaited. */
   onPromptsReady?: (prompts: PendingPrompt[]) => void;
-  /** At each tick, with its time. */
+  /** Called at each tick with the tick's time. */
   onTick?: (time: number) => void;
-  /** Whether the user has removed the workspace from the list. No command runs then. */
+  /** Whether the user has removed the workspace from the list. If so, no command runs. */
   isRemoved?: () => boolean;
 }
 
-/** How long the runtime waits for the commands of one matcher. */
+/** How long the Claude runtime waits for the commands of one matcher. */
 const SDK_TIMEOUT_SECONDS = 30;
 
 const log = createLogger('hook-system');
 
-/** Runs what a workspace's hooks.json asks for, when something happens to its sessions and as time passes. */
+/** Runs the hooks in a workspace's hooks.json, when its sessions change and at scheduled times. */
 export class HookSystem {
   readonly #options: HookSystemOptions;
   readonly #eventBus: WorkspaceEventBus;
@@ -51,7 +51,7 @@ export class HookSystem {
   readonly #executor: CommandExecutor;
   readonly #scheduler = new SchedulerService((tick) => this.#emitTick(tick));
   readonly #lastKnownMetadata = new Map<string, HookSystemMetadataSnapshot>();
-  /** By session: resolves when its last change has been handled. */
+  /** By session: a promise that resolves when the session's last change has been handled. */
   readonly #emissions = new Map<string, Promise<void>>();
   #config: HooksConfig = { hooks: {} };
   #disposal?: Promise<void>;
@@ -73,7 +73,7 @@ export class HookSystem {
     this.#scheduler.start();
   }
 
-  /** A file that cannot be read leaves the hooks as they are. */
+  /** Reads hooks.json again. Keeps the current hooks if the file is invalid. */
   reloadConfig(): { success: boolean; hookCount: number; errors: string[] } {
     const { config, errors } = readHooks(join(this.#options.workspaceRootPath, 'hooks.json'));
     if (config) this.#config = config;
@@ -81,7 +81,7 @@ export class HookSystem {
     return { success: config !== null, hookCount: matchers.flatMap(({ hooks }) => hooks).length, errors };
   }
 
-  /** What a session begins with is no change. */
+  /** Sets the session's state without triggering events. */
   setInitialSessionMetadata(sessionId: string, snapshot: HookSystemMetadataSnapshot): void {
     this.#lastKnownMetadata.set(sessionId, { ...snapshot, labels: snapshot.labels?.slice() });
   }
@@ -90,9 +90,11 @@ export class HookSystem {
     this.#lastKnownMetadata.delete(sessionId);
   }
 
-  /** Raises an event for each difference from the last snapshot, one after the other, and returns their names. */
+  /**
+   * Triggers an event for each difference from the last snapshot, one after the other. Returns the names of the events.
+   */
   async updateSessionMetadata(sessionId: string, snapshot: HookSystemMetadataSnapshot): Promise<AppEvent[]> {
-    // Without a wait in between: the session may be saved again while the commands run.
+    // Compared and stored without an `await` in between, because the session may be saved again while the commands run.
     const changes = [...compareSnapshots(this.#lastKnownMetadata.get(sessionId) ?? {}, snapshot)];
     this.setInitialSessionMetadata(sessionId, snapshot);
     if (changes.length === 0) return [];
@@ -113,7 +115,10 @@ export class HookSystem {
     return this.#eventBus.emit('LabelConfigChange', this.#stamp());
   }
 
-  /** For one turn of the Claude runtime, which applies the patterns itself. No hook decides anything there. */
+  /**
+   * Returns the hooks for one turn of the Claude runtime, which checks the patterns itself. These hooks cannot block or
+   * change anything there.
+   */
   buildSdkHooks(): RuntimeHooks {
     const hooks: RuntimeHooks = {};
     for (const event of AGENT_EVENTS) {
@@ -130,7 +135,9 @@ export class HookSystem {
     return hooks;
   }
 
-  /** Resolves when no command runs any more and every event is in the log, also those that waited for a command. */
+  /**
+   * Resolves when all commands have ended and every event is in the log, including events that waited for a command.
+   */
   dispose(): Promise<void> {
     return (this.#disposal ??= this.#end());
   }
@@ -172,7 +179,7 @@ export class HookSystem {
     };
   }
 
-  /** Never fails. What the command prints goes nowhere. */
+  /** Never rejects. Ignores what the command prints. */
   async #runCommand(event: HookEvent, hook: MatchedHook<'command'>, variables: Variables): Promise<void> {
     const { command, timeout, matcher } = hook;
     if (this.#options.isRemoved?.()) {

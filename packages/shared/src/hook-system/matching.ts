@@ -5,7 +5,7 @@ import { timeOf, type AppEvent, type EventPayload } from './events.ts';
 
 const log = createLogger('hook-system');
 
-/** A hook with the matcher that it stands in. */
+/** A hook, together with the matcher that contains it. */
 export type MatchedHook<Type extends HookDefinition['type']> = Extract<HookDefinition, { type: Type }> & {
   matcher: HookMatcher;
 };
@@ -31,7 +31,7 @@ export function matcherMatches(
   }
 }
 
-/** No payload has more than one of these. */
+/** Returns the value that a matcher's pattern is tested against. No payload has more than one of these fields. */
 function getMatchValue({ label, newMode, isFlagged, newState }: EventPayload): string {
   return String(label ?? newMode ?? isFlagged ?? newState ?? '');
 }

@@ -4,13 +4,19 @@ import { expandEnvVars, type Variables } from './environment.ts';
 import type { AppEvent } from './events.ts';
 import type { MatchedHook } from './matching.ts';
 
-/** These come by themselves, however many runs wait. A session that changes the labels raises the second again. */
+/**
+ * These events occur without a person. So a prompt is skipped while its earlier run still waits, either for a permission
+ * or for its end. A session that changes the labels would otherwise trigger itself again and again.
+ */
 const WAITS_FOR: Partial<Record<AppEvent, PendingPrompt['waitsFor']>> = {
   SchedulerTick: 'permission',
   LabelConfigChange: 'end',
 };
 
-/** An event's values may come from a model, as a session's name does: they switch on no source and call for no skill. */
+/**
+ * Builds the prompt of a hook. An event's value may come from a model, as a session's name does. So values must not
+ * activate a source or a skill.
+ */
 export function toPendingPrompt(
   event: AppEvent,
   { prompt, matcher }: MatchedHook<'prompt'>,

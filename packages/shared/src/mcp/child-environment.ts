@@ -1,4 +1,4 @@
-/** The application's own keys, and those that people commonly keep in their shell. */
+/** Keys that the application or the user's shell may have in the environment. */
 export const BLOCKED_ENV_VARS: readonly string[] = [
   'ANTHROPIC_API_KEY',
   'ANTHROPIC_AUTH_TOKEN',
@@ -14,7 +14,10 @@ export const BLOCKED_ENV_VARS: readonly string[] = [
   'NPM_TOKEN',
 ];
 
-/** For a program that is not ours: this process's environment without those keys, and what is meant for it. */
+/**
+ * Returns the environment for a program that is not ours: that of this process without those keys, plus the program's
+ * own variables.
+ */
 export function childEnvironment(own: Record<string, string> = {}): Record<string, string> {
   const inherited = Object.entries(process.env).filter(
     (entry): entry is [string, string] => entry[1] !== undefined && !BLOCKED_ENV_VARS.includes(entry[0]),

@@ -5,14 +5,14 @@ import { startApi } from '../sources/test-sources.ts';
 import { findProcessesWith } from '../utils/index.ts';
 import { validateMcpConnection } from './index.ts';
 
-/** A program whose processes can be found. */
+/** Returns a server program, and a function that finds its processes. */
 function program(command: string, ...args: string[]) {
   const mark = randomUUID();
   const server: McpServerConfig = { type: 'stdio', command, args, env: { MARK: mark, KEY: 'k3y-of-source' } };
   return { server, processes: () => findProcessesWith(`MARK=${mark}`) };
 }
 
-/** It lists one tool on each page. */
+/** Returns a server that lists one tool on each page. */
 const serverWith = (tools: string) =>
   program(
     process.execPath,
@@ -37,7 +37,7 @@ test("all pages are listed, and a server gets none of the application's keys", a
   expect(await validateMcpConnection(server)).toMatchObject({ tools: [{ name: 'none' }, { name: 'k3y-of-source' }] });
 });
 
-test('names that the model cannot be offered are found at any depth', async () => {
+test('property names that the model API refuses are found at any depth', async () => {
   const properties = { ['a'.repeat(64)]: {}, tags: { items: { properties: { 'bad key': {} } } }, '': {} };
   const { server } = serverWith(JSON.stringify([{ name: 'find', inputSchema: { type: 'object', properties } }]));
   expect(await validateMcpConnection(server)).toMatchObject({
@@ -61,7 +61,7 @@ test.each<[string, [string, ...string[]], RegExp, number?]>([
   expect(processes()).toEqual([]);
 });
 
-test('Stop ends a check, with its processes', async () => {
+test('Stop ends a check and its processes', async () => {
   const { server, processes } = program('sh', '-c', 'sleep 600; true');
   const stop = new AbortController();
   const check = validateMcpConnection(server, { signal: stop.signal, timeout: 600_000 });
@@ -71,7 +71,7 @@ test('Stop ends a check, with its processes', async () => {
   expect(processes()).toEqual([]);
 });
 
-test.each(['http', 'sse'] as const)('each failure over %s has its own text', async (type) => {
+test.each(['http', 'sse'] as const)('each kind of failure over %s has its own message', async (type) => {
   const api = await startApi(({ url, headers }, response) => {
     if (url !== '/hang') response.writeHead(Number(url.slice(1))).end(`404 401 ${headers.authorization}`);
   });

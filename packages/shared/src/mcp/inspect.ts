@@ -24,21 +24,24 @@ export type McpValidationResult =
 
 export interface InspectOptions {
   signal?: AbortSignal;
-  /** For all of it, in milliseconds. */
+  /** The time limit for the whole check, in milliseconds. */
   timeout?: number;
 }
 
 interface Connection {
   transport: Transport;
-  /** The end of what a program wrote to its error stream. */
+  /** Returns the end of what the program wrote to its error stream. */
   stderr(): string;
-  /** Leaves nothing behind. */
+  /** Closes the connection, and ends all processes of the program. */
   end(signal?: AbortSignal): Promise<void>;
 }
 
 class Timeout extends Error {}
 
-/** Connects once, lists the tools and closes. Fails only when the signal fires: all else is in the result. */
+/**
+ * Connects to the server, lists its tools and disconnects. Throws only if the signal is aborted; the result contains
+ * every other failure.
+ */
 export async function validateMcpConnection(
   server: McpServerConfig,
   { signal, timeout = 30_000 }: InspectOptions = {},
@@ -98,9 +101,10 @@ async function prepareProgram({ command, args, env, cwd }: McpServerConfig & { t
     transport,
     stderr: () => stderr.toString(),
     async end(signal) {
-      // A server may hold a lock or a container: it gets a moment to end by itself, but not after Stop.
+      // Gives the server a moment to end by itself, because it may hold a lock or a container. After Stop there is no
+      // such moment.
       await withinLimit(transport.close(), 300, signal).catch(() => {});
-      // The library would end only the program that it started, which is often a wrapper.
+      // Ends all processes of the server. The library would end only the one that it started, which is often a wrapper.
       endProcessesWith(`ZORVA_CHECK_ID=${id}`);
     },
   };
@@ -121,7 +125,7 @@ async function listTools(client: Client, transport: Transport): Promise<Tool[]> 
   return tools;
 }
 
-/** The library's own limit does not hold while it waits for an event stream. */
+/** Enforces the time limit, because the library's own limit has no effect while it waits for an event stream. */
 function withinLimit<Value>(work: Promise<Value>, limit: number, signal?: AbortSignal): Promise<Value> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new Timeout()), limit).unref();
@@ -137,7 +141,7 @@ function explainProgram(failure: unknown, command: string, stderr: string): stri
   }
   if (codeOf(failure) === 'EACCES') return `Permission denied running "${command}". Check file permissions.`;
   if (failure instanceof Timeout) return 'Server startup timeout. The process may be hanging or waiting for input.';
-  // Of a crash, the beginning is a path and the end is the calls that led there.
+  // Omits the stack trace. After a crash, the first lines are only a path, and the last ones only the stack.
   const lines = stderr.split('\n').filter((line) => line.trim() && !/^\s+at /.test(line));
   return `Process error: ${lines.slice(-12).join('\n').slice(-1500).trim() || reasonOf(failure)}`;
 }
@@ -152,7 +156,7 @@ function explainAddress(failure: unknown, timeout: number): string {
     : reasonOf(failure);
 }
 
-/** The HTTP status, or the system's name for what kept a program from starting. */
+/** Returns the HTTP status, or the system's error code if a program could not start. */
 function codeOf(failure: unknown): unknown {
   return failure instanceof Error && 'code' in failure ? failure.code : undefined;
 }
@@ -160,7 +164,7 @@ function codeOf(failure: unknown): unknown {
 function redactorOf(server: McpServerConfig): (text: string) => string {
   const redact = createRedactor(
     server.type === 'stdio'
-      ? Object.values(server.env ?? {}).filter(({ length }) => length >= 8) // not "true" or "debug"
+      ? Object.values(server.env ?? {}).filter(({ length }) => length >= 8) // Skips words such as "true" and "debug".
       : Object.values(server.headers ?? {}).map((value) => value.replace(/^Bearer /, '')),
   );
   return (text) => withoutSecrets(redact(text));

@@ -12,7 +12,7 @@ test('a text of at most 15000 tokens stays as it is', async () => {
   expect(await handleLargeResponse({ text: large.slice(1), sessionPath: newSession(), context })).toBeNull();
 });
 
-test('the whole text is kept, and the model gets a summary and the way to the rest', async () => {
+test('the whole text is saved, and the model receives a summary and the path of the file', async () => {
   const sessionPath = newSession();
   const summarize = vi.fn(async () => 'Ann is there.');
   const message = await handleLargeResponse({ text: large, sessionPath, context, summarize });
@@ -35,7 +35,7 @@ Ann is there.`,
   );
 });
 
-test('without a summary, the model gets the beginning', async () => {
+test('without a summary, the model receives the beginning', async () => {
   const preview = /^\[Response too large \(~\d+ tokens\)\]\n\n(Full[^]*\n\n)?Preview:\n\S{1999,2000}\.\.\.$/;
   const summarize = vi.fn(async () => 'Too long to ask for.');
   const failing = () => Promise.reject(new Error('Offline'));
@@ -43,7 +43,7 @@ test('without a summary, the model gets the beginning', async () => {
     handleLargeResponse({ text: 'x'.repeat(400_001), sessionPath: newSession(), context, summarize }),
     handleLargeResponse({ text: large, sessionPath: newSession(), context, summarize: failing }),
     handleLargeResponse({ text: large, sessionPath: newSession(), context, summarize: async () => null }),
-    // The session has been deleted.
+    // The session's folder does not exist, as after deleting the session.
     handleLargeResponse({ text: large, sessionPath: join(homedir(), 'gone'), context, summarize }),
   ]);
   for (const text of texts) expect(text).toMatch(preview);
@@ -51,7 +51,7 @@ test('without a summary, the model gets the beginning', async () => {
   expect(summarize).not.toHaveBeenCalled();
 });
 
-test('answers that come at once do not replace each other', async () => {
+test('answers that arrive at the same time do not replace each other', async () => {
   const sessionPath = newSession();
   vi.setSystemTime(0);
   await Promise.all(['a', 'b'].map((end) => handleLargeResponse({ text: large + end, sessionPath, context })));

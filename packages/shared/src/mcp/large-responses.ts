@@ -4,34 +4,34 @@ import { atomicWriteFileSync, createLogger, cutText, ensureFolder, firstFreeName
 
 const log = createLogger('mcp');
 
-/** In tokens, of which a text has about one for four characters. */
+/** In tokens. A token has about four characters. */
 const TOKEN_LIMIT = 15_000;
 const MAX_SUMMARIZATION_INPUT = 100_000;
 
 const LONG_RESPONSES_DIR = 'long_responses';
 
-/** A tool's answer, and the call that it answers. */
+/** A tool's answer, with the call that it belongs to. */
 export interface ToolResponse {
   text: string;
   sessionPath: string;
   context: ToolContext;
-  /** Asks a small model; null when that fails. */
+  /** Sends the prompt to a small model. Returns null if that fails. */
   summarize?: (prompt: string) => Promise<string | null>;
 }
 
 export interface ToolContext {
   toolName: string;
-  /** Of an API's endpoint. */
+  /** The path of the API endpoint. */
   path?: string;
   input?: unknown;
-  /** What the model says the call is for. */
+  /** The purpose of the call, as the model describes it. */
   intent?: string;
   userRequest?: string;
 }
 
 /**
- * What the model gets in place of an answer that would fill its context: a summary or the beginning, and where the whole
- * is kept. Null for an answer that it can have as it is.
+ * Replaces an answer that is too long for the model's context. Saves the whole answer, and returns its path with a
+ * summary or the beginning. Returns null if the answer is short enough.
  */
 export async function handleLargeResponse(response: ToolResponse): Promise<string | null> {
   const { text, context } = response;
@@ -55,14 +55,14 @@ export async function handleLargeResponse(response: ToolResponse): Promise<strin
   return lines.join('\n');
 }
 
-/** Returns the file's path in the session's folder; null when it cannot be written. */
+/** Returns the file's path relative to the session's folder, or null if it cannot be written. */
 function saveLargeResponse({ text, sessionPath, context: { toolName, path = '' } }: ToolResponse): string | null {
   const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 23);
   const label = path.replace(/[^a-z\d]/gi, '_').slice(0, 30);
   const name = `${time}_${toolName.replace(/[^\w.-]/g, '_')}_${label}`;
   try {
     const folder = ensureFolder(join(sessionPath, LONG_RESPONSES_DIR));
-    // Calls that run at once can end in the same millisecond.
+    // Simultaneous calls may end in the same millisecond.
     const file = `${firstFreeName(name, (taken) => existsSync(join(folder, `${taken}.txt`)))}.txt`;
     atomicWriteFileSync(join(folder, file), text);
     return `${LONG_RESPONSES_DIR}/${file}`;

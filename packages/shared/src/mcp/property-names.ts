@@ -1,6 +1,6 @@
 import { isRecord } from '@zorva-agent/core/utils';
 
-/** The model's API refuses every request that offers a tool with another name in its input. */
+/** The model's API refuses every request that contains a tool with another property name in its input. */
 export const ANTHROPIC_PROPERTY_NAME_PATTERN = /^[a-zA-Z0-9_.-]{1,64}$/;
 
 export interface InvalidProperty {

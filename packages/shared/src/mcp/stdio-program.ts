@@ -1,18 +1,18 @@
-// What these lines say goes to the peer or the terminal, and not to the log.
+// These messages go to the calling program or the terminal, not to the log.
 /* oxlint-disable no-console */
 import { serveOnStdio, type ToolService } from './stdio-protocol.ts';
 
-// A door of its own: behind that of the folder lies more than a program should load before it answers.
+// Imported directly and not through the folder's index, which would load too much before the program can answer.
 
-/** A tool server as a program of its own, for the runtimes that take no tools from the main process. */
+/** A tool server that runs as its own process, for runtimes that cannot use tools of the main process. */
 export interface StdioProgram {
-  /** "<name> received SIGTERM, shutting down gracefully" */
+  /** Used in the message "<name> received SIGTERM, shutting down gracefully". */
   name: string;
-  /** "Unhandled promise rejection in <nameInSentence>:" */
+  /** Used in the message "Unhandled promise rejection in <nameInSentence>:". */
   nameInSentence: string;
-  /** Those that take a value, with their dashes. */
+  /** The switches that take a value, including their dashes. */
   switches: readonly string[];
-  /** Says what to serve, and the line that tells of the start. */
+  /** Returns the tools to serve, and the line to print after the start. */
   start(switches: Partial<Record<string, string>>): {
     name: string;
     version: string;
@@ -21,15 +21,15 @@ export interface StdioProgram {
   };
 }
 
-/** Ends the program with this line alone: how to call it, or what it lacks. */
+/** Ends the program and prints only this message: its usage, or what is missing. */
 export class StartRefusal extends Error {}
 
-/** For what the running calls have started to end with them. */
+/** Time for running calls to end what they have started. */
 const LAST_MOMENT_MS = 100;
 
-/** Serves on the standard streams, until they close or a signal comes. */
+/** Serves the tools on standard input and output, until they close or a signal arrives. */
 export function runStdioProgram(program: StdioProgram): void {
-  // The standard output is the protocol's.
+  // Standard output is reserved for the protocol.
   console.log = console.info = console.debug = console.error;
 
   let close = () => {};

@@ -2,15 +2,15 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { readLines } from '../utils/read-lines.ts';
 import { toJson } from '../utils/to-json.ts';
 
-// The little of MCP that a server of tools needs. The library takes longer to load than Node to start, and a session's
-// first message would wait for it.
+// The part of MCP that a tool server needs. The official library takes longer to load than Node to start, and the first
+// message of a session would have to wait for it.
 
 export interface ToolService {
   list(): unknown;
   call(name: string, input: unknown, signal: AbortSignal): Promise<object>;
 }
 
-/** The newest first. For tools that answer with text they are all alike. */
+/** Newest first. They do not differ for tools that answer with text. */
 const PROTOCOL_VERSIONS = ['2025-11-25', '2025-06-18', '2025-03-26', '2024-11-05'];
 
 const METHOD_NOT_FOUND = -32601;
@@ -18,7 +18,7 @@ const INTERNAL_ERROR = -32603;
 
 type Fields = Record<string, unknown>;
 
-/** Returns the function that stops serving, and with it every running call. */
+/** Starts the server. Returns a function that stops it and all running calls. */
 export function serveOnStdio(serverInfo: { name: string; version: string }, tools: ToolService): () => void {
   const running = new Map<unknown, AbortController>();
 
@@ -65,6 +65,6 @@ function parseMessage(line: string): Fields {
   try {
     return Object(JSON.parse(line));
   } catch {
-    return {}; // Without an id there is nobody to answer.
+    return {}; // Without an id there is no request to answer.
   }
 }

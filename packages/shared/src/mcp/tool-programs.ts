@@ -4,12 +4,12 @@ export type ToolProgram = 'after-crash' | 'bridge-mcp-server' | 'session-mcp-ser
 
 let folder: string | undefined;
 
-/** Called once, at start, with the folder of the built programs. */
+/** Sets the folder of the built programs. Called once, at the start. */
 export function setToolProgramFolder(path: string): void {
   folder = path;
 }
 
-/** How one of our programs is started. Its switches follow the arguments. */
+/** Returns the command that starts one of our programs. Its switches follow the arguments. */
 export function getToolProgram(name: ToolProgram): { command: string; args: string[] } {
   if (!folder) throw new Error(`Nobody has said where ${name} is`);
   return { command: process.execPath, args: [join(folder, `${name}.js`)] };

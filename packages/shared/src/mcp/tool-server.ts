@@ -8,13 +8,13 @@ export interface ToolServerOptions<Context> {
   name: string;
   tools: readonly Tool<Context>[];
   context: Context;
-  /** Words the server's own refusals, as its tools word theirs. */
+  /** Converts the server's own errors into answers, in the same form as those of its tools. */
   toError?: (message: string) => ToolAnswer;
 }
 
-/** As the Claude runtime takes it. A server takes one connection in its life. */
+/** Creates a server in the form that the Claude runtime needs. Each server accepts only one connection. */
 export async function createInProcessServer<Context>(options: ToolServerOptions<Context>) {
-  // The application starts without them: to load them takes a while.
+  // Loaded only when needed, because loading them would slow down the start of the application.
   const [{ McpServer }, { CallToolRequestSchema, ListToolsRequestSchema }] = await Promise.all([
     import('@modelcontextprotocol/sdk/server/mcp.js'),
     import('@modelcontextprotocol/sdk/types.js'),
@@ -30,7 +30,7 @@ export async function createInProcessServer<Context>(options: ToolServerOptions<
   return { type: 'sdk' as const, name, instance };
 }
 
-/** The same tools, in a program of their own. */
+/** The same tools, for a server that runs as its own process. */
 export function createProgramTools<Context>(options: Omit<ToolServerOptions<Context>, 'name'>): ToolService {
   leaveRefreshingToMainProcess();
   return {
@@ -39,7 +39,7 @@ export function createProgramTools<Context>(options: Omit<ToolServerOptions<Cont
   };
 }
 
-/** Checks the input and runs the tool. Never fails: the answer says what went wrong. */
+/** Checks the input and runs the tool. Never throws: the answer contains the error. */
 export async function callTool<Context>(
   { tools, context, toError = errorResponse }: Omit<ToolServerOptions<Context>, 'name'>,
   name: string,
@@ -63,7 +63,7 @@ export function describeTool<Context>({ name, description, input, isReadOnly }: 
   return { name, description, inputSchema, ...(isReadOnly && { annotations: { readOnlyHint: true } }) };
 }
 
-/** No structured content beside the text: a runtime would show that in its place. */
+/** Returns only text, because a runtime would show structured content instead of it. */
 function toResult({ text, isError }: ToolAnswer) {
   return { content: [{ type: 'text' as const, text }], ...(isError && { isError }) };
 }

@@ -1,17 +1,17 @@
 import type * as z from 'zod';
 
-/** Something that a model can call. It does not know whether it runs in the main process or in a program of its own. */
+/** A function that a model can call. It works the same in the main process and in a process of its own. */
 export interface Tool<Context, Input extends z.ZodObject = z.ZodObject> {
   name: string;
-  /** What people read in place of the name. */
+  /** The name that people see. */
   displayName: string;
   description: string;
   input: Input;
-  /** It changes nothing: a runtime runs several calls of such tools at once, and all others one after another. */
+  /** The tool changes nothing. A runtime runs such calls in parallel, and all others one after another. */
   isReadOnly?: boolean;
-  /** It runs in every permission mode without a question. */
+  /** The tool runs in every permission mode without asking. */
   isHarmless?: boolean;
-  /** The signal fires when the user stops the model. Only the Claude runtime tells the id of the call. */
+  /** `signal` is aborted when the user stops the model. `callId` is set only for the Claude runtime. */
   run(context: Context, input: z.output<Input>, signal: AbortSignal, callId?: string): ToolAnswer | Promise<ToolAnswer>;
 }
 
@@ -20,7 +20,7 @@ export interface ToolAnswer {
   isError?: boolean;
 }
 
-/** Lets `run` know the type of its input. */
+/** Returns the tool unchanged. Lets TypeScript infer the type of its input. */
 export function defineTool<Context, Input extends z.ZodObject>(tool: Tool<Context, Input>): Tool<Context, Input> {
   return tool;
 }
@@ -29,7 +29,7 @@ export function successResponse(text: string): ToolAnswer {
   return { text };
 }
 
-/** Some runtimes do not show the model that an answer is a failure, so its text says it. */
+/** The text begins with "[ERROR]", because some runtimes do not tell the model that an answer is an error. */
 export function errorResponse(message: string): ToolAnswer {
   return { text: `[ERROR] ${message}`, isError: true };
 }

@@ -14,20 +14,24 @@ import { isSilentServer } from './silent-servers.ts';
 
 export { noteSilentServer, SERVER_START_LIMIT_MS } from './silent-servers.ts';
 
-/** How an agent reaches the tools of its session's sources, by slug. */
+/** The tool servers of a session's sources, by slug. */
 export interface SourceServers {
   mcpServers: Record<string, McpServerConfig>;
-  /** Tool servers inside this process, for REST APIs. Each start of a runtime needs a new one. */
+  /** Creates the in-process tool server of a REST API. Each start of a runtime needs a new server. */
   apiServers: Record<string, (context: ApiToolContext) => ReturnType<typeof createInProcessServer>>;
 }
 
 const log = createLogger('sources');
 
-/** For sources that can be used. One whose token is gone has no server, and is marked, so that the user signs in again. */
+/**
+ * Builds the servers for sources that are enabled and signed in. A source whose token has expired gets no server. If it
+ * cannot renew the token, it is marked, so that the user signs in again.
+ */
 export async function buildServersFromSources(sources: LoadedSource[]): Promise<SourceServers> {
   const span = perf.span('sources.buildServers', { count: sources.length });
   const servers: SourceServers = { mcpServers: {}, apiServers: {} };
-  // One after the other: with the order of the tools, the provider's cache of the conversation would be lost.
+  // Not in parallel, so that the order of the tools stays the same. Another order would invalidate the provider's cache
+  // of the conversation.
   for (const source of sources) {
     const { slug } = source.config;
     const server = await buildMcpServer(source);
@@ -45,8 +49,8 @@ export async function buildServersFromSources(sources: LoadedSource[]): Promise<
 }
 
 /**
- * A program starts in `cwd`, its source's folder. The session's working folder may be a stranger's, and `npx` or
- * `python -m` would run what they find there in place of the server.
+ * Returns the server's configuration. A program starts in `cwd`, which is the source's folder. The session's working
+ * folder may contain a stranger's files, and `npx` or `python -m` would run those instead of the server.
  */
 export function toMcpServer(mcp: McpSourceConfig, token?: string | null, cwd?: string): McpServerConfig {
   if (mcp.transport === 'stdio') return { type: 'stdio', command: mcp.command, args: mcp.args, env: mcp.env, cwd };
@@ -54,7 +58,7 @@ export function toMcpServer(mcp: McpSourceConfig, token?: string | null, cwd?: s
   return token ? { ...server, headers: { Authorization: `Bearer ${token}` } } : server;
 }
 
-/** Checks the server that an agent would get; without a token, when there is none. */
+/** Checks the same server that an agent would use. Connects without a token if there is none. */
 export async function inspectMcpSource(source: LoadedSource, options?: InspectOptions): Promise<McpValidationResult> {
   const { config, workspaceRootPath } = source;
   if (config.type !== 'mcp') throw new Error('Source is not an MCP server');
@@ -78,7 +82,7 @@ async function buildMcpServer(source: LoadedSource): Promise<McpServerConfig | n
   return null;
 }
 
-/** Also with a token that has expired and can be renewed: each call tries to. */
+/** True also for an expired token that can be renewed, because each call tries to renew it. */
 async function isCallableApi(source: LoadedSource): Promise<boolean> {
   const { config } = source;
   if (config.type !== 'api') return false;
@@ -89,7 +93,7 @@ async function isCallableApi(source: LoadedSource): Promise<boolean> {
   return false;
 }
 
-/** People leave the end of the path away, or put a slash behind it. */
+/** Completes an address that lacks "/mcp" at the end, and removes a final slash. */
 function toServerAddress(address: string): { type: 'http' | 'sse'; url: string } {
   const url = new URL(address);
   const path = url.pathname.replace(/\/+$/, '');

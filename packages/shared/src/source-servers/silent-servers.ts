@@ -1,22 +1,22 @@
 import type { FolderSourceConfig, McpServerConfig } from '@zorva-agent/core';
 import { validateMcpConnection } from '../mcp/index.ts';
 
-/** The rest of the start takes another second, so that a message waits 15 seconds at most. */
+/** The rest of the start takes another second, so a message waits 15 seconds at most. */
 export const SERVER_START_LIMIT_MS = 14_000;
 
 const RETRY_MS = 5 * 60_000;
 
-/** Servers that started and never answered, and since when. */
+/** Servers that started but did not answer, with the time of the last attempt. */
 const silentSince = new Map<string, number>();
 
-/** The next messages do not wait for it. */
+/** Marks a server that did not answer, so that the next messages do not wait for it. */
 export function noteSilentServer(server: McpServerConfig): void {
   silentSince.set(JSON.stringify(server), Date.now());
 }
 
 /**
- * Whether the source's server is to be left out: it has not answered, and was neither changed nor tested since. After a
- * few minutes it is asked again, and nobody waits for that.
+ * Whether to leave out the source's server, because it did not answer. A server that was changed or tested successfully
+ * since then is used again. Otherwise this checks the server again every few minutes, in the background.
  */
 export function isSilentServer(server: McpServerConfig, source: FolderSourceConfig): boolean {
   const key = JSON.stringify(server);

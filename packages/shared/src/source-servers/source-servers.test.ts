@@ -67,7 +67,7 @@ test('a source that has lost its token has no tools, and asks for a new sign-in'
   expect(reload().config).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
 });
 
-test('an API with a token that has ended for good asks for a new sign-in, too; one that can be renewed is kept', async () => {
+test('an API asks for a new sign-in if its token has expired, but keeps its tool if the token can be renewed', async () => {
   const api = { baseUrl: 'https://a.example', authType: 'bearer' } as const;
   const kind = { type: 'api', provider: 'google', enabled: true, isAuthenticated: true } as const;
   saveSourceConfig(workspace, { id: 'notes', slug: 'notes', name: 'Notes', ...kind, api });
@@ -80,7 +80,7 @@ test('an API with a token that has ended for good asks for a new sign-in, too; o
   expect(reload().config).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
 });
 
-test('a token goes to no other server, whoever changed the address or has a workspace of this name', async () => {
+test('a token is sent only to the server that it was stored for, even if the address in the file has changed', async () => {
   const source = addSource({ url: 'https://notes.example/mcp', authType: 'bearer' });
   await credentials.save(source, { value: 'secret' });
   const tokenFor = async (url: string) => {
@@ -92,8 +92,8 @@ test('a token goes to no other server, whoever changed the address or has a work
   expect(await tokenFor('https://notes.example/v2/mcp')).toBe('Bearer secret');
 });
 
-describe('the token of a sign-in that has ended', () => {
-  /** The token that the source's server gets at the beginning of a turn. */
+describe('an expired token', () => {
+  /** Returns the token that the source's server receives at the beginning of a turn. */
   async function beginTurn(): Promise<string | undefined> {
     await refreshOAuthTokensIfNeeded([reload()]);
     const { notes } = (await buildServersFromSources([reload()])).mcpServers;
@@ -112,7 +112,7 @@ describe('the token of a sign-in that has ended', () => {
     expect(await beginTurn()).toBe('Bearer access-3');
   });
 
-  test('is renewed later when the provider is out of reach, and the user stays signed in', async () => {
+  test('is renewed later if the provider cannot be reached, and the user stays signed in', async () => {
     provider.answers.set('/token', () => ({ status: 503 }));
     expect(await beginTurn()).toBeUndefined();
     provider.answers.clear();
@@ -121,7 +121,7 @@ describe('the token of a sign-in that has ended', () => {
     expect(await beginTurn()).toBe('Bearer access-3');
   });
 
-  test('is given up when the provider refuses', async () => {
+  test('is dropped when the provider refuses to renew it', async () => {
     provider.answers.set('/token', () => ({ status: 400, body: { error: 'invalid_grant' } }));
     expect(await beginTurn()).toBeUndefined();
     expect(reload().config.connectionStatus).toBe('needs_auth');
@@ -149,12 +149,12 @@ describe('a server that has not answered is left out', () => {
     return source;
   }
 
-  test('until it is changed', async () => {
+  test('until its configuration is changed', async () => {
     await addSilentSource('a');
     expect(await isThere(addSource(mcp('b')))).toBe(true);
   });
 
-  test('until a test has reached it', async () => {
+  test('until a connection test succeeds', async () => {
     const { config } = await addSilentSource('c');
     const tested = { ...config, lastTestedAt: Date.now() };
     saveSourceConfig(workspace, { ...tested, connectionStatus: 'failed' });

@@ -7,7 +7,7 @@ import { downloadSourceIcon } from './icon.ts';
 import { getSourcePath } from './layout.ts';
 import { assertSourceConfig, deleteSource, loadSourceConfig, saveSourceConfig } from './storage.ts';
 
-/** The block of its type says where the source is. */
+/** The field with the name of `type` says what to connect to. */
 export interface CreateSourceInput extends Partial<Record<SourceType, object>> {
   name: string;
   provider: string;
@@ -16,12 +16,12 @@ export interface CreateSourceInput extends Partial<Record<SourceType, object>> {
   icon?: string;
 }
 
-/** Of a new MCP source that does not say yet where its server is. The name never resolves. */
+/** The address of a new MCP source whose server is not known yet. This host name never resolves. */
 const NO_SERVER: McpSourceConfig = { url: 'https://new-source.invalid/mcp', authType: 'none' };
 
 /**
- * Fails when the block of an API or a folder is missing, or any block is not valid, and leaves nothing then. An icon that
- * cannot be had is no failure.
+ * Creates a source. Throws if the connection data of an API or a folder is missing, or if any of it is invalid; nothing
+ * is left behind then. A missing icon is not an error.
  */
 export async function createSource(workspaceRoot: string, input: CreateSourceInput): Promise<FolderSourceConfig> {
   const { name, provider, type, enabled = true } = input;
@@ -43,23 +43,24 @@ export async function createSource(workspaceRoot: string, input: CreateSourceInp
   assertSourceConfig(config);
   try {
     saveSourceConfig(workspaceRoot, config);
-    // Before the icon is fetched: meanwhile an agent may write its own guide, or somebody delete the source.
+    // Written before the icon is downloaded, because meanwhile an agent may write its own guide, or somebody may delete
+    // the source.
     saveSourceGuide(workspaceRoot, slug, { raw: guideTemplate(name) });
   } catch (error) {
-    deleteSource(workspaceRoot, slug); // Its folder would keep the slug from being used.
+    deleteSource(workspaceRoot, slug); // Otherwise the folder would keep the slug occupied.
     throw error;
   }
   await fetchIcon(workspaceRoot, config);
   return loadSourceConfig(workspaceRoot, slug) ?? config;
 }
 
-/** A folder name for a new source, which its tool server can have, too. */
+/** Returns a free folder name, which is also valid as the name of the source's tool server. */
 export function generateSourceSlug(workspaceRoot: string, name: string): string {
   const isTaken = (slug: string) => toServerName(slug) !== slug || isFolder(getSourcePath(workspaceRoot, slug));
   return firstFreeName(toSlug(name, 50) || 'source', isTaken);
 }
 
-/** Downloads the source's icon, or without one its service's logo. */
+/** Downloads the source's icon. If it has none, downloads the logo of its service. */
 async function fetchIcon(workspaceRoot: string, config: FolderSourceConfig): Promise<void> {
   const { id, slug, icon, provider } = config;
   if (icon) {

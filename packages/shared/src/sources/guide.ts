@@ -4,11 +4,11 @@ import type { SourceGuide } from '@zorva-agent/core';
 import { atomicWriteFileSync, ensureFolder, safeJsonParse } from '../utils/index.ts';
 import { ensureSourcesDir, getSourcePath } from './layout.ts';
 
-// What an agent reads before it uses a source.
+// The guide that an agent reads before it uses a source.
 
 const guideFile = (workspaceRoot: string, slug: string) => join(getSourcePath(workspaceRoot, slug), 'guide.md');
 
-/** Null when there is no guide that can be read. */
+/** Returns null if the guide is missing or unreadable. */
 export function loadSourceGuide(workspaceRoot: string, slug: string): SourceGuide | null {
   try {
     return parseGuideMarkdown(readFileSync(guideFile(workspaceRoot, slug), 'utf8'));
@@ -17,7 +17,7 @@ export function loadSourceGuide(workspaceRoot: string, slug: string): SourceGuid
   }
 }
 
-/** Writes the whole text. The sections are only read. */
+/** Writes only `raw`. The parsed sections are ignored. */
 export function saveSourceGuide(workspaceRoot: string, slug: string, { raw }: SourceGuide): void {
   ensureSourcesDir(workspaceRoot);
   ensureFolder(getSourcePath(workspaceRoot, slug));
@@ -55,7 +55,7 @@ function parseCache(content: string): unknown {
   try {
     return safeJsonParse(json);
   } catch {
-    // The text as a whole still says what is meant.
+    // Ignored, because the guide's text still contains the cache section.
     return undefined;
   }
 }

@@ -6,12 +6,12 @@ export function findSourceIcon(workspaceRoot: string, slug: string): string | un
   return isEntryName(slug) ? findIconFile(getSourcePath(workspaceRoot, slug)) : undefined;
 }
 
-/** Returns the file, or null when that failed. */
+/** Returns the path of the file, or null if the download failed. */
 export function downloadSourceIcon(workspaceRoot: string, slug: string, url: string): Promise<string | null> {
   return downloadIcon(getSourcePath(workspaceRoot, slug), url, 'sources');
 }
 
-/** Whether the configuration names an image that is not in the source's folder yet. */
+/** Whether the configuration names an image that has not been downloaded to the source's folder yet. */
 export function sourceNeedsIconDownload(workspaceRoot: string, slug: string, { icon }: { icon?: string }): boolean {
   return needsIconDownload(icon, findSourceIcon(workspaceRoot, slug));
 }

@@ -6,8 +6,8 @@ import { ApiSignInSchema, LoadedSourceConfigSchema } from './schema.ts';
 type Fields = Record<string, unknown>;
 
 /**
- * What a person may have written by hand, as a source that can be used; null when it does not say what to connect to.
- * A fault in anything else must not hide the source: that field is left out, or has a default.
+ * Converts a hand-written configuration into a usable source. Other invalid fields are left out or get a default, so
+ * that they do not hide the source. Returns null if the configuration does not say what to connect to.
  */
 export function toSourceConfig(written: unknown, folderName: string): FolderSourceConfig | null {
   if (!isRecord(written)) return null;
@@ -15,7 +15,7 @@ export function toSourceConfig(written: unknown, folderName: string): FolderSour
   const config = {
     id: folderName,
     name: folderName,
-    // With another slug, the next save and the search for credentials would end at another source.
+    // Always the folder's name. With another slug, saving and looking up credentials would affect another source.
     slug: folderName,
     enabled: false,
     provider: 'custom',

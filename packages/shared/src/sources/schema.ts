@@ -8,7 +8,7 @@ import {
 import * as z from 'zod';
 import { EntityColorSchema } from '../colors/schema.ts';
 
-// A source's configuration file. Fields that are not listed may hold anything, and stay.
+// The schema of a source's configuration file. Unknown fields are accepted and kept.
 
 const text = z.string().min(1);
 const texts = z.array(z.string());
@@ -31,7 +31,7 @@ export const McpSourceConfigSchema = z
     'MCP config requires either (url + authType) for HTTP/SSE or (command) for stdio transport',
   );
 
-/** What of an API matters only for signing in and for testing the connection. */
+/** The fields of an API that are used only for signing in and for testing the connection. */
 export const ApiSignInSchema = z.looseObject({
   testEndpoint: z
     .looseObject({
@@ -91,7 +91,7 @@ const blocks = {
 } satisfies Record<SourceType, z.ZodType>;
 export const SourceTypeSchema = z.enum(SOURCE_TYPES);
 
-/** Loading takes any folder's name as the slug; only what is written has to keep the rule. */
+/** The slug has its own rule, because loading accepts any folder name, while a new source must have a valid slug. */
 const sourceConfigSchema = (slug: z.ZodString) =>
   z
     .looseObject({

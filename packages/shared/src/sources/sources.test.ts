@@ -47,7 +47,7 @@ const linear: FolderSourceConfig = {
   mcp: { url: 'https://mcp.linear.app', authType: 'oauth' },
 };
 
-describe('loading what a person has written', () => {
+describe('loading a hand-written configuration', () => {
   const mine = { ...linear, slug: 'mine' };
   const api = { baseUrl: 'https://api.example.com', authType: 'bearer' };
 
@@ -101,7 +101,7 @@ describe('loading what a person has written', () => {
 });
 
 describe('saving', () => {
-  test('changes only the fields that are meant, in the folder that was loaded', () => {
+  test('changes only the given fields, in the folder that was loaded', () => {
     write('linear', linear);
     write('copy', { ...linear, note: 1, connectionError: 'Expired', mcp: { ...linear.mcp, note: 2 } });
     expect(markSourceAuthenticated(workspace, 'copy')).toBe(true);
@@ -118,7 +118,7 @@ describe('saving', () => {
     expect(markSourceAuthenticated(workspace, 'missing')).toBe(false);
   });
 
-  test('works for a folder that a person has named', () => {
+  test('works for a folder whose name is not a valid slug', () => {
     write('仕事', { ...linear, slug: '仕事' });
     expect(markSourceAuthenticated(workspace, '仕事')).toBe(true);
     expect(loadSourceConfig(workspace, '仕事')).toMatchObject({ slug: '仕事', isAuthenticated: true });
@@ -126,7 +126,7 @@ describe('saving', () => {
     expect(validateSource(workspace, '仕事').errors).toEqual([]);
   });
 
-  test('keeps a faulty file whose faults loading has left out', () => {
+  test('keeps a copy of a file with invalid fields, which loading has left out', () => {
     const written = { ...linear, cards: [{ label: 'Long work, one slip' }] };
     write('linear', written);
     markSourceAuthenticated(workspace, 'linear');
@@ -141,7 +141,7 @@ describe('saving', () => {
     expect(readdirSync(workspace)).toEqual([]);
   });
 
-  test('a path under the home folder moves with it', () => {
+  test('stores a path in the home folder so that it stays valid if that folder moves', () => {
     const path = join(homedir(), 'notes');
     const { mcp: _, ...rest } = { ...linear, slug: 'notes' };
     saveSourceConfig(workspace, { ...rest, type: 'local', local: { path } });
@@ -151,7 +151,7 @@ describe('saving', () => {
   });
 });
 
-test('a name that leads elsewhere is no source, and deletes nothing', () => {
+test('a name that leads out of the folder is not a source, and cannot delete anything', () => {
   write('linear', linear);
   writeFileSync(join(workspace, 'config.json'), JSON.stringify(linear));
   for (const slug of ['', '.', '..', 'linear/..', 'linear/../..']) {
@@ -196,7 +196,7 @@ test('a new slug is free', () => {
 describe('a new source', () => {
   const input = { name: 'Linear', provider: 'custom', type: 'mcp', mcp: linear.mcp } as const;
 
-  /** Stands in for the web: every address is an image. `meanwhile` runs before it comes. */
+  /** Replaces `fetch`, so that every address returns an image. Calls `meanwhile` before the image arrives. */
   function answerImages(meanwhile: () => void): void {
     vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, request) => {
       if (request?.method !== 'HEAD') meanwhile();
@@ -204,7 +204,7 @@ describe('a new source', () => {
     });
   }
 
-  test('gets its logo, and keeps what others write while it comes', async () => {
+  test('gets its logo, and keeps changes that others make during the download', async () => {
     answerImages(() => {
       write('linear', { ...loadSourceConfig(workspace, 'linear'), tagline: 'Issues' });
       writeFileSync(join(workspace, 'sources', 'linear', 'guide.md'), 'Ask first.');
@@ -218,14 +218,14 @@ describe('a new source', () => {
     });
   });
 
-  test('stays deleted when it was deleted meanwhile', async () => {
+  test('stays deleted if somebody deletes it during the download', async () => {
     answerImages(() => deleteSource(workspace, 'linear'));
     await createSource(workspace, input);
     await createSource(workspace, { ...input, icon: 'https://example.com/icon.svg' });
     expect(readdirSync(join(workspace, 'sources'))).toEqual([]);
   });
 
-  test('needs no more than a name when it is an MCP source, and asks nobody for a logo', async () => {
+  test('needs only a name if it is an MCP source, and then looks for no logo', async () => {
     const fetching = vi.spyOn(globalThis, 'fetch');
     const config = await createSource(workspace, { name: 'New Source', provider: 'custom', type: 'mcp' });
     expect(config).toMatchObject({ name: 'New Source', enabled: true, type: 'mcp' });
@@ -233,7 +233,7 @@ describe('a new source', () => {
     expect(fetching).not.toHaveBeenCalled();
   });
 
-  test('that a full disk has no room for leaves its slug free', async ({ skip }) => {
+  test('that cannot be written to a full disk leaves its slug free', async ({ skip }) => {
     if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', workspace]).status !== 0) skip();
     try {
       expect(() => writeFileSync(join(workspace, 'filling'), Buffer.alloc(2 ** 17))).toThrow('ENOSPC');
@@ -244,7 +244,7 @@ describe('a new source', () => {
     }
   });
 
-  test('without what to connect to fails, and leaves nothing', async () => {
+  test('without connection data fails, and leaves nothing behind', async () => {
     const message = 'Invalid source config: root: Config must include type-specific configuration';
     await expect(createSource(workspace, { ...input, type: 'api' })).rejects.toThrow(message);
     expect(readdirSync(workspace)).toEqual([]);

@@ -22,11 +22,15 @@ import { validateSourceConfig } from './validators.ts';
 
 const log = createLogger('sources');
 
-// A source is a folder with a configuration file. People and agents edit it: each call reads it again.
+// A source is a folder with a configuration file. Every function reads the file again, because people and agents edit
+// it.
 
 const configFile = (workspaceRoot: string, slug: string) => join(getSourcePath(workspaceRoot, slug), 'config.json');
 
-/** Every source of the workspace that can be used once it is enabled and signed in. */
+/**
+ * Returns all sources of the workspace with a valid configuration, including disabled ones and those that need a
+ * sign-in.
+ */
 export function loadWorkspaceSources(workspaceRoot: string): LoadedSource[] {
   return getSourcesBySlugs(workspaceRoot, tryListFolders(getWorkspaceSourcesPath(workspaceRoot)));
 }
@@ -35,10 +39,10 @@ export function getEnabledSources(workspaceRoot: string): LoadedSource[] {
   return loadWorkspaceSources(workspaceRoot).filter(({ config }) => config.enabled);
 }
 
-/** With the built-in sources, of which there are none. */
+/** Would also include built-in sources, but there are none. */
 export const loadAllSources = loadWorkspaceSources;
 
-/** In the order of the slugs. Those that name no source are skipped. */
+/** Returns the sources in the order of the slugs. Skips slugs that match no source. */
 export function getSourcesBySlugs(workspaceRoot: string, slugs: string[]): LoadedSource[] {
   return slugs.flatMap((slug) => loadSource(workspaceRoot, slug) ?? []);
 }
@@ -56,7 +60,7 @@ export function loadSource(workspaceRoot: string, slug: string): LoadedSource | 
   );
 }
 
-/** Enabled, and signed in where that is needed. */
+/** Whether the source is enabled, and signed in if it needs that. */
 export function isSourceUsable({ config }: LoadedSource): boolean {
   return config.enabled && (signInOf(config).kind === 'none' || config.isAuthenticated === true);
 }
@@ -65,7 +69,7 @@ export function sourceExists(workspaceRoot: string, slug: string): boolean {
   return isEntryName(slug) && existsSync(configFile(workspaceRoot, slug));
 }
 
-/** Null when there is no file that says what to connect to. */
+/** Returns null if there is no file, or if it does not say what to connect to. */
 export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSourceConfig | null {
   if (!sourceExists(workspaceRoot, slug)) return null;
   try {
@@ -73,21 +77,21 @@ export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSou
     if (!config) log.debug(`The configuration of ${slug} does not say what to connect to`);
     return config && withLocalPath(config, expandPath);
   } catch {
-    // Without the parser's message: it quotes the text, which may hold keys.
+    // Logs no error message, because the parser's message quotes the file, which may contain keys.
     log.debug(`Cannot read the configuration of ${slug}`);
     return null;
   }
 }
 
-/** The source that a tool belongs to, by the tool's full name. */
+/** Returns the source that a tool belongs to. `toolName` is the full name. */
 export function loadConfigByTool(workspaceRoot: string, toolName: string): FolderSourceConfig | null {
   const slug = findToolSource(toolName, tryListFolders(getWorkspaceSourcesPath(workspaceRoot)));
   return slug === undefined ? null : loadSourceConfig(workspaceRoot, slug);
 }
 
 /**
- * Writes into the folder that the slug names. Fails, and writes nothing, when the configuration is not valid. A person may
- * have given the folder any name; only a new one has to keep the rule.
+ * Writes the configuration into the folder that the slug names. Throws without writing if it is invalid. An existing
+ * folder may have any name; only a new one must have a valid slug.
  */
 export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConfig): void {
   assertSourceConfig(config, sourceExists(workspaceRoot, config.slug) ? config.slug : undefined);
@@ -95,14 +99,14 @@ export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConf
   ensureSourcesDir(workspaceRoot);
   const stored = { ...withLocalPath(config, toPortablePath), updatedAt: Date.now() };
   writeJsonFileSync(file, stored, {
-    // An MCP server's environment and an OAuth client hold secrets.
+    // The environment of an MCP server and the settings of an OAuth client may contain secrets.
     mode: 0o600,
-    // Loading has left out the faulty parts of the file, so the new content would lose them.
+    // Keeps a copy if the old file has invalid fields, because loading left them out and saving would lose them.
     readOld: (path) => LoadedSourceConfigSchema.parse(readJsonFileSync(path)),
   });
 }
 
-/** Returns whether there is such a source. */
+/** Returns whether the source exists. */
 export function markSourceAuthenticated(workspaceRoot: string, slug: string): boolean {
   const config = loadSourceConfig(workspaceRoot, slug);
   if (!config) {
@@ -118,7 +122,7 @@ export function markSourceAuthenticated(workspaceRoot: string, slug: string): bo
   return true;
 }
 
-/** Removes the folder with everything in it. The credential stays in the credential store. */
+/** Deletes the folder and everything in it. The credential stays in the credential store. */
 export function deleteSource(workspaceRoot: string, slug: string): void {
   if (isEntryName(slug)) rmSync(getSourcePath(workspaceRoot, slug), { recursive: true, force: true });
 }
@@ -130,7 +134,7 @@ export function assertSourceConfig(config: unknown, folderName?: string): assert
   throw new Error(`Invalid source config: ${errors.map(({ path, message }) => `${path}: ${message}`).join(', ')}`);
 }
 
-/** In memory, a local source's path is absolute; its file has the portable form. */
+/** Converts the path of a local source. It is absolute in memory, and stored in the portable form. */
 function withLocalPath(config: FolderSourceConfig, convert: (path: string) => string): FolderSourceConfig {
   return config.type === 'local' ? { ...config, local: { ...config.local, path: convert(config.local.path) } } : config;
 }

@@ -9,7 +9,7 @@ import { text } from 'node:stream/consumers';
 import type { ApiSourceConfig, LoadedSource, LocalSourceConfig, McpSourceConfig } from '@zorva-agent/core';
 import { loadSource } from './storage.ts';
 
-// For tests and benchmarks: sources, and the servers behind them.
+// For tests and benchmarks: creates sources, and starts servers for them.
 
 export type SourceFields = ({ api: ApiSourceConfig } | { mcp: McpSourceConfig } | { local: LocalSourceConfig }) &
   Record<string, unknown>;
@@ -52,7 +52,10 @@ export async function startApi(answer: (request: SeenRequest, response: ServerRe
   return { url: `http://127.0.0.1:${port}`, port, requests, close: () => server.close().closeAllConnections() };
 }
 
-/** The server does not say which port it was given. One that was chosen for it could be taken while it starts. */
+/**
+ * Reports the port that the server really uses, because the server does not print it. A port that was chosen beforehand
+ * could be in use when the server starts.
+ */
 const TELL_PORT = `data:text/javascript,${encodeURIComponent(`
   import { Server } from 'node:net';
   const { listen } = Server.prototype;
@@ -60,14 +63,14 @@ const TELL_PORT = `data:text/javascript,${encodeURIComponent(`
     return listen.apply(this, args).once('listening', () => process.send(this.address().port));
   };`)}`;
 
-/** The protocol's reference server, which has 13 tools. */
+/** Starts the reference server of the protocol, which has 13 tools. */
 export async function startReferenceServer(transport: 'stdio' | 'sse' | 'http') {
   const script = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js');
   if (transport === 'stdio') {
     const mcp: McpSourceConfig = { transport, command: process.execPath, args: [script, 'stdio'] };
     return { mcp, close() {} };
   }
-  // It listens on every interface, and shows its environment to whoever asks.
+  // Gets an empty environment, because it listens on every network interface and shows its environment to anybody.
   const args = ['--import', TELL_PORT, script, transport === 'sse' ? 'sse' : 'streamableHttp'];
   const child = spawn(process.execPath, args, { env: { PORT: '0' }, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
   const port = await new Promise((resolve, reject) => {

@@ -15,18 +15,21 @@ import {
 import { getWorkspaceSourcesPath } from '../workspaces/index.ts';
 import { FolderSourceConfigSchema, LoadedSourceConfigSchema } from './schema.ts';
 
-/** A person may give a source's folder any name: where that is known, it will do as the slug. */
+/**
+ * Checks a configuration. If `folderName` is given, accepts it as the slug, because people may give a source's folder
+ * any name.
+ */
 export function validateSourceConfig(config: unknown, folderName?: string): ValidationResult {
   const isNamed = isRecord(config) && config.slug === folderName;
   return validateValue(config, 'config.json', isNamed ? LoadedSourceConfigSchema : FolderSourceConfigSchema);
 }
 
-/** Checks a text that is to be the configuration file in a source's folder. */
+/** Checks a text before it is written as the configuration file of a source. */
 export function validateSourceConfigContent(text: string, folderName?: string): ValidationResult {
   return validateJson(text, 'config.json', z.unknown(), (config) => validateSourceConfig(config, folderName).errors);
 }
 
-/** Checks a source's folder: its configuration, and whether it has a guide. */
+/** Checks the configuration in a source's folder, and whether the folder has a guide. */
 export function validateSource(workspaceRoot: string, slug: string): ValidationResult {
   const folder = join(getWorkspaceSourcesPath(workspaceRoot), slug);
   const name = `sources/${slug}/config.json`;

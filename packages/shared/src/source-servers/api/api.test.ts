@@ -55,7 +55,7 @@ test.each<[string, Partial<ApiSourceConfig>, string, object]>([
     basic(KEY, ''),
     { headers: { authorization: `Basic ${btoa(`${KEY}:`)}` } },
   ],
-])('%s is sent, and is in no answer that repeats it', async (_, fields, value, sent) => {
+])('%s is sent, and removed from an answer that repeats it', async (_, fields, value, sent) => {
   const shop = await connect(
     (request, response) => {
       const link = new URLSearchParams({ next: request.url });
@@ -76,7 +76,7 @@ test('a key that cannot be a header is not quoted', async () => {
   expect(await shop.call()).toEqual({ isError: true, text: expect.stringMatching(/^Request failed: (?![^]*k3y)/) });
 });
 
-test('parameters are the query of a GET and the body of a POST, and no path leads elsewhere', async () => {
+test('parameters are the query of a GET and the body of a POST, and no path leads to another host', async () => {
   const shop = await connect((_, response) => response.end(), { defaultHeaders: { 'content-type': 'text/x' } });
   const params = { q: 'a b', tags: ['x'], none: null };
   await shop.call({ path: '/tags/#1?a=1', params });
@@ -87,23 +87,26 @@ test('parameters are the query of a GET and the body of a POST, and no path lead
   ]);
 });
 
-test.each(['header', 'query'] as const)('a key in the %s follows no redirect to another host', async (authType) => {
-  const other = await startApi((_, response) => response.end('elsewhere'));
-  onTestFinished(other.close);
-  const shop = await connect(
-    ({ url }, response) => {
-      const location = url.startsWith('/v2') ? url.replace('v2', 'v3') : other.url + url;
-      response.writeHead(url.startsWith('/v2') ? 307 : 302, { location }).end();
-    },
-    { authType, defaultHeaders: { 'x-tenant': 'k3y' } },
-  );
-  expect(await shop.call({ method: 'POST', params: { a: 1 } })).toEqual({ text: 'elsewhere' });
-  expect(shop.requests[1]).toMatchObject({ method: 'POST', body: '{"a":1}', headers: { 'x-tenant': 'k3y' } });
-  expect(other.requests).toMatchObject([{ method: 'GET', url: '/v3/items', body: '' }]);
-  expect(JSON.stringify(other.requests)).not.toContain('k3y');
-});
+test.each(['header', 'query'] as const)(
+  'a key in the %s is not sent to another host after a redirect',
+  async (authType) => {
+    const other = await startApi((_, response) => response.end('elsewhere'));
+    onTestFinished(other.close);
+    const shop = await connect(
+      ({ url }, response) => {
+        const location = url.startsWith('/v2') ? url.replace('v2', 'v3') : other.url + url;
+        response.writeHead(url.startsWith('/v2') ? 307 : 302, { location }).end();
+      },
+      { authType, defaultHeaders: { 'x-tenant': 'k3y' } },
+    );
+    expect(await shop.call({ method: 'POST', params: { a: 1 } })).toEqual({ text: 'elsewhere' });
+    expect(shop.requests[1]).toMatchObject({ method: 'POST', body: '{"a":1}', headers: { 'x-tenant': 'k3y' } });
+    expect(other.requests).toMatchObject([{ method: 'GET', url: '/v3/items', body: '' }]);
+    expect(JSON.stringify(other.requests)).not.toContain('k3y');
+  },
+);
 
-test('a changed address and a sign-out hold from the next call', async () => {
+test('a changed address and a sign-out take effect at the next call', async () => {
   const shop = await connect((_, response) => response.end(), { authType: 'bearer' });
   const refusal = { isError: true, text: expect.stringContaining('Authentication required for SHOP.') };
   addSource(shop.root, 'shop', {
@@ -116,7 +119,7 @@ test('a changed address and a sign-out hold from the next call', async () => {
   expect(shop.requests).toEqual([]);
 });
 
-test('the server that is asked is the one that the address names, whatever stands behind a "#"', async () => {
+test('text after a "#" in the address cannot change the server that is called', async () => {
   const other = await startApi((_, response) => response.end());
   onTestFinished(other.close);
   const shop = await connect((_, response) => response.end(), { authType: 'bearer' });
@@ -126,7 +129,7 @@ test('the server that is asked is the one that the address names, whatever stand
   expect([shop.requests.length, other.requests]).toEqual([1, []]);
 });
 
-test('a provider out of reach is no reason to sign in again, but a token that cannot be renewed is', async () => {
+test('an unreachable provider does not require a new sign-in, but a token that cannot be renewed does', async () => {
   const shop = await connect((_, response) => response.writeHead(503).end(), { authType: 'bearer' });
   Object.assign(oauthSettings, {
     GOOGLE_TOKEN_URL: `${shop.url}/token`,
@@ -161,7 +164,7 @@ describe('files', () => {
     ['filename=".."', 'a', /^download_[\dT-]{19}\.pdf$/],
     [`filename*=UTF-8''${encodeURIComponent('請'.repeat(150))}.pdf`, 'a', /^請{83}\.pdf$/],
   ])('the name by %s', async (disposition, path, name) => {
-    // With a length, Node would change the bytes of this header.
+    // Sends no length, because Node would then change the bytes of this header.
     const shop = await connect((_, response) => {
       response.setHeader('content-disposition', disposition).write(PDF);
       response.end();
@@ -171,7 +174,7 @@ describe('files', () => {
     expect(readFileSync(join(shop.sessionPath, 'downloads', record.filename))).toEqual(PDF);
   });
 
-  test('a text that becomes a file is without the key, and has all its other bytes', async () => {
+  test('a text that is saved as a file lacks the key, and keeps all its other bytes', async () => {
     const lines = (key: string) =>
       Buffer.from(`{"name":"\x93\xfa","next":"/items?k=${key}"}\n`.repeat(9000) + key, 'latin1');
     const shop = await connect(
@@ -190,7 +193,7 @@ describe('files', () => {
     expect(await shop.call()).toEqual({ text: '請求' });
   });
 
-  test('calls at once get a file each', async () => {
+  test('simultaneous calls get separate files', async () => {
     const shop = await connect((_, response) => response.setHeader('content-type', 'application/pdf').end('%PDF'));
     await Promise.all([1, 2].map(() => shop.call({ path: 'x.pdf' })));
     expect(readdirSync(join(shop.sessionPath, 'downloads')).sort()).toEqual(['x-1.pdf', 'x.pdf']);
@@ -206,7 +209,7 @@ describe('files', () => {
     expect(JSON.parse((await shop.call()).text)).toMatchObject(isFile ? { mimeType: null, size } : { data });
   });
 
-  test('a failure is no download, and a long one is kept like any long text', async () => {
+  test('an error response is not a download, and a long one is saved like any long text', async () => {
     const shop = await connect(
       (_, response) => response.writeHead(404, { 'content-type': 'application/pdf' }).end(`${KEY} gone `.repeat(9000)),
       { authType: 'bearer' },
@@ -239,7 +242,7 @@ describe('files', () => {
   });
 });
 
-test('an API that does not answer, or is not there', async () => {
+test('an API that does not answer, and one that does not exist', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const shop = await connect(() => vi.advanceTimersByTime(30_000));
   expect((await shop.call()).text).toContain('Request timed out after 30 seconds');
@@ -248,7 +251,7 @@ test('an API that does not answer, or is not there', async () => {
   expect((await shop.call()).text).toMatch(/^Request failed: .*(ECONNRE|closed)/);
 });
 
-test('a guide that does not fit ends with its path', () => {
+test('a guide that is too long is cut, and ends with its path', () => {
   const api = { baseUrl: 'https://shop.example', authType: 'none' } as const;
   const source = addSource(temporaryWorkspace(), 'shop', { api }, 'GET /items\n'.repeat(500));
   const { description } = createApiTool(source);

@@ -6,25 +6,25 @@ import { cutText } from '../../utils/index.ts';
 import { getMimeExtension } from './file-types.ts';
 import { readFilename } from './headers.ts';
 
-/** Its message is the whole answer. */
+/** An error whose message is the tool's whole answer. */
 export class DownloadFailure extends Error {}
 
 export interface Download {
-  /** The header `Content-Disposition`. */
+  /** The value of the `Content-Disposition` header. */
   disposition: string;
-  /** Of the request. */
+  /** The path of the request. */
   path: string;
   mimeType: string | null;
-  /** The first bytes. */
+  /** The first bytes of the content. */
   head: Buffer;
-  /** All bytes, those too. */
+  /** The whole content, including `head`. */
   content: AsyncIterable<Uint8Array> | Iterable<Uint8Array>;
 }
 
 const MAX_NAME_BYTES = 255;
 const MAX_ATTEMPTS = 100;
 
-/** Writes the bytes as they arrive, over no other file. Returns the record that the model gets. */
+/** Writes the content to a new file while it arrives. Returns the record for the model. */
 export async function saveBinaryResponse(sessionPath: string, download: Download): Promise<string> {
   const folder = join(sessionPath, 'downloads');
   await mkdir(folder, { recursive: true }).catch((error: unknown) => {
@@ -36,7 +36,7 @@ export async function saveBinaryResponse(sessionPath: string, download: Download
   try {
     await pipeline(download.content, stream);
   } catch (error) {
-    // Half a file would pass for the whole.
+    // Deletes the partial file, because it would look like a complete one.
     await file.close();
     await rm(path, { force: true });
     const isOfWriting = error instanceof Error && 'syscall' in error && error.syscall === 'write';
@@ -81,8 +81,9 @@ function extractFilename({ disposition, path, mimeType, head }: Download): strin
 }
 
 /**
- * Empty for what names no file. Programs take orders from files such as `.git`, so no name begins with a dot, nor with
- * an invisible character, which some file systems ignore.
+ * Returns an empty string if no usable name remains. The name must not begin with a dot, because programs read their
+ * configuration from files such as `.git`. It must not begin with an invisible character either, because some file
+ * systems ignore those.
  */
 function sanitizeFilename(name: string): string {
   const safe = name.replace(/[/\\:*?"<>|\s\p{Cc}_]+/gu, '_').replace(/^[._\p{Cf}]+|_$/gu, '');

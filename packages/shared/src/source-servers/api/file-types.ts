@@ -1,6 +1,6 @@
-// What an answer's type and first bytes say of it.
+// Detects a file's type from the `Content-Type` header and the first bytes.
 
-/** So much of a body is enough to tell. */
+/** This many bytes are enough to detect the type. */
 export const HEAD_SIZE = 8192;
 
 const TEXT_TYPE =
@@ -58,7 +58,7 @@ export function isTextContentType(contentType: string | null): boolean {
   return !contentType || TEXT_TYPE.test(bareType(contentType));
 }
 
-/** Bytes above 127 say nothing: they are the letters of most languages. */
+/** Ignores bytes above 127, because they are part of the letters in most languages. */
 export function looksLikeBinary(bytes: Buffer): boolean {
   const ascii = bytes.subarray(0, HEAD_SIZE).filter((byte) => byte < 128);
   const unprintable = ascii.filter((byte) => byte < 9 || (byte >= 14 && byte < 32));

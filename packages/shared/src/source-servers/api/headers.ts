@@ -1,10 +1,10 @@
-// What an answer's headers say of its name and its letters.
+// Reads file names and character encodings from the headers of a response.
 
 import { decodeText } from '@zorva-agent/core/utils';
 
 const PARAMETER = /(?:^|;)\s*([^\s;="]+)\s*=\s*(?:"((?:\\.|[^"\\])*)"|([^;]*))/gs;
 
-/** The name for a file in `Content-Disposition`; empty when there is none. */
+/** Returns the file name in a `Content-Disposition` header, or an empty string. */
 export function readFilename(disposition: string): string {
   const parameters = readParameters(disposition);
   const [, charset, encoded] = /^([^']*)'[^']*'(.*)$/s.exec(parameters.get('filename*') ?? '') ?? [];
@@ -25,13 +25,13 @@ function readParameters(header: string): Map<string, string> {
   );
 }
 
-/** Against the rules, many servers send a plain name in UTF-8, or encoded as in an address. */
+/** Decodes a plain file name. Many servers break the standard and send it in UTF-8 or percent-encoded. */
 function decodeLoosely(name: string): string {
   for (const text of [unescapePercent(name), name]) {
     try {
       return new TextDecoder('utf-8', { fatal: true }).decode(toBytes(text));
     } catch {
-      // It is written in another way.
+      // The name has another encoding.
     }
   }
   return name;
@@ -41,5 +41,5 @@ function unescapePercent(text: string): string {
   return text.replace(/%([\da-f]{2})/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)));
 }
 
-/** A header has a character for each byte. */
+/** Node decodes a header into one character for each byte. */
 const toBytes = (text: string): Uint8Array => Buffer.from(text, 'latin1');

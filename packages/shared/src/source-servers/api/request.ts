@@ -9,9 +9,9 @@ export interface ApiAccess {
 
 export interface ApiRequest {
   method: string;
-  /** Absent means the base address itself. */
+  /** If missing, the base address itself is requested. */
   path?: string;
-  /** The query of a GET, the body of any other. */
+  /** Sent as the query of a GET request, and as the body of any other. */
   params?: Record<string, unknown>;
   headers?: Record<string, string>;
 }
@@ -20,7 +20,10 @@ export class RequestTimeout extends Error {}
 
 const MAX_REDIRECTS = 20;
 
-/** The time limit, in milliseconds, is for the head of the answer. The signal also ends the reading of its body. */
+/**
+ * Sends the request. `timeLimit` is in milliseconds and applies until the headers have arrived. `signal` also ends
+ * reading the body.
+ */
 export async function sendApiRequest(
   access: ApiAccess,
   request: ApiRequest,
@@ -39,9 +42,10 @@ export async function sendApiRequest(
 }
 
 export function buildUrl({ api, credential }: ApiAccess, { method, path, params = {} }: ApiRequest): string {
-  // Cut off, because a "#" that is escaped below would make the host of "https://shop.example#@other.example" a user name.
+  // Removes everything after "#". Otherwise the escaping below would turn "https://shop.example#@other.example" into an
+  // address of other.example.
   const base = api.baseUrl.replace(/#.*/s, '');
-  // Joined as texts: resolved against the base, a path could name another host.
+  // Joined as text. If the path were resolved against the base address, it could name another host.
   const address = path === undefined ? base : base.replace(/\/$/, '') + path.replace(/^\/?/, '/');
   const isKeyInQuery = api.authType === 'query' && typeof credential === 'string';
   const pairs = Object.entries(method === 'GET' ? params : {})
@@ -53,22 +57,26 @@ export function buildUrl({ api, credential }: ApiAccess, { method, path, params 
   ]
     .filter(Boolean)
     .join('&');
-  // Nothing behind a "#" would be sent.
+  // Escapes each "#", because the text after it would not be sent.
   return address.replaceAll('#', '%23') + (query && (address.includes('?') ? '&' : '?') + query);
 }
 
-/** APIs repeat a key in their errors and links, and `fetch` quotes a header that it refuses. */
+/**
+ * Returns a function that removes the credential from texts. APIs repeat it in their errors and links, and `fetch`
+ * quotes a header that it refuses.
+ */
 export function redactorOf({ credential }: Pick<ApiAccess, 'credential'>): (text: string) => string {
   if (credential === null) return createRedactor([]);
   if (typeof credential === 'string') return createRedactor([credential]);
   if (isMultiHeaderCredential(credential)) return createRedactor(Object.values(credential));
   const { username, password } = credential;
-  // Some APIs take their key as the name. A person's name or address is in many an answer, and must stay.
+  // Some APIs use a key as the user name, which is secret. A person's name or address is not removed, because it may
+  // occur in any answer.
   const isNameSecret = !password || /^[^@\s]{16,}$/.test(username);
   return createRedactor([encodeBasic(username, password), password, isNameSecret ? username : '']);
 }
 
-/** `fetch` would take every header but `Authorization` along to another host. */
+/** Follows redirects itself, because `fetch` would send every header except `Authorization` to the other host. */
 async function followRedirects(access: ApiAccess, request: ApiRequest, signal: AbortSignal): Promise<Response> {
   let { method } = request;
   let url = new URL(buildUrl(access, request));
@@ -87,7 +95,8 @@ async function followRedirects(access: ApiAccess, request: ApiRequest, signal: A
     if (status === 303 ? method !== 'HEAD' : status < 303 && method === 'POST') [method, body] = ['GET', null];
     if (url.origin === origin) continue;
     headers = new Headers(body === null ? {} : { 'content-type': 'application/json' });
-    // A server may hand the whole query on. Any other is left as it is written: it may be signed.
+    // Removes the key from the query, because the redirecting server may have copied it. An address without the key is
+    // not changed, because it may be signed.
     const name = queryParamOf(access.api);
     if (url.searchParams.getAll(name).some((value) => value === access.credential)) url.searchParams.delete(name);
   }

@@ -6,14 +6,14 @@ import { decodeBody } from './headers.ts';
 export const MAX_DOWNLOAD_SIZE = 500 * 1024 * 1024;
 
 export interface ResponseContext {
-  /** Of the request. */
+  /** The path of the request. */
   path: string;
-  /** Without it, nothing becomes a file. */
+  /** If missing, no response is saved as a file. */
   sessionPath?: string;
   redact(text: string): string;
 }
 
-/** The body as a text without the credential; of a file, which is saved, the record that says where it is. */
+/** Returns the response's text without the credential. Saves a file, and returns the record that says where it is. */
 export async function readResponse(
   response: Response,
   { path, sessionPath, redact }: ResponseContext,
@@ -23,11 +23,11 @@ export async function readResponse(
   const mimeType = response.headers.get('content-type');
   const origin = { path, disposition: redact(response.headers.get('content-disposition') ?? '') };
   const { head, content } = await peek(withinSizeLimit(response));
-  // What comes with a failure is never the file that was asked for.
+  // An error response never contains the requested file.
   const folder = response.ok ? sessionPath : undefined;
   const isBinary = looksLikeBinary(head);
   if (folder && (isBinary || !isTextContentType(mimeType))) {
-    // Text under a type that we do not know, such as JSON Lines, repeats a key like any other.
+    // Text with an unknown type, such as JSON Lines, may also repeat the key.
     const isText = !isBinary && !getMimeExtension(null, head);
     const file = {
       mimeType: mimeType && redact(mimeType),
@@ -47,7 +47,7 @@ export async function readResponse(
     : redact(text);
 }
 
-/** A server may declare no size, or that of the packed body. */
+/** Counts the bytes, because the server may declare no size or only the compressed one. */
 async function* withinSizeLimit({ body }: Response): AsyncGenerator<Uint8Array> {
   let size = 0;
   for await (const chunk of body ?? []) {
@@ -57,7 +57,7 @@ async function* withinSizeLimit({ body }: Response): AsyncGenerator<Uint8Array> 
   }
 }
 
-/** The first bytes, and all bytes from the beginning. */
+/** Returns the first bytes, and an iterator over the whole content. */
 async function peek(chunks: AsyncGenerator<Uint8Array>) {
   let head = Buffer.alloc(0);
   while (head.length < HEAD_SIZE) {
@@ -72,7 +72,9 @@ async function peek(chunks: AsyncGenerator<Uint8Array>) {
   return { head, content: all() };
 }
 
-/** By whole lines, so that no key is halved. As Latin-1, every other byte stays as it is in any encoding. */
+/**
+ * Processes whole lines, so that no key is split. Decoding as Latin-1 keeps all other bytes, whatever their encoding.
+ */
 async function* redacted(chunks: AsyncIterable<Uint8Array>, redact: ResponseContext['redact']) {
   const clean = (lines: Uint8Array[]) => Buffer.from(redact(Buffer.concat(lines).toString('latin1')), 'latin1');
   const held: Uint8Array[] = [];
@@ -86,16 +88,16 @@ async function* redacted(chunks: AsyncIterable<Uint8Array>, redact: ResponseCont
 
 const mailAttachmentSchema = z.object({ data: z.string().min(101), size: z.number() });
 
-/** Mail APIs wrap a file in JSON. */
+/** Decodes a file that a mail API has embedded in JSON. */
 function decodeMailAttachment(text: string): Buffer | null {
   try {
     const { data, size } = mailAttachmentSchema.parse(JSON.parse(text));
-    // The decoder skips what is no base64, and would make bytes of any text.
+    // Checks the characters first, because the decoder skips invalid ones and would accept any text.
     if (/[^\w+/-]/.test(data.replace(/==?$/, ''))) return null;
     const bytes = Buffer.from(data, 'base64');
     return Math.abs(bytes.length - size) < 100 ? bytes : null;
   } catch {
-    return null; // Some other answer.
+    return null; // This is not a mail attachment.
   }
 }
 

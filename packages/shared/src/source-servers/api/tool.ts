@@ -12,15 +12,15 @@ import { readResponse } from './response.ts';
 const log = createLogger('sources');
 
 export interface ApiToolContext {
-  /** Where files and long texts go. Without it, every answer is a text. */
+  /** The folder for files and long texts. If missing, every answer is returned as text. */
   sessionPath?: string;
   summarize?: ToolResponse['summarize'];
-  /** What the model says a call is for, where the call itself comes without it. */
+  /** Returns the purpose of a call, as the model describes it. Used if the call's input does not contain it. */
   findIntent?: (callId: string) => string | undefined;
 }
 
 const FETCH_TIMEOUT_MS = 30_000;
-/** The Claude runtime cuts off what is more. */
+/** The Claude runtime cuts off longer descriptions. */
 const MAX_DESCRIPTION_LENGTH = 2048;
 
 const inputSchema = z.object({
@@ -40,7 +40,10 @@ const inputSchema = z.object({
 
 type Input = z.output<typeof inputSchema>;
 
-/** The one tool of a REST API. Each call reads the source and its credential anew: a sign-out holds at once. */
+/**
+ * Creates the only tool of a REST API. Each call reads the source and its credential again, so that signing out takes
+ * effect at once.
+ */
 export function createApiTool(source: LoadedSource): Tool<ApiToolContext> {
   const { slug, name } = source.config;
   return defineTool({
@@ -85,7 +88,7 @@ async function callApi(
 ): Promise<ToolAnswer> {
   const { method, path, params, _intent: intent } = input;
   const redact = redactorOf(access);
-  // Also lets go of a body that was not read to its end.
+  // Aborted at the end of each call, to close a response that was not read completely.
   const call = new AbortController();
   signal.throwIfAborted();
   signal.addEventListener('abort', () => call.abort(signal.reason), { once: true });
