@@ -2,7 +2,8 @@ import type { AgentDefinition } from '@zorva-agent/core';
 import * as z from 'zod';
 import { listOf, optional, permissionMode } from '../validation/index.ts';
 
-// People edit agent.json by hand. What means nothing in it starts nothing, and allows nothing.
+// Reads agent.json, which people edit by hand. Invalid values fall back to settings that start nothing and allow
+// nothing.
 
 const text = z.string().catch('');
 const isOn = z.boolean().catch(false);
@@ -41,7 +42,10 @@ const agent = z.object({
   updatedAt: z.number().catch(0),
 });
 
-/** The slug is the folder's name, whatever the file says: it may be a copy of another agent's. */
+/**
+ * The slug is always the folder's name. The slug in the file is ignored, because the folder may be a copy of another
+ * agent's.
+ */
 export function toAgent(content: Record<string, unknown>, slug: string): AgentDefinition {
   const { id = slug, name = slug, ...fields } = agent.parse(content);
   return { id, slug, name, ...fields };

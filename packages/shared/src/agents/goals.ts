@@ -50,7 +50,7 @@ export function getGoalsPath(workspaceId: string, agentSlug: string): string | n
   return folder && join(folder, 'goals.json');
 }
 
-/** None when the file is missing or cannot be read. */
+/** Returns no objectives if the file is missing or cannot be read. */
 export function loadGoals(workspaceId: string, agentSlug: string): Goals {
   return readGoals(getGoalsPath(workspaceId, agentSlug)) ?? { objectives: [] };
 }
@@ -109,7 +109,7 @@ export function addKeyResult(
   );
 }
 
-/** The value takes the current one's place. */
+/** Adds a check-in to the key result, and makes its value the current one. */
 export function checkInKeyResult(
   workspaceId: string,
   agentSlug: string,
@@ -131,13 +131,16 @@ export function getActiveObjectives(workspaceId: string, agentSlug: string): Obj
   return loadGoals(workspaceId, agentSlug).objectives.filter(({ status }) => status === 'active');
 }
 
-/** In whole percent. A key result beyond its target does not make up for another. */
+/**
+ * Returns whole percent. Each key result counts at most 100%, so that one above its target does not compensate for
+ * another.
+ */
 export function getObjectiveProgress({ keyResults }: Objective): number {
   const sum = keyResults.reduce((total, keyResult) => total + Math.min(shareOf(keyResult), 1), 0);
   return keyResults.length === 0 ? 0 : Math.round((sum / keyResults.length) * 100);
 }
 
-/** With the ids by which the agent reports its progress. Null without an active objective. */
+/** Includes the ids that the agent needs to report progress. Returns null if there is no active objective. */
 export function formatGoalsForPrompt(workspaceId: string, agentSlug: string): string | null {
   const lines = getActiveObjectives(workspaceId, agentSlug).flatMap((objective) => [
     '',
@@ -178,7 +181,10 @@ function changeObjective<Result>(
   });
 }
 
-/** Writes unless the change returns null or false. Fails for a damaged file, which may hold months of check-ins. */
+/**
+ * Writes the file unless `change` returns null or false. Throws if the file is damaged, because it may contain months
+ * of check-ins.
+ */
 function changeGoals<Result>(
   workspaceId: string,
   agentSlug: string,
@@ -192,7 +198,7 @@ function changeGoals<Result>(
   return result;
 }
 
-/** Null for a damaged file. */
+/** Returns null if the file is damaged. */
 function readGoals(file: string | null): Goals | null {
   if (!file || !existsSync(file)) return { objectives: [] };
   try {

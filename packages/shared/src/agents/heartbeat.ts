@@ -8,7 +8,7 @@ const log = createLogger('agents');
 
 type OnHeartbeat = (prompts: PendingPrompt[]) => unknown;
 
-/** The heartbeats of one workspace's agents. */
+/** Runs the heartbeats of a workspace's agents: prompts that an agent gets at regular intervals. */
 export class HeartbeatController {
   readonly #workspaceId: string;
   readonly #onHeartbeat: OnHeartbeat;
@@ -24,7 +24,7 @@ export class HeartbeatController {
     return this.#timers.size;
   }
 
-  /** Each agent's first heartbeat comes one interval from now. */
+  /** Starts the timers. The first heartbeat of each agent comes after one interval. */
   start(): void {
     this.#isStarted = true;
     this.reload();
@@ -35,7 +35,7 @@ export class HeartbeatController {
     for (const slug of this.#timers.keys()) this.#cancel(slug);
   }
 
-  /** Follows the stored agents. A heartbeat whose interval is the same keeps its rhythm. */
+  /** Reads the agents again. A heartbeat with an unchanged interval keeps its timer. */
   reload(): void {
     if (!this.#isStarted) return;
     const intervals = new Map(
@@ -62,7 +62,7 @@ export class HeartbeatController {
   }
 
   async #beat(slug: string): Promise<void> {
-    // As it is now: no page edits a heartbeat, so nothing tells of a change.
+    // Reads the agent again, because no event reports a change of a heartbeat.
     const agent = loadAgent(this.#workspaceId, slug);
     const heartbeat = agent && findHeartbeat(agent);
     if (!heartbeat || !isWithinActiveHours(heartbeat)) return;
@@ -77,7 +77,7 @@ export function isWithinActiveHours({ activeHours }: Pick<HeartbeatConfig, 'acti
   return start <= end ? start <= hour && hour < end : hour >= start || hour < end;
 }
 
-/** Null unless it is to run. */
+/** Returns the agent's heartbeat, or null if it must not run. */
 function findHeartbeat({ isActive, heartbeat }: AgentDefinition): HeartbeatConfig | null {
   return isActive && heartbeat?.enabled && heartbeat.intervalMinutes > 0 && heartbeat.prompt.trim() ? heartbeat : null;
 }

@@ -10,15 +10,18 @@ import {
   type AgentMessage,
 } from './message-bus.ts';
 
-/** The messages that one run of an agent has taken. No other run gets them meanwhile. */
+/** Messages that one run of an agent has taken. Other runs do not get them in the meantime. */
 export interface Delivery {
-  /** To stand behind the run's prompt. Empty without messages. */
+  /** The text to append to the run's prompt. Empty if there are no messages. */
   text: string;
-  /** When the run has ended. Without an answer, the next run gets the messages again. */
+  /** Call this when the run has ended. If it was not answered, the next run gets the messages again. */
   settle(isAnswered: boolean): void;
 }
 
-/** In characters. A backlog that no model can take in would fail every run, and come again for ever. */
+/**
+ * In characters. Without this limit, a long backlog would exceed the model's context, and would make every further run
+ * fail too.
+ */
 const MAX_DELIVERY_LENGTH = 60_000;
 
 export function takeMessages(workspaceId: string, agentSlug: string): Delivery {
@@ -32,7 +35,9 @@ export function takeMessages(workspaceId: string, agentSlug: string): Delivery {
   };
 }
 
-/** Before the workspace's first run: what is taken then was taken by a run that ended with the application. */
+/**
+ * Releases the messages of runs that ended together with the application. Call this before the workspace's first run.
+ */
 export function releaseTakenMessages(workspaceId: string): void {
   const taken = loadMessages(workspaceId).filter(({ status }) => status === 'delivered');
   giveBack(
@@ -41,7 +46,7 @@ export function releaseTakenMessages(workspaceId: string): void {
   );
 }
 
-/** At least one. */
+/** Returns the first messages that fit into the limit, but at least one. */
 function firstThatFit(messages: AgentMessage[]): AgentMessage[] {
   let length = 0;
   return messages.filter((message, at) => (length += formatMessage(message).length) <= MAX_DELIVERY_LENGTH || at === 0);

@@ -5,7 +5,8 @@ import * as z from 'zod';
 import { atomicWriteFileSync } from '../utils/index.ts';
 import { agentExists, getAgentsDir } from './storage.ts';
 
-// The agents of a workspace leave each other messages in one file, a line each, in the order of their sending.
+// The messages between the agents of a workspace. They are stored in one file, one per line, in the order in which they
+// were sent.
 
 const PRIORITIES = ['high', 'normal', 'low'] as const;
 
@@ -19,7 +20,7 @@ const messageShape = z.looseObject({
   priority: z.enum(PRIORITIES),
   status: z.enum(['pending', 'delivered', 'processed']),
   replyToId: z.string().optional(),
-  /** How many replies lead to this one. */
+  /** The number of replies before this message. */
   chainDepth: z.number(),
   createdAt: z.number(),
   deliveredAt: z.number().optional(),
@@ -34,7 +35,7 @@ export type AgentMessageStatus = AgentMessage['status'];
 export type NewAgentMessage = Pick<AgentMessage, 'fromAgentSlug' | 'toAgentSlug' | 'type' | 'subject' | 'body'> &
   Partial<Pick<AgentMessage, 'priority' | 'replyToId'>>;
 
-// Two agents that answer each other would never stop.
+// These limits stop two agents that keep answering each other.
 const MAX_CHAIN_DEPTH = 5;
 const RATE_LIMIT_PER_PAIR_PER_HOUR = 10;
 const RATE_LIMIT_WINDOW_MS = 3_600_000;
@@ -47,12 +48,12 @@ export function getMessageQueuePath(workspaceId: string): string {
   return join(getAgentsDir(workspaceId), 'message-queue.jsonl');
 }
 
-/** A line that is no message is passed over. */
+/** Skips invalid lines. */
 export function loadMessages(workspaceId: string): AgentMessage[] {
   return parseQueue(readQueue(workspaceId));
 }
 
-/** Null, and nothing is written, when a limit is reached. */
+/** Returns null, without writing, if a limit is reached. */
 export function sendMessage(workspaceId: string, options: NewAgentMessage): AgentMessage | null {
   const { fromAgentSlug, toAgentSlug, type, subject, body, priority = 'normal', replyToId } = options;
   const queue = readQueue(workspaceId);
@@ -85,14 +86,14 @@ export function sendMessage(workspaceId: string, options: NewAgentMessage): Agen
   return message;
 }
 
-/** The most urgent first, and of those the oldest. */
+/** Returns the most urgent messages first, and the oldest first among equally urgent ones. */
 export function getPendingMessages(workspaceId: string, agentSlug: string): AgentMessage[] {
   return loadMessages(workspaceId)
     .filter(({ toAgentSlug, status }) => toAgentSlug === agentSlug && status === 'pending')
     .toSorted((a, b) => PRIORITIES.indexOf(a.priority) - PRIORITIES.indexOf(b.priority) || a.createdAt - b.createdAt);
 }
 
-/** The latest messages between two agents, the oldest of them first. */
+/** Returns the latest messages between two agents, the oldest first. */
 export function getThread(workspaceId: string, slugA: string, slugB: string, limit = 20): AgentMessage[] {
   const thread = loadMessages(workspaceId).filter(isBetween(slugA, slugB));
   return limit > 0 ? thread.toSorted((a, b) => a.createdAt - b.createdAt).slice(-limit) : [];
@@ -118,7 +119,9 @@ export function updateMessageStatus(
   writeQueue(workspaceId, loadMessages(workspaceId).map(change));
 }
 
-/** Returns how many are gone. What an agent has still to read stays, however seldom it runs. */
+/**
+ * Deletes old messages, and returns how many. Keeps messages that an agent has not read yet, even if it rarely runs.
+ */
 export function pruneOldMessages(workspaceId: string, maxAgeDays = 7): number {
   const messages = loadMessages(workspaceId);
   const oldest = Date.now() - maxAgeDays * DAY_MS;
@@ -145,7 +148,7 @@ function parseQueue(queue: string): AgentMessage[] {
     try {
       return [messageShape.parse(JSON.parse(line))];
     } catch {
-      return []; // empty, or torn by a crash
+      return []; // The line is empty, or incomplete after a crash.
     }
   });
 }

@@ -2,7 +2,7 @@ import type { AgentDefinition, PendingPrompt } from '@zorva-agent/core';
 import { matchesCron } from '../scheduler/index.ts';
 import { loadAllAgents } from './storage.ts';
 
-/** The prompts that the active agents' schedules have for the minute. */
+/** Returns the prompts that the schedules of active agents start in this minute. */
 export function evaluateAgentSchedules(workspaceId: string, minute = Date.now()): PendingPrompt[] {
   return loadAllAgents(workspaceId)
     .filter(({ isActive }) => isActive)

@@ -10,12 +10,12 @@ import { toAgent } from './agent-file.ts';
 
 const log = createLogger('agents');
 
-/** Not in the workspace's folder: what runs by itself does not come along with a folder that somebody has shared. */
+/** Outside the workspace's folder, so that a shared folder never brings along agents that start by themselves. */
 export function getAgentsDir(workspaceId: string): string {
   return join(CONFIG_DIR, 'workspaces', workspaceId, 'agents');
 }
 
-/** Null for a slug that would lead out of the agents' folder. */
+/** Returns null if the slug would lead out of the agents' folder. */
 export function getAgentFolder(workspaceId: string, slug: string): string | null {
   return isEntryName(slug) ? join(getAgentsDir(workspaceId), slug) : null;
 }
@@ -25,7 +25,7 @@ export function getAgentPath(workspaceId: string, slug: string): string | null {
   return folder && join(folder, 'agent.json');
 }
 
-/** For new agents. One whose folder was copied by hand goes by any name. */
+/** Applies to new agents only. A folder that was copied by hand may have any name. */
 export function isValidSlug(slug: string): boolean {
   return /^[a-z0-9](?:[a-z0-9-]*[a-z0-9])?$/.test(slug);
 }
@@ -39,7 +39,7 @@ export function agentExists(workspaceId: string, slug: string): boolean {
   return file !== null && existsSync(file);
 }
 
-/** Fails for a bad slug, and for one that is taken. */
+/** Throws if the slug is invalid or already used. */
 export function createAgent(workspaceId: string, options: CreateAgentOptions): AgentDefinition {
   const { slug, name, icon, systemPrompt, model, llmConnection } = options;
   const file = isValidSlug(slug) && getAgentPath(workspaceId, slug);
@@ -67,13 +67,13 @@ export function createAgent(workspaceId: string, options: CreateAgentOptions): A
   return agent;
 }
 
-/** Null when there is no such agent, or its file cannot be read. */
+/** Returns null if the agent does not exist, or if its file cannot be read. */
 export function loadAgent(workspaceId: string, slug: string): AgentDefinition | null {
   const stored = readStored(workspaceId, slug);
   return stored && toAgent(stored.content, slug);
 }
 
-/** By name. */
+/** Returns all agents, sorted by name. */
 export function loadAllAgents(workspaceId: string): AgentDefinition[] {
   return tryListFolders(getAgentsDir(workspaceId))
     .flatMap((slug) => loadAgent(workspaceId, slug) ?? [])
@@ -93,8 +93,9 @@ export function loadAgentSummaries(workspaceId: string): AgentSummary[] {
 }
 
 /**
- * A field without a value is removed. Null, and nothing is written, when the agent cannot be read. `readPrompt` is the
- * system prompt that was edited: what others have written in it since then is kept.
+ * Changes the given fields; null removes a field. Returns null, without writing, if the agent cannot be read.
+ * `readPrompt` is the system prompt before the user's edit. It is used to merge the edit with changes that others have
+ * made since.
  */
 export function updateAgent(
   workspaceId: string,
@@ -118,7 +119,7 @@ export function updateAgent(
   return agent;
 }
 
-/** With its goals. Returns whether its folder was removed. */
+/** Deletes the agent and its goals. Returns whether its folder was removed. */
 export function deleteAgent(workspaceId: string, slug: string): boolean {
   const folder = getAgentFolder(workspaceId, slug);
   if (!folder || !isFolder(folder)) return false;
@@ -132,7 +133,7 @@ export function deleteAgent(workspaceId: string, slug: string): boolean {
   }
 }
 
-/** A file of an agent's folder, which is made when it is missing. */
+/** Writes a file in an agent's folder. Creates the folder if necessary. */
 export function writeAgentFile(file: string, content: object): void {
   mkdirSync(dirname(file), { recursive: true });
   writeJsonFileSync(file, content);

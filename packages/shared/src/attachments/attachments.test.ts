@@ -43,12 +43,12 @@ describe('reading a file to attach', () => {
     expect(readFileAttachment(path)).toBeNull();
   });
 
-  test('cuts a long text between two characters and says so', () => {
+  test('cuts a long text between two characters, and adds a note', () => {
     const attachment = readFileAttachment(file('long.txt', 'あ'.repeat(51_200)));
     expect(attachment?.text).toBe(`${'あ'.repeat(34_133)}\n\n[File truncated - showing first 100KB of 150KB]`);
   });
 
-  test('refuses what is too large', () => {
+  test('refuses a file that is too large', () => {
     const path = file('large.zip', '');
     truncateSync(join(homedir(), 'large.zip'), MAX_FILE_SIZE + 1);
     expect(() => readFileAttachment(path)).toThrow('File too large: large.zip (20MB > 20MB limit)');
@@ -64,7 +64,7 @@ test.each([
   expect(validateImageForClaudeAPI(size, width, height)).toMatchObject(check),
 );
 
-test('only the paths that a tool call names inside the working folder are shortened', () => {
+test('only paths inside the working folder are shortened', () => {
   const base = '/home/a/project';
   const kept = { command: `rm -rf ${base}/build`, target: `${base}2/y`, source: base, count: 1, folder: 'src' };
   expect(formatToolInputPaths({ ...kept, path: `${base}/my file` }, base)).toEqual({ ...kept, path: './my file' });

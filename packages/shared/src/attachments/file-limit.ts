@@ -1,4 +1,4 @@
-// Used by pages too: no Node here.
+// The pages import this module too, so it must not need Node.
 
-/** Of a file that is attached to a message. */
+/** The maximum size of a file that is attached to a message. */
 export const MAX_FILE_SIZE = 20 * 1024 * 1024;

@@ -33,7 +33,7 @@ export const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
   ).split(' '),
 );
 
-/** A file of no known kind counts as text. */
+/** Returns the type, judged by the extension. An unknown extension counts as text. */
 export function getFileType(path: string): Exclude<AttachmentType, 'unknown'> {
   const extension = extensionOf(path);
   if (extension in IMAGE_EXTENSIONS) return 'image';

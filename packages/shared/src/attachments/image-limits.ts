@@ -1,18 +1,18 @@
 const MIB = 1024 * 1024;
 
-/** The largest image that the model's API takes. */
+/** The maximum size of an image that the model's API accepts. */
 export const MAX_IMAGE_SIZE = 5 * MIB;
 export const MAX_IMAGE_DIMENSION = 8000;
-/** A longer edge costs tokens and time, and shows the model no more. */
+/** The longer edge of a scaled image. More pixels cost tokens and time, but the model sees no more detail. */
 export const OPTIMAL_IMAGE_EDGE = 1568;
 
 export const IMAGE_LIMITS = {
   MAX_SIZE: MAX_IMAGE_SIZE,
   MAX_DIMENSION: MAX_IMAGE_DIMENSION,
   OPTIMAL_EDGE: OPTIMAL_IMAGE_EDGE,
-  /** Of a photo that was scaled down. */
+  /** The quality of a photo that was scaled down. */
   JPEG_QUALITY_HIGH: 90,
-  /** Of the second attempt, when the first is still too large. */
+  /** The quality of the second attempt, if the first one is still too large. */
   JPEG_QUALITY_FALLBACK: 75,
 } as const;
 

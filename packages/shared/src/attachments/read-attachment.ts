@@ -10,10 +10,13 @@ const log = createLogger('attachments');
 const KIB = 1024;
 const MIB = KIB * KIB;
 
-/** A longer text is cut, and says so at its end. */
+/** A longer text is cut, with a note at its end. */
 export const MAX_TEXT_SIZE = 100 * KIB;
 
-/** The file as the composer holds it, or null when it cannot be attached. Fails when it is too large. */
+/**
+ * Reads a file as an attachment for the message field. Returns null if it cannot be attached. Throws if it is too
+ * large.
+ */
 export function readFileAttachment(path: string): FileAttachment | null {
   const absolutePath = resolve(paths.expandTilde(path));
   const name = basename(absolutePath);
@@ -26,7 +29,8 @@ export function readFileAttachment(path: string): FileAttachment | null {
   const attachment = { type, path: absolutePath, name, mimeType: getMimeType(absolutePath), size: file.size };
   try {
     const bytes = readFileSync(absolutePath);
-    // A text has its bytes too: it may be cut, and a file of no known kind, an archive say, is none.
+    // A text file includes its original bytes too. Its text may be cut, and a file with an unknown extension may really
+    // be binary, such as an archive.
     const content = { ...attachment, base64: bytes.toString('base64') };
     return type === 'text' ? { ...content, text: toText(bytes) } : content;
   } catch (error) {
@@ -35,7 +39,7 @@ export function readFileAttachment(path: string): FileAttachment | null {
   }
 }
 
-/** Nothing also for what no file can be called, and for a path through a file. */
+/** Returns undefined also for an invalid path, and for one that leads through a file. */
 function findFile(path: string): Stats | undefined {
   try {
     const entry = statSync(path);

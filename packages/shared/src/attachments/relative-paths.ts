@@ -5,20 +5,20 @@ import { escapeRegex } from '../utils/index.ts';
 const PATH_KEYS = new Set(['file_path', 'path', 'directory', 'folder', 'source', 'destination', 'target']);
 
 /**
- * Absolute paths are long: those that a tool call names inside the folder are shown relative to it. Contents and
- * commands stay as they were written.
+ * Shortens the paths in a tool's input: those inside the folder become relative to it. Does not change file contents
+ * and commands.
  */
 export function formatToolInputPaths(input: Record<string, unknown>, folder?: string): Record<string, unknown> {
   if (!folder) return input;
   const format = (key: string, value: unknown): unknown => {
-    // A patch names its files in a list.
+    // The input for a patch contains a list of files.
     if (Array.isArray(value)) return value.map((item) => (isRecord(item) ? formatToolInputPaths(item, folder) : item));
     return PATH_KEYS.has(key) && typeof value === 'string' ? formatSinglePathToRelative(value, folder) : value;
   };
   return Object.fromEntries(Object.entries(input).map(([key, value]) => [key, format(key, value)]));
 }
 
-/** The same for the paths in a text that a tool answers with. */
+/** Shortens the paths in a text that a tool returned. */
 export function formatPathsToRelative(text: string, folder?: string): string {
   if (!folder) return text;
   return text.replace(new RegExp(`(?<![\\w.~/\\\\-])${escapeRegex(folder)}[/\\\\](?=[^\\s/\\\\])`, 'g'), './');

@@ -17,7 +17,7 @@ test.each([
 });
 
 test.each(['foreground/101', 'foreground/-5', 'foreground/0.5', 'accent/', 'accent/50/50', 'Accent', 'orange', ''])(
-  '"%s" is refused, and drawn like text',
+  '"%s" is refused, and drawn in the colour of the text',
   (color) => {
     expect(faultsOf(color)).toEqual([expect.stringContaining(`Invalid color "${color}"`)]);
     expect(resolveEntityColor(color as EntityColor, false)).toBe('var(--foreground)');
@@ -36,7 +36,7 @@ test.each([
   expect([resolveEntityColor(color, false), resolveEntityColor(color, true)]).toEqual([light, dark]);
 });
 
-test('every fault of a custom colour is told', () => {
+test('every error in a custom colour is reported', () => {
   expect(faultsOf({ dark: 'blue' })).toEqual([expect.stringContaining('requires a "light" field')]);
   expect(faultsOf({ light: 'red', dark: 'blue' })).toEqual([
     expect.stringContaining('Invalid "light" color "red"'),

@@ -7,12 +7,12 @@ const defaultStatusColors = new Map<string, EntityColor>([
   ['done', 'accent'],
 ]);
 
-/** For a status that has no colour of its own. */
+/** Returns the colour of a status that has none of its own. */
 export function getDefaultStatusColor(statusId: string): EntityColor {
   return defaultStatusColors.get(statusId) ?? 'foreground/50';
 }
 
-/** The colour as CSS. One that a file has wrong is drawn in the text's colour. */
+/** Returns the colour as CSS. For an invalid colour, returns that of the text. */
 export function resolveEntityColor(color: EntityColor, isDark: boolean): string {
   if (typeof color !== 'string') return isDark ? (color.dark ?? lighten(color.light)) : color.light;
   if (!isValidSystemColor(color)) return 'var(--foreground)';
@@ -22,7 +22,7 @@ export function resolveEntityColor(color: EntityColor, isDark: boolean): string 
     : `color-mix(in oklch, var(--${name}) ${Number(opacity)}%, transparent)`;
 }
 
-/** 30 % nearer to white. Only hexadecimal colours with two digits a channel change. */
+/** Makes the colour 30% lighter. Only changes hexadecimal colours with two digits per channel. */
 function lighten(color: string): string {
   const [, red, green, blue, alpha = ''] = /^#(..)(..)(..)(..)?$/.exec(color) ?? [];
   if (!red || !green || !blue) return color;

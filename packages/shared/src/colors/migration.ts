@@ -1,6 +1,6 @@
 import type { EntityColor, LabelConfig, StatusConfig } from '@zorva-agent/core';
 
-// Files of older versions hold style class names and plain hexadecimal texts.
+// Converts the colours of older versions, which stored CSS class names and plain hexadecimal values.
 
 const LEGACY_COLOR_CLASSES = new Map<string, EntityColor>([
   ['text-accent', 'accent'],
@@ -12,19 +12,19 @@ const LEGACY_COLOR_CLASSES = new Map<string, EntityColor>([
   ['text-foreground', 'foreground'],
 ]);
 
-/** Null when the value is of today's form, or of none that is known. */
+/** Returns null if the value needs no migration or is unknown. */
 export function migrateColorValue(color: unknown): { migrated: EntityColor; changed: true } | null {
   if (typeof color !== 'string') return null;
   const migrated = LEGACY_COLOR_CLASSES.get(color) ?? fadedForeground(color) ?? hexColor(color);
   return migrated === undefined ? null : { migrated, changed: true };
 }
 
-/** Returns whether any colour changed. */
+/** Changes the colours in `config`. Returns whether any of them changed. */
 export function migrateStatusColors(config: { statuses: StatusConfig[] }): boolean {
   return config.statuses.map(migrateOwnColor).includes(true);
 }
 
-/** Returns whether any colour changed, at any depth. */
+/** Changes the colours of all labels in `config`, including nested ones. Returns whether any of them changed. */
 export function migrateLabelColors(config: { labels: LabelConfig[] }): boolean {
   return config.labels.map(migrateBranch).includes(true);
 }

@@ -3,14 +3,17 @@ import * as z from 'zod';
 import { ifGiven } from '../validation/index.ts';
 import { isValidCSSColor, isValidSystemColor } from './formats.ts';
 
-// Apart from the colours' other functions, so that pages need not load the schema library.
+// Separate from the other functions for colours, so that the pages do not have to load the schema library.
 
-/** A colour in a file that people and agents write. */
+/** A valid colour in a file that people and agents edit. */
 export const EntityColorSchema = z.custom<EntityColor>().superRefine((color, context) => {
   for (const message of findFaults(color)) context.addIssue({ code: 'custom', message });
 });
 
-/** A colour in such a file, as far as it can be drawn: one that is none is drawn in the text's colour. */
+/**
+ * Accepts every colour that can be displayed. An unknown colour name is accepted too, and shown in the colour of the
+ * text.
+ */
 export const writtenColor = z.custom<EntityColor>(
   (color) =>
     typeof color === 'string' || z.object({ light: z.string(), dark: ifGiven(z.string()) }).safeParse(color).success,

@@ -16,7 +16,7 @@ const schema = z.object({
     spellCheck: z.boolean(),
     keepAwakeWhileRunning: z.boolean(),
   }),
-  /** Of a new workspace, and of a new session in a workspace that has none of its own. */
+  /** The defaults of a new workspace, and of a new session if its workspace has no defaults. */
   workspaceDefaults: z.object({
     thinkingLevel,
     permissionMode,
@@ -25,7 +25,7 @@ const schema = z.object({
   }),
 });
 
-/** The built-in values of settings that the user has not chosen. */
+/** The built-in values of settings that the user has not changed. */
 export type ConfigDefaults = z.infer<typeof schema>;
 
 const FILE_NAME = 'config-defaults.json';
@@ -39,7 +39,7 @@ export function loadConfigDefaults(): ConfigDefaults {
   return schema.parse(readJsonFileSync(file));
 }
 
-/** Puts the application's current defaults in the configuration folder, once in the life of the process. */
+/** Copies the current version's defaults into the configuration folder. Works only once in each process. */
 export function syncConfigDefaults(): void {
   if (isSynced) return;
   isSynced = true;

@@ -5,7 +5,7 @@ import { getBundledAssetsDir } from './index.ts';
 
 const log = createLogger('directories');
 
-/** The text files of a folder of the built-in assets, by name. */
+/** Returns the text files in a folder of the built-in assets, by file name. */
 export function readBundledTexts(subfolder: string): Map<string, string> {
   const folder = bundledTextsDir(subfolder);
   const texts = new Map<string, string>();
@@ -30,7 +30,10 @@ export function bundledTextsDir(subfolder: string): string {
   return getBundledAssetsDir(subfolder) ?? join(process.cwd(), 'resources', subfolder);
 }
 
-/** Puts built-in texts where people and agents read them, over older ones. Other files there stay. */
+/**
+ * Copies built-in texts into a folder where people and agents can read them. Replaces older versions, and keeps all
+ * other files.
+ */
 export function copyBundledTexts(texts: Map<string, string>, target: string): void {
   try {
     mkdirSync(target, { recursive: true });
@@ -39,12 +42,15 @@ export function copyBundledTexts(texts: Map<string, string>, target: string): vo
       if (!existsSync(file) || readFileSync(file, 'utf8') !== text) atomicWriteFileSync(file, text);
     }
   } catch (error) {
-    // The application works without them.
+    // The application works without these files.
     log.error(`Failed to put the built-in texts into ${target}:`, error);
   }
 }
 
-/** Adds the files of a folder of the built-in assets that are missing. What is there stays: it may be the user's own. */
+/**
+ * Copies the built-in files that are missing in the target folder. Keeps existing files, because the user may have
+ * changed them.
+ */
 export function addMissingAssets(subfolder: string, target: string): void {
   mkdirSync(target, { recursive: true });
   const folder = getBundledAssetsDir(subfolder);

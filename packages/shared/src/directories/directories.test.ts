@@ -7,9 +7,13 @@ beforeEach(() => vi.resetModules());
 const legacy = join(homedir(), '.zorva-agent');
 
 test.each([
-  ['an instance of its own has its own credentials, windows and workspaces', '/other', '/other/.zorva-agent'],
-  ['without the variable they lie where they always did', '', legacy],
-  ['the usual folder, named, is no other instance', join(homedir(), '.tolvan-rudozivori/'), legacy],
+  [
+    'an instance with another configuration folder has its own credentials, window positions and workspaces',
+    '/other',
+    '/other/.zorva-agent',
+  ],
+  ['without the variable, the usual places are used', '', legacy],
+  ['naming the usual folder in the variable changes nothing', join(homedir(), '.tolvan-rudozivori/'), legacy],
 ])('%s', async (_, configDir, folder) => {
   vi.stubEnv('TOLVAN_CONFIG_DIR', configDir);
   const { DEFAULT_WORKSPACES_DIR, getCredentialsPath, LEGACY_CONFIG_DIR, WINDOW_STATE_FILE } =

@@ -2,34 +2,40 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
-// Where everything of the user's lies that belongs to no workspace. Fixed for the life of the process.
+// The folders of all user data that belongs to no workspace. They do not change while the process runs.
 
 const usualConfigDir = join(homedir(), '.tolvan-rudozivori');
 
-/** Configuration, preferences, drafts, themes, tool icons and release notes. */
+/** The folder of the configuration, preferences, drafts, themes, tool icons and release notes. */
 export const CONFIG_DIR = process.env.TOLVAN_CONFIG_DIR || process.env.ZORVA_CONFIG_DIR || usualConfigDir;
 
-/** What all instances of the application share: the agents' docs and the runtimes' logs. */
+/**
+ * The folder that all instances of the application share. It contains the guides for agents and the logs of the
+ * runtimes.
+ */
 export const LEGACY_CONFIG_DIR = join(homedir(), '.zorva-agent');
 
-/** What two instances must not share: one with another configuration folder has it in there. */
+/**
+ * The folder for data that two instances must not share. An instance with another configuration folder keeps it in that
+ * folder.
+ */
 const instanceDir = resolve(CONFIG_DIR) === usualConfigDir ? LEGACY_CONFIG_DIR : join(CONFIG_DIR, '.zorva-agent');
 
 export const DEFAULT_WORKSPACES_DIR = join(instanceDir, 'workspaces');
 
 export const WINDOW_STATE_FILE = join(instanceDir, 'window-state.json');
 
-/** The sealed store of every key and token. Call `ensureInstanceDir` before writing it. */
+/** The encrypted file with all keys and tokens. Call `ensureInstanceDir` before writing it. */
 export function getCredentialsPath(): string {
   return join(instanceDir, 'credentials.enc');
 }
 
-/** Makes the folder of the credentials, the windows' places and the new workspaces, closed to other users. */
+/** Creates the folder for credentials, window positions and new workspaces. Other users cannot read it. */
 export function ensureInstanceDir(): string {
   return ensurePrivateDir(instanceDir);
 }
 
-/** Makes the shared folder, closed to other users. Call it before writing there. */
+/** Creates the shared folder. Other users cannot read it. Call this before writing to the folder. */
 export function ensureLegacyConfigDir(): string {
   return ensurePrivateDir(LEGACY_CONFIG_DIR);
 }
@@ -41,15 +47,15 @@ function ensurePrivateDir(folder: string): string {
 
 let assetsRoot: string | undefined;
 
-/** Called once, at start, with the folder of the main process's program. */
+/** Sets the folder of the main process's program. Called once, at the start. */
 export function setBundledAssetsRoot(folder: string): void {
   assetsRoot = folder;
 }
 
 /**
- * A folder of the built-in assets, "." for all of them; null when there is none. Without a recorded root (in a script
- * or a test), the current folder's are taken. The application itself must not: a stranger's project may have a folder
- * of that name.
+ * Returns a folder of the built-in assets, or null if it does not exist. "." means the folder of all assets. Scripts
+ * and tests set no root, so the assets in the current folder are used. The application must set it, because a
+ * stranger's project may have a folder with the same name.
  */
 export function getBundledAssetsDir(subfolder: string): string | null {
   const candidates = assetsRoot

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 
 const resources = new URL('../../../../apps/desktop/resources', import.meta.url).pathname;
 
-/** As a new start of the application sees it. */
+/** Loads the module anew, as at the start of the application. */
 async function start() {
   vi.resetModules();
   const { setBundledAssetsRoot } = await import('../directories/index.ts');
@@ -13,7 +13,7 @@ async function start() {
   return import('./index.ts');
 }
 
-test('a start gives the agents the guides of this version, and leaves what the user put beside them', async () => {
+test('a start installs the current guides for agents, and keeps other files in their folder', async () => {
   const { DOCS_DIR, initializeDocs } = await start();
   initializeDocs();
   expect(statSync(join(homedir(), '.zorva-agent')).mode & 0o777).toBe(0o700);

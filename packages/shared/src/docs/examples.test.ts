@@ -8,13 +8,14 @@ import { loadProviderDomainsCache } from '../icons/index.ts';
 import { parseGuideMarkdown } from '../sources/index.ts';
 import { expandPath } from '../utils/index.ts';
 
-// Agents copy what the guides show: whole files, each behind a line that has nothing but its path.
+// Finds the complete example files in a guide, because agents copy them. Each one follows a line that contains only its
+// path.
 
 const shownFile = /^`([^`\n]+)`:\n\n(`{3,})\w+\n([^]*?)^\2$/gm;
 
 const guides = ['sources', 'skills', 'permissions', 'statuses', 'labels', 'hooks', 'themes', 'tool-icons'];
 
-test.each(guides)('the files that the guide to %s shows can be used as they are', (name) => {
+test.each(guides)('the example files in the guide to %s are valid', (name) => {
   const guide = readFileSync(new URL(`../../../../apps/desktop/resources/docs/${name}.md`, import.meta.url), 'utf8');
   expect(guide.replace(shownFile, ''), 'a block without the path of its file').not.toContain('```');
   for (const [, path = '', , content = ''] of guide.matchAll(shownFile)) {
@@ -28,7 +29,7 @@ function findFaults(path: string, content: string): unknown[] {
   const configFile = detectConfigFileType(file, workspaceRoot) ?? detectAppConfigFileType(file);
   if (configFile) {
     const { errors, warnings } = validateConfigFileContent(configFile, content);
-    // The one doubt that an example is there to explain.
+    // The example explains this mode, so this one warning is expected.
     return [...errors, ...warnings.filter(({ message }) => !message.startsWith('permissionMode "allow-all"'))];
   }
   if (dirname(file) === getAppThemesDir()) return validateThemeContent(content).errors;

@@ -5,11 +5,11 @@ import { createLogger } from '../utils/index.ts';
 
 const log = createLogger('docs');
 
-// The guides that agents read to edit the system's own files, with their ordinary file tools.
+// The guides that agents read before they edit the application's files.
 
 export const DOCS_DIR = join(LEGACY_CONFIG_DIR, 'docs');
 
-/** How prompts name the folder: the agent's file tools expand the "~". */
+/** The path of the folder in prompts. The file tools of agents expand the "~". */
 export const APP_ROOT = '~/.zorva-agent';
 
 const doc = (name: string) => `${APP_ROOT}/docs/${name}.md`;
@@ -35,7 +35,7 @@ export const DOC_REFS = {
 let isInitialized = false;
 let bundledDocs: Map<string, string> | undefined;
 
-/** Writes the guides of this version over those of the last start, once in the life of the process. */
+/** Copies the current version's guides over the old ones. Works only once in each process. */
 export function initializeDocs(): void {
   if (isInitialized) return;
   isInitialized = true;
@@ -44,7 +44,7 @@ export function initializeDocs(): void {
   log.debug(`Synced ${getBundledDocs().size} docs`);
 }
 
-/** The built-in guides by file name. */
+/** Returns the built-in guides by file name. */
 export function getBundledDocs(): Map<string, string> {
   bundledDocs ??= loadBundledDocs();
   return bundledDocs;

@@ -1,7 +1,7 @@
-/** Unfinished features, switched when the application is built. */
+/** Unfinished features. They are switched on or off when the application is built. */
 export const FEATURE_FLAGS = {
-  /** Sources bring HTML templates, which a session tool renders. */
+  /** A source may include HTML templates, which a session tool renders. */
   sourceTemplates: false,
-  /** Asks for the fast variant of the model that has one. */
+  /** Uses the fast variant of a model, if it has one. */
   fastMode: false,
 } as const;

@@ -4,9 +4,9 @@ import { ifGiven, listOf, permissionMode } from '../validation/index.ts';
 
 const log = createLogger('hooks');
 
-// A workspace's hooks.json says, for each event, what runs when it happens.
+// The format of hooks.json. This file of a workspace lists what to run for each event.
 
-/** Raised by the application. */
+/** Events that the application triggers. */
 export const APP_EVENTS = [
   'LabelAdd',
   'LabelRemove',
@@ -17,7 +17,7 @@ export const APP_EVENTS = [
   'SchedulerTick',
 ] as const;
 
-/** Raised by the Claude runtime during a turn. */
+/** Events that the Claude runtime triggers during a turn. */
 export const AGENT_EVENTS = [
   'PreToolUse',
   'PostToolUse',
@@ -36,7 +36,7 @@ export const AGENT_EVENTS = [
 
 export type HookEvent = (typeof APP_EVENTS)[number] | (typeof AGENT_EVENTS)[number];
 
-/** Names that files may still use. */
+/** Old event names that a file may still contain. */
 export const DEPRECATED_EVENT_ALIASES: ReadonlyMap<string, HookEvent> = new Map([
   ['TodoStateChange', 'SessionStatusChange'],
 ]);
@@ -48,17 +48,17 @@ const HookDefinitionSchema = z.discriminatedUnion('type', [
     /** In milliseconds. */
     timeout: ifGiven(z.number().positive()),
   }),
-  /** Begins a session. */
+  /** Starts a new session with this prompt. */
   z.object({ type: z.literal('prompt'), prompt: z.string().min(1, 'Prompt cannot be empty') }),
 ]);
 
 const HookMatcherSchema = z.object({
-  /** A regular expression. Without one, every event of that name matches. */
+  /** A regular expression for the event's value. If missing, the hooks run for every event of this name. */
   matcher: ifGiven(z.string()),
   cron: ifGiven(z.string()),
   timezone: ifGiven(z.string()),
   permissionMode: ifGiven(permissionMode),
-  /** Of the sessions that prompts begin. */
+  /** The labels of the sessions that the prompts start. */
   labels: ifGiven(z.array(z.string())),
   enabled: ifGiven(z.boolean()),
   hooks: z.array(HookDefinitionSchema).min(1, 'At least one hook required'),
@@ -71,7 +71,7 @@ export const HooksConfigSchema = z.object({
 
 export type HookDefinition = z.infer<typeof HookDefinitionSchema>;
 export type HookMatcher = z.infer<typeof HookMatcherSchema>;
-/** The file as a person writes it, with any event names. */
+/** The content of the file. It may contain unknown event names. */
 export type HooksFile = z.infer<typeof HooksConfigSchema>;
 
 export interface HooksConfig {
@@ -79,12 +79,15 @@ export interface HooksConfig {
   hooks: Partial<Record<HookEvent, HookMatcher[]>>;
 }
 
-/** A matcher with a fault never runs: without its pattern it would match every event. The others do. */
+/** Leaves out every invalid matcher, because a matcher without its pattern would run for every event. */
 const runnableHooks = HooksConfigSchema.extend({
   hooks: z.record(z.string(), listOf(HookMatcherSchema).catch([])).default({}),
 });
 
-/** `config` has the hooks that can run; null when the content is no hooks file. `errors` names every fault. */
+/**
+ * Returns the valid hooks as `config`, or null if the content is not a hooks file. `errors` lists every error,
+ * including those of left-out hooks.
+ */
 export function validateHooksConfig(content: unknown): { config: HooksConfig | null; errors: string[] } {
   const { data } = runnableHooks.safeParse(content);
   const issues = HooksConfigSchema.safeParse(content).error?.issues ?? [];
@@ -94,7 +97,7 @@ export function validateHooksConfig(content: unknown): { config: HooksConfig | n
   };
 }
 
-/** Puts the matchers under today's event names, and drops those under names that mean nothing. */
+/** Moves matchers with an old event name to the new one, and removes those with an unknown name. */
 export function normalizeHooks({ version, hooks }: HooksFile): HooksConfig {
   const config: HooksConfig = { version, hooks: {} };
   const unknownNames: string[] = [];

@@ -10,7 +10,7 @@ const check = (events: object) => validateHooksContent(JSON.stringify({ version:
 const found = ({ errors, warnings }: ReturnType<typeof check>) =>
   [...errors, ...warnings].map(({ severity, path, message }) => `${severity} ${path}: ${message}`);
 
-test('a former event name stands for the new one, and an unknown one for nothing', () => {
+test('an old event name is replaced by the new one, and an unknown name is ignored', () => {
   const [first, second] = [
     { matcher: 'a', hooks },
     { matcher: 'b', hooks },
@@ -24,7 +24,7 @@ test('a former event name stands for the new one, and an unknown one for nothing
   ]);
 });
 
-test('a faulty matcher costs only itself, and null counts as absent', () => {
+test('an invalid matcher is left out without affecting the others, and null counts as missing', () => {
   const faulty = [{ matcher: 5, hooks }, { hooks: [] }, null];
   const { config, errors } = validateHooksConfig({
     version: null,
@@ -86,7 +86,7 @@ test('times and modes', () => {
   ]);
 });
 
-test('labels that the workspace lacks are found at their place in the file', () => {
+test('unknown labels are reported with their position in the file', () => {
   const workspace = mkdtempSync(join(tmpdir(), 'hooks-'));
   const labels = ['priority::high', 'nowhere::1'];
   expect(found(validateHooks(workspace))).toEqual(['warning : hooks.json does not exist (no hooks configured)']);

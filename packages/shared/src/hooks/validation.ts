@@ -25,14 +25,17 @@ const { error, warning } = issuesOf(FILE);
 
 const MAX_REGEX_LENGTH = 500;
 
-/** Shapes that can take an expression years on a text of some length. Plain searches: they may refuse too much. */
+/**
+ * Patterns that could take years to search a long text. These checks are simple, so they also refuse some harmless
+ * patterns.
+ */
 const BACKTRACKING_SHAPES = [
-  /\([^)]*[+*][^)]*\)[+*{]/, // a repetition in a repeated group
+  /\([^)]*[+*][^)]*\)[+*{]/, // A repetition inside a repeated group.
   /(\.\*){2}|(\.\+){2}/,
-  /\([^)]*\|[^)]*\)[+*{]/, // alternatives in a repeated group
+  /\([^)]*\|[^)]*\)[+*{]/, // Alternatives inside a repeated group.
 ];
 
-/** Checks the file, and that the workspace has the labels which it names. */
+/** Checks the file, and whether the labels in it exist in the workspace. */
 export function validateHooks(workspaceRoot: string): ValidationResult {
   return validateFile(
     join(workspaceRoot, FILE),
@@ -50,7 +53,8 @@ export function validateHooks(workspaceRoot: string): ValidationResult {
 export function validateHooksContent(text: string): ValidationResult {
   let content: unknown;
   try {
-    // Unlike other files, this one must not begin with a byte-order mark: what runs the hooks reads it like this too.
+    // Unlike other files, this one must not begin with a byte-order mark, because the hook system does not accept it
+    // either.
     content = JSON.parse(text);
   } catch (reason) {
     return toResult([error('', `Invalid JSON: ${reasonOf(reason)}`)]);
@@ -157,7 +161,7 @@ function isTimezone(name: string): boolean {
   }
 }
 
-/** Under the names and positions of the file itself, where a person looks for them. */
+/** Uses the event names and positions of the file itself, so that people find the place. */
 function* findUnknownLabels(file: HooksFile, workspaceRoot: string): Generator<ValidationIssue> {
   for (const [name, matchers] of Object.entries(file.hooks)) {
     for (const [i, { labels = [] }] of matchers.entries()) {
@@ -177,7 +181,7 @@ function hasLabel(workspaceRoot: string, labelId: string): boolean {
   try {
     return isValidLabelId(workspaceRoot, labelId);
   } catch {
-    // Nobody can say. What is wrong with the labels themselves, their own check finds.
+    // The labels file is damaged, so nothing can be checked here. Its own validation reports the damage.
     return true;
   }
 }

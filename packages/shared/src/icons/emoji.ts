@@ -1,12 +1,12 @@
-// Nothing here needs Node, so that pages tell an icon by the same rules.
+// The pages import this module too, so it must not need Node.
 
-/** Of icon files, in the order in which they are looked for. */
+/** The extensions of icon files, in the order in which they are searched. */
 export const ICON_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp', '.gif'];
 
 const EMOJI_REGEX =
   /^(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)(?:\u200D(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F))*$/u;
 
-/** One emoji, which may be joined of several. */
+/** Whether the text is a single emoji. It may be joined from several ones. */
 export function isEmoji(text: string): boolean {
   return text.length <= 20 && EMOJI_REGEX.test(text);
 }

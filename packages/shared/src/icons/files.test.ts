@@ -33,12 +33,15 @@ test.each([
   ['\x89PNG\r\n', 'icon.png'],
   ['RIFF\x10\0\0\0WEBPVP8', 'icon.webp'],
   ['<?xml version="1.0"?>\n<!-- <b> -->\n<!DOCTYPE svg>\n<svg xmlns="x">', 'icon.svg'],
-])('an image is kept by what it is, whatever the server says: %j', async (content, name) => {
-  expect(await downloadIcon(folder, addressOf(content))).toBe(join(folder, name));
-  expect(readFileSync(join(folder, name), 'latin1')).toBe(content);
-});
+])(
+  'the content of an image decides its extension, and not the type that the server sends: %j',
+  async (content, name) => {
+    expect(await downloadIcon(folder, addressOf(content))).toBe(join(folder, name));
+    expect(readFileSync(join(folder, name), 'latin1')).toBe(content);
+  },
+);
 
-test('all who want an icon at the same moment share one download', async () => {
+test('simultaneous requests for an icon share one download', async () => {
   let count = 0;
   const notice = () => void count++;
   server.on('request', notice);
@@ -47,7 +50,7 @@ test('all who want an icon at the same moment share one download', async () => {
   expect([new Set(files), count]).toEqual([new Set([join(folder, 'icon.svg')]), 1]);
 });
 
-test('another address brings another image in its place, but not in that of a picture of the user', async () => {
+test('a new address replaces a downloaded image, but not an image of the user', async () => {
   const [first, second] = [addressOf('<svg/>'), addressOf('GIF89a')];
   const needs = (icon: string) => needsIconDownload(icon, findIconFile(folder));
   expect(needs(first)).toBe(true);

@@ -5,7 +5,7 @@ import { basename, dirname, extname, join } from 'node:path';
 import { atomicWriteFile, createLogger, joinRunning, readBody } from '../utils/index.ts';
 import { ICON_EXTENSIONS, isIconUrl } from './emoji.ts';
 
-/** Where it stands in the file, and for which extension. */
+/** The first bytes of each image type, with their position and the file extension. */
 const SIGNATURES = [
   ['\x89PNG', 0, '.png'],
   ['\xff\xd8\xff', 0, '.jpg'],
@@ -14,21 +14,24 @@ const SIGNATURES = [
   ['\0\0\x01\0', 0, '.ico'],
 ] as const;
 
-/** So much of a drawing is looked at to find its first element. */
+/** This many bytes are searched for the first element of an SVG file. */
 const HEAD_SIZE = 8192;
 
 const TIME_LIMIT_MS = 30_000;
 const SIZE_LIMIT = 5 * 1024 * 1024;
 
-/** The icon file of that name, without extension, in a folder. */
+/** Returns the icon file with this base name, whatever its extension. */
 export function findIconFile(folder: string, baseName = 'icon'): string | undefined {
   return ICON_EXTENSIONS.map((extension) => join(folder, baseName + extension)).find((file) => existsSync(file));
 }
 
-/** By place and address. Every agent watches its workspace, and all of them ask for a new icon at the same moment. */
+/**
+ * Running downloads, by file and address. Every agent watches its workspace, so all of them request a new icon at the
+ * same time.
+ */
 const downloads = new Map<string, Promise<string | null>>();
 
-/** Puts the image in the place of the folder's icon. Returns the file, or null when that failed. */
+/** Downloads the image and replaces the folder's icon. Returns the file, or null if the download failed. */
 export function downloadIcon(
   folder: string,
   url: string,
@@ -73,8 +76,8 @@ async function fetchIcon(folder: string, url: string, logScope: string, baseName
 }
 
 /**
- * Whether the icon is the address of an image that is not here yet. A picture that did not come from an address is the
- * user's own, and stays.
+ * Whether the icon is a web address whose image has not been downloaded yet. An image that was not downloaded belongs
+ * to the user, and is not replaced.
  */
 export function needsIconDownload(icon: string | undefined, localPath: string | undefined): boolean {
   if (icon === undefined || !isIconUrl(icon)) return false;
@@ -83,11 +86,11 @@ export function needsIconDownload(icon: string | undefined, localPath: string | 
     const [address, digest] = readFileSync(originFile(localPath), 'utf8').split('\n');
     return address !== icon && digest === digestOf(readFileSync(localPath));
   } catch {
-    return false; // Nobody has noted where it is from.
+    return false; // Without the origin file, the image belongs to the user.
   }
 }
 
-/** Beside a downloaded icon. It has the image's address and digest. */
+/** Returns the file that stores the web address and the digest of a downloaded icon. */
 function originFile(icon: string): string {
   return join(dirname(icon), `.${basename(icon, extname(icon))}.origin`);
 }
@@ -96,7 +99,7 @@ function digestOf(image: Uint8Array): string {
   return createHash('sha256').update(image).digest('hex');
 }
 
-/** By its content: many servers name no type or a wrong one, or answer with a page. */
+/** Detects the type from the content, because many servers send no type, a wrong one, or a web page. */
 function findImageExtension(image: Uint8Array): string | undefined {
   const head = Buffer.from(image.subarray(0, HEAD_SIZE));
   const start = head.toString('latin1');

@@ -11,7 +11,7 @@ import {
   getLogoUrl,
 } from './logos.ts';
 
-/** The web: an address gives an image, a page's head, or an error. */
+/** The simulated web. Each address returns an image or a page with this head; all others return an error. */
 const web = new Map<string, 'image' | { head: string }>();
 
 beforeEach(() => {
@@ -43,7 +43,7 @@ test('a host without a registered part stays whole', () => {
   expect(['intranet', 'co.uk', 'example.com'].map(extractRootDomain)).toEqual(['intranet', 'co.uk', 'example.com']);
 });
 
-test('a known provider has a logo whatever its address', () => {
+test('a known provider has a logo, regardless of its address', () => {
   mkdirSync(LEGACY_CONFIG_DIR, { recursive: true });
   const domains = { acme: 'acme.example', gmail: 'other.example' };
   writeFileSync(join(LEGACY_CONFIG_DIR, 'provider-domains.json'), JSON.stringify({ version: 1, domains }));
@@ -64,7 +64,7 @@ test('the address of a source', () => {
 describe('the thorough lookup', () => {
   const find = () => getHighQualityLogoUrl('https://api.example.com/v1');
 
-  test('prefers the whole host to its domain, and usual places in their order', async () => {
+  test('prefers icons of the full host name to those of its domain, and tries the usual paths in order', async () => {
     web.set('https://example.com/favicon.svg', 'image');
     expect(await find()).toBe('https://example.com/favicon.svg');
     web.set('https://api.example.com/icon.svg', 'image');
@@ -95,13 +95,13 @@ describe('the thorough lookup', () => {
     expect(await find()).toBe(icon);
   });
 
-  test('ends at the favicon service', async () => {
+  test('uses the favicon service if nothing else is found', async () => {
     web.set('https://example.com', { head: small });
     expect(shownSite(await find())).toBe('https://api.example.com');
     expect(await getHighQualityLogoUrl('http://localhost')).toBeNull();
   });
 
-  test('gives up a fixed icon that is gone, and keeps one that is there', async () => {
+  test('uses a fixed icon only if it still exists', async () => {
     const [teams, sheets] = [getLogoUrl('', 'teams'), getLogoUrl('', 'sheets')];
     web.set(sheets ?? '', 'image');
     expect(await getHighQualityLogoUrl('', 'sheets')).toBe(sheets);

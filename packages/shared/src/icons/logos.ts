@@ -6,13 +6,16 @@ import { findSiteIcon, urlExists } from './site-icons.ts';
 
 const log = createLogger('icons');
 
-// The logo of the service that a source reaches. `getLogoUrl` works it out, `getHighQualityLogoUrl` looks for it.
+// Finds the logo of a source's service. `getLogoUrl` derives an address without network access, and
+// `getHighQualityLogoUrl` searches the web for a better one.
 
 const GOOGLE_FAVICON_URL = 'https://t1.gstatic.com/faviconV2';
 
 const MICROSOFT_ICONS = 'https://static2.sharepointonline.com/files/fabric/assets/brand-icons/product/svg';
 
-/** For services whose web sites show only their maker's logo. One that stops answering is taken out. */
+/**
+ * Logos of services whose websites show only their company's logo. An entry is removed if its address no longer works.
+ */
 const PROVIDER_ICON_URLS = new Map([
   ['docs', 'https://ssl.gstatic.com/docs/documents/images/kix-favicon7.ico'],
   ['sheets', 'https://ssl.gstatic.com/docs/spreadsheets/favicon3.ico'],
@@ -22,7 +25,7 @@ const PROVIDER_ICON_URLS = new Map([
   ['sharepoint', `${MICROSOFT_ICONS}/sharepoint_48x1.svg`],
 ]);
 
-/** For services that are reached at another domain than people know them by. */
+/** Domains that people know, for services whose API uses another domain. */
 const STATIC_PROVIDER_DOMAINS = {
   gmail: 'mail.google.com',
   'google-calendar': 'calendar.google.com',
@@ -42,7 +45,7 @@ const STATIC_PROVIDER_DOMAINS = {
   notion: 'notion.so',
 };
 
-/** More domains, which people and agents write. */
+/** A file with further domains, which people and agents may edit. */
 const PROVIDER_DOMAINS_CACHE_PATH = join(LEGACY_CONFIG_DIR, 'provider-domains.json');
 
 const TWO_PART_SUFFIXES = ['co.uk', 'com.au', 'co.nz', 'co.jp', 'com.br', 'co.in'];
@@ -50,16 +53,16 @@ const TWO_PART_SUFFIXES = ['co.uk', 'com.au', 'co.nz', 'co.jp', 'com.br', 'co.in
 interface ServiceAddresses {
   provider?: string;
   api?: { baseUrl?: string };
-  /** One that is started here has a transport, but no address. */
+  /** A local server has a transport, but no address. */
   mcp?: { transport?: string; url?: string };
 }
 
-/** Where a source's service is on the web, as far as its configuration tells. */
+/** Returns the web address of a source's service, derived from its configuration. */
 export function deriveServiceUrl({ api, mcp, provider }: ServiceAddresses): string | null {
   return api?.baseUrl || mcp?.url || (provider ? `https://${provider}.com` : null);
 }
 
-/** The address of a logo, without asking the network. Null for what is no public service. */
+/** Returns the address of a logo without network access. Returns null if the service is not public. */
 export function getLogoUrl(serviceUrl: string, provider?: string): string | null {
   const direct = provider && PROVIDER_ICON_URLS.get(provider.toLowerCase());
   if (direct) return direct;
@@ -69,7 +72,7 @@ export function getLogoUrl(serviceUrl: string, provider?: string): string | null
   return host && faviconServiceUrl(extractRootDomain(host));
 }
 
-/** The best logo that the service's own web site has. Takes up to some seconds, and never fails. */
+/** Returns the best logo on the service's own website. May take several seconds. Never rejects. */
 export async function getHighQualityLogoUrl(serviceUrl: string, provider?: string): Promise<string | null> {
   if (provider) {
     const key = provider.toLowerCase();
@@ -93,7 +96,7 @@ export async function getHighQualityLogoUrl(serviceUrl: string, provider?: strin
 
 let providerDomains: Map<string, string> | undefined;
 
-/** The domain by which people know a provider. */
+/** Returns the domain that people associate with a provider. */
 export function getProviderDomain(provider: string): string | undefined {
   providerDomains ??= new Map(Object.entries({ ...loadProviderDomainsCache(), ...STATIC_PROVIDER_DOMAINS }));
   return providerDomains.get(provider.toLowerCase());
@@ -104,7 +107,7 @@ export function loadProviderDomainsCache(): Record<string, string> {
   try {
     content = readJsonFileSync(PROVIDER_DOMAINS_CACHE_PATH);
   } catch {
-    // Most people have no such file, and a damaged one only costs a logo.
+    // The file is optional. If it is damaged, only some logos are missing.
     return {};
   }
   const { data } = z.object({ domains: z.record(z.string(), z.string()) }).safeParse(content);
@@ -113,7 +116,7 @@ export function loadProviderDomainsCache(): Record<string, string> {
   return data.domains;
 }
 
-/** Lets the next lookup read the file of provider domains again. */
+/** For tests: makes the next lookup read the file with the domains again. */
 export function _resetProviderDomainCache(): void {
   providerDomains = undefined;
 }
@@ -122,13 +125,13 @@ export function extractDomain(url: string): string | null {
   return URL.canParse(url) ? new URL(url).hostname || null : null;
 }
 
-/** The part of a host name that its owner registered. */
+/** Returns the registered part of a host name, such as "example.com" for "api.example.com". */
 export function extractRootDomain(host: string): string {
   const labels = host.split('.');
   return labels.slice(TWO_PART_SUFFIXES.includes(labels.slice(-2).join('.')) ? -3 : -2).join('.');
 }
 
-/** Nothing for a machine of the user's own network. */
+/** Returns null for a host in the user's own network. */
 function publicHost(url: string): string | null {
   const host = extractDomain(url);
   const isPrivate = host === 'localhost' || /\.(?:invalid|local)$/.test(host ?? '') || /^[\d.]+$|^\[/.test(host ?? '');

@@ -13,7 +13,7 @@ const HIGH_RES_FAVICON_PATHS = [
 const PROBE_LIMIT_MS = 3000;
 const PAGE_SIZE_LIMIT = 5 * 1024 * 1024;
 
-/** The best icon that a web site has. Asks it, for some seconds at most. */
+/** Returns the best icon of a website. Takes several seconds at most. */
 export async function findSiteIcon(domain: string): Promise<string | null> {
   const site = `https://${domain}`;
   const usual = HIGH_RES_FAVICON_PATHS.map((path) => site + path);
@@ -24,7 +24,7 @@ export async function findSiteIcon(domain: string): Promise<string | null> {
   return declared && (await urlExists(declared)) ? declared : null;
 }
 
-/** Whether the address answers with an image. */
+/** Whether the address returns an image. */
 export async function urlExists(url: string): Promise<boolean> {
   try {
     const response = await fetch(url, { method: 'HEAD', signal: AbortSignal.timeout(PROBE_LIMIT_MS) });
@@ -39,7 +39,7 @@ interface Favicon {
   sizes: string | null;
 }
 
-/** The icons that a site's start page names in its head. */
+/** Returns the icons that the head of a website's start page lists. */
 async function parseFaviconsFromHtml(site: string): Promise<Favicon[]> {
   let html: string;
   try {
@@ -68,7 +68,7 @@ function attribute(tag: string, name: string): string | null {
   return match?.[1] ?? match?.[2] ?? null;
 }
 
-/** A drawing, or the largest picture that is large enough, or else the first. */
+/** Prefers an SVG file, then the largest image of at least 128 pixels, then the first one. */
 function pickBestFavicon(favicons: Favicon[]): string | null {
   const width = ({ sizes }: Favicon) => Number(/(?<!\d)(\d+)x\d+/i.exec(sizes ?? '')?.[1] ?? 0);
   const drawing = favicons.find(({ href }) => href.endsWith('.svg'));

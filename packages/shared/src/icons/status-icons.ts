@@ -1,4 +1,4 @@
-// Drawn in the colour of the text around them.
+// The icons use `currentColor`, so that they have the colour of the surrounding text.
 
 const picture = (style: string, shapes: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="24" height="24" viewBox="0 0 24 24" ${style}>${shapes}</svg>\n`;
@@ -6,7 +6,7 @@ const picture = (style: string, shapes: string) =>
 const outlined = (shapes: string) =>
   picture('fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"', shapes);
 
-/** A filled disc with white lines on it. */
+/** Draws a filled disc with white lines on it. */
 const disc = (lines: string) =>
   picture(
     'fill="currentColor" stroke="none"',
@@ -15,7 +15,7 @@ const disc = (lines: string) =>
 
 const ring = '<circle cx="12" cy="12" r="9"/>';
 
-/** The icon files that every workspace has, by status id. */
+/** The built-in icon files of every workspace, by status id. */
 export const DEFAULT_ICON_SVGS: ReadonlyMap<string, string> = new Map([
   ['backlog', outlined('<circle cx="12" cy="12" r="9" stroke-dasharray="6 5"/>')],
   ['todo', outlined(ring)],

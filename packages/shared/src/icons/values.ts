@@ -3,16 +3,16 @@ import { isEmoji, isIconUrl } from './emoji.ts';
 
 export * from './emoji.ts';
 
-// What a configuration file may name as an icon: an emoji, or the web address of an image.
+// Handles the icon values of configuration files. A value is an emoji, or the web address of an image.
 
 export type ResolvedIcon = { type: 'emoji' | 'url' | 'file'; value: string } | { type: 'none' };
 
-/** Markup or a path. */
+/** Whether the text is markup or a path. */
 export function isInvalidIconValue(text: string): boolean {
   return /^[<./]/.test(text);
 }
 
-/** The value as it may be stored; nothing for one that is no icon. */
+/** Returns the icon in the form to store, or undefined if it is invalid. */
 export function validateIconValue(icon: unknown, logScope = 'icons'): string | undefined {
   const text = typeof icon === 'string' ? icon.trim() : '';
   if (!text) return undefined;
@@ -26,7 +26,7 @@ export function validateIconValue(icon: unknown, logScope = 'icons'): string | u
   return undefined;
 }
 
-/** What to show of an entity that may have both an icon value and an icon file. */
+/** Returns the icon to show for an item that may have both an icon value and an icon file. */
 export function resolveIcon(icon: string | undefined, localPath: string | undefined): ResolvedIcon {
   if (icon && isEmoji(icon)) return { type: 'emoji', value: icon };
   if (icon && isIconUrl(icon)) return { type: 'url', value: icon };

@@ -1,12 +1,12 @@
 import type { LabelConfig } from '@zorva-agent/core';
 
-/** In a workspace's folder. */
+/** Relative to the workspace's folder. */
 export const LABEL_CONFIG_FILE = 'labels/config.json';
 
-/** What the file holds. Members that are not named here stay in it. */
+/** The content of the labels file. Unknown fields are kept. */
 export interface WorkspaceLabelConfig {
   version: number;
-  /** The tree's roots, in the order in which they are shown. */
+  /** The top-level labels, in the order in which they are shown. */
   labels: LabelConfig[];
 }
 

@@ -26,7 +26,7 @@ test('an empty value type makes a bare label', () => {
   expect(getLabel(root, 'priority')).toEqual({ id: 'priority', name: 'Rank', color: expect.anything() });
 });
 
-test('moving, reordering and deleting lose no other label and repeat none', () => {
+test('moving, reordering and deleting neither lose nor duplicate other labels', () => {
   moveLabel(root, 'writing', 'bug');
   moveLabel(root, 'design');
   reorderLabels(root, null, ['project', 'content', 'project']);
@@ -47,13 +47,13 @@ test.each([
   expect(listLabels(root)).toEqual(getDefaultLabelConfig().labels);
 });
 
-test('a toggle gives the label to all who lack it, and then takes it from all', () => {
+test('a toggle first adds the label to the sessions that lack it, and then removes it from all', () => {
   const given = toggleLabel([['bug::x'], ['bug', 'priority::3'], []], 'bug');
   expect(given).toEqual([['bug::x'], ['bug', 'priority::3'], ['bug']]);
   expect(toggleLabel(given, 'bug')).toEqual([[], ['priority::3'], []]);
 });
 
-test('of two entries of one label, only the one that is meant changes', () => {
+test('only the given one of two entries with the same label changes', () => {
   const entries = ['issue::A-1', 'issue::A-2'];
   expect(setLabelValueAt(entries, 1, 'B')).toEqual(['issue::A-1', 'issue::B']);
   expect(setLabelValueAt(entries, 0)).toEqual(['issue', 'issue::A-2']);

@@ -3,12 +3,12 @@ import { toFreeId } from '../utils/index.ts';
 import { loadLabelConfig, saveLabelConfig } from './storage.ts';
 import { collectAllIds, findLabelById, getDescendantIds } from './tree.ts';
 
-// Each operation reads the tree, changes it and writes it whole. One that fails has written nothing.
+// Each operation reads the tree, changes it and writes all of it. If an operation throws, the file is unchanged.
 
 export interface LabelUpdates {
   name?: string;
   color?: EntityColor;
-  /** The empty text makes it a label without a value. */
+  /** An empty string removes the value type. */
   valueType?: LabelValueType | '';
 }
 
@@ -36,12 +36,14 @@ export function updateLabel(workspaceRoot: string, labelId: string, updates: Lab
   });
 }
 
-/** Deletes the label with all below it. Returns their ids: the caller takes them off the sessions. */
+/**
+ * Deletes the label and all labels below it. Returns their ids, so that the caller can remove them from the sessions.
+ */
 export function deleteLabel(workspaceRoot: string, labelId: string): string[] {
   return editLabels(workspaceRoot, (labels) => [...collectAllIds([removeNodeFromTree(labels, labelId)])]);
 }
 
-/** Siblings that the list leaves out follow those that it names. */
+/** Sorts the siblings in the given order. Siblings that are not in the list follow at the end. */
 export function reorderLabels(workspaceRoot: string, parentId: string | null | undefined, orderedIds: string[]): void {
   editLabels(workspaceRoot, (labels) => {
     const siblings = parentId ? requireLabel(labels, parentId, 'Parent label').children : labels;
@@ -53,7 +55,7 @@ export function reorderLabels(workspaceRoot: string, parentId: string | null | u
   });
 }
 
-/** To the end of the new parent's children; without one, of the roots. */
+/** Moves the label to the end of the new parent's children, or to the end of the top level. */
 export function moveLabel(workspaceRoot: string, labelId: string, newParentId?: string | null): void {
   editLabels(workspaceRoot, (labels) => {
     if (newParentId && getDescendantIds(labels, labelId).includes(newParentId)) {

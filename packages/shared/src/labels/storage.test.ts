@@ -52,22 +52,27 @@ test.each([
 const FIELDS = ['id', 'name', 'color', 'icon', 'valueType', 'autoRules'];
 const WRONG_VALUES = [null, 5, 'nonsense', {}, [null, 'nonsense']];
 
-test.each([...FIELDS, 'children'])('a label whose "%s" is wrong costs no other, and hands out no null', (field) => {
-  const labels = [
-    { id: 'a', name: 'A' },
-    { id: 'b', name: 'B', children: [{ id: 'c', name: 'C' }] },
-    { id: 'd', name: 'D' },
-  ];
-  for (const wrong of WRONG_VALUES) {
-    write(JSON.stringify({ labels: labels.map((label) => (label.id === 'b' ? { ...label, [field]: wrong } : label)) }));
-    const ids = listLabelsFlat(root).map(({ id }) => id);
-    expect(ids).toEqual(expect.arrayContaining(field === 'children' ? ['a', 'b', 'd'] : ['a', 'c', 'd']));
-    expect(ids.every(Boolean)).toBe(true);
-    expect(JSON.stringify(listLabels(root))).not.toContain('null');
-  }
-});
+test.each([...FIELDS, 'children'])(
+  'a label with an invalid "%s" does not hide the others, and null is never returned',
+  (field) => {
+    const labels = [
+      { id: 'a', name: 'A' },
+      { id: 'b', name: 'B', children: [{ id: 'c', name: 'C' }] },
+      { id: 'd', name: 'D' },
+    ];
+    for (const wrong of WRONG_VALUES) {
+      write(
+        JSON.stringify({ labels: labels.map((label) => (label.id === 'b' ? { ...label, [field]: wrong } : label)) }),
+      );
+      const ids = listLabelsFlat(root).map(({ id }) => id);
+      expect(ids).toEqual(expect.arrayContaining(field === 'children' ? ['a', 'b', 'd'] : ['a', 'c', 'd']));
+      expect(ids.every(Boolean)).toBe(true);
+      expect(JSON.stringify(listLabels(root))).not.toContain('null');
+    }
+  },
+);
 
-test('what is no label outlasts a change, in its place in the tree', () => {
+test('entries that are not labels are kept in place when the file changes', () => {
   const child = { id: 'b', name: 'B' };
   const strangers = ['note to myself', { Id: 'urgent' }];
   write(
@@ -85,7 +90,7 @@ test('what is no label outlasts a change, in its place in the tree', () => {
   ]);
 });
 
-test('an old colour is replaced in the file, and all else stays', () => {
+test('an old colour is replaced in the file, and everything else stays', () => {
   const rest = { version: 1, smartLabels: [{ id: 'smart-urgent' }] };
   write(`\uFEFF${JSON.stringify({ ...rest, labels: [{ id: 'A b', name: '', color: 'text-accent', note: 1 }] })}`);
   const labels = [{ id: 'A b', name: '', color: 'accent', note: 1 }];
@@ -101,7 +106,7 @@ describe('validation', () => {
   const label = (id: string, more: object = {}) => ({ id, name: id, ...more });
   const branch = (depth: number): object => label(`l${depth}`, { children: depth > 1 ? [branch(depth - 1)] : [] });
 
-  test('an id stands once in the whole tree', () => {
+  test('an id must be unique in the whole tree', () => {
     expect(check([label('a', { children: [label('b')] }), label('b')])).toEqual([
       "error labels[1].id: Duplicate label ID 'b' — IDs must be globally unique across the tree",
     ]);
@@ -114,7 +119,7 @@ describe('validation', () => {
     ]);
   });
 
-  test('what breaks the form is told alone, at any depth', () => {
+  test('errors in the structure are reported without others, at any depth', () => {
     const wrong = { id: 'a_b', name: '', color: 'red', valueType: 'time', autoRules: [{ pattern: '' }] };
     expect(check([label('a', { children: [label('a'), wrong] })])).toEqual([
       expect.stringContaining('error labels.0.children.1.id: Label ID must be a simple slug'),

@@ -14,8 +14,8 @@ const log = createLogger('labels');
 export { CreateLabelInputSchema, validateLabels, validateLabelsContent } from './validate.ts';
 
 /**
- * Reads a workspace's labels from its file. Entries that are no labels are left out, and stay in the file. When the file
- * cannot be read, returns the built-in labels.
+ * Reads a workspace's labels. Skips invalid entries, which stay in the file. Returns the built-in labels if the file
+ * cannot be read.
  */
 export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
   const file = join(workspaceRoot, LABEL_CONFIG_FILE);
@@ -36,13 +36,16 @@ export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
     try {
       saveLabelConfig(workspaceRoot, config);
     } catch {
-      // Logged there. The labels can be used all the same, and the next load tries again.
+      // `saveLabelConfig` has logged the error. The labels are usable anyway, and the next load tries again.
     }
   }
   return config;
 }
 
-/** Fails when the existing file is damaged: `config` then comes from the built-in labels, and would replace it. */
+/**
+ * Throws if the existing file is damaged. `config` was then derived from the built-in labels, and would overwrite the
+ * user's own.
+ */
 export function saveLabelConfig(workspaceRoot: string, config: WorkspaceLabelConfig): void {
   refuseDamagedFile(workspaceRoot, LABEL_CONFIG_FILE, readLabelFile);
   try {
@@ -65,14 +68,13 @@ export function getLabel(workspaceRoot: string, labelId: string): LabelConfig | 
   return findLabelById(listLabels(workspaceRoot), labelId) ?? null;
 }
 
-/** Whether the workspace has the label. */
 export function isValidLabelId(workspaceRoot: string, labelId: string): boolean {
   return getLabel(workspaceRoot, labelId) !== null;
 }
 
 const text = optional(z.string());
 
-/** A single entry in place of a list is a list of one. */
+/** Accepts a single entry instead of a list. */
 const looseListOf = <Entry>(schema: z.ZodType<Entry>) =>
   z.preprocess(
     (value) => (Array.isArray(value) || value === undefined ? value : [value].filter((entry) => entry !== null)),
@@ -81,7 +83,7 @@ const looseListOf = <Entry>(schema: z.ZodType<Entry>) =>
 
 const ruleSchema = z.looseObject({ pattern: z.string(), flags: text, valueTemplate: text, description: text });
 
-/** As much as the rest relies on. Whether the labels make sense is for the validator to say. */
+/** Checks only what the rest of the code relies on. The validation reports further errors. */
 const labelSchema: z.ZodType<LabelConfig> = z
   .looseObject({
     id: z.string().catch(''),

@@ -1,7 +1,7 @@
 import type { AutoLabelRule, LabelConfig } from '@zorva-agent/core';
 import { capitalize } from '@zorva-agent/core/utils';
 
-/** A label as the sidebar lists it. */
+/** A label in the form that the sidebar needs. */
 export interface LabelTreeNode {
   fullId: string;
   segment: string;
@@ -9,7 +9,7 @@ export interface LabelTreeNode {
   children: LabelTreeNode[];
 }
 
-/** A rule with the label that it applies. */
+/** A rule, together with the label that it applies. */
 export interface AutoRuleRow {
   label: LabelConfig;
   rule: AutoLabelRule;
@@ -19,12 +19,15 @@ export function isValidLabelIdFormat(id: string | undefined): boolean {
   return id !== undefined && /^[a-z0-9]([a-z0-9-]*[a-z0-9])?$/.test(id);
 }
 
-/** Every label of the tree, each before those below it. */
+/** Returns all labels of the tree, each one before its children. */
 export function flattenLabels(labels: LabelConfig[]): LabelConfig[] {
   return labels.flatMap((label) => [label, ...flattenLabels(label.children ?? [])]);
 }
 
-/** Each label's own rules before those of the labels below it. One without a pattern would match every message. */
+/**
+ * Returns the rules of all labels, those of a label before those of its children. Skips rules without a pattern,
+ * because these would match every message.
+ */
 export function collectAutoLabelRules(labels: LabelConfig[]): AutoRuleRow[] {
   return flattenLabels(labels).flatMap((label) =>
     (label.autoRules ?? []).filter(({ pattern }) => pattern).map((rule) => ({ label, rule })),
@@ -39,7 +42,7 @@ export function collectAllIds(labels: LabelConfig[]): Set<string> {
   return new Set(flattenLabels(labels).map(({ id }) => id));
 }
 
-/** The ids below a label, without its own. */
+/** Returns the ids of all labels below this one, without its own. */
 export function getDescendantIds(labels: LabelConfig[], id: string): string[] {
   return flattenLabels(findLabelById(labels, id)?.children ?? []).map((label) => label.id);
 }
@@ -53,12 +56,12 @@ export function buildLabelTree(labels: LabelConfig[]): LabelTreeNode[] {
   }));
 }
 
-/** For a label that has no name or is no longer there, one made of its id. */
+/** Returns the label's name. If it has none or does not exist, derives a name from the id. */
 export function getLabelDisplayName(labels: LabelConfig[], id: string): string {
   return findLabelById(labels, id)?.name || id.split('-').map(capitalize).join(' ');
 }
 
-/** The tree as people see it: every label has a name. */
+/** Returns the tree with a name for every label. */
 export function nameLabels(labels: LabelConfig[]): LabelConfig[] {
   return labels.map((label) => ({
     ...label,

@@ -69,14 +69,14 @@ export function validateLabelsContent(text: string): ValidationResult {
   });
 }
 
-/** A label with its path in the file. The roots are at level 1. */
+/** A label with its path in the file. The top level is level 1. */
 interface Place {
   label: LabelConfig;
   path: string;
   level: number;
 }
 
-/** Every label, each before those below it. */
+/** Yields every label, each one before its children. */
 function* placesOf(labels: LabelConfig[], listPath = 'labels', level = 1): Generator<Place> {
   for (const [index, label] of labels.entries()) {
     const path = `${listPath}[${index}]`;

@@ -1,13 +1,13 @@
 import type { LabelValueType } from '@zorva-agent/core';
 
-// A session stores each of its labels as one text: the label's id, and behind a separator its value, if it has one.
+// Reads and writes a session's label entries. An entry is the label's id, followed by "::" and a value if it has one.
 
 export const VALUE_SEPARATOR = '::';
 
 export interface ParsedLabelEntry {
   id: string;
   rawValue?: string;
-  /** What the raw value reads as, whatever type the label asks for. */
+  /** The converted value. The conversion does not depend on the label's value type. */
   value?: string | number | Date;
 }
 
@@ -20,14 +20,14 @@ export function parseLabelEntry(entry: string): ParsedLabelEntry {
   return rawValue === undefined ? { id } : { id, rawValue, value: readValue(rawValue) };
 }
 
-/** A time of day is kept to the minute, in UTC; midnight is left out. */
+/** A date includes its time up to the minute, in UTC. Midnight is omitted. */
 export function formatLabelEntry(labelId: string, value?: string | number | Date): string {
   if (value === undefined) return labelId;
   const text = value instanceof Date ? value.toISOString().slice(0, 16).replace('T00:00', '') : value;
   return `${labelId}${VALUE_SEPARATOR}${text}`;
 }
 
-/** The value as it is shown: a date is written out, everything else stays as it was typed. */
+/** Returns the value as it is shown. Dates are formatted, everything else stays as the user typed it. */
 export function formatDisplayValue(rawValue: string, valueType?: LabelValueType): string {
   const date = valueType === 'date' ? readDate(rawValue) : undefined;
   if (!date) return rawValue;
@@ -35,7 +35,7 @@ export function formatDisplayValue(rawValue: string, valueType?: LabelValueType)
     year: 'numeric',
     month: 'short',
     day: 'numeric',
-    // A day without a time is the same day everywhere.
+    // A date without a time must not change with the time zone.
     timeZone: rawValue.includes('T') ? undefined : 'UTC',
   });
 }
@@ -51,10 +51,10 @@ function readValue(text: string): string | number | Date {
   return (isWholeDate && readDate(text)) || text;
 }
 
-/** A year, a month, a day or a minute, in UTC. */
+/** Reads a year, a month, a day or a minute, in UTC. */
 function readDate(text: string): Date | undefined {
   if (!/^\d{4}(-\d\d(-\d\d(T\d\d:\d\d)?)?)?$/.test(text)) return undefined;
   const date = new Date(text.includes('T') ? `${text}:00Z` : text);
-  // The 30th of February would become a day in March.
+  // Rejects dates such as February 30, which JavaScript would turn into a day in March.
   return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(text) ? date : undefined;
 }

@@ -1,5 +1,5 @@
-// Mentions travel in a message's text: [source:slug], [skill:slug] or [skill:plugin:slug], [file:path] and
-// [folder:path]. Used by pages too: no Node here.
+// Mentions in the text of a message: [source:slug], [skill:slug] or [skill:plugin:slug], [file:path] and [folder:path].
+// The pages import this module too, so it must not need Node.
 
 export * from './plan-message.ts';
 export * from './standalone/skill-mentions.ts';
@@ -21,18 +21,19 @@ export interface ParsedMentions {
   folders: string[];
 }
 
-/** What stands before a global or a project skill's name, where a workspace's skill has the workspace's plugin name. */
+/** The plugin name of global and project skills. Skills of a workspace have the workspace's own plugin name. */
 export const AGENTS_PLUGIN_NAME = '.agents';
 
-/** A character of the name that may stand before a skill's slug. Part of a regular expression. */
+/** Matches a character of the plugin name that may stand before a skill's slug. Part of a regular expression. */
 export const WS_ID_CHARS = '[\\w .-]';
 
-/** The name of a folder, which may be a person's own choice. */
+/** Matches the name of a folder, which may be any name that a person chose. */
 const SLUG = '[^\\][:\\r\\n]+';
 
 /**
- * Up to the first "]", but a name such as "[id].tsx" has brackets of its own. Those with a colon are another mention.
- * Whole runs are matched, since a choice at each character would overflow the stack in a text of megabytes.
+ * Matches a path up to the first "]". Accepts brackets inside a name, such as "[id].tsx", but not those with a colon,
+ * which belong to another mention. Matches whole runs of characters, because alternatives for each character would
+ * overflow the stack in a text of several megabytes.
  */
 const PATH = '(?=[^\\]])[^\\][]*(?:\\[(?:[^\\][:]*\\])?[^\\][]*)*';
 
@@ -46,8 +47,8 @@ const patterns = {
 const TYPES: readonly MentionItemType[] = ['source', 'skill', 'file', 'folder'];
 
 /**
- * Every mention, in the order of the text. Sources and skills count only when they are available. A path may enclose
- * another mention: then both are found.
+ * Returns every mention in the order of the text. Ignores sources and skills that are not available. If a path contains
+ * another mention, returns both.
  */
 export function findMentionMatches(
   text: string,
@@ -67,7 +68,7 @@ export function findMentionMatches(
     .toSorted((a, b) => a.startIndex - b.startIndex);
 }
 
-/** What a text mentions, each once. */
+/** Returns the mentioned items of each type, without duplicates. */
 export function parseMentions(
   text: string,
   availableSkillSlugs: readonly string[],
@@ -82,28 +83,31 @@ export function hasMentions(...scan: Parameters<typeof findMentionMatches>): boo
   return findMentionMatches(...scan).length > 0;
 }
 
-/** The text without its mentions, available or not. */
+/** Removes all mentions from the text, including those of unavailable items. */
 export function dropMentions(text: string): string {
   return TYPES.reduce((rest, type) => rest.replace(patterns[type], ''), text);
 }
 
-/** The text without its mentions, on one line. */
+/** Removes all mentions, and joins the rest into one line. */
 export function stripAllMentions(text: string): string {
   return toOneLine(dropMentions(text));
 }
 
-/** For a text from outside that becomes part of a message: what looks like a mention can be read, but is none. */
+/**
+ * Adds a space to everything that looks like a mention, so that it stays readable but has no effect. For texts from
+ * outside that become part of a message.
+ */
 export function withoutMentions(text: string): string {
   return text.replace(new RegExp(`\\[(?=(?:${TYPES.join('|')}):)`, 'g'), '[ ');
 }
 
-/** The text without any mention of this one thing, on one line. */
+/** Removes all mentions of this item, and joins the rest into one line. */
 export function removeMention(text: string, type: MentionItemType, id: string): string {
   const rest = text.replaceAll(`[${type}:${id}]`, '');
   return toOneLine(rest.replace(patterns[type], (mention, found) => (found === id ? '' : mention)));
 }
 
-/** The name that qualifies a workspace's skills, as far as its folder tells it. */
+/** Returns the plugin name of a workspace's skills, derived from the path of its folder. */
 export function extractWorkspaceSlugFromPath(rootPath: string, fallbackId: string): string {
   return rootPath.split(/[/\\]/).findLast(Boolean) ?? fallbackId;
 }

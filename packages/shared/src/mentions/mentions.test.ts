@@ -21,11 +21,11 @@ test('finds each available mention once, in its order', () => {
   });
 });
 
-test('removes every mention, also of what is not there, and nothing that only looks like one', () => {
+test('removes every mention, even of missing items, but no text that only looks like one', () => {
   expect(stripAllMentions(text)).toBe('Use and , [skill:仕事:commit], on [file:] with [source:]');
 });
 
-test('matches come in the order of the text, with their places in UTF-16 units', () => {
+test('matches come in the order of the text, with their positions in UTF-16 units', () => {
   const text = '😀[file:a [skill:b] [source:nope] [source:c][skill:My Place:b]';
   expect(findMentionMatches(text, ['b'], ['c']).map(({ type, id, startIndex }) => [type, id, startIndex])).toEqual([
     ['file', 'a [skill:b', 2],
@@ -43,11 +43,11 @@ test('a path keeps the brackets of its names', () => {
   });
 });
 
-test('one thing is removed in all its spellings, and others stay', () => {
+test('all spellings of a mention are removed, and other mentions stay', () => {
   expect(removeMention('[skill:My Place:a] do\n[skill:ab] [skill:a]', 'skill', 'a')).toBe('do [skill:ab]');
 });
 
-test('the older form is no mention inside a word', () => {
+test('the older form is not recognised inside a word', () => {
   expect(parseSkillMentions('@foo @bar. me@baz', ['bar', 'baz'])).toEqual(['bar']);
   expect(stripSkillMentions('@foo mail me@baz')).toBe('mail me@baz');
 });

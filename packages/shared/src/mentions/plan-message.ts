@@ -3,7 +3,10 @@ import type { ContentBadge } from '@zorva-agent/core';
 export const PLAN_APPROVAL = 'Plan approved, please execute.';
 const OPENING = 'Read the plan at ';
 
-/** What tells the agent to carry out a plan that a compaction has taken out of its memory. */
+/**
+ * Returns the message that tells the agent to carry out a plan. The message names the plan's file, because compacting
+ * the conversation has removed the plan from the agent's context.
+ */
 export function planExecutionMessage(planPath: string): { text: string; badges?: ContentBadge[] } {
   if (!planPath) return { text: PLAN_APPROVAL };
   const label = planPath.split(/[/\\]/).at(-1) || 'plan.md';

@@ -7,7 +7,7 @@ import {
   loadPermissionsFile,
 } from './rules-file.ts';
 
-/** Says which rules files hold. */
+/** Determines which files with rules apply. */
 export interface PermissionsContext {
   workspaceRootPath: string;
   activeSourceSlugs?: string[];
@@ -19,7 +19,7 @@ interface CachedRules {
   rules: MergedPermissionsConfig;
 }
 
-/** The merged rules of each context, until somebody says that one of their files has changed. */
+/** Caches the merged rules of each context, until one of their files is reported as changed. */
 class PermissionsConfigCache {
   readonly #merged = new Map<string, CachedRules>();
 
@@ -58,5 +58,5 @@ class PermissionsConfigCache {
   }
 }
 
-/** The one of the process: the configuration watcher keeps it up to date. */
+/** The only cache of this process. The configuration watcher invalidates it when a file changes. */
 export const permissionsConfigCache = new PermissionsConfigCache();

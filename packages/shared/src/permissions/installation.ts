@@ -16,8 +16,8 @@ const log = createLogger('permissions');
 let isEnsured = false;
 
 /**
- * Puts the built-in rules in the configuration folder, once in the life of the process. A file that is there already
- * gets what is new since its version.
+ * Installs the built-in rules in the configuration folder. An existing file gets the rules that were added since its
+ * version. Works only once in each process.
  */
 export function ensureDefaultPermissions(): void {
   if (isEnsured) return;
@@ -48,7 +48,7 @@ function installRules(bundledFile: string, file: string): void {
   log.debug(`Migrated from ${versionOf(installed)} to ${versionOf(bundled)}`);
 }
 
-/** The installed rules, followed by the built-in ones that they lack. All else that the file holds stays. */
+/** Returns the installed rules, followed by the built-in ones that are missing. Keeps everything else in the file. */
 function migratePermissions(installed: PermissionsConfigFile, bundled: PermissionsConfigFile): PermissionsConfigFile {
   const { allowedBashPatterns, allowedMcpPatterns } = usableRules.parse(installed);
   const newBash = findNewEntries(allowedBashPatterns, bundled.allowedBashPatterns);
@@ -67,12 +67,12 @@ function findNewEntries(installed: PermissionPattern[] = [], bundled: Permission
   return bundled.filter((entry) => !known.has(patternOf(entry)));
 }
 
-/** Versions are ISO dates: they sort as texts. */
+/** Versions are ISO dates, so they can be compared as texts. */
 function versionOf({ version }: PermissionsConfigFile): string {
   return version || '2000-01-01';
 }
 
-/** As it stands, with faulty rules and with keys that the schema does not know. */
+/** Returns the file's content unchanged, including invalid rules and unknown fields. */
 function readRulesFile(file: string): PermissionsConfigFile {
   const content = readJsonFileSync(file);
   if (!isRulesFile(content)) throw new Error(`Not a file of permission rules: ${file}`);

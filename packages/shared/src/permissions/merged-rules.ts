@@ -6,21 +6,21 @@ import { getDefaultPermissionsPath, getWorkspacePermissionsPath, patternOf, vali
 
 const log = createLogger('permissions');
 
-/** What Explore mode lets through. One record serves many callers, who only read it. */
+/** The calls that Explore mode allows. Callers must not change this object, because they share it. */
 export interface MergedPermissionsConfig {
   readonly blockedTools: ReadonlySet<string>;
   readonly readOnlyBashPatterns: readonly { regex: RegExp; source: string; comment?: string }[];
   readonly readOnlyMcpPatterns: readonly RegExp[];
   readonly allowedApiEndpoints: readonly { method: ApiEndpointRule['method']; pathPattern: RegExp }[];
   readonly allowedWritePaths: readonly string[];
-  /** The mode's name and key in the texts that refuse a call. */
+  /** The mode's name and keyboard shortcut, for messages that refuse a call. */
   readonly displayName: string;
   readonly shortcutHint: string;
-  /** Where a person adds a rule, and reads how. */
+  /** The files where a person can add a rule, and the guide that explains how. */
   readonly permissionPaths?: { workspacePath: string; appDefaultPath: string; docsPath: string };
 }
 
-/** Explore mode without any rules file. */
+/** The rules of Explore mode if there are no files with rules. */
 export const SAFE_MODE_CONFIG: MergedPermissionsConfig = {
   blockedTools: new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit']),
   readOnlyBashPatterns: [],
@@ -33,11 +33,11 @@ export const SAFE_MODE_CONFIG: MergedPermissionsConfig = {
 
 interface RulesFile {
   file: PermissionsConfigFile | null;
-  /** Of a source's file. */
+  /** Set if the file belongs to a source. */
   sourceSlug?: string;
 }
 
-/** Every file adds to those before it; none takes anything back. */
+/** Combines the rules of all files. A file can only add rules, and not remove those of another file. */
 export function buildMergedConfig(workspaceRootPath: string, files: RulesFile[]): MergedPermissionsConfig {
   const all = files.map(({ file, sourceSlug }) => compileRules(file ?? {}, sourceSlug));
   return {
@@ -55,7 +55,7 @@ export function buildMergedConfig(workspaceRootPath: string, files: RulesFile[])
   };
 }
 
-/** Whether an API call may pass. Reading always may. */
+/** Whether the rules allow an API call. GET is always allowed. */
 export function isApiEndpointAllowed(method: string, path: string, rules: MergedPermissionsConfig): boolean {
   const upperMethod = method.toUpperCase();
   return (
@@ -84,16 +84,16 @@ function compileRules(file: PermissionsConfigFile, sourceSlug?: string) {
   };
 }
 
-/** The expression, or none: a pattern that cannot be used costs only itself. */
+/** Compiles the pattern. Returns an empty list if it is invalid, so that the other rules still apply. */
 function compile(kind: string, pattern: string): RegExp[] {
-  // An empty expression is found in everything, and would allow it all.
+  // An empty pattern would match everything, and so allow every call.
   const regex = pattern.trim() === '' ? null : validateRegex(pattern);
   if (regex) return [regex];
   log.debug(`Invalid ${kind}, skipping: ${pattern}`);
   return [];
 }
 
-/** A source's "list|get" allows tools of that source only. */
+/** Restricts a pattern of a source's file to the tools of that source. */
 function scopeToSource(pattern: RegExp, slug: string): RegExp {
   return new RegExp(`^mcp__${escapeRegex(toServerName(slug))}__.*(?:${pattern.source})`);
 }

@@ -3,16 +3,16 @@ import { PERMISSION_MODE_ORDER, type PermissionMode } from '@zorva-agent/core';
 export interface PermissionModeConfig {
   displayName: string;
   shortName: string;
-  /** Beside the name, in a form. */
+  /** Shown beside the name in a form. */
   summary: string;
   description: string;
-  /** Outline of the mode's icon in a 24-unit square, drawn with a stroke and no fill. */
+  /** The path of the mode's icon, in a square of 24 units. It is drawn as an outline. */
   svgPath: string;
-  /** `border` colours the edge of a badge that has the class "shadow-tinted". */
+  /** `border` is the colour for the edge of a badge with the class "shadow-tinted". */
   colorClass: { text: string; bg: string; border: string };
 }
 
-/** What people and agents read of each mode, and how it looks. */
+/** The texts and the appearance of each mode. */
 export const PERMISSION_MODE_CONFIG: Readonly<Record<PermissionMode, PermissionModeConfig>> = {
   safe: {
     displayName: 'Explore',
@@ -44,12 +44,12 @@ export const PERMISSION_MODE_CONFIG: Readonly<Record<PermissionMode, PermissionM
   },
 };
 
-/** The modes that Shift+Tab steps through: the enabled ones, or all when fewer than two are enabled. */
+/** Returns the modes that Shift+Tab cycles through: the enabled ones, or all modes if fewer than two are enabled. */
 export function getModeCycle(enabledModes: readonly PermissionMode[] = []): readonly PermissionMode[] {
   return enabledModes.length >= 2 ? enabledModes : PERMISSION_MODE_ORDER;
 }
 
-/** The mode that Shift+Tab goes to. */
+/** Returns the mode that Shift+Tab switches to. */
 export function nextPermissionMode(mode: PermissionMode, enabledModes?: readonly PermissionMode[]): PermissionMode {
   const cycle = getModeCycle(enabledModes);
   return cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? mode;

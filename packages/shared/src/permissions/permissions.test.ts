@@ -34,7 +34,7 @@ const mergedRules = (...activeSourceSlugs: string[]) =>
   permissionsConfigCache.getMergedConfig({ workspaceRootPath: workspace, activeSourceSlugs });
 
 describe('at start', () => {
-  /** Each process installs the rules once. */
+  /** Loads the module anew, because each process installs the rules only once. */
   async function start(): Promise<void> {
     vi.resetModules();
     const { setBundledAssetsRoot } = await import('../directories/index.ts');
@@ -56,7 +56,7 @@ describe('at start', () => {
     expect(['rm -rf x', 'git push', 'gh api x --method POST', 'env rm x'].filter(isReadOnly)).toEqual([]);
   });
 
-  test("an older file gets the new rules behind the user's own, and keeps all else, also a faulty rule", async () => {
+  test("an older file gets the new rules after the user's own, and keeps everything else, even an invalid rule", async () => {
     const own = [null, '^deploy --dry-run$', { pattern: '^ls\\b', comment: 'mine' }];
     write(defaultFile, { note: 'by hand', version: '2026-01-01', allowedBashPatterns: own, blockedTools: ['Task'] });
     await start();
@@ -84,7 +84,7 @@ describe('at start', () => {
 });
 
 describe('merged rules', () => {
-  test('hold all files, the sources by name, and are made once until a file changes', () => {
+  test('combine all files, sorted by source, and are cached until a file changes', () => {
     write(defaultFile, { allowedBashPatterns: ['^ls'], blockedTools: ['Task'] });
     write(join(workspace, 'permissions.json'), {
       allowedBashPatterns: ['^make', '('],
@@ -131,7 +131,7 @@ describe('merged rules', () => {
     expect([isAllowed('POST', '/delete'), isAllowed('PUT', '/search')]).toEqual([false, false]);
   });
 
-  test('a faulty rule costs only itself, unless it was to block a tool: then the file allows nothing', () => {
+  test('an invalid rule is ignored, but an invalid rule in "blockedTools" makes the file allow nothing', () => {
     const allowed = { allowedBashPatterns: ['^ls', 1], allowedApiEndpoints: [{ method: 'get', path: '/' }] };
     write(defaultFile, { ...allowed, blockedTools: ['Task'] });
     write(join(workspace, 'permissions.json'), {

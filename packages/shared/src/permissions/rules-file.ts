@@ -8,7 +8,7 @@ import { ifGiven, listOf } from '../validation/index.ts';
 
 const log = createLogger('permissions');
 
-// What Explore mode lets through stands in files: one of the application, one of each workspace, one of each source.
+// Reads the files with the rules of Explore mode. The application has one, and so may each workspace and each source.
 
 export function getAppPermissionsDir(): string {
   return join(CONFIG_DIR, 'permissions');
@@ -22,7 +22,7 @@ export function getWorkspacePermissionsPath(workspaceRootPath: string): string {
   return join(workspaceRootPath, 'permissions.json');
 }
 
-/** Fails for a slug that leads out of the folder of sources. */
+/** Throws if the slug would lead out of the sources folder. */
 export function getSourcePermissionsPath(workspaceRootPath: string, sourceSlug: string): string {
   if (!isEntryName(sourceSlug)) throw new Error(`Not the name of a source: ${sourceSlug}`);
   return join(workspaceRootPath, 'sources', sourceSlug, 'permissions.json');
@@ -47,10 +47,10 @@ const rulesFile = (list: <Rule>(schema: z.ZodType<Rule>) => z.ZodType<Rule[]>): 
   });
 
 export const PermissionsConfigSchema = rulesFile(z.array);
-/** Leaves out faulty rules. */
+/** Leaves out invalid rules. */
 export const usableRules = rulesFile(listOf);
 
-/** Null for a missing file. One that is damaged fails, and says where. */
+/** Returns null if the file is missing. Throws if it is invalid; the message names the place. */
 export function readPermissionsFile(path: string): PermissionsConfigFile | null {
   if (!existsSync(path)) return null;
   const { data, error } = PermissionsConfigSchema.safeParse(readJsonFileSync(path));
@@ -59,8 +59,9 @@ export function readPermissionsFile(path: string): PermissionsConfigFile | null 
 }
 
 /**
- * The rules of a file that can be used; null when there are none. A faulty rule costs only itself. But when it is one of
- * `blockedTools`, the file allows nothing: that may be the very tool which it was to block.
+ * Returns the valid rules of a file, or null if it has none. An invalid rule is ignored. But if it belongs to
+ * `blockedTools`, the file allows nothing, because one of its other rules might allow the very tool that should be
+ * blocked.
  */
 export function loadPermissionsFile(path: string): PermissionsConfigFile | null {
   try {
@@ -82,7 +83,7 @@ export function patternOf(entry: PermissionPattern): string {
   return typeof entry === 'string' ? entry : entry.pattern;
 }
 
-/** The compiled expression, or null. */
+/** Returns the compiled pattern, or null if it is invalid. */
 export function validateRegex(pattern: string): RegExp | null {
   try {
     return new RegExp(pattern);

@@ -19,7 +19,7 @@ import {
   validateRegex,
 } from './rules-file.ts';
 
-/** `file` is the name in what is found. */
+/** `file` is the file name to show in the results. */
 export function validatePermissionsContent(text: string, file = 'permissions.json'): ValidationResult {
   return validateJson(text, file, PermissionsConfigSchema, (rules) => validatePermissionsConfig(rules, file));
 }
@@ -43,12 +43,12 @@ export function validateWorkspacePermissions(workspaceRoot: string): ValidationR
 
 export function validateSourcePermissions(workspaceRoot: string, slug: string): ValidationResult {
   const file = `sources/${slug}/permissions.json`;
-  // An agent asks for any slug.
+  // The slug comes from an agent, so it may be any text.
   if (!isEntryName(slug)) return toResult([issuesOf(file).error('', `Not the name of a source: ${slug}`)]);
   return validatePermissionsFile(getSourcePermissionsPath(workspaceRoot, slug), file);
 }
 
-/** The application's rules, the workspace's and those of each of its sources. */
+/** Checks the rules of the application, of the workspace and of each of its sources. */
 export function validateAllPermissions(workspaceRoot: string): ValidationResult {
   return joinResults([
     validateDefaultPermissions(),

@@ -1,6 +1,7 @@
 import { DOC_REFS } from '../docs/index.ts';
 
-// The parts of the system prompt about what an answer can show besides text. The conversation view draws the blocks.
+// The sections of the system prompt about special blocks in an answer, such as tables and diagrams. The conversation
+// view displays them.
 
 export const DIFFS = `## Code Diffs and Visualization
 

@@ -20,10 +20,10 @@ import { MCP_TOOL_NAMING, PLANNING_TOOLS, SOURCE_MANAGEMENT_TOOLS } from './code
 
 const { safe, ask, 'allow-all': allowAll } = PERMISSION_MODE_CONFIG;
 
-// Nothing here may change from turn to turn: the prompt precedes the conversation, and with any change in it the
-// provider's cache of all that follows is lost. What changes stands in front of each message.
+// This text must stay the same during a conversation. The prompt comes first in every request, so any change would
+// invalidate the provider's cache of the whole conversation. Changing facts are added to each message instead.
 
-/** What an agent knows of the application it works in. */
+/** Returns the part of the system prompt that explains the application to the agent. */
 export function getZorvaAssistantPrompt(workspaceRootPath = '', backendName = 'Claude Code'): string {
   const workspace = workspaceRootPath || `${APP_ROOT}/workspaces/{id}`;
   return [
@@ -132,7 +132,7 @@ Call yourself "Zorva Agent". You may say that you are powered by ${backendName}.
 - When the user has a complaint or an idea, name no address for it: the makers of ${backendName} and their issue tracker have nothing to do with this application.
 - Your text is shown as formatted Markdown in a window, not in a terminal.`;
 
-/** Nobody's, so that no stranger gets the credit. */
+/** An address that belongs to nobody, so that no stranger is listed as the author. */
 const NO_REPLY_ADDRESS = 'noreply@tolvan.invalid';
 
 const GIT_CONVENTIONS = `## Git Conventions

@@ -1,7 +1,7 @@
 import { DOC_REFS } from '../docs/index.ts';
 
-// The parts of the system prompt for Codex. It keeps the tools of MCP servers back until they are searched for, and names
-// them by a namespace and a tool.
+// The sections of the system prompt that only Codex needs. It hides the tools of MCP servers until the model searches
+// for them, and names them by a namespace and a tool.
 
 export const PLANNING_TOOLS = `### Planning tools (Codex)
 

@@ -1,4 +1,4 @@
-/** Tells an agent in debug mode where the application's log is. Empty without one. */
+/** Tells an agent in debug mode where the application's log is. Returns an empty string if there is no log file. */
 export function formatDebugModeContext(logFilePath?: string): string {
   if (!logFilePath) return '';
   const grep = (pattern: string) => `Grep ${JSON.stringify({ pattern, path: logFilePath, output_mode: 'content' })}`;

@@ -1,6 +1,7 @@
 import { asFact } from './outside-text.ts';
 
-// Stands in front of every message, not in the system prompt: that has to stay the same for the provider's cache.
+// This text is added to every message. It is not in the system prompt, because a change there would invalidate the
+// provider's cache.
 
 export function getDateTimeContext(): string {
   const now = new Date().toLocaleString('en-US', {
@@ -15,7 +16,10 @@ export function getDateTimeContext(): string {
   return `**USER'S DATE AND TIME: ${now}** - ALWAYS use this as the authoritative current date/time. Ignore any other date information.`;
 }
 
-/** `shellFolder` is where the agent's shell starts: another folder when the working directory does not exist. */
+/**
+ * `shellFolder` is the folder in which the agent's shell starts. It differs from the working directory if that does not
+ * exist.
+ */
 export function getWorkingDirectoryContext(
   workingDirectory: string | undefined,
   isSessionFolder: boolean,

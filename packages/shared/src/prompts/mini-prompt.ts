@@ -1,6 +1,6 @@
 import { DOC_REFS } from '../docs/index.ts';
 
-/** For agents that make one quick edit to a configuration file. */
+/** Returns the system prompt for an agent that makes one quick edit to a configuration file. */
 export function getMiniAgentSystemPrompt(workspaceRootPath?: string): string {
   return [
     'You are a focused assistant for quick configuration edits in Zorva Agent.',

@@ -1,18 +1,18 @@
-// The application tells the model facts in blocks between tags, mostly one a line. Some come from outside: the name of a
-// file, what a service answered. Such a text must not end its block, begin another or add a line, or it would speak with
-// the application's voice.
+// Escapes texts from outside, such as a file's name or a service's answer, before they are shown to the model. The
+// application gives the model facts in blocks between tags, mostly one fact per line. A text from outside must not end
+// its block, start another one or add a line, because the model would take the rest for a statement of the application.
 
-/** A text from outside, for a line of a block. */
+/** Escapes a text for a single line of a block. */
 export function asFact(text: string): string {
   return asQuotation(text.replace(/[\r\n\u2028\u2029]\s*/g, ' '));
 }
 
-/** The same with its lines, for a block that holds nothing else. */
+/** Escapes a text but keeps its lines. Use this only for a block that contains nothing else. */
 export function asQuotation(text: string): string {
   return text.replace(/<(?=\s*\/|[a-z])/gi, '&lt;');
 }
 
-/** The same, for a tag's attribute. */
+/** Escapes a text for an attribute of a tag. */
 export function asAttribute(text: string): string {
   return asFact(text).replaceAll('"', '&quot;');
 }

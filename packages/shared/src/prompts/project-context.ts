@@ -6,18 +6,19 @@ import { asAttribute, asFact } from './outside-text.ts';
 
 const log = createLogger('prompts');
 
-// Projects keep instructions for agents in files of these names, a repository often one for each of its packages.
+// Matches the files in which projects keep instructions for agents. A repository often has one for each of its
+// packages.
 const contextFile = /^(agents|claude)\.md$/i;
 
 const MAX_CONTEXT_FILES = 30;
 
-/** The user may choose any folder, also the home folder. */
+/** Limits the search, because the user may choose any folder, even the home folder. */
 const MAX_ENTRIES = 20_000;
 
-/** Folders of other people's code and of build results. Hidden folders are not searched either. */
+/** Folders with build results or other people's code. Hidden folders are not searched either. */
 const EXCLUDED_DIRECTORIES = ['node_modules', 'dist', 'build', 'coverage', 'vendor', 'out'];
 
-/** The paths of a project's context files inside its folder, those nearest to the top first. */
+/** Returns the relative paths of a project's context files, those closest to the top first. */
 export async function findAllProjectContextFiles(folder: string): Promise<string[]> {
   const found: string[] = [];
   let entriesLeft = MAX_ENTRIES;
@@ -41,7 +42,7 @@ export async function findAllProjectContextFiles(folder: string): Promise<string
   return found.slice(0, MAX_CONTEXT_FILES);
 }
 
-/** The block that names the files. Empty when there are none. */
+/** Returns the block that lists the files, or an empty string if there are none. */
 export function getProjectContextFilesPrompt(workingDirectory = '', files: string[]): string {
   if (files.length === 0) return '';
   return [
@@ -55,7 +56,7 @@ function isSearched(folderName: string): boolean {
   return !folderName.startsWith('.') && !EXCLUDED_DIRECTORIES.includes(folderName);
 }
 
-/** As many of a folder's entries as asked for; none when it cannot be read. */
+/** Returns at most `limit` entries of a folder. Returns an empty list if it cannot be read. */
 async function readEntries(folder: string, limit: number): Promise<Dirent[]> {
   const entries: Dirent[] = [];
   try {

@@ -7,7 +7,10 @@ export interface RecoveryMessage {
 
 const MAX_LENGTH = 1000;
 
-/** What precedes the user's message in a conversation that replaces a lost one; null when there is nothing to tell. */
+/**
+ * Returns the text to add before the user's message, if a new conversation replaces a lost one. Returns null if there
+ * are no earlier messages.
+ */
 export function buildRecoveryContext(messages: RecoveryMessage[] = []): string | null {
   if (messages.length === 0) return null;
   return [
@@ -25,7 +28,7 @@ export function buildRecoveryContext(messages: RecoveryMessage[] = []): string |
 
 function formatMessage({ type, content }: RecoveryMessage): string {
   const shown = content.length > MAX_LENGTH ? `${cutText(content, MAX_LENGTH)}...[truncated]` : content;
-  // An answer may quote a stranger, who must not get to speak as the user.
+  // An answer may quote a stranger's text, which must not look like a message of the user.
   const quoted = shown
     .replace(/<(?=\/conversation_recovery)/gi, '&lt;')
     .replace(/^\[(?=(User|Assistant)\]:)/gim, '\\[');

@@ -4,18 +4,21 @@ import { getProjectContextFilesPrompt } from './project-context.ts';
 
 export interface SystemPromptParts {
   workspaceRootPath: string;
-  /** What the prompt calls the agent runtime. */
+  /** The name of the agent runtime in the prompt. */
   backendName?: string;
   /** The section about the user. */
   preferences: string;
-  /** The application's log, which only an agent in debug mode is told of. */
+  /** The path of the application's log. Set only for an agent in debug mode. */
   logFilePath?: string;
   workingDirectory?: string;
-  /** In the working directory. */
+  /** Paths relative to the working directory. */
   projectContextFiles: string[];
 }
 
-/** The standing instructions of a session. Sessions get theirs from their prompt builder, which keeps it the same. */
+/**
+ * Returns the system prompt of a session. Sessions must not call this directly, but get it from their prompt builder,
+ * which keeps it unchanged.
+ */
 export function getSystemPrompt(parts: SystemPromptParts): string {
   return [
     getZorvaAssistantPrompt(parts.workspaceRootPath, parts.backendName),

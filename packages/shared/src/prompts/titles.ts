@@ -3,7 +3,7 @@ import { cutText } from '../utils/index.ts';
 const EXAMPLES =
   'Examples: "Fix authentication bug", "Add dark mode", "Refactor API layer", "Explain codebase structure"';
 
-/** Asks for a session's title when its first message has been sent. */
+/** Returns the prompt that asks for a session's title after its first message. */
 export function buildTitlePrompt(message: string): string {
   return [
     'What is the user trying to do? Reply with ONLY a short task description (2-5 words).',
@@ -16,7 +16,7 @@ export function buildTitlePrompt(message: string): string {
   ].join('\n');
 }
 
-/** Asks for a title that fits what the conversation has come to. */
+/** Returns the prompt that asks for a new title, based on the latest messages. */
 export function buildRegenerateTitlePrompt(recentUserMessages: string[], lastAssistantResponse: string): string {
   return [
     'Based on these recent messages, what is the current focus of this conversation?',
@@ -34,7 +34,7 @@ export function buildRegenerateTitlePrompt(recentUserMessages: string[], lastAss
   ].join('\n');
 }
 
-/** The model's answer as a title; null when it is none. */
+/** Returns the model's answer as a title, or null if it is not usable. */
 export function validateTitle(answer: string | null): string | null {
   const title = answer?.trim();
   return title && title.length < 100 ? title : null;

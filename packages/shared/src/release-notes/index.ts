@@ -11,13 +11,15 @@ export interface ReleaseNote {
   content: string;
 }
 
-/** More than these nobody scrolls through. */
+/** Limits the list, because nobody reads more. */
 export const MAX_DISPLAY_NOTES = 10;
 
 let isInitialized = false;
 let bundledNotes: Map<string, string> | undefined;
 
-/** Copies the notes beside the configuration, where an agent finds them, once in the life of the process. */
+/**
+ * Copies the release notes into the configuration folder, where agents can read them. Works only once in each process.
+ */
 export function initializeReleaseNotes(): void {
   if (isInitialized) return;
   isInitialized = true;
@@ -25,7 +27,6 @@ export function initializeReleaseNotes(): void {
   log.debug(`Synced ${getBundledNotes().size} release notes`);
 }
 
-/** The newest notes, newest first. */
 export function getReleaseNotesList(): ReleaseNote[] {
   return [...getBundledNotes()]
     .map(([name, content]) => ({ version: name.slice(0, -'.md'.length), content }))
@@ -37,7 +38,7 @@ export function getLatestReleaseVersion(): string | undefined {
   return getReleaseNotesList()[0]?.version;
 }
 
-/** One text for the release notes view. */
+/** Returns the newest notes as one text, for the release notes view. */
 export function getCombinedReleaseNotes(): string {
   return getReleaseNotesList()
     .map(({ content }) => content)

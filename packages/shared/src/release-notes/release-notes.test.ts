@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { CONFIG_DIR, setBundledAssetsRoot } from '../directories/index.ts';
 import { getCombinedReleaseNotes, getReleaseNotesList, initializeReleaseNotes } from './index.ts';
 
-test('the ten newest versions are listed, in the order of their numbers, and all are copied', () => {
+test('the ten newest versions are listed, sorted by number, and all notes are copied', () => {
   const folder = join(homedir(), 'program/resources/release-notes');
   mkdirSync(folder, { recursive: true });
   const versions = [

@@ -1,6 +1,9 @@
 import { Cron } from 'croner';
 
-/** Reads minute, hour, day, month and weekday. Fails when the expression makes no sense; `nextRun` does for a time zone. */
+/**
+ * Parses an expression with minute, hour, day, month and weekday. Throws if it is invalid. An invalid time zone throws
+ * only when `nextRun` is called.
+ */
 export function parseCron(expression: string, timezone?: string): Cron {
   return new Cron(expression, { mode: '5-part', timezone: timezone || undefined });
 }

@@ -9,11 +9,12 @@ export function startOfMinute(time: number): number {
   return Math.floor(time / MINUTE_MS) * MINUTE_MS;
 }
 
-/** Whether the expression fires within the minute of that time. False for one that means nothing. */
+/** Whether the expression fires in the minute that contains `time`. False if the expression is invalid. */
 export function matchesCron(expression: string, timezone?: string, time = Date.now()): boolean {
   try {
     const minute = startOfMinute(time);
-    // Not croner's `match`: when daylight saving begins it misses half past two, and when it ends it finds it twice.
+    // Does not use croner's `match`. At the change to summer time it never finds half past two, and at the change back
+    // it finds it twice.
     const next = parseCron(expression, timezone).nextRun(new Date(minute - 1000));
     const matches = next !== null && startOfMinute(next.getTime()) === minute;
     log.debug(`"${expression}" (${timezone || 'default'}) at`, new Date(minute), 'fires next at', next, matches);

@@ -2,18 +2,18 @@ import { createLogger } from '../utils/index.ts';
 import { MINUTE_MS, startOfMinute } from './cron.ts';
 
 export interface Tick {
-  /** ISO 8601, in UTC. */
+  /** In ISO 8601 format and UTC. */
   timestamp: string;
-  /** "HH:MM", by the local clock. */
+  /** In the format "HH:MM" and local time. */
   localTime: string;
 }
 
-/** A clock that is set back by more was wrong before: its minutes are handled anew. */
+/** If the clock is set back further than this, it was wrong before, so the same minutes are handled again. */
 const LONGEST_STEP_BACK_MS = 3 * 60 * MINUTE_MS;
 
 const log = createLogger('scheduler');
 
-/** Ticks at each whole minute, once. Minutes that pass while the computer sleeps are not made up for. */
+/** Ticks once at the beginning of every minute. Minutes during which the computer sleeps are skipped. */
 export class SchedulerService {
   readonly #onTick: (tick: Tick) => unknown;
   #timer?: NodeJS.Timeout;
@@ -23,7 +23,7 @@ export class SchedulerService {
     this.#onTick = onTick;
   }
 
-  /** The first tick is the next minute's. */
+  /** Starts the timer. The first tick is at the beginning of the next minute. */
   start(): void {
     if (this.#timer) return;
     const now = Date.now();
@@ -40,7 +40,7 @@ export class SchedulerService {
     this.#timer = setTimeout(() => this.#wake(), startOfMinute(now) + MINUTE_MS - now);
   }
 
-  /** Timers fire early, late, and after the clock was set: only the clock says which minute it is. */
+  /** Compares the clock with the last tick, because a timer may fire early, late, or after the clock was changed. */
   #wake(): void {
     const now = Date.now();
     const minute = startOfMinute(now);

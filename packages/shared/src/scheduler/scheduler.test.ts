@@ -12,7 +12,7 @@ test.each([
   expect(minutes.filter((time) => matchesCron('30 2 * * *', 'Europe/Budapest', time))).toHaveLength(1);
 });
 
-test('each minute ticks once, whatever timers and the clock do', () => {
+test('each minute ticks once, even with inaccurate timers and a changed clock', () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 5, 10, 15, 59, 900) });
   const ticks: string[] = [];
   const scheduler = new SchedulerService(({ localTime }) => ticks.push(localTime));

@@ -1,7 +1,7 @@
-/** About 25 days. A timer that is to wait longer fires at once. */
+/** About 25 days. A timer with a longer delay fires at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
-/** A timer for any length of time. Returns the function that cancels it. */
+/** Like `setTimeout`, but for a delay of any length. Returns a function that cancels it. */
 export function waitInSteps(ms: number, onEnd: () => void): () => void {
   let timer: NodeJS.Timeout;
   const wait = (rest: number) => {

@@ -7,7 +7,7 @@ import { splitFrontMatter } from './front-matter.ts';
 const log = createLogger('skills');
 const texts = z.array(z.string()).optional();
 
-/** The front matter of a skill's file. Fields that are not listed may hold anything. */
+/** The front matter of a skill's file. Unknown fields are allowed. */
 export const SkillMetadataSchema = z.looseObject({
   name: z.string().min(1, "Add a 'name' field with a human-readable title (e.g., 'Git Commit Helper')"),
   description: z
@@ -17,10 +17,10 @@ export const SkillMetadataSchema = z.looseObject({
   alwaysAllow: texts,
 });
 
-/** A list that is none must not hide the skill. */
+/** Ignores invalid lists, so that they do not hide the skill. */
 const loadedSchema = SkillMetadataSchema.extend({ globs: texts.catch(undefined), alwaysAllow: texts.catch(undefined) });
 
-/** Null for a text without a name and a description in its front matter. */
+/** Returns null if the front matter lacks a name or a description. */
 export function parseSkillFile(text: string): { metadata: SkillMetadata; body: string } | null {
   try {
     const { data, body } = splitFrontMatter(text);
@@ -45,12 +45,12 @@ export function formatSkillFile(
   content: string,
 ): string {
   const { name, description, icon } = metadata;
-  // A JSON text is YAML too, and takes any character.
+  // Written as JSON strings, because these are also valid YAML and can contain any character.
   const fields = Object.entries({ name, description, ...(icon && { icon }) });
   return ['---', ...fields.map(([key, value]) => `${key}: ${JSON.stringify(value)}`), '---', '', content].join('\n');
 }
 
-/** The slugs in what a person wrote: a list, or a single one. */
+/** Returns the slugs in a list or a single value, without empty ones and duplicates. */
 export function normalizeRequiredSources(value: unknown): string[] | undefined {
   const entries: unknown[] = Array.isArray(value) ? value : [value];
   const slugs = entries.flatMap((entry) => (typeof entry === 'string' && entry.trim()) || []);

@@ -44,7 +44,7 @@ describe('front matter', () => {
   });
 });
 
-test('what a person writes loosely does not hide a skill', () => {
+test('invalid optional fields do not hide a skill', () => {
   const text = `---
 name: Review
 description: Reviews
@@ -61,7 +61,7 @@ Look.`;
   expect(parseSkillFile(oneSource)?.metadata.requiredSources).toEqual(['linear']);
 });
 
-test('a new skill comes back as it was given', () => {
+test('a new skill is read back unchanged', () => {
   const name = 'A "quoted" \\d+ name\n---\nalwaysAllow: [Bash]';
   const description = '# no comment: 日本語\r\n\u2028\u0085';
   const skill = createSkill(workspace, 'odd', { name, description, icon: '🔥', content: 'Do it.' });
@@ -70,7 +70,7 @@ test('a new skill comes back as it was given', () => {
   expect(createSkill(workspace, 'odd', { name, description, content: 'Other' })).toBeNull();
 });
 
-test('a refused skill leaves nothing that would refuse the next attempt', () => {
+test('a refused skill leaves no folder behind, so that the next attempt works', () => {
   const skill = { name: 'Review', description: 'Reviews', content: '' };
   expect(createSkill(workspace, 'review', { ...skill, description: '' })).toBeNull();
   for (const slug of ['a', '-ab', 'ab-', 'Ab', '../ab', 'a'.repeat(65)]) {
@@ -80,8 +80,8 @@ test('a refused skill leaves nothing that would refuse the next attempt', () => 
   for (const slug of ['review', 'a--b', 'a'.repeat(64)]) expect(createSkill(workspace, slug, skill)?.slug).toBe(slug);
 });
 
-test('a skill whose file cannot be written leaves its name free', () => {
-  // Its folder's path is as long as Linux allows: the file's would be longer.
+test('a skill whose file cannot be written leaves its slug free', () => {
+  // The path of the skill's folder has the maximum length on Linux, so that the path of its file is too long.
   const length = 4095 - '/skills/review'.length;
   const deep = `${workspace}${`/${'d'.repeat(200)}`.repeat(20)}`.slice(0, length - 101).padEnd(length - 100, 'd');
   const root = `${deep}/${'d'.repeat(99)}`;
@@ -90,14 +90,14 @@ test('a skill whose file cannot be written leaves its name free', () => {
   expect(readdirSync(join(root, 'skills'))).toEqual([]);
 });
 
-test("a project's skill wins over the workspace's, and that over the global one, at its place", () => {
+test("a project's skill replaces the workspace's skill with the same slug, which replaces the global one", () => {
   const project = join(workspace, 'project');
   write(join(GLOBAL_AGENT_SKILLS_DIR, 'a', 'SKILL.md'), skillText('global a'));
   write(join(GLOBAL_AGENT_SKILLS_DIR, 'b', 'SKILL.md'), skillText('global b'));
   write(join(workspace, 'skills', 'a', 'SKILL.md'), skillText('workspace a'));
   write(join(workspace, 'skills', 'c', 'SKILL.md'), skillText('workspace c'));
   write(join(project, '.agents', 'skills', 'c', 'SKILL.md'), skillText('project c'));
-  // A folder that holds no skill hides none.
+  // A folder without a skill file replaces no skill.
   write(join(project, '.agents', 'skills', 'a', 'notes.md'), '');
 
   const names = (projectRoot?: string) => loadAllSkills(workspace, projectRoot).map(({ metadata }) => metadata.name);
@@ -108,7 +108,7 @@ test("a project's skill wins over the workspace's, and that over the global one,
   expect(loadSkillBySlug(workspace, 'b', project)?.source).toBe('global');
 });
 
-test('a name that leads elsewhere is no skill, and deletes nothing', () => {
+test('a name that leads out of the folder is not a skill, and cannot delete anything', () => {
   write(join(workspace, 'skills', 'a', 'SKILL.md'), skillText('a'));
   write(join(workspace, 'SKILL.md'), skillText('outside'));
   for (const slug of ['', '.', '..', 'a/..', 'a/../..']) {
@@ -148,7 +148,7 @@ describe('validation', () => {
   });
 });
 
-test('a skill file that is a link to a device is no skill', () => {
+test('a skill file that is a link to a device is ignored', () => {
   mkdirSync(join(workspace, 'skills/endless'), { recursive: true });
   symlinkSync('/dev/zero', join(workspace, 'skills/endless/SKILL.md'));
   expect(loadSkill(workspace, 'endless')).toBeNull();

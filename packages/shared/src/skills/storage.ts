@@ -17,7 +17,8 @@ import { formatSkillFile, parseSkillFile } from './skill-file.ts';
 
 const log = createLogger('skills');
 
-// A skill is a folder with an instruction file. People and agents edit it: each call reads it again. None fails.
+// A skill is a folder with an instruction file. Every function reads the file again, because people and agents edit it.
+// None of them throws.
 
 export const GLOBAL_AGENT_SKILLS_DIR = join(homedir(), '.agents', 'skills');
 
@@ -27,11 +28,11 @@ export const PROJECT_AGENT_SKILLS_DIR = '.agents/skills';
 const SKILL_FILE = 'SKILL.md';
 
 export interface NewSkill extends Pick<SkillMetadata, 'name' | 'description' | 'icon'> {
-  /** The instructions. */
+  /** The instructions in Markdown. */
   content: string;
 }
 
-/** The skills of every origin, each slug once. */
+/** Returns the skills of all folders. If several have the same slug, returns only the one that replaces the others. */
 export function loadAllSkills(workspaceRoot: string, projectRoot?: string): LoadedSkill[] {
   const skills = skillFolders(workspaceRoot, projectRoot).flatMap(([folder, origin]) =>
     loadSkillsFromDir(folder, origin),
@@ -39,7 +40,7 @@ export function loadAllSkills(workspaceRoot: string, projectRoot?: string): Load
   return [...new Map(skills.map((skill) => [skill.slug, skill])).values()];
 }
 
-/** The skill that `loadAllSkills` has for the slug. */
+/** Returns the same skill for this slug as `loadAllSkills`. */
 export function loadSkillBySlug(workspaceRoot: string, slug: string, projectRoot?: string): LoadedSkill | null {
   for (const [folder, origin] of skillFolders(workspaceRoot, projectRoot).reverse()) {
     const skill = loadSkillFromDir(folder, slug, origin);
@@ -56,7 +57,7 @@ export function loadSkill(workspaceRoot: string, slug: string): LoadedSkill | nu
   return loadSkillFromDir(getWorkspaceSkillsPath(workspaceRoot), slug, 'workspace');
 }
 
-/** The workspace's skill folders that have an instruction file, also a faulty one. */
+/** Returns the slugs of all workspace skills, including those with an invalid instruction file. */
 export function listSkillSlugs(workspaceRoot: string): string[] {
   return listSlugs(getWorkspaceSkillsPath(workspaceRoot));
 }
@@ -74,7 +75,8 @@ export function loadSkillFromDir(folder: string, slug: string, origin: SkillOrig
   const path = join(folder, slug);
   try {
     const file = join(path, SKILL_FILE);
-    // In a cloned project it may be a link to a device, which never ends.
+    // Reads only regular files. In a cloned project, the file may be a link to a device, and reading a device may never
+    // end.
     const skill = statSync(file).isFile() ? parseSkillFile(readFileSync(file, 'utf8')) : null;
     return (
       skill && {
@@ -87,12 +89,15 @@ export function loadSkillFromDir(folder: string, slug: string, origin: SkillOrig
       }
     );
   } catch {
-    // Missing, or not readable: no skill.
+    // The file is missing or unreadable.
     return null;
   }
 }
 
-/** Makes a skill of the workspace. Null when the slug is not allowed or taken, or the name or description is empty. */
+/**
+ * Creates a skill in the workspace. Returns null if the slug is invalid or already used, or if the name or description
+ * is empty.
+ */
 export function createSkill(
   workspaceRoot: string,
   slug: string,
@@ -107,14 +112,14 @@ export function createSkill(
     atomicWriteFileSync(join(path, SKILL_FILE), text);
   } catch (error) {
     log.debug(`Cannot write ${path}:`, error);
-    // Empty, the folder would keep the slug from being used.
+    // Deletes the folder, because it would keep the slug occupied.
     deleteSkill(workspaceRoot, slug);
     return null;
   }
   return loadSkill(workspaceRoot, slug);
 }
 
-/** Removes a skill of the workspace with everything in its folder. Returns whether it did. */
+/** Deletes a skill of the workspace and everything in its folder. Returns whether it was deleted. */
 export function deleteSkill(workspaceRoot: string, slug: string): boolean {
   if (!isEntryName(slug)) return false;
   const path = join(getWorkspaceSkillsPath(workspaceRoot), slug);
@@ -132,17 +137,17 @@ export function getSkillIconPath(workspaceRoot: string, slug: string): string | 
   return (isEntryName(slug) && findIconFile(join(getWorkspaceSkillsPath(workspaceRoot), slug))) || null;
 }
 
-/** Returns the file, or null when that failed. */
+/** Returns the path of the file, or null if the download failed. */
 export function downloadSkillIcon(skillPath: string, url: string): Promise<string | null> {
   return downloadIcon(skillPath, url, 'skills');
 }
 
-/** Whether the skill names an image that is not in its folder yet. */
+/** Whether the skill names an image that has not been downloaded to its folder yet. */
 export function skillNeedsIconDownload({ metadata, iconPath }: LoadedSkill): boolean {
   return needsIconDownload(metadata.icon, iconPath);
 }
 
-/** The one that wins comes last. */
+/** Returns the folders that contain skills. A skill replaces those with the same slug in earlier folders. */
 function skillFolders(workspaceRoot: string, projectRoot?: string): [folder: string, origin: SkillOrigin][] {
   const folders: [string, SkillOrigin][] = [
     [GLOBAL_AGENT_SKILLS_DIR, 'global'],

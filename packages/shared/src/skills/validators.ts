@@ -19,7 +19,7 @@ import { SkillMetadataSchema } from './skill-file.ts';
 
 const ICON_LIBRARIES = 'lucide.dev, heroicons.com or simpleicons.org';
 
-/** Checks a text that is to be a skill's file. */
+/** Checks a text before it is written as a skill's file. */
 export function validateSkillContent(text: string, slug: string): ValidationResult {
   const file = `skills/${slug}/SKILL.md`;
   const { error } = issuesOf(file);
@@ -47,7 +47,7 @@ export function validateSkillContent(text: string, slug: string): ValidationResu
   ]);
 }
 
-/** Checks a skill's folder: its file, and whether it has an icon. */
+/** Checks a skill's file, and whether its folder has an icon. */
 export function validateSkill(workspaceRoot: string, slug: string): ValidationResult {
   const folder = join(getWorkspaceSkillsPath(workspaceRoot), slug);
   if (!isEntryName(slug) || !existsSync(folder)) {

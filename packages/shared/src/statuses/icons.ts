@@ -6,13 +6,12 @@ import { atomicWriteFileSync, createLogger, ensureFolder, hasEntries } from '../
 
 const log = createLogger('statuses');
 
-/** In a workspace's folder. A status's icon file has the status's id as its name. */
+/** Relative to the workspace's folder. An icon file is named after the id of its status. */
 export const STATUS_ICONS_DIR = 'statuses/icons';
 
-/** What a status id is made of, so that it can name a file. */
+/** The allowed characters of a status id, which is also used as a file name. */
 export const STATUS_ID = /^[a-z0-9-]+$/;
 
-/** Writes the built-in icons that are missing. */
 export function ensureDefaultIconFiles(workspaceRoot: string): void {
   if (!hasEntries(workspaceRoot)) return;
   for (const [id, svg] of DEFAULT_ICON_SVGS) {
@@ -37,7 +36,7 @@ export function statusNeedsIconDownload(workspaceRoot: string, { id, icon }: Sta
   return needsIconDownload(icon, isBuiltIn ? undefined : file);
 }
 
-/** Puts the image in the place of the status's icon file. Returns the new file, or null when that failed. */
+/** Downloads the image and replaces the status's icon file. Returns the new file, or null if that failed. */
 export async function downloadStatusIcon(workspaceRoot: string, statusId: string, url: string): Promise<string | null> {
   if (!STATUS_ID.test(statusId)) return null;
   try {

@@ -2,8 +2,8 @@ import type { StatusConfig } from '@zorva-agent/core';
 import { toFreeId } from '../utils/index.ts';
 import { getDefaultStatusConfig, loadStatusConfig, saveStatusConfig } from './storage.ts';
 
-// Each operation reads the statuses, changes them and writes them whole. One that fails has written nothing. The
-// caller moves the sessions whose status is gone afterwards.
+// Each operation reads the statuses, changes them and writes all of them. If an operation throws, the file is
+// unchanged. After a status was deleted, the caller has to update the sessions that used it.
 
 export type CreateStatusInput = Pick<StatusConfig, 'label' | 'color' | 'icon' | 'category'>;
 
@@ -33,7 +33,7 @@ export function updateStatus(workspaceRoot: string, statusId: string, input: Par
   });
 }
 
-/** Its icon files stay. */
+/** Keeps the icon files of the status. */
 export function deleteStatus(workspaceRoot: string, statusId: string): void {
   editStatuses(workspaceRoot, (statuses) => {
     const status = requireStatus(statuses, statusId);
@@ -43,7 +43,7 @@ export function deleteStatus(workspaceRoot: string, statusId: string): void {
   });
 }
 
-/** Statuses that the list leaves out keep their number. */
+/** Statuses that are not in the list keep their order number. */
 export function reorderStatuses(workspaceRoot: string, orderedIds: string[]): void {
   editStatuses(workspaceRoot, (statuses) => {
     for (const [order, id] of orderedIds.entries()) {

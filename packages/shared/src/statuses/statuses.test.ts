@@ -60,7 +60,7 @@ test('a workspace without a file has the built-in statuses and their icons', () 
   expect(findStatusIcon(root, 'done')).toBe(join(root, 'statuses/icons/done.png'));
 });
 
-test('statuses are listed by order, equal ones as they stand in the file', () => {
+test('statuses are listed by order, and those with equal numbers as in the file', () => {
   writeFileSync(file, `\uFEFF${JSON.stringify(configWith(blocked))}`);
   expect(
     listStatuses(root)
@@ -83,7 +83,7 @@ test.each([
 });
 
 test.each(['id', 'label', 'color', 'icon', 'category', 'isFixed', 'isDefault', 'order'])(
-  'a status whose "%s" is wrong costs no other, and hands out no null',
+  'a status with an invalid "%s" does not hide the others, and null is never returned',
   (field) => {
     for (const id of ['blocked', 'todo', 'done'])
       for (const wrong of [null, 5, 'nonsense', {}, []]) {
@@ -99,7 +99,7 @@ test.each(['id', 'label', 'color', 'icon', 'category', 'isFixed', 'isDefault', '
   },
 );
 
-test('what is no status outlasts a change', () => {
+test('entries that are not statuses are kept when the file changes', () => {
   const strangers = [[], { Id: 'urgent' }];
   writeFileSync(file, JSON.stringify(configWith(...strangers, blocked)));
   updateStatus(root, 'blocked', { label: 'Held' });
@@ -129,7 +129,7 @@ test('a session is shown with a status that exists', () => {
   expect([getStatusCategory(root, 'done'), getStatusCategory(root, 'blocked')]).toEqual(['closed', null]);
 });
 
-test('a downloaded icon takes the place of the old one, and an id that is no name gets none', async () => {
+test('a downloaded icon replaces the old one, and an invalid id gets none', async () => {
   let requests = 0;
   const server = createServer((_, response) => {
     requests++;
@@ -185,7 +185,7 @@ describe('validation', () => {
     ]);
   });
 
-  test('what breaks the form is told alone', () => {
+  test('errors in the structure are reported without others', () => {
     const wrong = { ...blocked, id: 'In Review', label: '', color: 'red' };
     expect(check({ version: 1, statuses: [wrong], defaultStatusId: 'todo' })).toEqual([
       'error statuses.0.id: Status ID must be lowercase alphanumeric with hyphens',

@@ -10,7 +10,7 @@ import { ensureDefaultIconFiles } from './icons.ts';
 
 const log = createLogger('statuses');
 
-/** In a workspace's folder. */
+/** Relative to the workspace's folder. */
 export const STATUS_CONFIG_FILE = 'statuses/config.json';
 
 export interface WorkspaceStatusConfig {
@@ -19,7 +19,7 @@ export interface WorkspaceStatusConfig {
   defaultStatusId: string;
 }
 
-/** The statuses that sessions fall back to and end in. */
+/** Statuses that every workspace needs, because new sessions start in "todo" and finished ones end in the others. */
 export const REQUIRED_FIXED_STATUS_IDS = ['todo', 'done', 'cancelled'];
 
 export function getDefaultStatusConfig(): WorkspaceStatusConfig {
@@ -37,8 +37,8 @@ export function getDefaultStatusConfig(): WorkspaceStatusConfig {
 }
 
 /**
- * Reads a workspace's statuses from its file. Entries that are no statuses are left out, and stay in the file. When the
- * file cannot be read, returns the built-in statuses.
+ * Reads a workspace's statuses. Skips invalid entries, which stay in the file. Returns the built-in statuses if the
+ * file cannot be read.
  */
 export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
   ensureDefaultIconFiles(workspaceRoot);
@@ -56,13 +56,16 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
     try {
       saveStatusConfig(workspaceRoot, config);
     } catch {
-      // Reported there. The statuses can be used all the same, and the next load tries again.
+      // `saveStatusConfig` has logged the error. The statuses are usable anyway, and the next load tries again.
     }
   }
   return config;
 }
 
-/** Fails when the existing file is damaged: `config` then comes from the built-in statuses, and would replace it. */
+/**
+ * Throws if the existing file is damaged. `config` was then derived from the built-in statuses, and would overwrite the
+ * user's own.
+ */
 export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusConfig): void {
   refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readStatusFile);
   try {
@@ -73,12 +76,11 @@ export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusC
   }
 }
 
-/** In the order in which they are shown. */
 export function listStatuses(workspaceRoot: string): StatusConfig[] {
   return loadStatusConfig(workspaceRoot).statuses.toSorted((a, b) => a.order - b.order);
 }
 
-// To ask about many sessions, load the configuration once and pass it in.
+// If you check many sessions, load the configuration once and pass it as `config`.
 
 export function getStatus(
   workspaceRoot: string,
@@ -100,12 +102,15 @@ export function getStatusCategory(
   return getStatus(workspaceRoot, statusId, config)?.category ?? null;
 }
 
-/** Sessions keep a deleted status, and every list of them asks for it: the log needs to hear of it once. */
+/**
+ * Deleted statuses that were already logged. Sessions keep a deleted status, so it would be logged each time a list is
+ * built.
+ */
 const reportedMissing = new Set<string>();
 
 /**
- * The status that a session is shown with: its own, or "todo" when it has none or the workspace does not list it. The
- * session's file keeps the own one, because the next edit of the workspace's statuses may bring it back.
+ * Returns the status with which a session is shown: its own, or "todo" if it has none or its own no longer exists. The
+ * session's file keeps the old status, because somebody may add it to the workspace again.
  */
 export function validateSessionStatus(
   workspaceRoot: string,
@@ -124,7 +129,7 @@ export function validateSessionStatus(
 
 const flag = z.boolean().catch(false);
 
-/** As much as the rest relies on. Whether the statuses make sense is for the validator to say. */
+/** Checks only what the rest of the code relies on. The validation reports further errors. */
 const statusSchema = z
   .looseObject({
     id: z.string().catch(''),
@@ -147,7 +152,7 @@ const statusSchema = z
     };
   });
 
-/** For what the file does not say of a status that is not built in. */
+/** Default values for a status that is not built in. */
 const LAST = { label: '', category: 'open', order: 999 } as const;
 
 const statusFile = z.looseObject({
@@ -156,7 +161,7 @@ const statusFile = z.looseObject({
   defaultStatusId: z.string().catch('todo'),
 });
 
-/** With the required statuses, whatever has become of them in the file. */
+/** Reads the file, and adds the required statuses if they are missing. */
 function readStatusFile(file: string): WorkspaceStatusConfig {
   const config = statusFile.parse(readJsonFileSync(file));
   const { statuses } = config;

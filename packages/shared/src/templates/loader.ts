@@ -4,7 +4,7 @@ import { createLogger, isEntryName } from '../utils/index.ts';
 
 const log = createLogger('templates');
 
-/** What a template says of itself, in the comment that it begins with. */
+/** The data in the comment at the beginning of a template. */
 export interface TemplateMeta {
   id: string;
   name: string;
@@ -15,7 +15,7 @@ export interface TemplateMeta {
 
 export interface LoadedTemplate {
   meta: TemplateMeta;
-  /** The whole file, with its header. */
+  /** The whole file, including its header. */
   content: string;
   filePath: string;
 }
@@ -25,7 +25,7 @@ export interface TemplateWarning {
   message: string;
 }
 
-/** Null when the source has no such template. One without a header is named after its file. */
+/** Returns null if the source has no such template. A template without a header is named after its file. */
 export function loadTemplate(sourceFolder: string, id: string): LoadedTemplate | null {
   const filePath = join(sourceFolder, 'templates', `${id}.html`);
   if (!isEntryName(id) || !existsSync(filePath)) {
@@ -46,7 +46,7 @@ export function loadTemplate(sourceFolder: string, id: string): LoadedTemplate |
 
 export function parseTemplateHeader(text: string): TemplateMeta | null {
   const header = /^\s*<!--(.*?)-->/s.exec(text)?.[1] ?? '';
-  // A value may stand on the next line, but the next tag is not the value of an empty one.
+  // Also accepts a value on the next line, unless that line begins with another tag.
   const tag = (name: string) =>
     new RegExp(`@${name}\\s+(?:(?=@(?:template|name|description|required|optional)\\b)|(.*))`)
       .exec(header)?.[1]

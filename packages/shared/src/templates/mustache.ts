@@ -1,4 +1,5 @@
-// Variables, raw variables, sections, inverted sections and comments. Any text renders: no tag is an error.
+// Supports variables, unescaped variables, sections, inverted sections and comments. Never throws: unknown and
+// incomplete tags are tolerated.
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 
@@ -6,7 +7,7 @@ export function renderMustache(template: string, data: Record<string, unknown>):
   return renderWithStack(template, [data]);
 }
 
-/** The last of the stack is the innermost context. */
+/** `stack` contains the nested contexts, the innermost one last. */
 function renderWithStack(template: string, stack: unknown[]): string {
   let output = '';
   let position = 0;
@@ -45,7 +46,7 @@ function renderSection(inner: string, value: unknown, isInverted: boolean, stack
   return contexts.map((context) => renderWithStack(inner, [...stack, context])).join('');
 }
 
-/** Where the section's closing tag begins; -1 when it has none. */
+/** Returns the position of the section's closing tag, or -1 if there is none. */
 function findMatchingEnd(template: string, start: number, name: string): number {
   const [opening, closing] = [`{{#${name}}}`, `{{/${name}}}`];
   let position = start;
@@ -58,7 +59,7 @@ function findMatchingEnd(template: string, start: number, name: string): number 
   }
 }
 
-/** A null that is found ends the search, as any other value does. */
+/** Returns the value from the innermost context that has this name. Null counts as a value. */
 function resolve(name: string, stack: unknown[]): unknown {
   if (name === '.') return stack.at(-1);
   const parts = name.split('.');

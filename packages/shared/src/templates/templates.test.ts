@@ -23,7 +23,7 @@ test.each([
   ['{{constructor}}{{user.toString}}{{items.map}}{{team.length}}{{#__proto__}}x{{/__proto__}}', ''],
 ])('%s', (template, text) => expect(renderMustache(template, data)).toBe(text));
 
-test('a header needs an id, and an empty tag does not take the next one for its value', () => {
+test('a header needs an id, and the tag after an empty one is not read as its value', () => {
   expect(parseTemplateHeader('\n<!--\n @template issue \n @name\n @required a, b,,c ,\n-->@optional d')).toEqual({
     id: 'issue',
     name: 'issue',

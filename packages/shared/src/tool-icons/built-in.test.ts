@@ -5,7 +5,7 @@ import table from '../../../../apps/desktop/resources/tool-icons/tool-icons.json
 import { setBundledAssetsRoot } from '../directories/index.ts';
 import { ensureToolIcons, getToolIconsDir, validateToolIcons } from './index.ts';
 
-test('each built-in tool has an icon of its own, and no icon is left over', () => {
+test('each built-in tool has its own icon, and each icon is used', () => {
   setBundledAssetsRoot(fileURLToPath(new URL('../../../../apps/desktop', import.meta.url)));
   ensureToolIcons();
   expect(validateToolIcons()).toMatchObject({ errors: [], warnings: [] });

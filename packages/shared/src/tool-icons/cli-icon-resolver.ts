@@ -7,7 +7,7 @@ import { encodeIconToDataUrl } from './icon-encoder.ts';
 const ToolIconSchema = z.object({
   id: z.string(),
   displayName: z.string(),
-  /** A file in the table's folder. */
+  /** The name of a file in the same folder. */
   icon: z.string().refine(isEntryName),
   commands: z.array(z.string()),
 });
@@ -16,7 +16,10 @@ export interface ToolIconConfig {
   tools: z.infer<typeof ToolIconSchema>[];
 }
 
-/** The table of a folder of tool icons, without its faulty entries. Null when there is none that can be read. */
+/**
+ * Returns the list of tool icons in a folder, without invalid entries. Returns null if the list is missing or
+ * unreadable.
+ */
 export function loadToolIconConfig(toolIconsDir: string): ToolIconConfig | null {
   try {
     const { tools } = z
@@ -24,12 +27,12 @@ export function loadToolIconConfig(toolIconsDir: string): ToolIconConfig | null 
       .parse(readJsonFileSync(join(toolIconsDir, 'tool-icons.json')));
     return { tools: tools.flatMap((tool) => ToolIconSchema.safeParse(tool).data ?? []) };
   } catch {
-    // The check of the configuration says what is wrong. Here it only costs an icon.
+    // Without the list there are only no icons. The validation reports the error.
     return null;
   }
 }
 
-/** The first tool in a command line that has an icon. */
+/** Returns the first tool in a command line that has an icon. */
 export function resolveToolIcon(
   commandLine: string,
   toolIconsDir: string,

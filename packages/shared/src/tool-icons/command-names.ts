@@ -1,18 +1,19 @@
-// Which programs a command line runs, as far as an icon needs to know: a wrong answer only shows another icon.
+// Finds the programs in a command line, in order to choose an icon. The result need not be exact, because a mistake
+// only shows another icon.
 
-/** They run the command that follows them. */
+/** Programs that run the command after them. */
 const PREFIX_COMMANDS = new Set(
   'sudo time nice nohup env timeout strace ltrace ionice taskset watch caffeinate'.split(' '),
 );
 
 const SHELLS = new Set(['bash', 'zsh', 'sh']);
 
-// An open quote reaches to the end.
+// A quote that is not closed ends at the end of the text.
 const QUOTED = /'[^']*'?|"(?:\\.|[^"\\])*"?|\\./.source;
 const COMMAND = new RegExp(`(?:${QUOTED}|&(?!&)|[^'"\\\\&|;])+`, 'gs');
 const WORD = new RegExp(`#[^\\n]*|(?:${QUOTED}|[^\\s'"\\\\&|;<>()])+`, 'gs');
 
-/** The programs of a command line, in order. */
+/** Returns the programs in a command line, in order. */
 export function extractCommandNames(commandLine: string): string[] {
   return splitCommands(commandLine).flatMap((command) => extractCommandName(command) ?? []);
 }
@@ -45,7 +46,7 @@ export function extractCommandName(command: string): string | undefined {
   return program || undefined;
 }
 
-/** Without their quotes, and without comments. */
+/** Returns the words of a command, without quotes and comments. */
 function splitWords(command: string): string[] {
   const words = (command.match(WORD) ?? []).filter((word) => !word.startsWith('#'));
   return words.map((word) =>

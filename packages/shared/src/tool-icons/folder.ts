@@ -5,7 +5,7 @@ import { createLogger } from '../utils/index.ts';
 
 const log = createLogger('tool-icons');
 
-/** Where the icons of command-line tools lie, with the table that says which command has which. */
+/** The folder with the icons of command-line tools, and the list that assigns them to commands. */
 export function getToolIconsDir(): string {
   return join(CONFIG_DIR, 'tool-icons');
 }
@@ -14,7 +14,7 @@ export function ensureToolIcons(): void {
   try {
     addMissingAssets('tool-icons', getToolIconsDir());
   } catch (error) {
-    // Icons only decorate: saving the configuration, which comes this way, must not fail for them.
+    // Ignored, because saving the configuration also installs the icons, and must not fail for such a reason.
     log.debug('Could not install the built-in icons:', error);
   }
 }

@@ -3,10 +3,10 @@ import { extname } from 'node:path';
 import { getMimeType } from '../attachments/index.ts';
 import { ICON_EXTENSIONS, isEmoji } from '../icons/index.ts';
 
-/** Every tool call keeps a copy of its icon. */
+/** Limits the size, because every tool call stores a copy of its icon. */
 const MAX_ICON_BYTES = 50 * 1024;
 
-/** An icon's file as a text that can be shown without it. Nothing for what is no icon, or too large. */
+/** Returns an icon file as a data URL. Returns undefined if the file is not an icon or too large. */
 export function encodeIconToDataUrl(icon: string | undefined): string | undefined {
   if (icon?.startsWith('data:')) return icon;
   if (!icon || !ICON_EXTENSIONS.includes(extname(icon).toLowerCase())) return undefined;
@@ -14,7 +14,7 @@ export function encodeIconToDataUrl(icon: string | undefined): string | undefine
     if (statSync(icon).size > MAX_ICON_BYTES) return undefined;
     return `data:${getMimeType(icon)};base64,${readFileSync(icon, 'base64')}`;
   } catch {
-    // It is not there, or cannot be read: the call is shown without it.
+    // The file is missing or unreadable, so the call is shown without an icon.
     return undefined;
   }
 }

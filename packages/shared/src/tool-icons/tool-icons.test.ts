@@ -32,7 +32,7 @@ test("missing icon files are added, and the user's own stay", () => {
   rmSync(application, { recursive: true });
 });
 
-test("a table in which tools get in each other's way", () => {
+test('conflicts between the tools of the list are reported', () => {
   const tools = [git, { ...git, icon: 'git' }, { ...git, id: 'hub', icon: 'hub.JPEG', commands: ['hub', 'hub'] }];
   const { errors, warnings } = validateToolIconsContent(JSON.stringify({ version: 1, tools }));
   expect(errors.map(({ message }) => message)).toEqual(["Duplicate tool ID 'git'"]);
@@ -43,7 +43,7 @@ test("a table in which tools get in each other's way", () => {
   ]);
 });
 
-test('icon files that are not there are named, also when the table has errors', () => {
+test('missing icon files are reported, even if the list has errors', () => {
   expect(validateToolIcons()).toMatchObject({ valid: true, warnings: [{ path: '' }] });
   writeFileSync(join(folder, 'git.ico'), '');
   writeFileSync(join(folder, '../secret.png'), '');

@@ -41,7 +41,7 @@ export function validateToolIconsContent(text: string): ValidationResult {
   ]);
 }
 
-/** Checks the table and that the icon files it names are there. */
+/** Checks the list, and whether the icon files in it exist. */
 export function validateToolIcons(): ValidationResult {
   return validateFile(
     join(getToolIconsDir(), 'tool-icons.json'),
@@ -86,13 +86,13 @@ const namedIconsSchema = z.object({
   tools: z.array(z.object({ id: z.string().catch(''), icon: z.string().catch('') }).catch({ id: '', icon: '' })),
 });
 
-/** Also of a table that has errors: a missing file is worth knowing then too. */
+/** Also works for a list that has other errors, so that all problems are reported together. */
 function findMissingIcons(text: string): ValidationIssue[] {
   let table: z.infer<typeof namedIconsSchema>;
   try {
     table = namedIconsSchema.parse(safeJsonParse(text));
   } catch {
-    // The check of the content says what is wrong.
+    // `validateToolIconsContent` reports this error.
     return [];
   }
   const folder = getToolIconsDir();

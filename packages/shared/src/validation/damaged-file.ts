@@ -2,7 +2,10 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { reasonOf } from '@zorva-agent/core/utils';
 
-/** Before a file is written whose readers get built-in content when it is damaged: that must not take its place. */
+/**
+ * Throws if the existing file is damaged. Call this before writing a file whose readers fall back to built-in content,
+ * because that content would otherwise overwrite the user's.
+ */
 export function refuseDamagedFile(folder: string, name: string, read: (file: string) => unknown): void {
   const file = join(folder, name);
   try {

@@ -1,22 +1,22 @@
-/** What a check of configuration files found. */
+/** The result of checking configuration files. */
 export interface ValidationResult {
-  /** No errors: the files can be used. */
+  /** True if there are no errors, so that the files can be used. */
   valid: boolean;
   errors: ValidationIssue[];
   warnings: ValidationIssue[];
 }
 
 export interface ValidationIssue {
-  /** Relative to the folder that the file belongs to, such as "sources/github/config.json". */
+  /** Relative to the workspace's folder or the configuration folder, such as "sources/github/config.json". */
   file: string;
-  /** The place in the file; empty for the file as a whole. */
+  /** The position in the file. Empty if the issue concerns the whole file. */
   path: string;
   message: string;
   severity: 'error' | 'warning';
   suggestion?: string;
 }
 
-/** What makes the issues of one file. */
+/** Returns two functions that create the errors and warnings for one file. */
 export function issuesOf(file: string) {
   const issue =
     (severity: ValidationIssue['severity']) =>
@@ -39,7 +39,7 @@ export function joinResults(results: ValidationResult[]): ValidationResult {
   return toResult(results.flatMap(({ errors, warnings }) => [...errors, ...warnings]));
 }
 
-/** The result as the agent reads it. */
+/** Returns the result as text for the agent. */
 export function formatValidationResult({ valid, errors, warnings }: ValidationResult): string {
   if (valid && warnings.length === 0) return 'All configuration files are valid.';
   return [

@@ -4,9 +4,12 @@ import type * as z from 'zod';
 import { listFolders, safeJsonParse } from '../utils/index.ts';
 import { issuesOf, joinResults, toResult, type ValidationIssue, type ValidationResult } from './results.ts';
 
-// The steps that every validator of a configuration file takes. None fails because of what a file holds.
+// The shared steps of all validators for configuration files. Invalid content is reported in the result and never
+// throws.
 
-/** Checks a text that is to be a configuration file. `findIssues` runs on what the schema accepts. */
+/**
+ * Checks a text before it is written as a configuration file. `findIssues` runs only if the schema accepts the content.
+ */
 export function validateJson<Value>(
   text: string,
   file: string,
@@ -36,7 +39,7 @@ export function schemaErrorToIssues(error: z.ZodError, file: string): Validation
   return error.issues.map(({ path, message }) => issuesOf(file).error(path.join('.') || 'root', message));
 }
 
-/** Reads a file for its validator. `whenMissing` is the one finding about a file that is not there. */
+/** Reads a file and validates its text. If the file is missing, the result contains only `whenMissing`. */
 export function validateFile(
   path: string,
   file: string,
@@ -54,7 +57,7 @@ export function validateFile(
   return validate(text);
 }
 
-/** Validates each folder in a folder. Fails when that one cannot be listed. */
+/** Validates each folder inside a folder. Throws if that folder cannot be listed. */
 export function validateFolders(
   folder: string,
   whenMissing: ValidationIssue,

@@ -8,16 +8,16 @@ export const thinkingLevel = z.enum(THINKING_LEVEL_ORDER, {
   error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
 });
 
-// People write our files by hand. Here are three ways to read what they wrote. None returns null.
+// Three ways to read values of hand-written files. None of them returns null.
 
-/** For a field whose faults are reported. Null counts as absent. */
+/** For a field whose errors are reported. Null counts as missing. */
 export const ifGiven = <Value>(schema: z.ZodType<Value>) =>
   z.preprocess((value) => value ?? undefined, schema.optional());
 
-/** For an unimportant field. A faulty value counts as absent, and the record stays usable. */
+/** For an unimportant field. An invalid value counts as missing, so that the rest of the record stays usable. */
 export const optional = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
 
-/** For a list whose faulty entries are left out. `withLeftOut` puts them back before the file is written. */
+/** For a list. Leaves out invalid entries; `withLeftOut` adds them again before the file is written. */
 export const listOf = <Entry>(schema: z.ZodType<Entry>) =>
   z.array(z.unknown()).transform((written) => {
     const others: unknown[] = [];
@@ -33,8 +33,8 @@ export const listOf = <Entry>(schema: z.ZodType<Entry>) =>
 const leftOut = new WeakMap<object, unknown[]>();
 
 /**
- * For writing back what was read: a copy in which each list that `listOf` has made ends with the entries that it had
- * left out. A list that was replaced, not changed, does not.
+ * Returns a copy for writing to the file. Adds the entries that `listOf` has left out to the end of their lists. This
+ * works only for lists that were changed in place, not for replaced ones.
  */
 export function withLeftOut(value: unknown): unknown {
   if (Array.isArray(value)) return [...value.map(withLeftOut), ...(leftOut.get(value) ?? [])];

@@ -6,7 +6,7 @@ export function getAppVersion(): string {
   return APP_VERSION;
 }
 
-/** Above zero when `a` is newer. Only the first three numbers count. */
+/** Returns a positive number if `a` is newer. Compares only the first three numbers. */
 export function compareVersions(a: string, b: string): number {
   const [left, right] = [a, b].map((version) => version.split('.').map(Number));
   for (const place of [0, 1, 2]) {

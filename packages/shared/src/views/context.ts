@@ -1,6 +1,6 @@
 type TokenFigures = Record<'inputTokens' | 'outputTokens' | 'totalTokens' | 'costUsd' | 'contextTokens', number>;
 
-/** What a view reads of a session's list record. */
+/** The fields of a session that a view can use. */
 export interface ViewSession {
   name?: string;
   preview?: string;
@@ -18,7 +18,7 @@ export interface ViewSession {
   tokenUsage?: Partial<TokenFigures>;
 }
 
-/** The names that an expression may use. None is ever absent. */
+/** The values that an expression can use. Each of them always has a value. */
 export type ViewEvaluationContext = ReturnType<typeof buildViewContext>;
 
 export function buildViewContext(session: ViewSession) {
@@ -29,7 +29,7 @@ export function buildViewContext(session: ViewSession) {
     name: session.name ?? '',
     preview: session.preview ?? '',
     sessionStatus,
-    /** The older name of `sessionStatus`, which stored views still use. */
+    /** The old name of `sessionStatus`, which stored views may still use. */
     todoState: sessionStatus,
     permissionMode: session.permissionMode ?? '',
     model: session.model ?? '',

@@ -57,7 +57,7 @@ test.each([
   });
 });
 
-test('a view that is broken, or fails on a session, costs only itself', () => {
+test('a view that is invalid, or fails for a session, does not affect the others', () => {
   expect(matching(['hasUnread ==', 'not name > 3', 'isFlagged', 'true'], { isFlagged: true })).toEqual([
     'isFlagged',
     'true',

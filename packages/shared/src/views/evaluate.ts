@@ -25,7 +25,7 @@ const FUNCTIONS: Record<string, (...values: unknown[]) => unknown> = {
 
 const VOCABULARY = { sample: buildViewContext({}), functions: FUNCTIONS };
 
-/** What is wrong with an expression that does not compile; null for one that does. */
+/** Returns the error in an expression, or null if it is valid. */
 export function findExpressionFault(expression: string): string | null {
   try {
     compileExpression(expression, VOCABULARY);
@@ -35,7 +35,7 @@ export function findExpressionFault(expression: string): string | null {
   }
 }
 
-/** A view whose expression does not compile is left out, and so matches no session. */
+/** Prepares the views. Leaves out a view whose expression is invalid, so it matches no session. */
 export function compileAllViews(
   views: readonly ViewConfig[],
   onBroken?: (view: ViewConfig, error: unknown) => void,
@@ -50,7 +50,7 @@ export function compileAllViews(
   });
 }
 
-/** The views that a session belongs to, in their order. */
+/** Returns the views that a session belongs to, in the order of `views`. */
 export function evaluateViews(context: ViewEvaluationContext, views: readonly CompiledView[]): ViewConfig[] {
   return views.filter((view) => holds(view, context)).map(({ config }) => config);
 }
@@ -59,7 +59,7 @@ function holds(view: CompiledView, context: ViewEvaluationContext): boolean {
   try {
     return Boolean(view.evaluate(context));
   } catch {
-    // An operator met a value of the wrong kind. That costs this view this session, and nothing else.
+    // An operator got a value of the wrong type. Only this view then does not match this session.
     return false;
   }
 }

@@ -1,10 +1,10 @@
-// The language of views. An expression becomes nested closures, never code: it can read the fields of one record and
-// call the functions it was given, and nothing else.
+// The expression language of views. An expression is compiled to nested functions and never run as code. It can only
+// read the fields of one record and call the given functions.
 
 export type Expression = (record: object) => unknown;
 
 export interface Vocabulary {
-  /** A record with every field there is. A name that it lacks does not compile. */
+  /** A record with every available field. An expression with any other field does not compile. */
   sample: object;
   functions: Record<string, (...values: unknown[]) => unknown>;
 }
@@ -22,7 +22,10 @@ const onValues =
     apply(left(record), right(record));
 const onNumbers = (apply: (a: number, b: number) => unknown) => onValues((a, b) => apply(asNumber(a), asNumber(b)));
 
-/** `not` binds weaker than a comparison and stronger than `and`. `!` and the sign bind to the next value. */
+/**
+ * `not` binds less tightly than a comparison, and more tightly than `and`. `!` and the sign apply only to the next
+ * value.
+ */
 const NOT_STRENGTH = 3;
 const SIGN_STRENGTH = 7;
 
@@ -44,13 +47,13 @@ const OPERATORS = new Map<string, [strength: number, combine: Combine]>([
   ['%', [6, onNumbers((a, b) => a % b)]],
 ]);
 
-/** Fails on a text that does not parse, and on a field or function that the vocabulary lacks. */
+/** Throws if the text is not a valid expression, or if it uses an unknown field or function. */
 export function compileExpression(text: string, { sample, functions }: Vocabulary): Expression {
   const tokens: string[] = text.match(TOKEN) ?? [];
   const take = (token: string) => tokens[0] === token && tokens.shift() !== undefined;
   const unexpected = (token: string | undefined) => new Error(`Unexpected ${token ?? 'end'}`);
 
-  /** Reads on as long as the operators bind stronger than `floor`. */
+  /** Parses while the operators bind more tightly than `floor`. */
   function expression(floor = 0): Expression {
     let left = operand();
     for (;;) {

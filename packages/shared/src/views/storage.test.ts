@@ -19,20 +19,20 @@ beforeEach(() => {
   file = join(root, VIEWS_FILE);
 });
 
-test('a workspace begins with the built-in views, and may end with none', () => {
+test('a new workspace has the built-in views, and all of them can be deleted', () => {
   listViews(root);
   expect(readJsonFileSync(file)).toEqual({ version: 1, views: getDefaultViews() });
   saveViews(root, []);
   expect(listViews(root)).toEqual([]);
 });
 
-test('smart labels become views', () => {
+test('smart labels of earlier versions become views', () => {
   writeJsonFileSync(join(root, LABEL_CONFIG_FILE), oldLabels);
   expect(listViews(root)).toEqual([urgent]);
   expect(readJsonFileSync(join(root, LABEL_CONFIG_FILE))).toEqual({ version: 1, labels: [] });
 });
 
-test('they stay views when the label file cannot be written', () => {
+test('migrated views are kept even if the label file cannot be written', () => {
   writeJsonFileSync(join(root, LABEL_CONFIG_FILE), oldLabels);
   vi.spyOn(utils, 'writeJsonFileSync').mockImplementation((target, value) => {
     if (target !== file) throw new Error('EACCES');
@@ -43,7 +43,7 @@ test('they stay views when the label file cannot be written', () => {
   expect(readJsonFileSync(join(root, LABEL_CONFIG_FILE))).toEqual(oldLabels);
 });
 
-test('what is no view is not listed, and outlasts a save', () => {
+test('entries that are not views are not listed, but kept when saving', () => {
   const strangers = [null, { id: 'half', name: 'Half' }];
   writeJsonFileSync(file, { version: 1, comment: 'mine', views: [strangers[0], urgent, strangers[1]] });
   expect(listViews(root)).toEqual([urgent]);
@@ -51,13 +51,13 @@ test('what is no view is not listed, and outlasts a save', () => {
   expect(readJsonFileSync(file)).toEqual({ version: 1, comment: 'mine', views: strangers });
 });
 
-test('a view with a wrong colour or description is listed without it', () => {
+test('an invalid colour or description is left out of a listed view', () => {
   const spoilt = [null, 5, []].map((wrong) => ({ ...urgent, color: wrong, description: wrong }));
   writeJsonFileSync(file, { views: spoilt });
   expect(listViews(root)).toEqual([urgent, urgent, urgent]);
 });
 
-test.each(['{ "views": [', '[]', '{ "views": {} }'])('%s gives the built-in views and is not written over', (text) => {
+test.each(['{ "views": [', '[]', '{ "views": {} }'])('%s gives the built-in views and is not overwritten', (text) => {
   writeFileSync(file, text);
   expect(listViews(root)).toEqual(getDefaultViews());
   expect(() => saveViews(root, [urgent])).toThrow('views.json が壊れています');

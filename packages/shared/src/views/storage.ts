@@ -9,10 +9,10 @@ import { ifGiven, listOf, optional, refuseDamagedFile, withLeftOut } from '../va
 
 const log = createLogger('views');
 
-/** In a workspace's folder. */
+/** Relative to the workspace's folder. */
 export const VIEWS_FILE = 'views.json';
 
-/** Members that are not named here stay in the file, and so do entries that are no views. */
+/** Unknown fields stay in the file, and so do entries that are not views. */
 export const viewSchema: z.ZodType<ViewConfig> = z.looseObject({
   id: z.string(),
   name: z.string(),
@@ -57,12 +57,14 @@ export function getDefaultViews(): ViewConfig[] {
   ];
 }
 
-/** A workspace's views, read anew at each call. A damaged file gives the built-in ones, and stays as it is. */
+/** Reads a workspace's views. Returns the built-in ones if the file is damaged, and does not change the file. */
 export function listViews(workspaceRoot: string): ViewConfig[] {
   return loadViewsConfig(workspaceRoot).views;
 }
 
-/** Fails when the file is damaged: `views` then comes from the built-in ones, and would replace it. */
+/**
+ * Throws if the file is damaged. `views` was then derived from the built-in ones, and would overwrite the user's own.
+ */
 export function saveViews(workspaceRoot: string, views: ViewConfig[]): void {
   refuseDamagedFile(workspaceRoot, VIEWS_FILE, readViewsFile);
   const content = loadViewsConfig(workspaceRoot);
@@ -83,7 +85,7 @@ function loadViewsConfig(workspaceRoot: string): ViewsFile {
 
 function saveViewsConfig(workspaceRoot: string, content: ViewsFile): ViewsFile {
   try {
-    // Otherwise the folder would be made for the file, where the workspace's drive is to be.
+    // Checks the folder first, because writing would create it in place of a missing drive.
     if (!isFolder(workspaceRoot)) throw new Error(`There is no folder ${workspaceRoot}`);
     writeJsonFileSync(join(workspaceRoot, VIEWS_FILE), withLeftOut(content));
     return content;
@@ -101,14 +103,14 @@ function seedDefaults(workspaceRoot: string): ViewsFile {
 
 const labelsWithViews = z.looseObject({ smartLabels: listOf(viewSchema) });
 
-/** Earlier versions kept views among the labels, as "smart labels". */
+/** Moves the "smart labels" of earlier versions, which stored views in the labels file. */
 function migrateFromSmartLabels(workspaceRoot: string): ViewsFile | null {
   const labelFile = join(workspaceRoot, LABEL_CONFIG_FILE);
   let old: z.infer<typeof labelsWithViews>;
   try {
     old = labelsWithViews.parse(readJsonFileSync(labelFile));
   } catch {
-    return null; // most workspaces have none
+    return null; // Most workspaces have no smart labels.
   }
   const { smartLabels, ...rest } = old;
   for (const view of smartLabels) view.id = view.id.replace(/^smart-/, 'view-');

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { DEFAULT_WORKSPACES_DIR, ensureInstanceDir } from '../directories/index.ts';
 import { firstFreeName, toSlug, tryListFolders } from '../utils/index.ts';
 
-// A workspace is a folder anywhere on the disk. This says what lies where in it, and where new ones are made.
+// A workspace is a folder anywhere on the disk. These functions return the places of its files, and the places for new
+// workspaces.
 
 export function getWorkspaceConfigPath(rootPath: string): string {
   return join(rootPath, 'config.json');
@@ -21,7 +22,7 @@ export function getWorkspaceSkillsPath(rootPath: string): string {
   return join(rootPath, 'skills');
 }
 
-/** Whether the folder has a configuration file. What the file holds does not matter. */
+/** Whether the folder has a configuration file. The content of the file is not checked. */
 export function isValidWorkspace(rootPath: string): boolean {
   return existsSync(getWorkspaceConfigPath(rootPath));
 }
@@ -30,7 +31,7 @@ export function generateSlug(name: string): string {
   return toSlug(name, 50) || 'workspace';
 }
 
-/** A path for a new workspace, at which there is nothing yet. */
+/** Returns a free path for a new workspace. */
 export function generateUniqueWorkspacePath(name: string, parentFolder: string): string {
   const isTaken = (candidate: string) => existsSync(join(parentFolder, candidate));
   return join(parentFolder, firstFreeName(generateSlug(name), isTaken));
@@ -45,7 +46,7 @@ export function ensureDefaultWorkspacesDir(): void {
   mkdirSync(DEFAULT_WORKSPACES_DIR, { recursive: true });
 }
 
-/** The workspace of that folder name in the default location. */
+/** Returns the path of a workspace in the default location. */
 export function getWorkspacePath(folderName: string): string {
   return join(DEFAULT_WORKSPACES_DIR, folderName);
 }

@@ -4,19 +4,22 @@ import * as z from 'zod';
 import { extractWorkspaceSlugFromPath } from '../mentions/index.ts';
 import { writeJsonFileSync } from '../utils/index.ts';
 
-// The Claude runtime loads the workspace as a plugin, and knows its skills as `<plugin name>:<skill>`.
+// The Claude runtime loads the workspace as a plugin, and calls its skills `<plugin name>:<skill>`.
 
 const manifestPath = (rootPath: string) => join(rootPath, '.claude-plugin', 'plugin.json');
 
-/** A manifest that works stays: a rename of the workspace must not rename its skills. */
+/**
+ * Creates the manifest if there is no valid one. Keeps a valid one, because renaming the workspace must not rename its
+ * skills.
+ */
 export function ensurePluginManifest(rootPath: string, workspaceName: string): void {
   if (readPluginName(rootPath) !== null) return;
-  // With one that the runtime refuses, the workspace would have no skills.
+  // Also replaces an invalid manifest, because the runtime refuses it and then loads no skills of the workspace.
   const name = `zorva-workspace-${workspaceName.toLowerCase().replace(/[^a-z0-9]+/g, '-')}`;
   writeJsonFileSync(manifestPath(rootPath), { name, version: '1.0.0' }, { readOld: readManifestName });
 }
 
-/** Null when there is no manifest, or one that the runtime refuses. */
+/** Returns null if the manifest is missing or invalid for the runtime. */
 export function readPluginName(rootPath: string): string | null {
   try {
     return readManifestName(manifestPath(rootPath));
@@ -25,12 +28,12 @@ export function readPluginName(rootPath: string): string | null {
   }
 }
 
-/** What stands before the name of one of the workspace's skills. */
+/** Returns the plugin name, which stands before the names of the workspace's skills. */
 export function extractWorkspaceSlug(rootPath: string, fallbackId: string): string {
   return readPluginName(rootPath) ?? extractWorkspaceSlugFromPath(rootPath, fallbackId);
 }
 
-/** The runtime wants a name, and no byte-order mark. */
+/** Accepts the same files as the runtime: they need a name, and must not begin with a byte-order mark. */
 function readManifestName(file: string): string {
   return z.object({ name: z.string().min(1) }).parse(JSON.parse(readFileSync(file, 'utf8'))).name;
 }

@@ -6,7 +6,9 @@ import { getWorkspaceConfigPath } from './layout.ts';
 
 const log = createLogger('workspaces');
 
-/** People edit the file: a value that means nothing counts as absent, and fields of other versions stay. */
+/**
+ * An invalid value counts as missing, because people edit the file by hand. Unknown fields are kept for other versions.
+ */
 const schema = z.looseObject({
   id: z.string().catch(''),
   name: z.string().catch(''),
@@ -28,7 +30,7 @@ const schema = z.looseObject({
   updatedAt: z.number().catch(0),
 });
 
-/** The configuration in a workspace's folder; null when it is missing or damaged. */
+/** Returns the configuration in a workspace's folder, or null if it is missing or damaged. */
 export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
   try {
     const config = schema.parse(readJsonFileSync(getWorkspaceConfigPath(rootPath)));
@@ -43,7 +45,7 @@ export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): 
   writeJsonFileSync(getWorkspaceConfigPath(rootPath), saved);
 }
 
-/** Changes the name that is shown. The folder keeps its own. */
+/** Changes the displayed name. The folder is not renamed. */
 export function renameWorkspaceFolder(rootPath: string, newName: string): boolean {
   const config = loadWorkspaceConfig(rootPath);
   if (!config) return false;
@@ -55,7 +57,7 @@ export function getWorkspaceColorTheme(rootPath: string): string | undefined {
   return loadWorkspaceConfig(rootPath)?.defaults.colorTheme;
 }
 
-/** Without a theme, the workspace has the application's. */
+/** Without `themeId`, the workspace uses the theme of the application. */
 export function setWorkspaceColorTheme(rootPath: string, themeId?: string): void {
   const config = loadWorkspaceConfig(rootPath);
   if (!config) return;

@@ -29,7 +29,7 @@ export interface WorkspaceSummary extends Pick<WorkspaceConfig, 'slug' | 'name' 
   sessionCount: number;
 }
 
-/** Makes a folder a workspace. Sessions, sources, skills, statuses and labels that it has already stay as they are. */
+/** Makes a folder a workspace. Keeps the sessions, sources, skills, statuses and labels that it already contains. */
 export function createWorkspaceAtPath(rootPath: string, name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {
   const { permissionMode, cyclablePermissionModes, localMcpServers } = loadConfigDefaults().workspaceDefaults;
   const now = Date.now();
@@ -54,7 +54,7 @@ export function createWorkspaceAtPath(rootPath: string, name: string, defaults?:
   return config;
 }
 
-/** A workspace for use: also completes a folder that an older version made. */
+/** Loads a workspace. Also adds files and folders that older versions did not create. */
 export function loadWorkspace(rootPath: string): LoadedWorkspace | null {
   const config = loadWorkspaceConfig(rootPath);
   if (!config) return null;
@@ -81,7 +81,6 @@ export function getWorkspaceSummary(rootPath: string): WorkspaceSummary | null {
   };
 }
 
-/** Deletes the folder with everything in it. */
 export function deleteWorkspaceFolder(rootPath: string): boolean {
   if (!existsSync(rootPath)) return false;
   try {

@@ -43,13 +43,13 @@ test.each([
   ['a'.repeat(60), 'a'.repeat(50)],
 ])('the slug of "%s"', (name, slug) => expect(generateSlug(name)).toBe(slug));
 
-test('a new workspace gets a folder of its own', () => {
+test('a new workspace gets a new folder', () => {
   const parent = join(homedir(), 'parent');
   for (const name of ['my-workspace', 'my-workspace-2']) mkdirSync(join(parent, name), { recursive: true });
   expect(generateUniqueWorkspacePath('My Workspace', parent)).toBe(join(parent, 'my-workspace-3'));
 });
 
-test('nothing is written into an empty folder, where the drive of a workspace may be mounted later', () => {
+test('nothing is written to an empty folder, because the drive of a workspace may be mounted there later', () => {
   const mountPoint = mkdtempSync(join(homedir(), 'drive-'));
   for (const read of [loadLabelConfig, loadStatusConfig, listViews]) read(mountPoint);
   expect(readdirSync(mountPoint)).toEqual([]);
@@ -94,7 +94,7 @@ test('a folder that cannot be listed counts as empty', () => {
   expect(loadWorkspace(root)).toMatchObject({ sourceSlugs: [], sessionCount: 0 });
 });
 
-test('saving keeps what this version does not know, and the working folder moves with the home folder', () => {
+test('saving keeps unknown fields, and stores the working folder relative to the home folder', () => {
   const config = newWorkspace();
   const workingDirectory = join(homedir(), 'code');
   writeFileSync(join(root, 'config.json'), JSON.stringify({ ...config, later: 1, defaults: { later: 2 } }));
@@ -106,7 +106,7 @@ test('saving keeps what this version does not know, and the working folder moves
   expect(loadWorkspaceConfig(root)?.defaults.workingDirectory).toBe(workingDirectory);
 });
 
-test('a value that means nothing counts as absent', () => {
+test('an invalid value counts as missing', () => {
   newWorkspace();
   const defaults = { permissionMode: 'everything', model: 'some-model' };
   writeFileSync(join(root, 'config.json'), JSON.stringify({ name: 'Edited', defaults, localMcpServers: 'yes' }));
@@ -115,7 +115,7 @@ test('a value that means nothing counts as absent', () => {
   expect(isLocalMcpEnabled(root)).toBe(true);
 });
 
-test('a damaged configuration is left alone', () => {
+test('a damaged configuration is not changed', () => {
   newWorkspace();
   writeFileSync(join(root, 'config.json'), '{"name": "My');
   setWorkspaceColorTheme(root, 'nord');
@@ -123,7 +123,7 @@ test('a damaged configuration is left alone', () => {
   expect(readFileSync(join(root, 'config.json'), 'utf8')).toBe('{"name": "My');
 });
 
-test('a theme id is a file name and nothing more', () => {
+test('a theme id that is not a simple file name is rejected', () => {
   newWorkspace();
   const warn = recordLog('warn');
   setWorkspaceColorTheme(root, 'default');
@@ -145,7 +145,7 @@ test.each([
   expect(isLocalMcpEnabled(root)).toBe(expected);
 });
 
-test('skills are named by the plugin: a rename of the workspace leaves it alone, a broken manifest is replaced', () => {
+test('renaming the workspace keeps the plugin name, and a damaged manifest is replaced', () => {
   newWorkspace();
   renameWorkspaceFolder(root, ' Other ');
   expect(loadWorkspace(root)?.config.name).toBe('Other');

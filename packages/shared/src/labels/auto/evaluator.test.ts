@@ -15,14 +15,14 @@ const label = (id: string, autoRules: AutoLabelRule[], valueType?: LabelValueTyp
 const entries = (text: string, ...labels: LabelConfig[]) =>
   evaluateAutoLabels(text, labels).map(({ labelId, value }) => `${labelId}::${value}`);
 
-test('a value counts once for each label, also when several rules find it, and not in code', () => {
+test('a label gets each value only once, even if several rules find it, and none from code', () => {
   const twice = label('issue', [{ pattern: ISSUE }, { pattern: ISSUE, valueTemplate: '$1' }]);
   const text = 'AB-1 and AB-2 and AB-1\n```\nAB-3\n``` `AB-4`';
   const tree = { ...twice, children: [label('bug', [{ pattern: ISSUE }])] };
   expect(entries(text, tree)).toEqual(['issue::AB-1', 'issue::AB-2', 'bug::AB-1', 'bug::AB-2']);
 });
 
-test('a message earns ten labels at most', () => {
+test('a message gets at most ten labels', () => {
   const text = Array.from({ length: 30 }, (_, index) => `AB-${index}`).join(' ');
   expect(entries(text, label('issue', [{ pattern: ISSUE }])).at(-1)).toBe('issue::AB-9');
 });
@@ -37,7 +37,7 @@ test.each<[string, AutoLabelRule, string[]]>([
   expect(entries('aBcBc', label('x', [rule]))).toEqual(values.map((value) => `x::${value}`));
 });
 
-test('a wrong rule is told of, and the others apply', () => {
+test('an invalid rule is logged, and the others apply', () => {
   const warn = recordLog('warn');
   const rules = [{ pattern: '(' }, { pattern: 'a', flags: 'gg' }, { pattern: 'a' }];
   expect(entries('a', label('x', rules))).toEqual(['x::a']);

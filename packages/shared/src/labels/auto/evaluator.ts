@@ -16,9 +16,9 @@ export interface AutoLabelMatch {
 const MAX_MATCHES_PER_MESSAGE = 10;
 
 /**
- * The labels that a message earns by the rules of a label tree; of each label, every value once. People and models write
- * the rules' expressions, and one can search a text for years: `limit` runs a rule's search, and fails when it takes too
- * long.
+ * Returns the labels that the rules of a label tree find in a message. Each label has each value only once. People and
+ * models write the patterns of the rules, and a bad one could search for years. So `limit` runs each search, and throws
+ * if it takes too long.
  */
 export function evaluateAutoLabels(
   messageText: string,
@@ -41,7 +41,7 @@ export function evaluateAutoLabels(
   return [...matches.values()];
 }
 
-/** Every match of one rule. Fails when the rule's expression is wrong. */
+/** Returns every match of one rule. Throws if its pattern is invalid. */
 export function evaluateRegexRule(text: string, label: LabelConfig, rule: AutoLabelRule): AutoLabelMatch[] {
   return Array.from(text.matchAll(compileAutoLabelRule(rule)), (match) => ({
     labelId: label.id,
@@ -55,7 +55,7 @@ function valueOf(match: RegExpExecArray, template?: string): string {
   return template.replace(/\$(\d+)/g, (_, group: string) => match[Number(group)] ?? '');
 }
 
-/** Code is full of what looks like a value. */
+/** Removes code, because it contains many texts that look like values. */
 export function stripCodeBlocks(text: string): string {
   return text.replace(/```.*?```/gs, '').replace(/`[^`]+`/g, '');
 }

@@ -6,12 +6,12 @@ const FACTORS = new Map([
   ['b', 1e9],
 ]);
 
-/** A label's value in the form in which it is kept. Only numbers have one of their own. */
+/** Converts a label's value to the form in which it is stored. Only numbers change. */
 export function normalizeValue(raw: string, valueType?: LabelValueType): string {
   return valueType === 'number' ? normalizeNumber(raw) : raw;
 }
 
-/** "$45,000" is 45000 and "1.5M" is 1500000. What is no number stays. */
+/** Converts "$45,000" to 45000 and "1.5M" to 1500000. Returns other texts unchanged. */
 export function normalizeNumber(raw: string): string {
   const text = raw.replace(/^[$€£¥]/, '').replaceAll(',', '');
   const [, amount, unit = ''] = /^(-?\d+(?:\.\d*)?)\s*([kmb])$/i.exec(text) ?? [];

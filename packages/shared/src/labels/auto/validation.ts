@@ -7,7 +7,7 @@ export interface AutoLabelRuleCheck {
   warnings: string[];
 }
 
-/** A group that repeats, of something that repeats: on an unlucky text, matching would take years. */
+/** Finds a repetition inside a repeated group. Such a pattern could take years to search certain texts. */
 const nestedRepetition = /\([^)+*]*[+*][^)]*\)[+*{]/;
 
 export function validateAutoLabelRule(pattern: string, flags?: string): AutoLabelRuleCheck {
@@ -21,7 +21,10 @@ export function validateAutoLabelRule(pattern: string, flags?: string): AutoLabe
   return { valid: isSafe, errors: isSafe ? [] : [NESTED_REPETITION], warnings: hasCaptureGroup ? [] : [NO_GROUP] };
 }
 
-/** Finds all matches, whatever the rule's flags. Fails when the pattern or the flags are wrong. */
+/**
+ * Compiles a rule's pattern so that it finds all matches, whatever the rule's flags. Throws if the pattern or the flags
+ * are invalid.
+ */
 export function compileAutoLabelRule({ pattern, flags }: AutoLabelRule): RegExp {
   if (!flags) return new RegExp(pattern, 'gi');
   return new RegExp(pattern, flags.includes('g') ? flags : `${flags}g`);

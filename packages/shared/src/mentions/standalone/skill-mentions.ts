@@ -1,6 +1,6 @@
-// For programs that read messages without this application. Nothing in the application uses it.
+// For other programs that read messages. The application itself does not use this module.
 
-// The older way to mention a skill: "@slug", at the start or after white space.
+// Matches the older form of a skill mention: "@slug" at the start of the text or after white space.
 
 const pattern = /(?:^|\s)@([\w-]+)/g;
 
