@@ -13,7 +13,8 @@ import { createSession } from '@zorva-agent/shared/sessions';
 import { appFolder } from '../apps/desktop/scripts/build.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-// Prints figures of the Claude agent. It works in the home folder, which must be a temporary one.
+// Measures the Claude agent and prints the figures as JSON. Writes to the home folder, so the caller must set a
+// temporary one.
 
 const provider = await startFakeProvider();
 const apiKey = 'any key';
@@ -51,7 +52,7 @@ function timeRuntime(): Promise<number> {
   );
 }
 
-/** Reads to the end: the next measurement has the machine for itself. */
+/** Reads to the end of the answer, so that it does not disturb the next measurement. */
 async function timeUntil<Item>(items: AsyncIterable<Item>, isFirstText: (item: Item) => boolean): Promise<number> {
   const start = performance.now();
   let time = Number.NaN;

@@ -4,7 +4,9 @@ import { RunningApplication, type StartOptions } from '../apps/desktop/e2e/runni
 import { furnishHome, type SampleHome } from '../apps/desktop/e2e/sample-home.ts';
 import { atEnd } from './endings.ts';
 
-/** The sample home, for a benchmark that starts the application itself. An empty one would show the first-run screen. */
+/**
+ * Returns the path of a home folder with sample data. In an empty one the application would show its first-run screen.
+ */
 export async function sampleHome(prepare?: (sample: SampleHome) => Promise<void>): Promise<string> {
   const provider = await startFakeProvider();
   atEnd(() => provider.close());
@@ -14,11 +16,11 @@ export async function sampleHome(prepare?: (sample: SampleHome) => Promise<void>
   return sample.home;
 }
 
-/** The built application, headless. */
+/** Starts the built application headless, and stops it at the end of the benchmark. */
 export function startApplication(home: string, options?: StartOptions): Promise<RunningApplication> {
   const starting = RunningApplication.start(home, options);
   atEnd(async () => {
-    const application = await starting.catch(() => null); // one that did not start has ended
+    const application = await starting.catch(() => null); // An application that failed to start has already ended.
     await application?.stop();
   });
   return starting;

@@ -5,20 +5,20 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { BrowserMissingError, findBrowser } from '@zorva-agent/shell/find-browser';
 import { atEnd } from './endings.ts';
 
-/** The application's browser without the application. It shows a static page. */
+/** The same browser without the application, for comparison. It shows a static page. */
 export interface BareBrowser extends PaintedPage {
   process: ChildProcess;
   end(): Promise<void>;
 }
 
 interface PaintedPage {
-  /** Milliseconds since the epoch. */
+  /** In milliseconds since the epoch. */
   paintedAt: number;
-  /** Leads to the page, which sends back what it gets. */
+  /** A connection to the page, which sends every message back. */
   socket: WebSocket;
 }
 
-/** Run in a page, gives the time at which it first showed something. */
+/** A script for a page. It returns the time at which the page was first painted. */
 export const paintTimeScript = `new Promise((resolve) => {
   const observer = new PerformanceObserver((list) => {
     const [paint] = list.getEntriesByName('first-contentful-paint');
@@ -27,7 +27,7 @@ export const paintTimeScript = `new Promise((resolve) => {
   observer.observe({ type: 'paint', buffered: true });
 })`;
 
-/** Opens as many further windows as the number in its address says. */
+/** This page opens further windows. Their number is in the address after "#". */
 const page = `<!doctype html>
 <title>Bare page</title>
 <h1>Bare page</h1>
@@ -40,7 +40,7 @@ const page = `<!doctype html>
   socket.onopen = async () => socket.send(await ${paintTimeScript});
 </script>`;
 
-/** Resolves when every window has painted. */
+/** Resolves when every window has been painted. */
 export async function startBareBrowser(profile: string, windows = 1): Promise<BareBrowser> {
   const program = findBrowser();
   if (!program) throw new BrowserMissingError();
@@ -59,7 +59,7 @@ export async function startBareBrowser(profile: string, windows = 1): Promise<Ba
     stdio: ['ignore', 'ignore', 'pipe'],
   });
   browser.stderr.resume();
-  // Unlike `exit`, this waits for the browser's helper processes, which write into the profile to the last.
+  // Waits for `close` and not for `exit`, because the browser's helper processes write to the profile until they end.
   const closed = once(browser, 'close');
   const end = async () => {
     browser.kill();

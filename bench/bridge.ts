@@ -9,13 +9,13 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 
 /** A connection between Node and a page. All times are in milliseconds. */
 interface Connection {
-  /** The time of each of so many round trips, one after the other. */
+  /** Makes this many calls one after the other, and returns the time of each. */
   callRepeatedly(count: number): Promise<number[]>;
-  /** How long the bytes take to the page and back. */
+  /** Returns the time that the bytes take to the page and back. */
   sendBackAndForth(bytes: Uint8Array): Promise<number>;
 }
 
-/** The desktop shell's bridge beside a plain WebSocket. */
+/** Compares the desktop shell's bridge with a plain WebSocket. */
 export async function measureBridge(): Promise<Figure[]> {
   const ours = await openBridge();
   const bare = await openPlainSocket();
@@ -66,7 +66,8 @@ async function openBridge(): Promise<Connection> {
   await isOpen;
   return {
     async callRepeatedly(count) {
-      // A page's clock is too coarse for this. From one call's arrival to the next one's, a whole round trip passes.
+      // Measured in Node, because a page's clock is too coarse. The time between two arrivals is one complete round
+      // trip.
       const times: number[] = [];
       let lastArrival = Number.NaN;
       shell.answer('called', () => {

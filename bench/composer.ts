@@ -10,7 +10,9 @@ const ROUNDS = 10;
 const WORD = 'keyboard';
 const FIELD = '[role=textbox][aria-label=メッセージ]';
 
-/** Runs in the page: adds a bare editable element, and notes for each key the time until its frame is painted. */
+/**
+ * Runs in the page. Adds a bare editable element, and measures for each key the time until the next frame is painted.
+ */
 const PREPARE = `{
   const bare = Object.assign(document.createElement('div'), { id: 'bare', contentEditable: 'plaintext-only' });
   bare.style.cssText = 'position: fixed; top: 60px; right: 20px; width: 300px; height: 90px; z-index: 999';
@@ -24,7 +26,10 @@ const PREPARE = `{
   }, true);
 }`;
 
-/** React keeps an element's last properties on it, and puts others there when it draws the element again. */
+/**
+ * Returns the React properties of all elements that display the turns. React replaces an element's properties when it
+ * renders the element again, so a later comparison shows which elements were rendered.
+ */
 const PROPERTIES_OF_TURNS = `[...document.querySelectorAll('strong')].filter(({ textContent }) => textContent === '要点')
   .flatMap((element) => {
     const chain = [];
@@ -32,7 +37,7 @@ const PROPERTIES_OF_TURNS = `[...document.querySelectorAll('strong')].filter(({ 
     return chain.map((node) => Object.entries(node).find(([key]) => key.startsWith('__reactProps'))?.[1]);
   })`;
 
-/** Typing in a long session while an answer streams, beside typing into a bare element of the same page. */
+/** Compares typing in a long session during an answer with typing into a bare element of the same page. */
 export async function measureComposer(): Promise<Figure[]> {
   const sample = await startSample({
     withSessions: false,
@@ -62,7 +67,7 @@ async function timeKeys(page: Page, selector: string): Promise<number[]> {
   await page.focus(selector);
   const times: number[] = [];
   for (const letter of WORD) {
-    // At any moment between two frames, as a person's keys come.
+    // A random delay, so that keys arrive at any moment between two frames, as they do when a person types.
     await page.waitForTimeout(40 + Math.random() * 17);
     await page.keyboard.press(letter);
     times.push(await page.evaluate<number>('keyPainted'));
@@ -71,7 +76,7 @@ async function timeKeys(page: Page, selector: string): Promise<number[]> {
 }
 
 async function countRedrawnByKeys(page: Page): Promise<Figure> {
-  await timeKeys(page, FIELD); // what loads late has come by then
+  await timeKeys(page, FIELD); // Types once before the comparison, so that everything that loads late has been rendered.
   const count = await page.evaluate<number>(`(window.drawn = ${PROPERTIES_OF_TURNS}).length`);
   await timeKeys(page, FIELD);
   const ours = await page.evaluate<number>(`${PROPERTIES_OF_TURNS}.filter((now, at) => now !== drawn[at]).length`);

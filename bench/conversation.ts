@@ -9,7 +9,7 @@ const OPENINGS = 7;
 const ANSWERS = 3;
 const SENTENCE = 'The **total** is rounded once, in `sum`, and not for each line of the order that was placed.\n\n';
 
-/** A long conversation beside a short one, which stands in the column of the bare figure. */
+/** Compares a long conversation with a short one. The figure of the short one is in the column "bare". */
 export async function measureConversation(): Promise<Figure[]> {
   const starting = startSample({
     withSessions: false,
@@ -35,7 +35,8 @@ export async function measureConversation(): Promise<Figure[]> {
     let copy = 0;
     return () => open(page, `s${turns}-${copy++}`);
   };
-  // The fade between two sessions would add the same to both figures, and flatter their ratio.
+  // Disables the animation between two sessions, because it would add the same time to both figures and hide their
+  // difference.
   await page.emulateMedia({ reducedMotion: 'reduce' });
   const openings = await takeTurns(OPENINGS, { ours: opener(1000), bare: opener(20) });
   await page.emulateMedia({ reducedMotion: null });
@@ -76,10 +77,10 @@ export async function measureConversation(): Promise<Figure[]> {
   ];
 }
 
-/** From and to, in kilobytes of the answer. */
+/** The start and the end of a measurement, in kilobytes of the answer. */
 type Span = [number, number];
 
-/** From the request to the frame after the first that has the turns. */
+/** Measures the time from the request until the turns have been painted. */
 function open(page: Page, sessionId: string): Promise<number> {
   return page.evaluate<number>(`(async () => {
     const before = document.querySelector('[data-turn]');

@@ -2,11 +2,11 @@ import { createWriteStream } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 
-// One download. Prints its milliseconds, and the most kilobytes that the process has had.
+// Runs one download. Prints its time in milliseconds and the process's highest memory use in kilobytes.
 
 const [side, root = '', url = ''] = process.argv.slice(2);
 const download = side === 'ours' ? await prepareTool() : fetchIntoFile;
-// Not `maxRSS`: a process inherits that from its parent.
+// Sampled, because `maxRSS` also includes a value that the process inherits from its parent.
 let peak = 0;
 const sample = () => (peak = Math.max(peak, process.memoryUsage.rss()));
 setInterval(sample, 5).unref();

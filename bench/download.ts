@@ -11,10 +11,13 @@ import { percentile, takeTurns, type Figure } from './figures.ts';
 
 const MEGABYTES = 200;
 const TURNS = 5;
-/** Where it finds the installed packages. */
+/** In this folder, so that the program finds the installed packages. */
 const PROGRAM = 'node_modules/.cache/bench-download/download.mjs';
 
-/** A large file through a REST source's tool, beside `fetch` piped into a file. Each in a process of its own. */
+/**
+ * Compares downloading a large file through the tool of a REST source with `fetch` that writes directly to a file. Each
+ * download runs in its own process.
+ */
 export async function measureDownload(): Promise<Figure[]> {
   const megabyte = randomBytes(1024 * 1024);
   const api = await startApi((_, response) => {

@@ -5,12 +5,15 @@ import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 
 const endings: (() => unknown)[] = [];
 
-/** For everything that a benchmark opens: `end` is called when the benchmark is over, has failed or was interrupted. */
+/**
+ * Registers a function that closes what a benchmark has opened. It runs when the benchmark is finished, has failed or
+ * was interrupted.
+ */
 export function atEnd(end: () => unknown): void {
   endings.push(end);
 }
 
-/** What was opened last ends first. */
+/** Runs the registered functions, the latest first. */
 export async function endAll(): Promise<void> {
   const end = endings.pop();
   if (!end) return;

@@ -2,11 +2,11 @@ export interface Figure {
   name: string;
   unit: string;
   ours: number;
-  /** The same without anything of ours: the ratio of the two holds on any machine. */
+  /** The same measurement without our code. The ratio of both figures is comparable between machines. */
   bare?: number;
-  /** What the ratio should not exceed; without a bare figure, ours itself. */
+  /** The highest acceptable ratio, or the highest acceptable value of `ours` if there is no bare figure. */
   aim?: number;
-  /** How often it was measured, such as `median of 9 starts`. */
+  /** What was measured and how often, such as `median of 9 starts`. */
   basis: string;
 }
 
@@ -17,7 +17,7 @@ interface Both<Value> {
 
 type Measure = () => Promise<number | number[]>;
 
-/** Measures both sides by turns, so that a busy moment of the machine meets both. The first turn does not count. */
+/** Measures both sides alternately, so that other load on the machine affects both. Ignores the first round. */
 export async function takeTurns(turns: number, measure: Both<Measure>): Promise<Both<number[]>> {
   const results: Both<(number | number[])[]> = { ours: [], bare: [] };
   for (let turn = 0; turn <= turns; turn++) {
@@ -27,7 +27,7 @@ export async function takeTurns(turns: number, measure: Both<Measure>): Promise<
   return { ours: results.ours.slice(1).flat(), bare: results.bare.slice(1).flat() };
 }
 
-/** The value of each side that so many percent of its samples do not exceed. */
+/** Returns the given percentile of each side. */
 export function percentile(percent: number, { ours, bare }: Both<number[]>): Both<number> {
   const pick = (samples: number[]) =>
     samples.toSorted((a, b) => a - b)[Math.ceil((samples.length * percent) / 100) - 1] ?? Number.NaN;

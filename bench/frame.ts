@@ -10,10 +10,10 @@ const SESSIONS = 10_000;
 const LABELS = 50;
 const KINDS = 200;
 const TURNS = 21;
-/** A bare pass is too short to be timed alone. */
+/** Repeats the bare measurement, because a single pass is too short to be measured. */
 const PASSES = 10;
 
-/** Ends when count and row have changed, and the frame that shows them is painted. */
+/** Resolves when the count and the row have changed, and the frame with the changes has been painted. */
 const flagAndPaint = (id: string) => `(async () => {
   const count = document.querySelector('[data-row-id="nav:flagged"] [data-count]');
   const row = document.querySelector('[data-session-id="${id}"]');
@@ -27,7 +27,10 @@ const flagAndPaint = (id: string) => `(async () => {
   await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 })()`;
 
-/** The records arrive in order, which leaves a sort nothing to do. A step that is prime to their number mixes them. */
+/**
+ * Shuffles the records, because they arrive sorted and sorting them again would take no time. The step has no common
+ * factor with the number of records, so each record occurs once.
+ */
 const KEEP_RECORDS = `appBridge.getSessions().then((sorted) => {
   window.records = { sorted, mixed: sorted.map((_, at) => sorted[(at * 6181) % sorted.length]) };
 })`;
@@ -36,7 +39,9 @@ const filterAndSort = (order: string) => `for (let pass = 0; pass < ${PASSES}; p
   records.${order}.filter((one) => !one.hidden && !one.isArchived).sort((a, b) => b.lastMessageAt - a.lastMessageAt);
 }`;
 
-/** What flagging a session costs a window with many sessions and labels, beside one filter and sort of the records. */
+/**
+ * Compares flagging a session in a window with many sessions and labels with filtering and sorting the records once.
+ */
 export async function measureFrame(): Promise<Figure[]> {
   const sample = await startSample({ withSessions: false, prepare: furnish });
   atEnd(() => sample.stop());
@@ -63,7 +68,10 @@ export async function measureFrame(): Promise<Figure[]> {
   return [await compare('a flag among 10,000 sessions', 'mixed', 5), await compare('the same', 'sorted')];
 }
 
-/** Times a script by the work of the page's thread: waiting for the next frame, or for a busy machine, is left out. */
+/**
+ * Returns a function that measures a script by the processor time of the page's thread. Waiting for a frame or for
+ * other processes does not count.
+ */
 async function workClock(page: Page): Promise<(script: string) => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable');
@@ -72,7 +80,7 @@ async function workClock(page: Page): Promise<(script: string) => Promise<number
     return (metrics.find(({ name }) => name === 'ThreadTime')?.value ?? Number.NaN) * 1000;
   };
   return async (script) => {
-    await sleep(100); // until what went before has ended
+    await sleep(100); // Waits until earlier work in the page has ended.
     const start = await now();
     const { exceptionDetails } = await session.send('Runtime.evaluate', { expression: script, awaitPromise: true });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);

@@ -8,9 +8,9 @@ export interface Holding {
   amount: number;
 }
 
-/** All that the application could gather over time, after a garbage collection on both sides. */
+/** Measures everything that could accumulate in the application over time. Collects garbage on both sides first. */
 export async function readHoldings(pid: number, main: Inspector, page: CDPSession): Promise<Holding[]> {
-  // What one collection finalizes, the next one frees.
+  // Repeated, because objects that one collection finalizes are freed only by the next one.
   for (let pass = 0; pass < 3; pass++) {
     await Promise.all([page.send('HeapProfiler.collectGarbage'), main.send('HeapProfiler.collectGarbage')]);
   }

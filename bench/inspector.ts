@@ -3,12 +3,12 @@ import { createServer } from 'node:net';
 import { WebSocket } from 'ws';
 import { atEnd } from './endings.ts';
 
-/** Looks into a Node process from outside, as a debugger does. */
+/** Connects to a Node process as a debugger does, in order to examine its memory. */
 export class Inspector {
   readonly #socket: WebSocket;
   #lastId = 0;
 
-  /** `flags` are for Node's command line; `connect` works once the process runs. */
+  /** Returns the flags for Node's command line, and a function that connects to the process once it runs. */
   static async prepare() {
     const server = createServer().listen(0, '127.0.0.1');
     await once(server, 'listening');
@@ -20,7 +20,7 @@ export class Inspector {
       async connect() {
         const [target] = JSON.parse(await (await fetch(`http://${host}/json`)).text());
         const socket = new WebSocket(target.webSocketDebuggerUrl);
-        atEnd(() => socket.terminate()); // Node does not end while a debugger listens
+        atEnd(() => socket.terminate()); // Closes the connection, because Node does not end while a debugger is connected.
         await once(socket, 'open');
         return new Inspector(socket);
       },
@@ -47,7 +47,10 @@ export class Inspector {
     return (await this.send('Runtime.evaluate', { expression })).result.value;
   }
 
-  /** Adds up `measure`, the text of a function, over all living objects that inherit from `prototype`. */
+  /**
+   * Calls `measure` for every living object that inherits from `prototype`, and returns the sum. `measure` is the
+   * source text of a function.
+   */
   async sumOver(prototype: string, measure: string): Promise<number> {
     const objectGroup = 'measured';
     const found = await this.send('Runtime.evaluate', {
@@ -63,7 +66,7 @@ export class Inspector {
       objectId: objects.objectId,
       functionDeclaration: `function () { return this.map(${measure}).reduce((sum, value) => sum + value, 0); }`,
     });
-    await this.send('Runtime.releaseObjectGroup', { objectGroup }); // or the looking would keep them alive
+    await this.send('Runtime.releaseObjectGroup', { objectGroup }); // Otherwise the debugger would keep these objects alive.
     return result.value;
   }
 }

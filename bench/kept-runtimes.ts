@@ -17,11 +17,12 @@ import { writeConfig } from '../packages/shared/src/agent/codex/home.ts';
 import { threadSchema } from '../packages/shared/src/agent/codex/protocol.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-// Prints figures of the Codex and Copilot agents. It works in the home folder, which must be a temporary one. A bare
-// runtime has no hook, no tool server and no prompt of ours.
+// Measures the Codex and Copilot agents and prints the figures as JSON. Writes to the home folder, so the caller must
+// set a temporary one. The bare runtimes for comparison have no hooks, no tool servers and no prompt of the
+// application.
 
 interface Talk {
-  /** Resolves at the turn's end. */
+  /** Resolves at the end of the turn. */
   say(text: string, onText: () => void): Promise<void>;
   end(): unknown;
 }

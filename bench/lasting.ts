@@ -14,15 +14,21 @@ import { processorTimeOf, processTree } from './processes.ts';
 const SESSIONS = Array.from({ length: 20 }, (_, number) => `work-${number}`);
 const ROUNDS = 10;
 const SIDE_BY_SIDE = 5;
-/** Is shown for every measurement: the others grow, and so does what the page draws of them. */
+/**
+ * This session is shown during every measurement, because the others grow, and so does the number of elements that the
+ * page needs for them.
+ */
 const UNCHANGED = 'unchanged';
-/** For the last saves, and the connections that are kept for a next request. */
+/** Time for the last saves, and for closing idle connections. */
 const SETTLING_MS = 6000;
-/** Until the composer's hints rest, and the page has tidied its memory. */
+/** Time until the message field's changing hints stop, and until the page has collected its garbage. */
 const CALMING_MS = 25_000;
 const IDLE_MS = 15_000;
 
-/** What the application holds after 200 turns, beside what it held after 20; then what it does when nobody does anything. */
+/**
+ * Compares what the application holds in memory after 200 turns with what it held after 20. Then measures its processor
+ * load while nobody uses it.
+ */
 export async function measureLasting(): Promise<Figure[]> {
   if (process.platform !== 'linux') {
     console.log('How the application lasts is measured on Linux only.');
@@ -81,7 +87,7 @@ async function start(nodeFlags: string[]): Promise<RunningSample> {
     withSessions: false,
     launcher: process.execPath,
     args: [...nodeFlags, resolve('apps/desktop/dist/main.js')],
-    // Else the runtime is first compiled for the new home folder.
+    // Reuses the cache of compiled scripts. In a new home folder the runtime would otherwise be compiled first.
     env: { BUN_RUNTIME_TRANSPILER_CACHE_PATH: resolve('node_modules/.cache/bun') },
     async prepare({ addSession, project }) {
       for (const id of SESSIONS) await addSession({ id, name: id, workingDirectory: project });
@@ -101,7 +107,7 @@ async function start(nodeFlags: string[]): Promise<RunningSample> {
   return sample;
 }
 
-/** No two are alike, so that a cache without a limit shows. */
+/** Each answer is different, so that a cache without a limit becomes visible. */
 const answer = (number: number) => `## Order ${number}
 
 The **total** is rounded once, in \`sum\`:
@@ -118,7 +124,10 @@ const total = Math.round(sum(lines) + ${number});
 \`\`\`
 `;
 
-/** One turn in each session for every round. As a person does, it goes on to the next while some still work. */
+/**
+ * Runs one turn in each session per round. Continues with the next session while some answers are still running, as a
+ * person would.
+ */
 async function work(page: Page, rounds: number): Promise<void> {
   await page.evaluate(`window.ended = 0;
     window.stopCounting = appBridge.onSessionEvent(({ type }) => { if (type === 'complete') ended++; }); undefined`);
@@ -138,14 +147,17 @@ async function work(page: Page, rounds: number): Promise<void> {
   await page.evaluate('stopCounting()');
 }
 
-/** Without loading the page anew: the browser would keep the old one, and count it on both sides. */
+/**
+ * Shows a session without reloading the page. After a reload the browser would keep the old page in memory, and both
+ * would be counted.
+ */
 async function visit(page: Page, sessionId: string): Promise<void> {
   const detail = JSON.stringify({ route: `allSessions/session/${sessionId}` });
   await page.evaluate(`dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail: ${detail} }))`);
   await untilShown(page, sessionId);
 }
 
-/** In percent of one core. */
+/** Returns the processor load in percent of one core. */
 async function idleLoad(pid: number): Promise<number> {
   const before = processorTimeOf(processTree(pid));
   await sleep(IDLE_MS);

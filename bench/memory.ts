@@ -5,10 +5,13 @@ import { temporaryFolder } from './endings.ts';
 import type { Figure } from './figures.ts';
 import { memoryOf, processTree } from './processes.ts';
 
-/** The browser's own pages grow for ten seconds after its start, and a page's idle workers end after thirty. */
+/** The browser's internal pages grow during the first ten seconds, and a page's idle workers end after thirty. */
 const UNTIL_REST_MS = 40_000;
 
-/** The main process and the whole browser, beside a bare browser with as many windows. */
+/**
+ * Compares the memory of the application, including its browser, with a bare browser that has the same number of
+ * windows.
+ */
 export async function measureMemory(): Promise<Figure[]> {
   if (process.platform !== 'linux') {
     console.log('Memory is measured on Linux only: elsewhere, what processes share would count several times.');

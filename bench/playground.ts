@@ -9,7 +9,7 @@ const onlyMainPage: Plugin = {
   options: (options) => ({ ...options, input: { main: resolve('apps/desktop/src/renderer/index.html') } }),
 };
 
-/** What the playground costs a window that never shows it. */
+/** Measures how much the playground adds to the first load of a window that never shows it. */
 export async function measurePlayground(): Promise<Figure[]> {
   const ours = await firstLoad([]);
   const bare = await firstLoad([onlyMainPage]);
@@ -20,7 +20,7 @@ export async function measurePlayground(): Promise<Figure[]> {
   ];
 }
 
-/** The scripts and stylesheets that the main page's document names. */
+/** Returns the number and the size of the scripts and stylesheets that the main page loads first. */
 async function firstLoad(plugins: Plugin[]) {
   const outDir = mkdtempSync(join(tmpdir(), 'pages-'));
   try {

@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync } from 'node:fs';
 
-// What Linux tells of running processes.
+// Reads facts about running processes from Linux.
 
-/** A process and all below it. */
+/** Returns the ids of a process and of all its descendants. */
 export function processTree(pid: number): number[] {
   const children = readdirSync(`/proc/${pid}/task`).flatMap(
     (thread) => readFileSync(`/proc/${pid}/task/${thread}/children`, 'utf8').match(/\d+/g) ?? [],
@@ -10,7 +10,10 @@ export function processTree(pid: number): number[] {
   return [pid, ...children.map(Number).flatMap(processTree)];
 }
 
-/** In MB. Pages of program files are left out: any other open browser shares them, and would make the figure smaller. */
+/**
+ * Returns the memory in MB. Omits the memory of program files, because any other open browser shares it, which would
+ * make the result smaller.
+ */
 export function memoryOf(pids: number[]): number {
   const sizes = pids.flatMap((pid) => [
     ...readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8').matchAll(/^Pss_(?:Anon|Shmem): +(\d+) kB/gm),
@@ -18,9 +21,9 @@ export function memoryOf(pids: number[]): number {
   return sum(sizes.map(([, size]) => Number(size) / 1000));
 }
 
-/** In ms, since they started. */
+/** Returns the processor time in ms since the processes started. */
 export function processorTimeOf(pids: number[]): number {
-  // The program's name stands in brackets, and may hold spaces. A tick is 10 ms.
+  // The fields follow the program's name, which is in parentheses and may contain spaces. A tick is 10 ms.
   const ticks = pids.flatMap((pid) => {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
     return stat.slice(stat.lastIndexOf(')')).split(' ').slice(12, 14);

@@ -14,14 +14,20 @@ import { timeFirstPaint } from './start.ts';
 
 const starts = 5;
 
-/** Is loaded into the main process. Between two signals it watches the event loop, then writes its longest pause. */
+/**
+ * A script that is loaded into the main process. It watches the event loop between two signals, and then writes the
+ * longest pause to a file.
+ */
 const PAUSE_WATCHER = `
 const delays = require('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 });
 process.on('SIGUSR2', () => {
   if (!delays.enable()) require('node:fs').writeFileSync(__filename + '.ms', String(delays.max / 1e6));
 });`;
 
-/** The real release against the checkout's build, and how an update holds up the main process. On Linux. */
+/**
+ * Compares the packaged release with the build of the checkout, and measures how long an update blocks the main
+ * process. Works only on Linux.
+ */
 export async function measureRelease(): Promise<Figure[]> {
   const feed = await startFeed();
   atEnd(feed.close);
@@ -43,7 +49,7 @@ export async function measureRelease(): Promise<Figure[]> {
     };
   };
 
-  feed.answers.set(manifestName(process), (_, response) => response.writeHead(404).end()); // no update yet
+  feed.answers.set(manifestName(process), (_, response) => response.writeHead(404).end()); // Hides the update for now.
   const fresh = await compareStarts('start of the release');
   const pause = await measurePause(feed, home, launcher);
   const updated = await compareStarts('start of an update');
@@ -52,7 +58,7 @@ export async function measureRelease(): Promise<Figure[]> {
   return [fresh, updated, pause];
 }
 
-/** Leaves the update installed. */
+/** Measures the longest pause during an update. The update stays installed. */
 async function measurePause(feed: TestFeed, home: string, launcher: string): Promise<Figure> {
   const watcher = join(feed.scratch, 'watcher.cjs');
   writeFileSync(watcher, PAUSE_WATCHER);
@@ -67,8 +73,8 @@ async function measurePause(feed: TestFeed, home: string, launcher: string): Pro
     }
   };
   await page.waitForLoadState();
-  await waitForState('error'); // of the check at the start
-  await sleep(2000); // until the page has asked for all it needs
+  await waitForState('error'); // The update check at the start fails, because the update is still hidden.
+  await sleep(2000); // Waits until the page has finished its first requests.
   feed.answers.clear();
 
   application.process.kill('SIGUSR2');

@@ -8,7 +8,7 @@ import { searchSessions } from '../apps/desktop/src/main/search/session-search.t
 import { temporaryFolder } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-/** Searching 2,000 sessions, beside the search program alone, whose output is read and dropped. */
+/** Compares a search in 2,000 sessions with the search program alone, whose output is ignored. */
 export async function measureSearch(): Promise<Figure[]> {
   const workspaceRootPath = temporaryFolder();
   for (let number = 0; number < 2000; number++) {

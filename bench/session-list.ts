@@ -6,7 +6,7 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 const STATUSES = ['todo', 'backlog', 'done'];
 const TURNS = 20;
 
-/** Runs in the page: the time from `act` until the list says something else, and is laid out. */
+/** Runs in the page. Measures the time from `act` until the list has changed and its layout is complete. */
 const TIME_UNTIL_REDRAWN = `async (act) => {
   const list = () => document.querySelector('[aria-label=Sessions]');
   await new Promise((resolve) => setTimeout(resolve, 150));
@@ -26,7 +26,7 @@ const TIME_UNTIL_REDRAWN = `async (act) => {
   return performance.now() - start;
 }`;
 
-/** A list of 10,000 sessions, beside one of 100. */
+/** Compares a list of 10,000 sessions with one of 100. */
 export async function measureSessionList(): Promise<Figure[]> {
   const pages = { ours: await openWith(10_000), bare: await openWith(100) };
   const measure = async (name: string, ...acts: string[]): Promise<Figure> => {
@@ -62,7 +62,10 @@ export async function measureSessionList(): Promise<Figure[]> {
   return [view, await measure('click on a chip', toggle, toggle), event, redrawn];
 }
 
-/** React keeps an element's last properties on it, and puts others there when it draws the element again. */
+/**
+ * Counts the other rows that are rendered again during an answer. React replaces an element's properties when it
+ * renders the element again, so comparing them shows which rows were rendered.
+ */
 async function countRowsRedrawnByText(page: Page): Promise<Figure> {
   const ours = await page.evaluate<number>(`new Promise((resolve) => {
     const propertiesOfRows = () => [...document.querySelectorAll('[id^=item-]:not(#item-s3)')].map(

@@ -12,7 +12,7 @@ export async function measureSessions(): Promise<Figure[]> {
   return [...(await measureListing()), await measureSaving()];
 }
 
-/** What a start with many sessions waits for, beside reading the first 8 KiB of each file. */
+/** Compares listing many sessions, as at every start, with reading only the first 8 KiB of each file. */
 async function measureListing(): Promise<Figure[]> {
   const session = sessionOf(10);
   await saveSession(session);
@@ -44,7 +44,7 @@ async function measureListing(): Promise<Figure[]> {
   ];
 }
 
-/** Beside writing the same bytes, which are as safely on the disk then. */
+/** Compares saving a session with writing the same bytes directly. Both wait until the disk has stored them. */
 async function measureSaving(): Promise<Figure> {
   const session = sessionOf(1000);
   await saveSession(session);

@@ -7,10 +7,10 @@ import { temporaryFolder } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
 const starts = 7;
-/** Longer than a start takes on a quiet machine. */
+/** Longer than a start takes on an idle machine. */
 const undisturbedMs = 2500;
 
-/** Run in a page, gives the time at which the first session's title was on the screen. */
+/** A script for a page. It returns the time at which the first session's title was painted. */
 const listTimeScript = `new Promise((resolve) => {
   const observer = new PerformanceObserver((list) => {
     const title = list.getEntries().find(({ identifier }) => identifier === 'session-title');
@@ -19,7 +19,10 @@ const listTimeScript = `new Promise((resolve) => {
   observer.observe({ type: 'element', buffered: true });
 })`;
 
-/** How long a person waits for their sessions. The browser's profile is there from an earlier start, as it usually is. */
+/**
+ * Measures how long a person waits for the list of sessions. The browser's profile already exists from an earlier
+ * start, as it usually does.
+ */
 export async function measureStart(): Promise<Figure[]> {
   const home = await sampleHome();
   const profile = temporaryFolder();
@@ -45,7 +48,7 @@ export async function measureStart(): Promise<Figure[]> {
   ];
 }
 
-/** The same with 10,000 sessions, beside the few of the sample home. */
+/** Compares the start with 10,000 sessions with that with the few sessions of the sample data. */
 export async function measureLongStart(): Promise<Figure[]> {
   const few = await sampleHome();
   const many = await sampleHome(async ({ workspace, addSession }) => {
@@ -59,12 +62,15 @@ export async function measureLongStart(): Promise<Figure[]> {
   return [{ name: 'start with 10,000 sessions', unit: 'ms', ...percentile(50, times), aim: 1.3, basis }];
 }
 
-/** From the start of the application to its first painted page. */
+/** Returns the time from the start of the application to its first painted page. */
 export function timeFirstPaint(home: string, options?: StartOptions): Promise<number[]> {
   return timeStart(home, [paintTimeScript], options);
 }
 
-/** From the start of the application to the time that each script gives. */
+/**
+ * Starts the application and runs each script in its page. Returns the time from the start to the moment that each
+ * script reports.
+ */
 async function timeStart(home: string, scripts: string[], options?: StartOptions): Promise<number[]> {
   const start = Date.now();
   const application = await startApplication(home, options);

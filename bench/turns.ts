@@ -4,12 +4,12 @@ import { bundleForNode } from '../apps/desktop/scripts/bundle.mjs';
 import { atEnd, temporaryFolder } from './endings.ts';
 import type { Figure } from './figures.ts';
 
-/** The Claude agent beside its bare runtime. Both speak with a model provider on this machine. */
+/** Compares the Claude agent with its bare runtime. Both use a model provider on this machine. */
 export function measureTurns(): Promise<Figure[]> {
   return runInOwnHome('answer-messages');
 }
 
-/** The same for Codex and Copilot. */
+/** Compares the Codex and Copilot agents with their bare runtimes in the same way. */
 export function measureKeptRuntimes(): Promise<Figure[]> {
   return runInOwnHome('kept-runtimes');
 }

@@ -18,7 +18,7 @@ import { measureKeptRuntimes, measureTurns } from '../bench/turns.ts';
 import { measureWindowState } from '../bench/window-state.ts';
 import { prepareApplication } from './prepare.ts';
 
-// npm run bench -- [word]: runs the benchmarks whose name contains the word.
+// npm run bench -- [word]: runs all benchmarks, or only those whose name contains the word.
 const benchmarks: Record<string, () => Promise<Figure[]>> = {
   start: measureStart,
   'long-start': measureLongStart,
@@ -41,7 +41,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
 };
 const [word = ''] = process.argv.slice(2);
 
-/** Beyond this a benchmark is taken to hang. */
+/** A benchmark that takes longer counts as failed, because it probably hangs. */
 const LIMIT_MINUTES = 10;
 
 let isInterrupted = false;
@@ -69,7 +69,7 @@ console.log(`\nTook: ${durations.join(', ')}`);
 if (failed.length > 0) console.error(`Failed: ${failed.join(', ')}`);
 process.exit(failed.length > 0 || isInterrupted ? 1 : 0);
 
-/** A step that fails or hangs is told, and the following ones are taken all the same. */
+/** Runs a step. If it fails or hangs, prints the error and continues, so that the next steps still run. */
 async function attempt(name: string, step: () => Promise<void>): Promise<void> {
   const abandoned = new Promise<never>((_, reject) => (abandon = reject));
   const limit = setTimeout(abandon, LIMIT_MINUTES * 60_000, `Not finished after ${LIMIT_MINUTES} minutes`);

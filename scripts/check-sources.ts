@@ -8,7 +8,10 @@ const checks: Record<string, string[]> = {
   'types of tests': ['tsc', '-p', 'tsconfig.tests.json'],
 };
 
-/** Format, lint and types of the whole repository, at the same time. What is wrong is printed. */
+/**
+ * Checks the format, the lint rules and the types of the whole repository in parallel, and prints all errors. Returns
+ * whether there were none.
+ */
 export async function checkSources(): Promise<boolean> {
   const results = await Promise.all(Object.entries(checks).map(([name, command]) => check(name, command)));
   return results.every(Boolean);

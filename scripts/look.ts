@@ -3,8 +3,8 @@ import { openRoute } from '../apps/desktop/e2e/running-application.ts';
 import { startSample } from '../apps/desktop/e2e/sample-home.ts';
 import { prepareApplication } from './prepare.ts';
 
-// npm run look -- [route] [file] [--dark] [--size 800x600]: opens the route in the application, headless and in the
-// sample home, and writes a picture of the window.
+// npm run look -- [route] [file] [--dark] [--size 800x600]: opens the route in the application, headless and with
+// sample data, and saves a screenshot of the window.
 const { positionals, values } = parseArgs({
   allowPositionals: true,
   options: { dark: { type: 'boolean' }, size: { type: 'string', default: '1400x900' } },
@@ -21,7 +21,7 @@ try {
   await page.emulateMedia({ colorScheme: values.dark ? 'dark' : 'light' });
   await openRoute(page, route);
   await page.locator('#_loader').waitFor({ state: 'detached' });
-  await page.waitForTimeout(2000); // for what loads at first use, and for what fades in
+  await page.waitForTimeout(2000); // Waits for parts that load only when they are needed, and for animations.
   await page.evaluate('document.fonts.ready');
   await page.screenshot({ path: file });
   console.log(`Wrote ${file}`);

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 import { afterAll } from 'vitest';
 
-// Each test file has a home folder of its own, so that no test reads or writes the developer's files. It is set before
-// the file's modules load, which take their folders from it.
+// Gives each test file its own home folder, so that no test reads or changes the developer's files. This runs before
+// the modules of the test are loaded, because they read the folder's path when they load.
 const home = mkdtempSync(join(tmpdir(), 'home-'));
 process.env.HOME = home;
 process.env.USERPROFILE = home;

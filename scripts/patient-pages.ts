@@ -4,7 +4,8 @@ import { PATIENCE_MS } from '../apps/desktop/e2e/patience.ts';
 
 configure({ asyncUtilTimeout: PATIENCE_MS });
 
-// A closed menu or dialog gives the focus back in a timer, which fails once the file's window is gone.
+// Waits for the timers with which closed menus and dialogs return the focus. They would fail after the test's window
+// has been removed.
 afterAll(async () => {
   vi.useRealTimers();
   cleanup();

@@ -3,13 +3,19 @@ import { existsSync } from 'node:fs';
 import { findBrowser } from '@zorva-agent/shell/find-browser';
 import { buildApplication } from '../apps/desktop/scripts/build.ts';
 
-/** Whatever a command needs that runs the application: a browser, and a build of what there is now. */
+/**
+ * Prepares everything for a command that runs the application: installs a browser if necessary, and builds the current
+ * sources.
+ */
 export async function prepareApplication(options?: { withPages: boolean }): Promise<void> {
   installBrowserIfMissing();
   await buildApplication(options);
 }
 
-/** On Debian as root (a container, a CI machine) a missing browser is installed; elsewhere the application says what to install. */
+/**
+ * Installs a missing browser, but only for root on Debian, as in a container or on a CI machine. Elsewhere the
+ * application itself tells the user what to install.
+ */
 function installBrowserIfMissing(): void {
   const isDebianRoot = process.getuid?.() === 0 && existsSync('/etc/debian_version');
   if (findBrowser() || !isDebianRoot) return;

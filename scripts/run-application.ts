@@ -1,20 +1,21 @@
 import { spawn } from 'node:child_process';
 import { appFolder } from '../apps/desktop/scripts/build.ts';
 
-/** Ends the command where no window can open. */
+/** Ends the command with an error if there is no display for windows. */
 export function requireDisplay(): void {
   if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
   console.error('There is no display to open a window on; `npm run look` writes a picture of the window instead.');
   process.exit(1);
 }
 
-/** Runs the built application until it ends, with the arguments of this command; answers its exit code. */
+/** Runs the built application with the arguments of this command until it ends. Returns its exit code. */
 export function runApplication(environment: NodeJS.ProcessEnv = {}): Promise<number> {
   const application = spawn(process.execPath, [`${appFolder}/dist/main.js`, ...process.argv.slice(2)], {
     stdio: 'inherit',
     env: { ...process.env, ...environment },
   });
-  process.on('SIGINT', () => {}); // the terminal sends it to the application as well, which ends in its own time
+  // The terminal also sends this signal to the application, which ends by itself. Then this process ends too.
+  process.on('SIGINT', () => {});
   process.on('SIGTERM', () => application.kill());
   return new Promise((done) => application.on('exit', (code) => done(code ?? 1)));
 }

@@ -1,5 +1,5 @@
-// Every npm script of the repository starts here: `run.mjs NAME ARGUMENTS` runs scripts/NAME.ts. It needs nothing but
-// Node, so it also works on a fresh checkout: it installs the packages whenever package-lock.json has changed.
+// Starts every npm script of the repository: `run.mjs NAME ARGUMENTS` runs scripts/NAME.ts. It also works in a fresh
+// checkout, because it needs only Node and installs the packages whenever package-lock.json has changed.
 import { spawnSync } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -22,13 +22,13 @@ process.argv.splice(1, 2, script);
 await import(pathToFileURL(script).href);
 
 function installPackages() {
-  // npm writes its own record of what it installed after the lock file.
+  // npm writes this file after installing, so it is older than the lock file only if the lock file has changed.
   const installed = statSync('node_modules/.package-lock.json', { throwIfNoEntry: false });
   if (installed && installed.mtimeMs >= statSync('package-lock.json').mtimeMs) return;
   console.log('Installing packages …');
   const npm = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     stdio: 'inherit',
-    shell: process.platform === 'win32', // npm is a .cmd file there
+    shell: process.platform === 'win32', // On Windows, npm is a .cmd file, which needs a shell.
   });
   if (npm.status !== 0) process.exit(npm.status ?? 1);
 }

@@ -2,12 +2,12 @@ import { spawnSync } from 'node:child_process';
 import { prepareApplication } from './prepare.ts';
 import { checkSources } from './check-sources.ts';
 
-// `npm test` checks and tests everything; `npm test -- labels` only runs the test files whose path contains "labels".
+// `npm test` checks and tests everything. `npm test -- labels` runs only the test files whose path contains "labels".
 const filters = process.argv.slice(2);
 
 const isClean = filters.length > 0 || (await checkSources());
 await prepareApplication();
-// Building the pages leaves this at "production", in which React cannot be tested.
+// Building the pages has set this to "production", and that version of React cannot be tested.
 process.env.NODE_ENV = 'test';
 const tests = spawnSync(process.execPath, ['node_modules/vitest/vitest.mjs', 'run', ...filters], { stdio: 'inherit' });
 process.exit(tests.status === 0 && isClean ? 0 : 1);

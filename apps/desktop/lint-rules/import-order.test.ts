@@ -23,7 +23,7 @@ const ORDERED = [
 test.each(ORDERED)('%s imports in the order of its table in docs/architecture.md', (root) => {
   const folders = foldersOfTable(root);
   const placeOf = (path: string) => folders.findIndex((folder) => `${path}/`.startsWith(`${root}/${folder}/`));
-  // What lies directly in the root and has no place in the table is an entry point.
+  // A file directly in the root folder that is not in the table is an entry point, and may import anything.
   const modules = modulesIn(root).filter((file) => posix.dirname(file) !== root || placeOf(file) >= 0);
 
   const withoutPlace = modules.filter((file) => placeOf(file) < 0);
@@ -32,7 +32,10 @@ test.each(ORDERED)('%s imports in the order of its table in docs/architecture.md
   expect({ withoutPlace, empty, upward }).toEqual({ withoutPlace: [], empty: [], upward: [] });
 });
 
-/** The first column of the table that follows the root's name. In "`a/b`, `c`" both lie in `a`. */
+/**
+ * Returns the folders in the first column of the table that follows the root's name. The entry "`a/b`, `c`" means `a/b`
+ * and `a/c`.
+ */
 function foldersOfTable(root: string): string[] {
   const text = readFileSync(`${repository}docs/architecture.md`, 'utf8');
   const [, table = ''] = new RegExp(`\`${root}\`[^\\n|]*\\n\\n((?:\\|.*\\n)+)`).exec(text.replaceAll('\r', '')) ?? [];
@@ -42,7 +45,7 @@ function foldersOfTable(root: string): string[] {
   });
 }
 
-/** Tests and their helpers may use anything. */
+/** Excludes tests and their helpers, because they may import anything. */
 function modulesIn(folder: string): string[] {
   return readdirSync(repository + folder, { recursive: true, encoding: 'utf8' })
     .map((file) => `${folder}/${file.replaceAll('\\', '/')}`)
@@ -57,7 +60,7 @@ function findImports(files: string[], isWrong: (file: string, name: string) => b
   );
 }
 
-/** What a source file imports or exports from; our own modules as paths in the repository. */
+/** Returns everything that a file imports or re-exports. Our own modules are returned as paths in the repository. */
 function importsOf(file: string): string[] {
   const code = readFileSync(repository + file, 'utf8');
   const names = Array.from(code.matchAll(/\b(?:from|import)\b[\s(]*['"]([^'"]+)/g), ([, name = '']) => name);

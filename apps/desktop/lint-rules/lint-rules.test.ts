@@ -10,7 +10,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 const repository = fileURLToPath(new URL('../../..', import.meta.url));
 const linter = join(dirname(createRequire(import.meta.url).resolve('oxlint/package.json')), 'bin/oxlint');
 
-/** A file, its code, and each piece of the code that is reported. */
+/** A file name, its code, and each part of the code that must be reported. */
 type Case = [file: string, code: string, ...reported: string[]];
 
 const page = 'apps/desktop/src/renderer/Page.tsx';
@@ -98,7 +98,7 @@ interface Diagnostic {
 let root: string;
 let diagnostics: Diagnostic[];
 
-// Every case has a folder of its own, so that one run of the linter sees them all.
+// Puts every case into its own folder, so that the linter can check all of them in one run.
 function caseFile(file: string, code: string): string {
   return `${dirname(file)}/${createHash('sha1').update(code).digest('hex')}/${basename(file)}`;
 }

@@ -1,7 +1,7 @@
 // @ts-check
 
 /**
- * The linter exports its rule tester only; the types of a rule are taken from there.
+ * Types for rules. They are derived from the linter's rule tester, because the linter does not export them directly.
  *
  * @typedef {Parameters<import('oxlint/plugins-dev').RuleTester['run']>[1]} Rule
  * @typedef {{ meta: { name: string }, rules: Record<string, Rule> }} Plugin
@@ -19,7 +19,7 @@ export function isIdentifier(node, ...names) {
 }
 
 /**
- * `anything.name`, for one of the names.
+ * Whether the node has the form `anything.name`, with one of these names.
  *
  * @param {Node} node
  * @param {string[]} names

@@ -62,7 +62,7 @@ export default {
           Identifier(node) {
             if (!isIdentifier(node, 'localStorage')) return;
             const { parent } = node;
-            // The visitor above reports `localStorage.anything`; a type annotation stores nothing.
+            // The visitor above already reports `localStorage.anything`, and a type annotation stores nothing.
             const isCovered = parent.type === 'MemberExpression' && parent.object === node;
             if (!isCovered && parent.type !== 'TSTypeReference') {
               context.report({ node, messageId: 'noLocalStorage' });

@@ -3,8 +3,8 @@ import { basename } from 'node:path';
 import { isMember } from './syntax.mjs';
 
 const exemptFiles = [
-  'storage.ts', // defines isSourceUsable
-  'source-credential-manager.ts', // sets the flag
+  'storage.ts', // Defines isSourceUsable.
+  'source-credential-manager.ts', // Sets the flag.
 ];
 
 /** @type {import('./syntax.mjs').Plugin} */

@@ -23,7 +23,7 @@ const counters = `
   export const makeCounter = () => { const inner = makeAtom(0); return inner; };
 `;
 
-test('in development an atom and its value outlive their module', async () => {
+test('in development an atom and its value are kept when their module is replaced', async () => {
   writeFileSync(join(folder, 'counters.ts'), counters);
   writeFileSync(join(folder, 'others.ts'), counters);
   const server = await createServer({ ...config, server: { middlewareMode: true, ws: false } });

@@ -1,8 +1,8 @@
 import type { ESTree, Plugin } from 'vite';
 
 /**
- * Gives every atom that a module declares at its top level its name as debug label. In development such an atom also
- * outlives its module: when the changed module runs again, it gets the atom of its first run back, with its value.
+ * Gives every top-level atom of a module its name as the debug label. In development, atoms also keep their value when
+ * a module changes: the module runs again, but receives the atoms of its first run.
  */
 export function atoms(): Plugin {
   return {
@@ -19,7 +19,7 @@ export function atoms(): Plugin {
         const keep = (name: string) =>
           `;${name} = (globalThis.keptAtoms ??= {})[${JSON.stringify(`${file}/${name}`)}] ??= ${name}`;
 
-        // Text is only added behind a declaration, so no code moves and source maps stay right.
+        // Only adds text after a declaration, so that the existing code does not move and source maps stay correct.
         let result = code;
         for (const declaration of topLevelVariables(body).toReversed()) {
           const { start, end } = declaration;
@@ -37,7 +37,7 @@ export function atoms(): Plugin {
   };
 }
 
-/** Local names of `atom`, `atomFamily` and their like. */
+/** Returns the local names of `atom`, `atomFamily` and similar functions. */
 function importedAtomMakers(body: ESTree.Program['body']): Set<string> {
   const makers = new Set<string>();
   for (const statement of body) {

@@ -16,19 +16,19 @@ const shippedPolicy = {
 
 const inspectorAddress = 'http://localhost:8097';
 
-// Module replacement needs an inline script and a WebSocket.
+// Hot module replacement needs inline scripts and a WebSocket.
 const developmentPolicy = {
   ...shippedPolicy,
   'script-src': `'self' 'unsafe-inline' ${inspectorAddress}`,
   'connect-src': `'self' ws: ${inspectorAddress}`,
 };
 
-/** Writes the content security policy into every page document: strict when shipped, looser in development. */
+/** Adds the content security policy to every page. The policy is strict in a build, and less strict in development. */
 export function documentPolicy(): Plugin {
   return {
     name: 'document-policy',
     transformIndexHtml: {
-      // After all others, so that it stands before every script that they add.
+      // Runs after all other plugins, so that the policy precedes every script that they add.
       order: 'post',
       handler: (_html, { server }) => {
         const policy = Object.entries(server ? developmentPolicy : shippedPolicy);
@@ -45,7 +45,7 @@ const attachInspector = `if (location.hostname === 'localhost') {
   document.head.append(inspector);
 }`;
 
-/** In development, attaches the standalone component inspector when one is running. */
+/** In development, connects the page to the standalone component inspector if it is running. */
 export function inspector(): Plugin {
   return {
     name: 'component-inspector',

@@ -3,8 +3,9 @@ import type { Plugin } from 'vite';
 const cancelledEnd = /\w+\.useEffect\(\(\) => \(\) => window\.clearTimeout\(debounceTimerRef\.current\), \[\]\);/;
 
 /**
- * While its viewport scrolls, the kit's scroll bar looks at it in every frame, until a timer ends that. Removed in this
- * time, the bar cancels the timer, and would go on looking for as long as the window is open.
+ * Repairs the scroll bar of the UI library. While its area scrolls, the scroll bar checks it in every frame until a
+ * timer stops that. If the scroll bar is removed during this time, it cancels the timer, and the checks would continue
+ * until the window is closed.
  */
 export function scrollBarRepair(): Plugin {
   return {

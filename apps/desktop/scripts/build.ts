@@ -11,7 +11,7 @@ export const INTERCEPTOR_ENTRY = 'packages/shared/src/agent/interceptor/preload.
 
 interface Step {
   name: string;
-  /** Files and folders that the result depends on. */
+  /** The files and folders that the result depends on. */
   sources: string[];
   run(): Promise<void>;
 }
@@ -28,7 +28,7 @@ const mainProcess: Step = {
   },
 };
 
-/** Runs inside the Claude runtime, where nothing else of ours is. */
+/** Bundled separately, because it runs inside the Claude runtime, where our other modules are not available. */
 const interceptor: Step = {
   name: 'interceptor',
   sources: [...packages, ...bundling],
@@ -56,7 +56,10 @@ const assets: Step = {
   run: async () => copyAssets(appFolder),
 };
 
-/** Builds what changed since the last time. In development the pages come from the development server instead. */
+/**
+ * Builds everything that has changed since the last build. In development, the pages come from the development server
+ * instead.
+ */
 export async function buildApplication({ withPages = true } = {}): Promise<void> {
   const steps = [mainProcess, interceptor, bridge, assets];
   for (const step of withPages ? [...steps, pages] : steps) {
@@ -71,7 +74,7 @@ export async function buildApplication({ withPages = true } = {}): Promise<void>
   }
 }
 
-/** The two scripts that run in every page before its own. */
+/** Bundles the two scripts that run in every page before its own scripts. */
 export async function bundlePageScripts(outdir: string): Promise<void> {
   const entryPoints = { 'page-link': 'packages/shell/src/page/index.ts', bridge: `${appFolder}/src/bridge/index.ts` };
   await bundle({ ...pageScriptOptions, entryPoints, outdir });
@@ -81,11 +84,11 @@ function readMark(file: string): string | null {
   try {
     return readFileSync(file, 'utf8');
   } catch {
-    return null; // never built
+    return null; // This step has never been built.
   }
 }
 
-/** Changes with every file that is added, removed or written. */
+/** Returns a text that changes whenever a file is added, removed or written. */
 function stateOf(sources: string[]): string {
   const hash = createHash('sha256');
   const add = (path: string): void => {

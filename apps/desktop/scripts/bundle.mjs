@@ -1,7 +1,7 @@
 import { basename, dirname, extname } from 'node:path';
 import { build } from 'esbuild';
 
-/** Our own packages are TypeScript sources and belong into a bundle; installed ones stay outside, as Node finds them. */
+/** Bundles only our own packages, because they are TypeScript sources. Node loads the installed packages itself. */
 const ownPackagesOnly = {
   name: 'own-packages-only',
   /** @param {import('esbuild').PluginBuild} bundler */
@@ -13,7 +13,8 @@ const ownPackagesOnly = {
 };
 
 /**
- * What the entry imports later (`await import`) comes into files of its own, in the folder `chunks` beside the outfile.
+ * Bundles a program for Node. Modules that it loads later with `await import` go to separate files in the folder
+ * `chunks`.
  *
  * @param {string} entry
  * @param {string} outfile

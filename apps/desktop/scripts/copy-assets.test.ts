@@ -25,7 +25,7 @@ function write(file: string, text: string): void {
   writeFileSync(file, text);
 }
 
-test('copies everything over what an earlier build left, with or without the PowerShell parser', () => {
+test('replaces the files of an earlier build, with or without the PowerShell parser', () => {
   write(join(app, 'resources/themes/night.json'), 'new');
   write(join(app, 'dist/resources/themes/night.json'), 'old');
   copyAssets(app);

@@ -1,7 +1,7 @@
 import { copyFileSync, cpSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Puts the application's built-in resources where the built main process looks for them. */
+/** Copies the built-in resources to the folder where the built main process looks for them. */
 export function copyAssets(appFolder: string, buildFolder = join(appFolder, 'dist')): void {
   const target = join(buildFolder, 'resources');
   cpSync(join(appFolder, 'resources'), target, { recursive: true });
@@ -12,7 +12,7 @@ export function copyAssets(appFolder: string, buildFolder = join(appFolder, 'dis
     copyFileSync(join(appFolder, '../../packages/shared/src/agent', parser), join(target, parser));
     console.log(`✓ Copied ${parser} → dist/resources/`);
   } catch {
-    // Only the judgement of PowerShell commands needs it.
+    // The parser is needed only to judge PowerShell commands.
     console.log(`⚠ ${parser} copy skipped (not critical on non-Windows)`);
   }
 }

@@ -7,7 +7,7 @@ import { generateIcons } from './generate-icons.ts';
 const registry = 'apps/desktop/src/renderer/playground/registry';
 const folders = { toolIcons: 'apps/desktop/resources/tool-icons', sourceMarks: `${registry}/source-marks` };
 
-test('the module is up to date with the pictures, and a missing one leaves it as it was', () => {
+test('the module matches the images, and is not changed if an image is missing', () => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const folder = mkdtempSync(join(tmpdir(), 'icons-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

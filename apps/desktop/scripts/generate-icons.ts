@@ -30,7 +30,7 @@ const MIME_TYPES: Record<string, string> = {
   '.jpeg': 'image/jpeg',
 };
 
-/** Writes the module of sample icons anew. When an icon is missing it fails, and the module stays as it was. */
+/** Generates the module with the sample icons. If an icon is missing, throws without changing the module. */
 export function generateIcons(folders: { toolIcons: string; sourceMarks: string }, output: string): void {
   console.log('Encoding native tool icons...');
   const tools = Object.entries(NATIVE_TOOL_FILES).map(([key, file]) => iconLine(key, join(folders.toolIcons, file)));

@@ -3,10 +3,12 @@ import { join } from 'node:path';
 import png2icons from 'png2icons';
 import sharp from 'sharp';
 
-/** Of the largest picture in an `.icns` file. */
+/** The size of the largest image in an `.icns` file. */
 const MASTER_SIZE = 1024;
 
-/** Makes the icons of Linux, Windows and macOS from one picture of any size and shape. Returns their files. */
+/**
+ * Creates the icons for Linux, Windows and macOS from an image of any size and shape. Returns the paths of the icons.
+ */
 export async function generateIcons(picture: string, folder: string): Promise<string[]> {
   const square = (size: number) =>
     sharp(picture).autoOrient().resize(size, size, { fit: 'contain', background: '#0000' }).png().toBuffer();
@@ -23,7 +25,10 @@ export async function generateIcons(picture: string, folder: string): Promise<st
   return Object.keys(icons).map((name) => join(folder, name));
 }
 
-/** Makes the disk image's background from its drawing in the branding folder. Returns the files. */
+/**
+ * Creates the background of the macOS disk image from the SVG file in the branding folder. Returns the paths of the
+ * files.
+ */
 export async function generateInstallerBackground(folder: string): Promise<string[]> {
   const draw = (density: number) => sharp(join(folder, 'branding', 'dmg-background.svg'), { density }).removeAlpha();
   const perMillimetre = 144 / 25.4;

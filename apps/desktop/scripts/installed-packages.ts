@@ -2,15 +2,15 @@ import type { Target } from '../src/main/updates/release.ts';
 
 export interface OutsidePackage {
   name: string;
-  /** What a release needs of it besides its package.json and its licence; everything when this is absent. */
+  /** The files that a release needs besides package.json and the licence. If missing, the whole package is needed. */
   files?(target: Target): string[];
-  /** It needs the packages that it names: those that fit the target come along, whole. */
+  /** Also ships the package's dependencies that match the target platform, completely. */
   withDependencies?: boolean;
 }
 
 /**
- * The packages that stay outside the bundle, because they are programs or are found by their place. Everything else is
- * inside it, in a checkout as in a release. A release ships these and no others.
+ * The packages that are not bundled, because they are programs or are looked up by their path. All others are bundled,
+ * in a checkout as well as in a release. A release ships only these packages.
  */
 export const OUTSIDE_PACKAGES: OutsidePackage[] = [
   {
@@ -27,10 +27,13 @@ export const OUTSIDE_PACKAGES: OutsidePackage[] = [
   { name: 'sharp', withDependencies: true },
 ];
 
-/** The Codex and Copilot programs. No code imports these packages; they are looked up by name. */
+/** Returns the packages with the Codex and Copilot programs. No code imports them; they are looked up by name. */
 export function programPackages({ platform, arch }: Target): OutsidePackage[] {
   return [{ name: `@openai/codex-${platform}-${arch}` }, { name: `@github/copilot-sdk-${platform}-${arch}` }];
 }
 
-/** Bundled packages load these for what we never ask of them: PDF, text recognition, printing, a runtime in-process. */
+/**
+ * Packages that bundled code can load, but only for features that we do not use: PDF, text recognition, printing, and a
+ * runtime inside our process.
+ */
 export const UNUSED_PACKAGES = ['pdfjs-dist', 'tesseract.js', 'puppeteer', 'koffi'];

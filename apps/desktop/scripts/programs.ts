@@ -8,7 +8,7 @@ const common = {
   target: 'node20',
   format: 'esm',
   external: [...OUTSIDE_PACKAGES.map(({ name }) => name), ...UNUSED_PACKAGES],
-  // Packages in the older module format require Node's own modules.
+  // Defines `require`, because packages in the older module format use it to load Node's own modules.
   banner: {
     js: "import { createRequire as __requireFrom } from 'node:module'; const require = __requireFrom(import.meta.url);",
   },
@@ -16,7 +16,7 @@ const common = {
   metafile: true,
 } satisfies BuildOptions;
 
-/** The sources of the programs that run beside an agent's runtime. */
+/** The source files of the programs that run beside an agent's runtime. */
 export const TOOL_PROGRAMS: Record<ToolProgram, string> = {
   'after-crash': 'packages/shared/src/agent/kept-runtime/after-crash.ts',
   'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
@@ -24,8 +24,8 @@ export const TOOL_PROGRAMS: Record<ToolProgram, string> = {
 };
 
 /**
- * The main process and the tool programs. What they share, and what they import later (`await import`), comes into the
- * folder `chunks`: a heavy package costs nothing until its first use.
+ * Bundles the main process and the tool programs. Shared modules, and modules that are loaded later with `await
+ * import`, go to the folder `chunks`. So a large package is loaded only when it is first used.
  */
 export async function bundlePrograms(outdir: string, options: BuildOptions): Promise<Metafile | undefined> {
   const result = await build({
@@ -39,7 +39,7 @@ export async function bundlePrograms(outdir: string, options: BuildOptions): Pro
   return result.metafile;
 }
 
-/** One file that shares no module with another. */
+/** Bundles a program into a single file, which shares no modules with others. */
 export async function bundleAlone(entry: string, outfile: string, options: BuildOptions = {}): Promise<void> {
   await build({ ...common, entryPoints: [entry], outfile, ...options });
 }

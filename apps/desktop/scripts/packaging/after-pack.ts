@@ -10,12 +10,15 @@ const FALLBACK = 'The app will use the fallback icon.icns on all macOS versions'
 
 export interface PackContext {
   platform: string;
-  /** Holds the bundle. */
+  /** The folder that contains the application bundle. */
   outputFolder: string;
   projectFolder: string;
 }
 
-/** Gives a macOS bundle its icon catalogue, where one has been compiled, and one signature for all its parts. Never fails. */
+/**
+ * Adds the compiled icon catalogue to a macOS bundle, if there is one, and signs all parts of the bundle. Never
+ * rejects.
+ */
 export async function afterPack({ platform, outputFolder, projectFolder }: PackContext): Promise<void> {
   if (platform !== 'darwin') return console.log('Skipping Liquid Glass icon (not macOS)');
   const bundle = join(outputFolder, BUNDLE_NAME);

@@ -9,7 +9,7 @@ import { run } from './steps.ts';
 
 const BACKGROUND = 'apps/desktop/resources/dmg-background.tiff';
 
-/** The picture is 540 by 380 points, and its arrow lies between the two places. */
+/** The background image is 540 by 380 points. Its arrow points from one icon to the other. */
 const ARRANGE = `on run {mountPoint}
   set root to POSIX file mountPoint as alias
   set backdrop to POSIX file (mountPoint & "/.background/background.tiff") as alias
@@ -29,7 +29,10 @@ const ARRANGE = `on run {mountPoint}
   end tell
 end run`;
 
-/** Only the Finder can give a window its background. Where it may not be asked, as on a build server, there is none. */
+/**
+ * Creates the disk image. Only the Finder can set the window's background. If the Finder cannot be used, as on a build
+ * server, the window has no background.
+ */
 export async function makeDiskImage(volume: string, scratch: string, file: string): Promise<void> {
   const create = (format: string, image: string) =>
     run('hdiutil', ['create', '-volname', PRODUCT_NAME, '-srcfolder', volume, '-format', format, image]);

@@ -1,4 +1,5 @@
-; Installs for one user, without any rights. The user's own files are never touched, nor is a running program ended.
+; Installs the application for one user, without administrator rights. Does not change the user's own files, and does
+; not end running programs.
 Unicode true
 Name "${NAME}"
 Icon "${ICON}"
@@ -16,7 +17,8 @@ Page instfiles
 UninstPage uninstConfirm
 UninstPage instfiles
 
-; Only what the installer has put there. The program cannot be deleted while it runs.
+; Deletes only the files that the installer has created. Asks the user to quit the application first, because Windows
+; cannot delete a running program.
 !macro RemoveRelease
   retry:
     Delete "$INSTDIR\runtime\node.exe"

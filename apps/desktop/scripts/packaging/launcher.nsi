@@ -1,4 +1,4 @@
-; The launcher of a Windows release. Node is a console program: started from here, its console stays hidden.
+; The launcher of a Windows release. It hides the console window that Node would otherwise open.
 Unicode true
 Name "${NAME}"
 Icon "${ICON}"

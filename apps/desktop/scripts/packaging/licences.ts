@@ -6,11 +6,11 @@ const LICENCE_FILE = /^(licen[cs]e|copying|notice)/i;
 
 export function findLicenceFiles(folder: string): string[] {
   const files = readdirSync(folder).filter((name) => LICENCE_FILE.test(name));
-  // A package without such a file says there what holds for it and for what it has built in.
+  // Without a licence file, the readme states the licences of the package and of the code that it includes.
   return files.length === 0 && existsSync(join(folder, 'README.md')) ? ['README.md'] : files;
 }
 
-/** The folders of the installed packages that a bundle has code of. */
+/** Returns the folders of the installed packages whose code is in the bundle. */
 export function findBundledPackages(metafile: Metafile | undefined): string[] {
   const folders = Object.keys(metafile?.inputs ?? {}).map(
     (file) => /^.*node_modules\/(@[^/]+\/)?[^/]+/.exec(file)?.[0],
@@ -19,15 +19,15 @@ export function findBundledPackages(metafile: Metafile | undefined): string[] {
 }
 
 /**
- * What the page build's own list leaves unsaid: it knows nothing of what a stylesheet or a worker imports, and does not
- * tell where a source can be had, as the licence of elkjs demands.
+ * Returns packages that the licence list of the page build omits. That list does not include packages that a stylesheet
+ * or a worker imports. It also lacks the address of the source code, which the licence of elkjs requires.
  */
 export function findPageExtras(): string[] {
   const fonts = readdirSync('node_modules/@fontsource-variable').map((name) => `@fontsource-variable/${name}`);
   return [...fonts, 'tailwindcss', 'elkjs'].map((name) => join('node_modules', name));
 }
 
-/** One text with the name, the source, the licence's name and the licence's own words of each package. */
+/** Returns a text with the name, the source address and the full licence of each package. */
 export function describeLicences(folders: string[]): string {
   const sections = folders.map((folder) => {
     const description = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));

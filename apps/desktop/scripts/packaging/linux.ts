@@ -7,7 +7,7 @@ import { type Job, put, run } from './steps.ts';
 const INSTALLED = `/opt/${PROGRAM_ID}`;
 const BROWSERS = ['chromium', 'google-chrome-stable', 'microsoft-edge-stable', 'brave-browser', 'chromium-browser'];
 
-/** A Debian package. It has no scripts: removing it takes away its own files and nothing else. */
+/** Creates a Debian package. It contains no scripts, so removing the package deletes only its own files. */
 export async function wrapForLinux({ release, staged, scratch, compression }: Job, file: string): Promise<void> {
   const root = join(scratch, 'deb');
   const size = await linkFiles(staged, join(root, INSTALLED));
@@ -36,7 +36,7 @@ export async function wrapForLinux({ release, staged, scratch, compression }: Jo
   await run('dpkg-deb', ['--root-owner-group', '-Zgzip', `-z${compression}`, '--build', root, file]);
 }
 
-/** A copy that takes neither time nor room. Returns the bytes in it. */
+/** Copies a folder with hard links, which takes almost no time or space. Returns the total size in bytes. */
 async function linkFiles(from: string, to: string): Promise<number> {
   let size = 0;
   for (const entry of await readdir(from, { recursive: true, withFileTypes: true })) {

@@ -12,7 +12,10 @@ resources=\${0%/*}/../Resources
 exec /usr/bin/osascript -l JavaScript "$resources/hand-on.js" "$resources/release/${PROGRAM_ID}"
 `;
 
-/** macOS gives an application its links as events, not as arguments. This hears them, runs the launcher and ends. */
+/**
+ * macOS passes links to an application as events and not as arguments. This script receives such an event, runs the
+ * launcher with the link and ends.
+ */
 const HAND_ON = `ObjC.import('Cocoa');
 function run([launcher]) {
   const GET_URL = 0x4755524c;
@@ -46,7 +49,10 @@ function run([launcher]) {
 }
 `;
 
-/** The notary's tool would take a password on its command line, where every user of the machine can read it. */
+/**
+ * Refuses a password in the environment. Apple's tool would need it on its command line, where every user of the
+ * machine can read it.
+ */
 export function checkNotarization(env: Environment): void {
   if (!env.APPLE_APP_SPECIFIC_PASSWORD || env.APPLE_KEYCHAIN_PROFILE) return;
   throw new Refusal(
@@ -55,7 +61,10 @@ export function checkNotarization(env: Environment): void {
   );
 }
 
-/** A disk image with the application. Elsewhere than on macOS nothing can be signed: an archive of the bundle. */
+/**
+ * Creates a disk image with the application. On other systems than macOS nothing can be signed, so this creates an
+ * archive of the bundle.
+ */
 export async function wrapForMac({ release, staged, scratch, compression, env }: Job, file: string): Promise<void> {
   const volume = join(scratch, 'volume');
   const bundle = join(volume, BUNDLE_NAME);
@@ -89,7 +98,7 @@ async function sign(bundle: string, env: Environment): Promise<void> {
     '--sign',
     identity,
   ];
-  // `--deep` does not look among the resources, where all our programs are.
+  // Signs each program itself, because `--deep` ignores the resources folder, which contains them.
   await run('codesign', [...options, ...(await findMachineCode(bundle)), bundle]);
 }
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Target } from '../../src/main/updates/release.ts';
 import { fetchPackage } from './registry.ts';
 
-/** The Node that a release brings along. */
+/** The version of Node that a release includes. */
 export const NODE_VERSION = '20.20.2';
 
 const BUILDS: Record<string, [name: string, integrity: string]> = {
@@ -31,7 +31,7 @@ const BUILDS: Record<string, [name: string, integrity: string]> = {
 export async function fetchNode({ platform, arch }: Target): Promise<{ program: string; licence: string }> {
   const folder = await fetchBuild(`${platform}-${arch}`);
   if (platform !== 'win32') return { program: join(folder, 'bin', 'node'), licence: join(folder, 'LICENSE') };
-  // The Windows build comes without the text.
+  // The package for Windows does not include the licence text.
   return { program: join(folder, 'bin', 'node.exe'), licence: join(await fetchBuild('linux-x64'), 'LICENSE') };
 }
 

@@ -32,7 +32,7 @@ export interface Options {
   script: boolean;
 }
 
-/** Null asks for the usage text. */
+/** Returns null if the usage text is requested. */
 export function parseOptions(args: string[]): Options | null {
   let platform = PLATFORMS.find(({ id }) => id === process.platform);
   let arch: string | undefined;
@@ -55,7 +55,10 @@ export function parseOptions(args: string[]): Options | null {
   return { platform, arch, upload, latest: upload && args.includes('--latest'), script };
 }
 
-/** The file's variables stay out of this process's own, which the bundlers and every tool would see. */
+/**
+ * Returns the variables of this process and of the file. Does not add the file's variables to `process.env`, because
+ * the bundlers and all other tools could read them there.
+ */
 export function loadEnvironment(file: string): Environment {
   return { ...(existsSync(file) ? parseEnv(readFileSync(file, 'utf8')) : {}), ...process.env };
 }

@@ -5,19 +5,19 @@ import type { Environment, Job } from './steps.ts';
 import { compileWindowsLauncher, wrapForWindows } from './windows.ts';
 
 export interface Platform {
-  /** As Node names it, and the artefacts do. */
+  /** The name of the platform in Node and in the file names of releases. */
   id: 'linux' | 'darwin' | 'win32';
-  /** On the command line. */
+  /** The name of the platform on the command line. */
   word: string;
-  /** The first is the default. */
+  /** The first one is the default. */
   architectures: [string, ...string[]];
-  /** What the wrapper makes. */
+  /** The type of file that `wrap` creates. */
   artefact: { kind: string; extension: string };
   tool?: { program: string; advice: string };
-  /** Refuses wrong settings before anything is built. */
+  /** Throws if a setting is wrong, before anything is built. */
   check?(env: Environment): void;
   writeLauncher(folder: string): Promise<void>;
-  /** Makes the file that people install from. */
+  /** Creates the file that people install the application from. */
   wrap(job: Job, file: string): Promise<void>;
 }
 

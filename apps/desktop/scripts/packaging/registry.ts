@@ -9,11 +9,14 @@ const CACHE = 'node_modules/.cache/release';
 export interface PinnedPackage {
   name: string;
   version: string;
-  /** As the lock file writes it. */
+  /** The checksum in the format of the lock file. */
   integrity: string;
 }
 
-/** The folder of a package that is not installed here, fetched by npm. It is unpacked only when its checksum is right. */
+/**
+ * Returns the folder of a package that is not installed. Downloads it with npm, and unpacks it only if its checksum is
+ * correct.
+ */
 export async function fetchPackage({ name, version, integrity }: PinnedPackage, cache = CACHE): Promise<string> {
   const folder = resolve(cache, integrity.replaceAll(/\W/g, '').slice(0, 40));
   if (existsSync(folder)) return folder;
@@ -24,7 +27,7 @@ export async function fetchPackage({ name, version, integrity }: PinnedPackage, 
     await run('npm', ['pack', `${name}@${version}`, '--prefer-offline', '--loglevel=error'], {
       cwd: scratch,
       stdio: ['ignore', 'ignore', 'inherit'],
-      shell: process.platform === 'win32', // npm is a .cmd file there
+      shell: process.platform === 'win32', // On Windows, npm is a .cmd file, which needs a shell.
     });
     const file = join(scratch, (await readdir(scratch)).join());
     console.log('Verifying checksum...');

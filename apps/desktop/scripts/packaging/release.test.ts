@@ -14,7 +14,7 @@ import { fetchPackage } from './registry.ts';
 import { makeRelease } from './release.ts';
 import { type Environment, hasTool, put } from './steps.ts';
 
-// With tiny releases. The real one is packed by e2e/release.test.ts.
+// These tests use tiny releases. e2e/release.test.ts packs the real one.
 
 const nameOf = (target: string) => `Tolvan-Rudozivori-${getAppVersion()}-${target}`;
 const MAC = nameOf('darwin-arm64');
@@ -44,7 +44,7 @@ async function release(line: string, env: Environment = {}): Promise<void> {
   });
 }
 
-/** The feed's folder becomes a store that takes these files from whoever signs as "key-id". */
+/** Turns the feed's folder into a store that accepts these files if the upload is signed with "key-id". */
 function openStore(names: string[]): Environment {
   for (const name of names) {
     feed.answers.set(name, async (request, response) => {
@@ -80,12 +80,12 @@ test.each<[string, Environment, string | RegExp]>([
   expect(existsSync(output)).toBe(false);
 });
 
-test("the variables of .env are read, and stay out of the tools' reach", () => {
+test('the variables of .env are read, but not visible to other tools', () => {
   writeFileSync(join(feed.scratch, '.env'), 'ONLY_HERE="a b"');
   expect([loadEnvironment(join(feed.scratch, '.env')).ONLY_HERE, process.env.ONLY_HERE]).toEqual(['a b', undefined]);
 });
 
-test('the fonts have their licences, and a package tells where its source is, and when it brings no text', async () => {
+test('the licences of the fonts are included, and a package lists its source address, even without a licence text', async () => {
   expect(describeLicences(findPageExtras())).toMatch(
     /## @fontsource-variable\/noto-sans-jp[^]*OPEN FONT LICENSE[^]*## elkjs.*\n\nSource: \S+elkjs/,
   );
@@ -113,7 +113,7 @@ describe.runIf(process.platform === 'linux')('built on Linux', () => {
     'manifest-darwin-arm64.json',
   ];
 
-  test('the manifest is uploaded last, and the script installs what it names and nothing else', async () => {
+  test('the manifest is uploaded last, and the script installs only the file that the manifest names', async () => {
     await release('mac --upload --latest --script', openStore(files));
     expect(feed.requests).toEqual(files);
     const [archive = '', , script = '', , manifest = ''] = files.map((name) => join(feed.folder, name));
@@ -130,7 +130,7 @@ describe.runIf(process.platform === 'linux')('built on Linux', () => {
     expect(readdirSync(join(home, '.local/share'))).toEqual(['tolvan-agents']);
   });
 
-  test('the feed moves only with --upload, --latest and every file in its place', async () => {
+  test('the feed offers the new release only with --upload and --latest, and only if every upload succeeds', async () => {
     await release('mac --latest', openStore(files));
     expect(feed.requests).toEqual([]);
     await expect(release('mac --upload')).rejects.toThrow(/^ERROR: Missing S3 credentials[^]*export them directly\.$/);
@@ -148,18 +148,21 @@ describe.runIf(process.platform === 'linux')('built on Linux', () => {
     expect(execFileSync(join(contents, 'Resources/release/tolvan-agents'), { encoding: 'utf8' })).toBe('started\n');
   });
 
-  test.skipIf(!hasTool('dpkg-deb'))('the Debian package is listed and takes the links (needs dpkg-deb)', async () => {
-    process.umask(0o077); // as the one who makes the release may have it
-    await release('linux arm64');
-    const file = join(output, `${nameOf('linux-arm64')}.deb`);
-    const fields = execFileSync('dpkg-deb', ['--field', file], { encoding: 'utf8' });
-    expect(fields).toMatch(/Architecture: arm64[^]*Depends: chromium \|.*, xdg-utils/);
-    execFileSync('dpkg-deb', ['--extract', file, output]);
-    const entry = readFileSync(join(output, 'usr/share/applications/tolvan-agents.desktop'), 'utf8');
-    expect(entry).toMatch(/Exec=\/opt\/tolvan-agents\/tolvan-agents %u[^]*x-scheme-handler\/tolvanrudozivori/);
-    expect(entry).not.toContain('NoDisplay');
-    expect(execFileSync(join(output, 'opt/tolvan-agents/tolvan-agents'), { encoding: 'utf8' })).toBe('started\n');
-  });
+  test.skipIf(!hasTool('dpkg-deb'))(
+    'the Debian package adds a menu entry and handles links (needs dpkg-deb)',
+    async () => {
+      process.umask(0o077); // The person who creates the release may use such a mask.
+      await release('linux arm64');
+      const file = join(output, `${nameOf('linux-arm64')}.deb`);
+      const fields = execFileSync('dpkg-deb', ['--field', file], { encoding: 'utf8' });
+      expect(fields).toMatch(/Architecture: arm64[^]*Depends: chromium \|.*, xdg-utils/);
+      execFileSync('dpkg-deb', ['--extract', file, output]);
+      const entry = readFileSync(join(output, 'usr/share/applications/tolvan-agents.desktop'), 'utf8');
+      expect(entry).toMatch(/Exec=\/opt\/tolvan-agents\/tolvan-agents %u[^]*x-scheme-handler\/tolvanrudozivori/);
+      expect(entry).not.toContain('NoDisplay');
+      expect(execFileSync(join(output, 'opt/tolvan-agents/tolvan-agents'), { encoding: 'utf8' })).toBe('started\n');
+    },
+  );
 
   test.skipIf(!hasTool('makensis'))('the Windows launcher and installer compile (needs makensis)', async () => {
     await release('win');

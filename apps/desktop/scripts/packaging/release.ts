@@ -15,9 +15,9 @@ import { openStore } from './upload.ts';
 
 const PREFIX = PRODUCT_NAME.replaceAll(' ', '-');
 
-/** Stages, wraps, signs and uploads the release of one platform and processor. */
+/** Builds, packs, signs and uploads the release for one platform and processor. */
 export async function makeRelease(options: Options, env: Environment, stage = stageRelease): Promise<void> {
-  process.umask(0o022); // what is packed is for everybody to read
+  process.umask(0o022); // Everybody must be able to read the packed files.
   const { platform, arch } = options;
   const { kind, extension } = platform.artefact;
   const { feed, privateKey } = readSigning(env);
@@ -62,13 +62,16 @@ export async function makeRelease(options: Options, env: Environment, stage = st
     await put(script, installScript(feed?.url ?? store.address, manifest), 0o755);
     await store.upload(script);
   }
-  // Last: whoever reads a manifest finds the file that it names.
+  // Uploaded last, so that everybody who reads a manifest finds the file that it names.
   await store.upload(manifestFile, `${name}.json`);
   if (options.latest) await store.upload(manifestFile);
   console.log('\n=== Upload Complete ===');
 }
 
-/** Only our own files of this platform and processor: the folder may hold the others', and be a feed as it is. */
+/**
+ * Deletes the files of earlier releases for this platform and processor only. The folder may also contain those of
+ * others, and may be served directly as the update feed.
+ */
 async function clean(output: string, { platform, arch }: Release): Promise<void> {
   console.log('Cleaning previous builds...');
   await mkdir(output, { recursive: true });
@@ -76,7 +79,9 @@ async function clean(output: string, { platform, arch }: Release): Promise<void>
   for (const name of await readdir(output)) if (isOurs.test(name)) await rm(join(output, name));
 }
 
-/** The folder is removed however the command ends, short of being killed. */
+/**
+ * Runs `work` with a temporary folder. Removes the folder even if the command is interrupted, but not if it is killed.
+ */
 async function withScratch(parent: string, work: (scratch: string) => Promise<void>): Promise<void> {
   const scratch = await mkdtemp(join(parent, '.building-'));
   const remove = () => rmSync(scratch, { recursive: true, force: true, maxRetries: 3 });

@@ -14,7 +14,7 @@ export function writeShellLauncher(folder: string): Promise<void> {
   return put(releasePaths(folder, 'linux').launcher, LAUNCHER, 0o755);
 }
 
-/** Fetches, checks and unpacks this one archive, for the user who runs it. */
+/** Returns a script that downloads, checks and unpacks this archive for the current user. */
 export function installScript(webFolder: string, { file, sha256, version }: Manifest): string {
   return `#!/bin/sh
 # Installs Tolvan Rudozivori ${version} for this user. It keeps itself up to date from then on.

@@ -10,7 +10,7 @@ import { requirePath } from './steps.ts';
 const HINT = "Install the dependencies at the repository root first: run 'npm ci' there.";
 
 interface LockedPackage {
-  /** Where it is installed under another name than its own. */
+  /** The package's real name, if it is installed under another one. */
   name?: string;
   version: string;
   integrity: string;
@@ -21,7 +21,10 @@ interface LockedPackage {
   optionalDependencies?: Record<string, string>;
 }
 
-/** Fills a release's `node_modules` with what stays outside the bundle, as the lock file has it. Returns their folders. */
+/**
+ * Copies the packages that are not bundled into a release's `node_modules`, in the versions of the lock file. Returns
+ * their folders.
+ */
 export async function shipPackages(target: Target, modules: string): Promise<string[]> {
   const lock: Record<string, LockedPackage> = JSON.parse(readFileSync('package-lock.json', 'utf8')).packages;
   const locked = (name: string) => {
@@ -52,7 +55,8 @@ export async function shipPackages(target: Target, modules: string): Promise<str
   };
   for (const outside of [...OUTSIDE_PACKAGES, ...programPackages(target)]) await ship(outside);
 
-  // bun's install script has moved this machine's program to where every platform's is looked for.
+  // The bun program has this path on every platform. For this machine, bun's install script has already put it there;
+  // for another target, it comes from a separate package.
   const bun = join('bun', 'bin', 'bun.exe');
   const program = isForThisMachine(target)
     ? join('node_modules', bun)

@@ -12,10 +12,13 @@ import type { Platform } from './platforms.ts';
 import { shipPackages } from './shipped-packages.ts';
 import { type Environment, put, requirePath } from './steps.ts';
 
-/** Who the application is to the services that people sign in to. The only variables that are built into a release. */
+/**
+ * The variables that identify the application to the services that people sign in to. Only these are built into a
+ * release.
+ */
 const SIGN_IN_SETTINGS = [...Object.keys(clientSettings), 'TOLVAN_CLAUDE_SIGN_IN'];
 
-/** Lays the release out in the folder. It is built anew: nothing of the everyday build gets into it. */
+/** Builds the complete release in this folder. Does not reuse the files of the everyday build. */
 export async function stageRelease(
   folder: string,
   release: Release,
@@ -60,7 +63,7 @@ async function buildPages(outDir: string, licenceFile: string): Promise<void> {
       });
     },
   };
-  process.env.NODE_ENV = 'production'; // whatever the caller's is: it chooses which React is bundled
+  process.env.NODE_ENV = 'production'; // This selects the version of React to bundle, so the caller's value must not matter.
   const { build } = await import('vite');
   await build({
     configFile: `${appFolder}/vite.config.ts`,
@@ -72,7 +75,10 @@ async function buildPages(outDir: string, licenceFile: string): Promise<void> {
   await rename(join(outDir, 'licenses.md'), licenceFile);
 }
 
-/** Whatever the modes of the builder's files are: everybody may read a release, and only its owner change it. */
+/**
+ * Sets the modes of all files, whatever they are on the build machine. Everybody may read a release, and only its owner
+ * may change it.
+ */
 async function openToAll(folder: string): Promise<void> {
   for (const name of ['.', ...(await readdir(folder, { recursive: true }))]) {
     const path = join(folder, name);

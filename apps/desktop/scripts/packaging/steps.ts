@@ -7,19 +7,19 @@ import { basename, dirname } from 'node:path';
 import { create } from 'tar';
 import type { Release } from '../../src/main/updates/release.ts';
 
-/** Ends the command with this text and status 1: the person can do something about it. */
+/** An error that the person can correct. The command prints its message and ends with status 1. */
 export class Refusal extends Error {}
 
 export type Environment = Partial<Record<string, string>>;
 
-/** One run of the release command, as a platform's wrapper gets it. */
+/** The data that a platform needs to wrap a release. */
 export interface Job {
   release: Release;
-  /** The release itself, finished. */
+  /** The folder with the complete release. */
   staged: string;
-  /** Is removed at the end. */
+  /** A temporary folder, which is removed at the end. */
   scratch: string;
-  /** gzip's level. */
+  /** The compression level of gzip. */
   compression: number;
   env: Environment;
 }
@@ -38,7 +38,7 @@ export async function run(program: string, args: string[], options: SpawnOptions
   if (status !== 0) throw new Refusal(`ERROR: ${program} failed with exit code ${status}`);
 }
 
-/** With the folders around it. */
+/** Writes a file, and creates its parent folders if necessary. */
 export async function put(file: string, content: string, mode = 0o644): Promise<void> {
   await mkdir(dirname(file), { recursive: true });
   await writeFile(file, content, { mode });
@@ -50,7 +50,7 @@ export async function hashFile(file: string, algorithm: string, encoding: 'hex' 
   return hash.digest(encoding);
 }
 
-/** A .tar.gz that holds the folder under its own name. */
+/** Creates a .tar.gz archive that contains the folder itself. */
 export async function packFolder(folder: string, file: string, level: number): Promise<void> {
   await create({ file, cwd: dirname(folder), gzip: { level }, portable: true }, [basename(folder)]);
 }

@@ -14,7 +14,7 @@ const VARIABLES = [
 
 export interface Store {
   address: string;
-  /** Under its own name, unless another is given. */
+  /** Uploads a file under its own name, or under the given one. */
   upload(file: string, name?: string): Promise<void>;
 }
 
@@ -33,9 +33,9 @@ export function openStore(env: Environment): Store {
     address,
     async upload(file, name = basename(file)) {
       console.log(`Uploading ${name}...`);
-      // A manifest is replaced under the same name, and must be seen at once.
+      // A new manifest replaces the old one under the same name, so it must not be cached.
       const headers = name.endsWith('.json') ? { 'cache-control': 'no-cache' } : undefined;
-      // Only the headers are signed, so that the file can be sent as it is read.
+      // Signs only the headers, so that the file does not have to be read before sending.
       const signed = await client.sign(fileAddress(address, name).href, { method: 'PUT', headers });
       const request = {
         method: 'PUT',

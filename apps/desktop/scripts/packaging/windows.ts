@@ -3,7 +3,7 @@ import { DEFAULT_DEEPLINK_SCHEME, PRODUCT_NAME, PROGRAM_ID } from '@zorva-agent/
 import { releasePaths } from '../../src/main/updates/release.ts';
 import { type Job, run } from './steps.ts';
 
-// Both programs are compiled from the scripts beside this file. Not tested on Windows.
+// Both programs are compiled from the scripts in this folder. Not tested on Windows.
 
 export function compileWindowsLauncher(folder: string): Promise<void> {
   return compile('launcher.nsi', releasePaths(folder, 'win32').launcher, {});
