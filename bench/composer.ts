@@ -76,7 +76,8 @@ async function timeKeys(page: Page, selector: string): Promise<number[]> {
 }
 
 async function countRedrawnByKeys(page: Page): Promise<Figure> {
-  await timeKeys(page, FIELD); // Types once before the comparison, so that everything that loads late has been rendered.
+  // Types once before the comparison, so that everything that loads late has been rendered.
+  await timeKeys(page, FIELD);
   const count = await page.evaluate<number>(`(window.drawn = ${PROPERTIES_OF_TURNS}).length`);
   await timeKeys(page, FIELD);
   const ours = await page.evaluate<number>(`${PROPERTIES_OF_TURNS}.filter((now, at) => now !== drawn[at]).length`);

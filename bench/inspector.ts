@@ -20,7 +20,8 @@ export class Inspector {
       async connect() {
         const [target] = JSON.parse(await (await fetch(`http://${host}/json`)).text());
         const socket = new WebSocket(target.webSocketDebuggerUrl);
-        atEnd(() => socket.terminate()); // Closes the connection, because Node does not end while a debugger is connected.
+        // Closes the connection, because Node does not end while a debugger is connected.
+        atEnd(() => socket.terminate());
         await once(socket, 'open');
         return new Inspector(socket);
       },
@@ -66,7 +67,8 @@ export class Inspector {
       objectId: objects.objectId,
       functionDeclaration: `function () { return this.map(${measure}).reduce((sum, value) => sum + value, 0); }`,
     });
-    await this.send('Runtime.releaseObjectGroup', { objectGroup }); // Otherwise the debugger would keep these objects alive.
+    // Otherwise the debugger would keep these objects alive.
+    await this.send('Runtime.releaseObjectGroup', { objectGroup });
     return result.value;
   }
 }

@@ -50,7 +50,7 @@ test('a label runs a command, and starts a session that the window lists', async
   await expect.poll(() => log().match(/(?<="type":")(?!Sched)\w+/g)).toEqual(['LabelAdd']);
 });
 
-test('agents are made and edited; a bad or taken slug keeps the form', async () => {
+test('agents are created and edited; with an invalid or used slug the form stays open', async () => {
   await go(page, 'agents');
   await sees('エージェントはまだありません');
   await createAgent(' bot', '営業');
@@ -80,7 +80,7 @@ test('agents are made and edited; a bad or taken slug keeps the form', async () 
   await expect.poll(() => stored('sales-bot')).not.toHaveProperty('icon');
 });
 
-test('a team is made, changed in bulk, outlives a member and is deleted', async () => {
+test('a team is created and changed in bulk, stays when a member is deleted, and is deleted itself', async () => {
   const showTeams = async () => {
     await go(page, 'agents');
     await page.getByRole('tab', { name: /エージェントチーム/ }).click();
@@ -95,7 +95,7 @@ test('a team is made, changed in bulk, outlives a member and is deleted', async 
   await button('チーム作成').click();
   await sees('書記 → 営業');
 
-  // As another window would, while this page is open.
+  // Changes the agent as another window would do, while this page is open.
   await page.evaluate(() => window.appBridge.updateAgent('sales-bot', { systemPrompt: '敬語で書く' }));
   await expect.poll(() => page.locator('main').innerText()).not.toContain('受け側の指示文が未設定');
   await field('チーム方針プロンプト').fill('根拠を示す');

@@ -10,7 +10,7 @@ import { claude, codex, copilot } from '../src/main/sessions/backends/test-backe
 import { configDir, emptyHome, RunningApplication } from './running-application.ts';
 import { startSample, type SampleOptions } from './sample-home.ts';
 
-// The life of the application: its windows, the links that reach it, and its ends.
+// Tests starting and ending the application: its windows, the links that it receives, and every way to quit.
 
 async function start(options?: SampleOptions) {
   const sample = await startSample(options);
@@ -27,7 +27,7 @@ async function windowStateOf(page: Page) {
   return (await client.send('Browser.getWindowForTarget')).bounds.windowState;
 }
 
-test('a link arrives whether it starts the application or finds it running, and a broken one changes nothing', async () => {
+test('a link opens whether the application is running or not, and an invalid one changes nothing', async () => {
   const { application } = await start({ args: [link('allSessions/session/notice')] });
   const first = await application.onlyPage();
   await expectRoute(first, 'allSessions/session/notice');
@@ -70,7 +70,8 @@ describe('a quit in the middle of an answer', () => {
     });
 
     const ended = once(application.process, 'exit');
-    if (way === 'menu') void main.evaluate(() => window.appBridge.menuQuit()).catch(() => {}); // the page goes
+    // Rejects, because the page closes before it can answer.
+    if (way === 'menu') void main.evaluate(() => window.appBridge.menuQuit()).catch(() => {});
     else application.process.kill(way);
     expect(await ended).toEqual([0, null]);
     expect(JSON.stringify(loadSession(workspace.rootPath, 'cart')?.messages.slice(-2))).toContain('Once upon');
@@ -85,15 +86,15 @@ describe('a quit in the middle of an answer', () => {
   });
 });
 
-test('a crashed page comes back, and the window whose closing ends the application is the next start’s', async () => {
+test('a crashed page is reloaded, and the next start opens the last window that was closed', async () => {
   const sample = await start({ args: [link('workspace/private/flagged')] });
   const { application } = sample;
   const page = await application.onlyPage();
   await expectRoute(page, 'flagged');
   const crashed = page.waitForEvent('crash');
-  void page.goto('chrome://crash').catch(() => {}); // fails, as it should
+  void page.goto('chrome://crash').catch(() => {}); // Rejects, because the page crashes.
   await crashed;
-  // A driver that joins while the page is still down never sees it.
+  // Repeated, because a driver that connects before the page has been restored never sees it.
   const countPages = () => application.lookAgain().then(() => application.pages().length);
   await expect.poll(countPages, { interval: 1000 }).toBe(1);
   const again = await application.onlyPage();
@@ -105,7 +106,7 @@ test('a crashed page comes back, and the window whose closing ends the applicati
   const { windows } = JSON.parse(readFileSync(join(sample.home, '.zorva-agent/window-state.json'), 'utf8'));
   expect(windows).toMatchObject([{ workspaceId: 'private', bounds: { width: expect.any(Number) } }]);
 
-  // There is no tray to hide in.
+  // There is no tray here, so the window opens in spite of this option.
   await sample.restart({ args: ['--hidden'] });
   expect(queryOf(await sample.application.onlyPage())).toEqual({ workspaceId: 'private', route: 'flagged' });
 });
@@ -164,7 +165,7 @@ test('a killed application starts again at once, with all its windows', async ()
     ]);
 });
 
-test("an agent's programs get no client secret of the application, and end with it, on every runtime", async () => {
+test("on every runtime, an agent's programs cannot see the application's client secrets, and end with the application", async () => {
   const backends = { fake: claude, codex, copilot };
   const sample = await start({
     env: { GOOGLE_OAUTH_CLIENT_SECRET: 'of-the-application' },
@@ -198,7 +199,7 @@ test("an agent's programs get no client secret of the application, and end with 
   await expect.poll(running).toEqual([]);
 });
 
-test('programs in other folders find the application’s files, also when their place is named from its own folder', async () => {
+test('a relative path in TOLVAN_CONFIG_DIR is passed on as an absolute one to programs in other folders', async () => {
   const sample = await start({ withSessions: false });
   await sample.restart({ env: { TOLVAN_CONFIG_DIR: relative(process.cwd(), configDir(sample.home)) } });
   const page = await sample.application.onlyPage();
@@ -212,7 +213,7 @@ test('programs in other folders find the application’s files, also when their 
     .toContain(`"toolResult":"${configDir(sample.home)}"`);
 });
 
-test('without a browser it says in one sentence what is missing', () => {
+test('without a browser, the application prints one sentence that says what is missing', () => {
   const home = emptyHome();
   onTestFinished(() => rmSync(home, { recursive: true }));
   const env = { ...process.env, HOME: home, TOLVAN_CONFIG_DIR: home, TOLVAN_BROWSER: '/nowhere/browser' };

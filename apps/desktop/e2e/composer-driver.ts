@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 import type { RunningSample } from './sample-home.ts';
 import { row, started, untilShown } from './window-driver.ts';
 
-/** Uses the composer as a person does, with an input method and a clipboard. */
+/** Uses the message field as a person does, including an input method and the clipboard. */
 export class ComposerDriver {
   readonly page: Page;
   readonly field: Locator;
@@ -27,7 +27,7 @@ export class ComposerDriver {
     await untilShown(this.page, sessionId);
   }
 
-  /** The main process hears of nothing until `act` is done, however slow the machine is. */
+  /** Suspends the main process during `act`, so that it receives nothing until then, even on a slow machine. */
   async whileMainProcessWaits(act: () => Promise<void>): Promise<void> {
     const { process } = this.#sample.application;
     process.kill('SIGSTOP');
@@ -47,7 +47,7 @@ export class ComposerDriver {
     return this.page.keyboard.type(text);
   }
 
-  /** The word as the input method shows it, not yet confirmed. The empty text cancels. */
+  /** Shows this text as the input method does before it is confirmed. An empty text cancels the composition. */
   async compose(text: string): Promise<void> {
     await this.#devTools.send('Input.imeSetComposition', {
       text,
@@ -56,7 +56,7 @@ export class ComposerDriver {
     });
   }
 
-  /** A key that the input method takes, as the page hears of it. */
+  /** Presses a key that the input method handles. The page receives it with the key code 229. */
   async pressComposing(key: string, { withShift = false } = {}): Promise<void> {
     const event = { key, code: key, windowsVirtualKeyCode: 229, modifiers: withShift ? 8 : 0 };
     await this.#devTools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
@@ -71,7 +71,10 @@ export class ComposerDriver {
     return pickFiles(this.page, () => this.page.getByRole('button', { name: 'Attach Files' }).click(), files);
   }
 
-  /** A file's content is a text, or so many empty bytes. A text beside the files is one that was copied from a page. */
+  /**
+   * Pastes or drops files or a text. The value for a file is its content, or a number of empty bytes. `beside` is a
+   * text that is pasted together with the files.
+   */
   async give(how: 'paste' | 'drop', data: string | Record<string, string | number>, beside?: string): Promise<void> {
     if (how === 'paste') await this.field.focus();
     await this.field.evaluate(
@@ -98,7 +101,7 @@ export class ComposerDriver {
     await this.field.and(this.page.locator(':focus')).waitFor();
   }
 
-  /** What the field shows, with a chip's label in angle brackets. */
+  /** Waits until the field shows this text. The label of a chip is written in angle brackets. */
   async expectShown(text: string): Promise<void> {
     const shown = () =>
       this.field.evaluate((field) =>
@@ -114,7 +117,7 @@ export class ComposerDriver {
     await expect.poll(shown).toBe(text);
   }
 
-  /** The texts that the model has been asked about, as often as it was. */
+  /** Returns the user's messages that contain this text, one for each request to the model. */
   asked(part: string): string[] {
     return this.#sample.provider.requests.flatMap(({ turn }) =>
       turn?.tools.length && turn.round === 0 && turn.userText.includes(part) ? [turn.userText] : [],
@@ -130,7 +133,10 @@ export class ComposerDriver {
   }
 }
 
-/** Chooses files in the dialog that `open` causes. The driver's own way would hand over copies, which have no path. */
+/**
+ * Selects files in the dialog that `open` opens. The driver's own function would pass copies of the files, which have
+ * no path.
+ */
 export async function pickFiles(page: Page, open: () => Promise<void>, files: string[]): Promise<void> {
   await Promise.all([page.waitForEvent('filechooser'), open()]);
   const devTools = await page.context().newCDPSession(page);

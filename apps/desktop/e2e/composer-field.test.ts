@@ -27,7 +27,7 @@ async function mentionSkill(): Promise<void> {
   await menu().getByText('コードレビュー').click();
 }
 
-test('a Japanese sentence is seen while it is composed, and only the Enter after its confirmation sends it', async () => {
+test('Japanese text is visible while it is composed, and is sent only by the Enter after its confirmation', async () => {
   await placeholder().waitFor();
   const sendButton = composer.page.getByRole('button', { name: '送信' }).last();
   expect(await sendButton.isEnabled()).toBe(false);
@@ -62,7 +62,7 @@ test.each(['＠', '＃', '／'])('%s opens its menu, also while it is composed',
   await menu().waitFor();
 });
 
-test('a menu follows what is composed, and the Enter that confirms a word chooses nothing', async () => {
+test('a menu is filtered by the composed text, and the Enter that confirms a word selects nothing', async () => {
   const rows = () => menu().getByRole('option').allTextContents();
   await composer.compose('＠こーど');
   await expect.poll(rows).toEqual([]);
@@ -78,7 +78,7 @@ test('a menu follows what is composed, and the Enter that confirms a word choose
   await composer.expectShown('<コードレビュー> <コードレビュー> ');
 });
 
-test('Shift+Enter breaks the line, also while a menu is open', async () => {
+test('Shift+Enter adds a line break, even while a menu is open', async () => {
   await composer.type('#done');
   await menu().waitFor();
   await composer.press('Shift+Enter');
@@ -88,7 +88,7 @@ test('Shift+Enter breaks the line, also while a menu is open', async () => {
   await composer.expectShown('#done\n@revi\n');
 });
 
-test('a line breaks once before a chip, and Backspace joins the lines again', async () => {
+test('Shift+Enter before a chip adds one line break, and Backspace removes it', async () => {
   await mentionSkill();
   await composer.press('Home');
   await composer.type('See');
@@ -100,7 +100,7 @@ test('a line breaks once before a chip, and Backspace joins the lines again', as
   await composer.expectShown('See<コードレビュー> ');
 });
 
-test('words go on both sides of a chip, which the caret crosses and a key deletes as a whole', async () => {
+test('text can be typed on both sides of a chip, the caret moves across it, and one key deletes it', async () => {
   await mentionSkill();
   await composer.press('Backspace');
   await composer.compose('を');
@@ -121,7 +121,7 @@ test('words go on both sides of a chip, which the caret crosses and a key delete
   await composer.expectShown('まず');
 });
 
-test('the model gets what the field showed, also while a turn runs', async () => {
+test('the model receives the text that the field showed, even if a turn is running', async () => {
   await composer.type('!hang');
   await composer.press('Enter');
   await composer.expectAsked('!hang');
@@ -141,7 +141,7 @@ test('the model gets what the field showed, also while a turn runs', async () =>
   await composer.untilIdle();
 });
 
-test('undo takes back a replacement, a paste and a deletion, and a deletion replaces nothing', async () => {
+test('undo reverts an automatic replacement, a paste and a deletion, and deleting triggers no replacement', async () => {
   await composer.type('git checkout -- ');
   await composer.expectShown('Git checkout – ');
   await composer.press('Control+z');
@@ -159,7 +159,7 @@ test('undo takes back a replacement, a paste and a deletion, and a deletion repl
   await composer.expectShown('Git checkout -- main');
 });
 
-test('"@" finds a file that the first answer had no room for', async () => {
+test('"@" finds a file that the first search result was too short for', async () => {
   mkdirSync(join(sample.project, 'a/b'), { recursive: true });
   for (let index = 0; index < 60; index++) writeFileSync(join(sample.project, `z${index}`), '');
   writeFileSync(join(sample.project, 'a/b/zebra.ts'), '');
@@ -171,7 +171,7 @@ test('"@" finds a file that the first answer had no room for', async () => {
   await composer.expectShown('See <zebra.ts> ');
 });
 
-test('an Enter that comes while files are searched chooses what is found, and sends when there is nothing', async () => {
+test('Enter during a file search selects the file that is found, or sends the message if there is none', async () => {
   await composer.type('See @zebr');
   await composer.press('Enter');
   await composer.expectShown('See <zebra.ts> ');
@@ -182,7 +182,7 @@ test('an Enter that comes while files are searched chooses what is found, and se
   await composer.untilIdle();
 });
 
-test('what is typed right after such an Enter stays behind it', async () => {
+test('text that is typed right after such an Enter stays after the file, or in the next message', async () => {
   await composer.whileMainProcessWaits(async () => {
     await composer.type('See @zebr');
     await composer.press('Enter');
@@ -203,7 +203,7 @@ test('what is typed right after such an Enter stays behind it', async () => {
   await composer.untilIdle();
 });
 
-test('"@" finds a file by all of its name, and a sentence behind a name is sent', async () => {
+test('"@" finds a file whose name contains a space, and text after a name without a match is sent', async () => {
   writeFileSync(join(sample.project, '会議 メモ.md'), '');
   await composer.type('See ＠会議 メ');
   await menu().getByText('会議 メモ.md').waitFor();
@@ -215,7 +215,7 @@ test('"@" finds a file by all of its name, and a sentence behind a name is sent'
   await composer.untilIdle();
 });
 
-test('"/" and "#" act on the session and leave the text, and a source comes and goes with its mention', async () => {
+test('"/" and "#" change the session and keep the text, and a source is enabled only while it is mentioned', async () => {
   const { page } = composer;
   await composer.type('Fix #123');
   expect(await menu().count()).toBe(0);

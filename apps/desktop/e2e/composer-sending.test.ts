@@ -65,7 +65,7 @@ test('picked, dropped and pasted files and a long paste reach the model, and a r
   await composer.untilIdle();
 });
 
-test('a yes goes to the question that was seen, and the draft waits behind the form', async () => {
+test('a permission applies only to the question that the user has seen, and the draft is kept behind the form', async () => {
   const { page } = composer;
   const [first, second] = [join(sample.project, 'first'), join(sample.project, 'second.txt')];
   const command = `echo \u202Esafe${'\n'.repeat(60)}touch ${first}`;
@@ -90,7 +90,7 @@ test('a yes goes to the question that was seen, and the draft waits behind the f
   const preview = form().getByRole('region', { name: '実行される内容' });
   await form().getByText('続きがあります').waitFor();
   expect(await preview.textContent()).toMatch(/U\+202Esafe\s+touch /);
-  // The same window at 150 %, and as it is.
+  // The size of the smallest window, at a zoom of 150% and of 100%.
   for (const [width, height] of [
     [533, 400],
     [800, 600],
@@ -99,7 +99,7 @@ test('a yes goes to the question that was seen, and the draft waits behind the f
     await expect.poll(async () => (await button('拒否').boundingBox())?.y).toBeLessThan(height - 30);
   }
   await button('許可').and(page.locator('[aria-disabled=false]')).waitFor();
-  // The second click of an impatient user falls on the next form as soon as that is there.
+  // Simulates the second click of an impatient user, which hits the next form as soon as it appears.
   await page.evaluate(() => {
     const observer = new MutationObserver(() => {
       const forms = [...document.querySelectorAll('[data-slot=request]')];
@@ -116,7 +116,7 @@ test('a yes goes to the question that was seen, and the draft waits behind the f
   await preview.getByText('All of this').waitFor();
   expect(existsSync(first)).toBe(true);
   await button('許可').and(page.locator('[aria-disabled=false]')).focus();
-  await page.keyboard.down('Enter'); // still held
+  await page.keyboard.down('Enter'); // The key is still held down from the previous form.
   await page.keyboard.up('Enter');
   await composer.press('Tab', 'Tab', 'Enter');
   await page.getByText('Finished').waitFor();
@@ -129,7 +129,7 @@ test('a yes goes to the question that was seen, and the draft waits behind the f
   await composer.untilIdle();
 });
 
-test('a question comes when typing pauses, and what was typed until then stays', async () => {
+test('a permission question appears only when the user pauses typing, and keeps the typed text', async () => {
   const { page } = composer;
   await composer.clear();
   sample.provider.use({
@@ -158,7 +158,7 @@ test('a question comes when typing pauses, and what was typed until then stays',
   await composer.untilIdle();
 });
 
-test('a draft stays with its session, and comes back in front when it could not be sent', async () => {
+test('a draft belongs to its session, and returns before the new text if it could not be sent', async () => {
   const { page } = composer;
   await composer.clear();
   await composer.give('paste', { 'mine.md': 'Mine' });
@@ -175,7 +175,8 @@ test('a draft stays with its session, and comes back in front when it could not 
   const files = await tiles().count();
   expect(files).toBeGreaterThan(0);
 
-  // The request is garbled, and the main process refuses it only when the next word is being composed.
+  // Damages the request, so that the main process refuses it. The refusal arrives while the next word is being
+  // composed.
   await page.evaluate(() => {
     const { stringify } = JSON;
     JSON.stringify = (...args: [unknown]) => stringify(...args)?.replace('sessions:sendMessage', 'garbled');
@@ -194,7 +195,7 @@ test('a draft stays with its session, and comes back in front when it could not 
   await page.reload();
 });
 
-test('an accepted plan runs once, at once or after the compaction', async () => {
+test('an accepted plan runs only once, either immediately or after compacting the conversation', async () => {
   const { page } = composer;
   await composer.visit('plain-plan');
   await page.getByRole('button', { name: /Accept/ }).click();
@@ -203,7 +204,7 @@ test('an accepted plan runs once, at once or after the compaction', async () => 
   expect(await storedSession(page, 'plain-plan')).toMatchObject({ permissionMode: 'allow-all' });
   await composer.untilIdle();
 
-  // The runtime knows this conversation, and so has something to compact.
+  // Uses a session with earlier messages, because the runtime needs a conversation that it can compact.
   const planPath = join(sample.workspace.rootPath, 'plan.md');
   await page.evaluate((detail) => dispatchEvent(new CustomEvent('zorva:approve-plan-with-compact', { detail })), {
     sessionId: 'plain-plan',

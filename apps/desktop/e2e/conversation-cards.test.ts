@@ -8,9 +8,10 @@ import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { composer, send } from './window-driver.ts';
 
-// What stands in and around a conversation: sign-in cards, the badges above the composer, the session's panel.
+// Tests the elements in and around a conversation: sign-in cards, the badges above the message field, and the session's
+// panel.
 
-// The agent's runtime starts anew for each message, which is slow on a busy machine.
+// The agent's runtime starts again for each message, which is slow on a busy machine.
 
 let sample: RunningSample;
 let page: Page;
@@ -54,7 +55,7 @@ afterAll(() => sample.stop());
 const stored = (id: string) => loadSession(sample.workspace.rootPath, id);
 const hasFocus = (selector: string) => page.evaluate((selector) => document.activeElement?.matches(selector), selector);
 
-test('a sign-in card leaves the keys to a user who is typing, and saves what is entered', async () => {
+test('a sign-in card does not take the focus from a user who is typing, and saves the entered credential', async () => {
   const tool = { name: 'mcp__session__source_credential_prompt', input: { sourceSlug: 'shop', mode: 'bearer' } };
   let isTyped = false;
   const wait = { tool: { name: 'Bash', input: { command: 'sleep 0.1' } } };
@@ -78,7 +79,7 @@ test('a sign-in card leaves the keys to a user who is typing, and saves what is 
   expect(await page.getByText('Authentication completed').count()).toBe(0);
   expect(await page.locator('body').textContent()).not.toContain('secret-token');
 
-  // With nothing typed, the next card takes the focus, and Escape cancels it.
+  // If the message field is empty, the next card takes the focus, and Escape cancels it.
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
   await send(page, 'Connect');
   await field.waitFor();
@@ -87,7 +88,7 @@ test('a sign-in card leaves the keys to a user who is typing, and saves what is 
   await page.getByText('Shop Cancelled').waitFor();
 });
 
-test('cards from before a restart take no focus, and can be cancelled or fail', async () => {
+test('cards from before a restart do not take the focus, and can be cancelled or fail', async () => {
   await openSession(page, 'old');
   const field = page.getByLabel('API Key');
   await field.waitFor();
@@ -100,7 +101,7 @@ test('cards from before a restart take no focus, and can be cancelled or fail', 
   await page.locator('[data-turn]', { hasText: 'Stock Failed' }).getByText('Source gone not found').waitFor();
 });
 
-test('the badges change the mode and the labels, and give the keys back to the composer', async () => {
+test('the badges change the mode and the labels, and return the focus to the message field', async () => {
   await openSession(page, 'filed');
   const chat = page.locator('[data-focus-zone=chat]');
   await chat.locator('[data-tutorial=permission-mode-dropdown]').click();
@@ -124,7 +125,7 @@ test('name and notes survive closing the panel at once, and a failed save says s
       .click();
   await togglePanel();
 
-  // The saved name has no blank at its end; the field keeps it.
+  // The saved name has no space at its end, but the field must keep the typed one.
   const name = page.getByLabel('名前', { exact: true });
   await name.fill('Two ');
   await page.getByRole('heading', { name: 'Two' }).waitFor();

@@ -2,7 +2,7 @@ import type { StoredMessage } from '@zorva-agent/core';
 import type { Page } from 'playwright-core';
 import { openRoute } from './running-application.ts';
 
-/** The element that scrolls the turns. */
+/** Selects the element that scrolls the turns. */
 export const VIEWPORT = '[data-conversation] [data-radix-scroll-area-viewport]';
 
 export async function openSession(page: Page, sessionId: string): Promise<void> {
@@ -11,12 +11,15 @@ export async function openSession(page: Page, sessionId: string): Promise<void> 
   await page.locator('#_loader').waitFor({ state: 'detached' });
 }
 
-/** Gives the messages their ids, and times in their order. */
+/** Adds ids and ascending times to the messages. */
 export function storedMessages(...messages: Omit<StoredMessage, 'id'>[]): StoredMessage[] {
   return messages.map((message, index) => ({ id: `m${index}`, ...message, timestamp: index + 1 }));
 }
 
-/** Half of the turns are "Question 0", "Question 1" …, the others a command and an answer. */
+/**
+ * Returns a conversation in which every second turn is a question: "Question 0", "Question 1" and so on. The others
+ * contain a command and an answer.
+ */
 export function longConversation(turns: number): StoredMessage[] {
   const exchange = (number: number): Omit<StoredMessage, 'id'>[] => [
     { type: 'user', content: `Question ${number}` },

@@ -4,7 +4,7 @@ import { longConversation, openSession, storedMessages, VIEWPORT } from './conve
 import { type RunningSample, startSample } from './sample-home.ts';
 import { composer, go, row, send, started } from './window-driver.ts';
 
-// The agent's runtime starts anew for each message, which is slow on a busy machine.
+// The agent's runtime starts again for each message, which is slow on a busy machine.
 
 let sample: RunningSample;
 let page: Page;
@@ -32,7 +32,7 @@ afterAll(() => sample.stop());
 const turns = () => page.locator('[data-turn]');
 const distanceToEnd = () =>
   page.locator(VIEWPORT).evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);
-/** Where it stands once the wheel's movement has run out. */
+/** Returns the element's vertical position after the scrolling has stopped. */
 const placeAtRest = (shown: Locator) =>
   shown.evaluate(async (element) => {
     for (let still = 0, top = 0; ;) {
@@ -45,7 +45,7 @@ const placeAtRest = (shown: Locator) =>
   });
 const isAtEnd = () => expect.poll(distanceToEnd).toBeLessThan(2);
 
-test('a long session opens at its end, and older turns come without a jump', async () => {
+test('a long session opens at its end, and loading older turns does not move the visible ones', async () => {
   await openSession(page, 'long');
   await page.getByText('Answer 499').waitFor();
   await isAtEnd();
@@ -53,7 +53,7 @@ test('a long session opens at its end, and older turns come without a jump', asy
 
   for (const hidden of [980, 960]) {
     await page.getByText(`Scroll up for earlier messages (${hidden} more)`).waitFor({ state: 'attached' });
-    // Where the topmost turn stands in each frame, from the moment the view is at the top.
+    // Records the position of the topmost turn in each frame, after scrolling to the top.
     const places = await page.locator(VIEWPORT).evaluate(async (view) => {
       view.scrollTop = 0;
       const turn = view.querySelector('[data-turn]');
@@ -69,7 +69,7 @@ test('a long session opens at its end, and older turns come without a jump', asy
   }
 });
 
-test('a conversation that is left while it scrolls keeps the window busy no longer', async () => {
+test('leaving a conversation while it scrolls also ends its work in each frame', async () => {
   await openSession(page, 'hay');
   await isAtEnd();
   const left = page.locator(VIEWPORT).evaluate(async (view) => {
@@ -98,15 +98,16 @@ test('the view follows a working agent until the user scrolls away, and then sta
   const step = { tool: { name: 'Bash', input: { command: 'sleep 0.1' } } };
   sample.provider.use({ when: 'Work on', reply: () => (isDone ? { text: 'All done.\n\n'.repeat(12) } : step) });
   await openSession(page, 'long');
-  await started(page); // the wheel turns what was last painted
+  await started(page); // The mouse wheel affects only an element that has already been painted.
   await page.mouse.move(900, 300);
   await page.mouse.wheel(0, -400);
   await expect.poll(distanceToEnd).toBeGreaterThan(300);
 
-  // Sending comes back to the end.
+  // Sending a message scrolls back to the end.
   await send(page, 'Work on');
   const card = page.locator('[data-turn]:has-text("Work on") + [data-turn]');
-  // Not by pointer: the driver scrolls to what is still gliding, and that is a reader's move.
+  // Clicks without the mouse. Otherwise the driver would first scroll to the moving card, and the page would take that
+  // for scrolling by the user.
   await card.locator('[aria-expanded=false]').first().dispatchEvent('click');
   await card.getByRole('img', { name: 'completed' }).nth(3).waitFor();
   await isAtEnd();
@@ -121,17 +122,18 @@ test('the view follows a working agent until the user scrolls away, and then sta
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
   expect(await placeAtRest(read)).toBe(place);
 
-  // Back at the end, it stays there also when the composer grows.
+  // At the end, the view stays there even if the message field grows.
   await page.locator(VIEWPORT).evaluate((view) => view.scrollTo(0, view.scrollHeight));
   await composer(page).click();
   await page.keyboard.insertText('line\n'.repeat(8));
   await isAtEnd();
 });
 
-test('nobody is moved by content that shrinks and grows within a frame, nor loses the end by a zoom', async () => {
+test('the scroll position is kept when content shrinks and grows within a frame, and at the end also when zooming', async () => {
   await openSession(page, 'long');
   await started(page);
-  // The browser lays out in between, as when a card measures itself: a view at its end then has less to scroll.
+  // Forces a layout between the two changes, as a card does that measures itself. In this layout there is less to
+  // scroll.
   const shake = () =>
     page.locator(VIEWPORT).evaluate(async (view) => {
       const last = [...view.querySelectorAll<HTMLElement>('[data-turn]')].at(-1);
@@ -167,7 +169,7 @@ test('nobody is moved by content that shrinks and grows within a frame, nor lose
   expect(await placeAtRest(read)).toBe(place);
 });
 
-test('every way to scroll up leaves the end of an answer that grows', async () => {
+test('every way to scroll up stops following a growing answer', async () => {
   await openSession(page, 'long');
   await started(page);
   await page.locator(VIEWPORT).evaluate((view) => {
@@ -187,7 +189,8 @@ test('every way to scroll up leaves the end of an answer that grows', async () =
     },
     key: () => page.keyboard.press('PageUp'),
     async 'scroll bar'() {
-      const place = await thumb.boundingBox(); // which grows smaller all the time
+      // The scroll bar's handle shrinks all the time, so its position is read each time.
+      const place = await thumb.boundingBox();
       await page.mouse.move(1290, (place?.y ?? 0) + (place?.height ?? 0) / 2);
       await page.mouse.down();
       await page.mouse.move(1290, 200, { steps: 5 });
@@ -204,14 +207,14 @@ test('every way to scroll up leaves the end of an answer that grows', async () =
   };
   for (const [name, scrollUp] of Object.entries(ways)) {
     await page.locator(VIEWPORT).evaluate((view) => view.scrollTo(0, view.scrollHeight));
-    await page.mouse.click(900, 300); // the keys go to the conversation
+    await page.mouse.click(900, 300); // Gives the conversation the focus, so that it receives the keys.
     await expect.poll(distanceToEnd).toBeLessThan(50);
     await scrollUp();
     await expect.poll(distanceToEnd, { message: name }).toBeGreaterThan(500);
   }
 });
 
-test('the search marks what is drawn, goes from match to match, and leaves the page alone', async () => {
+test('the search marks the visible matches, moves between them, and does not change the elements of the page', async () => {
   const marked = (name: string) =>
     page.evaluate((name) => Array.from(CSS.highlights.get(name) ?? [], (range) => `${range}`), name);
   const currentIsInSight = () =>
@@ -229,12 +232,12 @@ test('the search marks what is drawn, goes from match to match, and leaves the p
   await searchBox.fill('needle');
   await row(page, 'hay').click();
 
-  // The oldest match is forty turns above what a session opens with.
+  // The oldest match is forty turns above those that an opened session shows first.
   await expect.poll(() => marked('search-match-current')).toEqual(['NEEDLE']);
   await expect.poll(currentIsInSight).toBe(true);
   expect(await marked('search-match')).toEqual(['NEEDLE', 'needle', 'needle']);
 
-  // The last one lies at the bottom of an answer that scrolls by itself. There is none after it.
+  // The last match is at the end of an answer that has its own scroll bar. Further presses stay there.
   for (let press = 0; press < 3; press++) await page.keyboard.press('ControlOrMeta+g');
   const currentLine = () =>
     page.evaluate(() => [...(CSS.highlights.get('search-match-current') ?? [])][0]?.startContainer.textContent);
@@ -247,7 +250,7 @@ test('the search marks what is drawn, goes from match to match, and leaves the p
   await searchBox.fill('');
   await expect.poll(() => marked('search-match')).toEqual([]);
 
-  // A conversation that is open already stays where it is until a key asks for the first match.
+  // A conversation that is already open does not scroll until a key moves to the first match.
   await searchBox.fill('needle');
   await expect.poll(() => marked('search-match')).not.toEqual([]);
   expect(await marked('search-match-current')).toEqual([]);

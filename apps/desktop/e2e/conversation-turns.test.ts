@@ -9,9 +9,9 @@ import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { escapeFrom, send } from './window-driver.ts';
 
-// What the agent does and says, from the real runtime to the window.
+// Tests how the window shows an agent's work and answers. The agent runs on the real runtime.
 
-// The agent's runtime starts anew for each message, which is slow on a busy machine.
+// The agent's runtime starts again for each message, which is slow on a busy machine.
 
 let sample: RunningSample;
 let page: Page;
@@ -50,7 +50,7 @@ async function expectOverlay(opener: Locator, text: string | RegExp): Promise<vo
 
 let questions = 0;
 
-/** The card of an answer of these paragraphs. */
+/** Lets the model answer with these paragraphs, and returns the card of the answer. */
 async function answerWith(...paragraphs: string[]): Promise<Locator> {
   const question = `Question ${++questions}.`;
   const end = `End of answer ${questions}.`;
@@ -65,7 +65,7 @@ async function answerWith(...paragraphs: string[]): Promise<Locator> {
   return card;
 }
 
-test('a turn is one card whose rows open their overlays, also after a reload', async () => {
+test('a turn is shown as one card, and its rows open the matching overlays, even after a reload', async () => {
   const file_path = join(sample.project, 'README.md');
   const todos = [{ content: 'Mend the title', status: 'completed', activeForm: 'Mending' }];
   const agent = { description: 'Look around', subagent_type: 'general-purpose', prompt: 'Helper, list the files' };
@@ -104,7 +104,7 @@ test('a turn is one card whose rows open their overlays, also after a reload', a
     expect(await card.count()).toBe(1);
   }
 
-  // A relative link starts at the session's working folder.
+  // A relative link starts in the session's working folder.
   await expectOverlay(card.getByText('the cart'), /export/);
   await expectOverlay(card.getByText('the rest'), /見つかりません/);
 });
@@ -123,7 +123,7 @@ const table = {
   rows: [{ item: 'りんご', price: 120 }],
 };
 
-test('each rich block is drawn, and one that is broken or lacks its file costs only its own place', async () => {
+test('each special block is displayed, and an error in one does not affect the others', async () => {
   const inProject = (name: string) => join(sample.project, name);
   writeFileSync(inProject('page.html'), '<h1>A page</h1>');
   writeFileSync(inProject('paper.pdf'), PDF);
@@ -153,8 +153,8 @@ test('each rich block is drawn, and one that is broken or lacks its file costs o
   await expect.poll(() => missing.getByText(/見つかりません/).count()).toBe(withFile.length);
 });
 
-test('an exported workbook arrives in the download folder', async () => {
-  // The driver has taken downloads for itself.
+test('an exported workbook is saved to the download folder', async () => {
+  // Restores the browser's own handling of downloads, which the driver has replaced.
   const browser = await page.context().newCDPSession(page);
   await browser.send('Browser.setDownloadBehavior', { behavior: 'default' });
   const card = await answerWith(fence('spreadsheet', { ...table, filename: 'prices.xlsx' }));
@@ -170,7 +170,7 @@ test('an exported workbook arrives in the download folder', async () => {
   expect(parts.join()).toContain('りんご');
 });
 
-test('a hostile answer runs nothing, reaches nobody before a click, and cannot replace the page', async () => {
+test('a malicious answer cannot run scripts, load anything from the web without a click, or replace the page', async () => {
   let connections = 0;
   const stranger = createServer((socket) => {
     connections++;
@@ -215,7 +215,7 @@ test('a hostile answer runs nothing, reaches nobody before a click, and cannot r
   }
 });
 
-test('stored calls and texts of the wrong make neither blank nor freeze the window', async () => {
+test('a session with malformed tool calls and texts neither empties nor freezes the window', async () => {
   await openSession(page, 'odd');
   await page.getByText('Still here').waitFor();
   await page.locator('[data-turn] [aria-expanded=false]').first().click();

@@ -7,7 +7,7 @@ import { storedMessages } from './conversation-helpers.ts';
 import { configDir } from './running-application.ts';
 import type { SampleHome } from './sample-home.ts';
 
-// What makes the sample home hard on a layout: one of everything, each with a name that is too long.
+// Adds content that makes the layout difficult: one item of every kind, each with a name that is too long.
 
 export const long = (subject: string) =>
   `${subject}（第三四半期の全社横断プロジェクトに関する確認と引き継ぎのためのもの）`;

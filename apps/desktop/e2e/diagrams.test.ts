@@ -6,7 +6,7 @@ import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { send, settled, untilClosed } from './window-driver.ts';
 
-// Diagrams in answers, with the browser's real fonts, colours and keys.
+// Tests the diagrams in answers, with the browser's real fonts, colours and keys.
 
 const fence = (body: string) => `\`\`\`mermaid\n${body}\n\`\`\``;
 const guide = readFileSync(new URL('../resources/docs/mermaid.md', import.meta.url), 'utf8');
@@ -37,7 +37,7 @@ afterAll(() => sample.stop());
 const pictures = () => page.locator('[data-diagram] svg[viewBox]:has(> g[transform])');
 const boxOf = (locator: Locator) => locator.evaluate((element) => element.getBoundingClientRect().toJSON() as DOMRect);
 
-test('no text leaves its box or its picture, and the same elements follow the theme', async () => {
+test('all text stays inside its box and its diagram, and the colours follow the theme without a new rendering', async () => {
   await openSession(page, 'gallery');
   await pictures()
     .nth(DRAWN.length - 1)
@@ -60,7 +60,7 @@ test('no text leaves its box or its picture, and the same elements follow the th
     );
   });
   expect(outside).toEqual([]);
-  // The last fence is still open.
+  // The last code block is not closed yet, so it stays code.
   expect(await page.locator('pre', { hasText: 'still --> arriving' }).count()).toBe(1);
   expect(await pictures().count()).toBe(DRAWN.length);
 
@@ -79,7 +79,7 @@ test('no text leaves its box or its picture, and the same elements follow the th
   expect(dark?.head).not.toBe(light?.head);
 });
 
-test('the viewer zooms about the pointer, pans, fits and copies, and leaves the window as it is', async () => {
+test('the viewer zooms around the pointer, pans, fits and copies, and does not zoom the window', async () => {
   await openSession(page, 'one');
   await page.locator('[data-diagram]').getByRole('button', { name: 'View Fullscreen' }).press('Enter');
   const viewer = page.getByRole('dialog');
@@ -109,7 +109,7 @@ test('the viewer zooms about the pointer, pans, fits and copies, and leaves the 
 
   await page.keyboard.press('Control+0');
   await expectMiddle(x, y);
-  // The window takes the keys for its own zoom before they reach the document.
+  // The window handles its own zoom keys first. This records whether it has used the key.
   await page.evaluate(() =>
     document.addEventListener('keydown', (event) => (document.body.dataset.taken = `${event.defaultPrevented}`), true),
   );
@@ -132,7 +132,7 @@ test('the viewer zooms about the pointer, pans, fits and copies, and leaves the 
   await viewer.waitFor({ state: 'detached' });
 });
 
-test('an answer is drawn: a hostile diagram does nothing, and what cannot be drawn stays code', async () => {
+test('a malicious diagram cannot do anything, and an invalid one is shown as code', async () => {
   await openSession(page, 'live');
   const requests: string[] = [];
   page.on('request', (request) => request.url().includes('stranger') && requests.push(request.url()));

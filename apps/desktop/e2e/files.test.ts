@@ -4,9 +4,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { configDir, openRoute, RunningApplication } from './running-application.ts';
 import { startSample } from './sample-home.ts';
 
-test('a first start makes a workspace, the next one finds it, and a damaged configuration is kept and told of', async () => {
+test('the first start creates a workspace, the next one finds it, and a damaged configuration is kept and reported', async () => {
   const first = await RunningApplication.start();
-  await first.onlyPage(); // the browser answers before the files are made
+  await first.onlyPage(); // Waits for the page, because the browser runs before the files have been created.
   const { home } = first;
   const folder = join(home, '.tolvan-rudozivori');
   const config = () => JSON.parse(readFileSync(join(folder, 'config.json'), 'utf8'));
@@ -29,7 +29,7 @@ test('a first start makes a workspace, the next one finds it, and a damaged conf
   expect(config().workspaces).toMatchObject([{ rootPath: '~/.zorva-agent/workspaces/my-workspace' }]);
 });
 
-test('a hand-edited file costs only what is wrong in it, and a configuration that cannot be read only its time', async () => {
+test('errors in hand-edited files do not affect valid entries, and a damaged configuration works again after its repair', async () => {
   const sample = await startSample({
     prepare({ home, write }) {
       const label = { id: 'parent', name: '親', color: null, autoRules: null };
@@ -37,7 +37,7 @@ test('a hand-edited file costs only what is wrong in it, and a configuration tha
       write('labels/config.json', { labels: [null, { ...label, children: [child, 5] }] });
       write('statuses/config.json', { statuses: [{ id: 'mine', label: '自分の', color: null, order: null }, 'text'] });
       write('views.json', { views: [{ id: 'all', name: '全部', expression: 'true', color: null }, null] });
-      // Nothing of this connection is stored here, and it is the default one.
+      // The default connection has no stored credential.
       const config = JSON.parse(readFileSync(join(configDir(home), 'config.json'), 'utf8'));
       Object.assign(config.llmConnections[0], { providerType: 'openai_compat', authType: 'none' });
       writeFileSync(join(configDir(home), 'config.json'), JSON.stringify(config));

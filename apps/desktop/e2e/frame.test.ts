@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { composer, escapeFrom, go, routeOf, send, settled, started } from './window-driver.ts';
 
-// The window's regions, the filter menu, and what each workspace keeps for itself.
+// Tests the window's regions, the filter menu, and the settings that are stored for each workspace.
 
 let sample: RunningSample;
 let page: Page;
@@ -28,7 +28,7 @@ async function show(route: string, on = page): Promise<void> {
   await expect.poll(() => routeOf(on)).toContain(route);
 }
 
-/** Hotkeys are not for text fields. */
+/** Presses a shortcut. Removes the focus first, because shortcuts do not work in text fields. */
 async function hotkey(keys: string): Promise<void> {
   await page.evaluate(() => document.activeElement instanceof HTMLElement && document.activeElement.blur());
   await page.keyboard.press(keys);
@@ -45,7 +45,7 @@ async function drag(edge: Locator, by: number): Promise<void> {
   await page.mouse.up();
 }
 
-test('a text delta, a key in the composer and a move of an edge draw no row of the sidebar or the list', async () => {
+test('a text delta, a key in the composer and a move of an edge render no row of the sidebar or the list again', async () => {
   await show('allSessions/session/notice');
   sample.provider.use({ when: 'Count', reply: { text: 'word '.repeat(1000), pieces: 1000, delayMs: 200 } });
   await page.getByRole('heading', { name: '年末年始の配送のお知らせ' }).waitFor();
@@ -53,7 +53,7 @@ test('a text delta, a key in the composer and a move of an edge draw no row of t
   const words = async () => (await page.locator('main').innerText()).split('word').length;
   await expect.poll(words).toBeGreaterThan(3);
 
-  // React hands an element a new record of properties whenever it draws it.
+  // React replaces an element's properties whenever it renders the element.
   const rows = await page.evaluateHandle(() => {
     const propsOf = (row: Element) => Object.entries(row).find(([key]) => key.startsWith('__reactProps'))?.[1];
     const all = [...document.querySelectorAll('[data-row-id], [data-count], [data-session-id]')];
@@ -84,7 +84,7 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
   await field.dispatchEvent('keydown', { key: 'ArrowDown', isComposing: true });
   expect(await page.locator('[data-filtered]').count()).toBe(0);
   expect(await page.getByRole('menuitem').first().getAttribute('aria-current')).toBe('true');
-  await page.keyboard.press('Enter'); // Content, with Writing and Research below it
+  await page.keyboard.press('Enter'); // Selects "Content", which includes "Writing" and "Research".
   await expect.poll(async () => (await listed()).toSorted()).toEqual(['notice', 'sales']);
 
   await field.fill('');
@@ -108,7 +108,7 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
   await expect.poll(() => listed(second)).toEqual([]);
   await second.keyboard.press('Escape');
 
-  // The first window has not seen that, and must not write over it.
+  // The first window did not see this change, and must not overwrite it.
   await page.locator('[data-row-id="nav:flagged"]').click();
   await button('チャットをフィルター').click();
   await field.fill('完了');
@@ -141,7 +141,7 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
   await search.waitFor({ state: 'detached' });
 });
 
-test('a narrow window has the right sidebar as a drawer, and a page without a session closes it', async () => {
+test('a narrow window shows the right sidebar as a drawer, and a page without a session closes it', async () => {
   await show('allSessions/session/cart');
   await button('サイドバーを開く').click();
   await page.setViewportSize({ width: 1119, height: 800 });
@@ -156,16 +156,17 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
 
   await button('サイドバーを開く').press('Enter');
   await region('drawer').and(page.locator(':focus')).waitFor();
-  await region('drawer').blur(); // as when the element with the focus has gone
+  await region('drawer').blur(); // Simulates that the focused element was removed.
   await page.keyboard.press('Escape');
   await region('drawer').waitFor({ state: 'detached' });
 
-  // The smallest window leaves the chat its room, and a drag that gets nowhere forgets no width.
+  // The smallest window keeps enough space for the chat. A drag that has no effect there does not change the stored
+  // width.
   await page.setViewportSize({ width: 800, height: 600 });
   await expect.poll(widths).toEqual([180, 240]);
   await dragEdge('リストの幅', 30);
 
-  // Zoomed in, it has no room for the sidebar, which opens only when it is asked for.
+  // A zoomed window has no space for the sidebar, so it opens only on request.
   await page.setViewportSize({ width: 533, height: 400 });
   await expect.poll(widths).toEqual([0, 240]);
   await hotkey('ControlOrMeta+b');
@@ -174,7 +175,7 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await page.setViewportSize({ width: 800, height: 600 });
   await expect.poll(widths).toEqual([180, 240]);
 
-  // A window for one session has no other regions, and so room for it.
+  // A window for a single session has no other regions, and therefore enough space.
   const address = page.url();
   await page.goto(`${address}&focused=true`);
   await button('サイドバーを開く').click();
@@ -190,7 +191,7 @@ test('a narrow window has the right sidebar as a drawer, and a page without a se
   await expect.poll(widths).toEqual([220, 300, 0]);
 });
 
-test('a closed menu leaves the focus on its button, with the ring only after the keyboard was used', async () => {
+test('closing a menu returns the focus to its button, with a focus ring only after keyboard use', async () => {
   await show('allSessions');
   const button = page.getByRole('button', { name: 'チャットをフィルター' });
   const focus = () =>
@@ -204,7 +205,7 @@ test('a closed menu leaves the focus on its button, with the ring only after the
   await expect.poll(focus).toEqual([true, true]);
 });
 
-test('without a site for the documentation or for shared sessions, nothing leads there', async () => {
+test('without a website for documentation or shared sessions, the buttons for them are hidden', async () => {
   await show('allSessions/session/cart');
   await page.getByRole('button', { name: 'カートの合計金額がずれる' }).first().waitFor();
   expect(await button('共有').count()).toBe(0);
@@ -213,7 +214,7 @@ test('without a site for the documentation or for shared sessions, nothing leads
   expect(await button('詳しく見る').or(button('ヘルプとドキュメント')).count()).toBe(0);
 });
 
-test("a table's column follows a drag of its edge, from where it was", async () => {
+test("dragging a table column's edge changes its width by the same distance", async () => {
   await show('settings/permissions');
   const header = page.getByRole('columnheader', { name: 'パターン' }).first();
   const width = () => header.evaluate((cell: HTMLElement) => cell.offsetWidth);
@@ -222,7 +223,7 @@ test("a table's column follows a drag of its edge, from where it was", async () 
   await expect.poll(async () => Math.abs((await width()) - before - 40)).toBeLessThan(3);
 });
 
-test('regions that are dragged or hidden are so after a restart, and hidden ones take no keys', async () => {
+test('the widths and the visibility of regions survive a restart, and hidden regions never get the focus', async () => {
   await show('allSessions/session/cart');
   await button('サイドバーを開く').click();
   await expect.poll(widths).toEqual([220, 300, 300]);

@@ -46,7 +46,7 @@ beforeAll(async () => {
 
 afterAll(() => sample.stop());
 
-/** The reference server, which leaves a mark at each start. */
+/** Returns the configuration of the reference server, which writes a mark to a file at each start. */
 function countedServer(home: string, args = server.args ?? []): object {
   const counter = join(home, 'count.cjs');
   writeFileSync(counter, `require('node:fs').appendFileSync(__dirname + '/starts', 'x')`);
@@ -61,7 +61,7 @@ const verdict = (tool: string) =>
 const showSource = (sourceSlug: string) => go(page, routes.view.sources({ sourceSlug }));
 const openMenu = (title: string) => page.locator('header').getByRole('button', { name: title, exact: true }).click();
 
-test('a local server shows its tools, and is started again only by what concerns it', async () => {
+test('a local server shows its tools, and is restarted only by changes that concern it', async () => {
   await showSource('all');
   expect(await verdict('get-sum')).toBe('Allowed');
   expect(await verdict('toggle-simulated-logging')).toBe('Ask');
@@ -76,7 +76,7 @@ test('a local server shows its tools, and is started again only by what concerns
   sample.write('permissions.json', { blockedTools: ['mcp__all__get-sum'] });
   await expect.poll(() => verdict('get-sum')).toBe('Ask');
 
-  // The page never gets the arguments, and still follows them.
+  // The page does not receive the arguments, but must react to their change.
   sample.write('sources/all/config.json', countedServer(sample.home, ['-e', 'process.exit(3)']));
   await section('ツール').getByRole('status').filter({ hasText: /\w/ }).waitFor();
   await section('権限').getByRole('button', { name: 'toggle' }).waitFor();
@@ -88,7 +88,7 @@ test('a local server shows its tools, and is started again only by what concerns
   expect(starts()).toBe(before);
 });
 
-test('an API shows no secret, and its rules sort, copy and fill the window by keyboard', async () => {
+test('the page of an API shows no secret, and its rules can be sorted, copied and enlarged by keyboard', async () => {
   await showSource('shop');
   await section('接続').getByRole('button', { name: 'https://shop.example/v2?key=' }).waitFor();
   await section('接続').getByText('No answer from').waitFor();
@@ -114,7 +114,7 @@ test('an API shows no secret, and its rules sort, copy and fill the window by ke
 });
 
 test.each(['{"blockedTools": [', 'null', '{"blockedTools": "Bash"}', '{"allowedApiEndpoints": [null]}'])(
-  'the permissions file %s is called damaged until it is mended',
+  'the permissions file %s is reported as damaged until it is repaired',
   async (content) => {
     await showSource('shop');
     sample.write('sources/shop/permissions.json', content);
@@ -124,7 +124,7 @@ test.each(['{"blockedTools": [', 'null', '{"blockedTools": "Bash"}', '{"allowedA
   },
 );
 
-test('a source that is gone leaves no page behind, and deleting keeps the kind of list', async () => {
+test('a deleted source has no page any more, and deleting keeps the list filtered by the same type', async () => {
   await showSource('folder');
   await section('接続').getByRole('button', { name: sample.project }).waitFor();
   rmSync(join(sample.workspace.rootPath, 'sources/folder'), { recursive: true });
@@ -138,7 +138,7 @@ test('a source that is gone leaves no page behind, and deleting keeps the kind o
   await expect.poll(() => routeOf(page)).toMatch(/^sources\/api(?!.*shop)/);
 });
 
-test("a skill follows its file, and only the workspace's own can be deleted", async () => {
+test("the page of a skill follows its file, and only the workspace's own can be deleted", async () => {
   await go(page, routes.view.skills('everywhere'));
   await section('メタデータ').getByText('Of all workspaces').waitFor();
   await openMenu('Tidy');
@@ -157,7 +157,7 @@ test("a skill follows its file, and only the workspace's own can be deleted", as
   await expect.poll(() => routeOf(page)).not.toContain('tidy');
 });
 
-test('a skill with a Japanese name and a blank opens in a new window, and its links lead to the files beside it', async () => {
+test('a skill with a Japanese name and a space opens in a new window, and its links lead to the files beside it', async () => {
   await go(page, routes.view.skills('議事録 2'));
   await openMenu('Tidy');
   const second = await sample.application.newPage(() =>

@@ -2,10 +2,12 @@ import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { caughtUp, composer, untilClosed } from './window-driver.ts';
 
-/** More stops than any screen has: whoever has passed so many has been all the way round. */
+/**
+ * More than the number of focusable elements on any screen. After this many presses, the focus has passed all of them.
+ */
 const MOST_STOPS = 120;
 
-/** Somebody at a window who has no mouse. */
+/** A person who uses the window without a mouse. */
 export class KeyboardUser {
   readonly page: Page;
 
@@ -17,17 +19,22 @@ export class KeyboardUser {
     for (const key of keys) await this.page.keyboard.press(key);
   }
 
-  /** As an input method hands over a finished text. */
+  /** Inserts a text as an input method does. */
   write(text: string): Promise<void> {
     return this.page.keyboard.insertText(text);
   }
 
-  /** Without a key: the application itself has to put the focus there. */
+  /**
+   * Waits until the control has the focus, without pressing a key. The application must have moved the focus itself.
+   */
   async expectAt(control: Locator): Promise<void> {
     await expect.poll(() => hasFocus(control), { message: `The focus is not on ${control}` }).toBe(true);
   }
 
-  /** Presses the key until the control has the focus. Fails with the stops on the way if it never gets it. */
+  /**
+   * Presses the key until the control has the focus. If it never gets there, the error lists all elements that had the
+   * focus.
+   */
   async reach(control: Locator, key = 'Tab'): Promise<void> {
     await control.waitFor();
     const stops: string[] = [];
@@ -38,27 +45,27 @@ export class KeyboardUser {
     }
   }
 
-  /** Goes to the control, and presses Enter once it takes that. */
+  /** Moves the focus to the control, and presses Enter as soon as the control is enabled. */
   async use(control: Locator, key = 'Tab'): Promise<void> {
     await expect.poll(() => control.isEnabled()).toBe(true);
     await this.reach(control, key);
     await this.press('Enter');
   }
 
-  /** Goes to the field, and replaces what it holds. */
+  /** Moves the focus to the field, and replaces its text. */
   async fill(field: Locator, text: string): Promise<void> {
     await this.reach(field);
     await this.press('ControlOrMeta+a');
     await this.write(text);
   }
 
-  /** In the menu that is open, or about to open. */
+  /** Selects an item in an open menu. Further names select items in its submenus. */
   async choose(...path: (string | RegExp)[]): Promise<void> {
     for (const name of path) await this.use(this.page.getByRole('menuitem', { name }), 'ArrowDown');
     await untilClosed(this.page, 'menu');
   }
 
-  /** In the composer, Shift+Tab changes the mode: the way up to the conversation starts from the buttons below it. */
+  /** Starts from the buttons below the message field, because Shift+Tab in the field itself changes the mode. */
   async useAbove(control: Locator): Promise<void> {
     await this.reach(this.page.getByRole('button', { name: 'Attach Files' }));
     await this.use(control, 'Shift+Tab');
@@ -83,7 +90,7 @@ export class KeyboardUser {
     await this.press('Enter');
   }
 
-  /** The card with this text, once the agent has ended its turn. */
+  /** Waits for the card with this text and for the end of the agent's turn. Returns the card. */
   async readAnswer(hasText: string): Promise<Locator> {
     const card = this.page.locator('article', { hasText });
     await card.waitFor();
@@ -91,7 +98,10 @@ export class KeyboardUser {
     return card;
   }
 
-  /** Menus, lists and dialogs move the focus a task later. */
+  /**
+   * Returns the name of the focused element. Waits first, because menus, lists and dialogs move the focus a moment
+   * later.
+   */
   async #settledFocus(): Promise<string> {
     await caughtUp(this.page);
     return this.page.evaluate(() => {

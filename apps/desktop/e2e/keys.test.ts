@@ -3,7 +3,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { caughtUp, composer, go, routeOf, started, storedSession } from './window-driver.ts';
 
-// Each key and each press does one thing: what is open gets it first, and typed text stays where the focus is.
+// Tests that each key and each click has only one effect. An open layer receives it first, and typed text goes to the
+// focused field.
 
 let sample: RunningSample;
 let page: Page;
@@ -29,7 +30,7 @@ async function press(...keys: string[]): Promise<void> {
   await caughtUp(page);
 }
 
-/** For so long that the keyboard repeats the key. */
+/** Holds the key until the keyboard repeats it. */
 async function hold(modifier: string, key: string): Promise<void> {
   await page.keyboard.down(modifier);
   for (let time = 0; time < 3; time++) await page.keyboard.down(key);
@@ -69,7 +70,7 @@ test('Escape closes what is open before it reaches the working agent', async () 
   await page.evaluate(() => window.appBridge.cancelProcessing('cart', true));
 });
 
-test('text that is typed after a status was lifted goes to the composer', async () => {
+test('text that is typed after picking up a status to move it goes to the message field', async () => {
   const status = page.locator('[data-row-id="nav:state:todo"]');
   const lifted = page.locator('[data-dragging]');
   for (const leave of [() => composer(page).click(), () => press('ControlOrMeta+3')]) {
@@ -82,14 +83,14 @@ test('text that is typed after a status was lifted goes to the composer', async 
   expect((await typed())?.trim()).toBe('Two words Two words');
 });
 
-test('where no session list is shown, its search does not open', async () => {
+test('the search does not open if the session list is hidden', async () => {
   await press('ControlOrMeta+.', 'ControlOrMeta+f');
   await page.keyboard.type('Still here');
   expect([await typed(), await page.getByRole('search', { includeHidden: true }).count()]).toEqual(['Still here', 0]);
   await press('ControlOrMeta+.');
 });
 
-test('a held key changes the mode once, and a held key or a double click makes one session', async () => {
+test('a held key changes the mode once, and a held key or a double click creates one session', async () => {
   await hold('Shift', 'Tab');
   expect(await storedSession(page, 'cart')).toMatchObject({ permissionMode: 'allow-all' });
 
@@ -112,7 +113,7 @@ test('a request to close the window closes only the question in it', async () =>
   expect(sample.application.pages()).toEqual([page]);
 });
 
-test('the right sidebar is a dialog where it is a drawer', async () => {
+test('the right sidebar behaves as a dialog while it is shown as a drawer', async () => {
   await page.setViewportSize({ width: 1000, height: 800 });
   const drawer = page.locator('[data-region="drawer"]');
   await button('サイドバーを開く').click();

@@ -7,7 +7,7 @@ import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { composer, go, send, started } from './window-driver.ts';
 
-// Nobody asks a killed application to save anything.
+// Tests what is kept after the application was killed, because it then cannot save anything.
 
 const numbers = Array.from({ length: 2000 }, (_, index) => `n${index}`);
 
@@ -48,7 +48,7 @@ test('a busy turn is saved as it goes on', async () => {
   const page = await openIn('busy');
   await send(page, 'Count');
   const words = () => lastNumber(stored('busy').at(-1)?.content);
-  // The turn goes on for minutes: nothing but the saving in between can have brought them there.
+  // The turn runs for minutes, so only saving during the turn can have stored these words.
   await expect.poll(words).toBeGreaterThan(12);
   await sample.application.quit('SIGKILL');
   const last = words();
@@ -58,7 +58,7 @@ test('a busy turn is saved as it goes on', async () => {
   await expect.poll(() => shown(again)).toMatch(new RegExp(`n${last}\\b`));
 });
 
-test('a message that no agent has begun to answer is answered after the next start', async () => {
+test('a message whose answer has not begun is answered after the next start', async () => {
   const page = await openIn('beginning');
   await send(page, 'Begin');
   await expect.poll(() => stored('beginning')).toMatchObject([{ content: 'Begin' }]);
@@ -71,7 +71,7 @@ test('a message that no agent has begun to answer is answered after the next sta
   expect(stored('beginning').filter(({ type }) => type === 'user')).toHaveLength(1);
 });
 
-test('what was sent into a busy turn stays a draft until it is stored', async () => {
+test('a message that is sent during a turn stays a draft until it is stored', async () => {
   isSilent = true;
   const drafts = () => readFileSync(join(configDir(sample.home), 'drafts.json'), 'utf8');
   const page = await openIn('waiting');

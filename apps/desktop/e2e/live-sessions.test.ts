@@ -10,7 +10,7 @@ let first: Page;
 let second: Page;
 
 const SLOW = '!slow One two three four five six seven eight nine ten eleven twelve thirteen fourteen';
-/** Its answer goes on until something cuts it short. */
+/** The answer to this message continues until something interrupts it. */
 const ENDLESS = 'Count on from fourteen';
 const IDS = ['answer', 'tool', 'stop', 'redirect', 'cut', 'asks', 'behind'];
 
@@ -37,7 +37,7 @@ afterAll(() => sample.stop());
 const shown = (page: Page) => page.locator('main').innerText();
 const conversation = (page: Page) => page.locator('[data-conversation]').innerText();
 const sees = (page: Page, text: string | RegExp) => expect.poll(() => shown(page)).toMatch(text);
-/** The answer's first words, behind the question that has them too. */
+/** Waits for the first words of the answer. They come after the question, which contains the same words. */
 const seesAnswerBegin = (page: Page) => sees(page, /fourteen[\s\d]+One/);
 
 async function open(page: Page, id: string): Promise<void> {
@@ -51,7 +51,7 @@ test.each<[string, string, (page: Page) => Promise<unknown>, RegExp]>([
   [
     'stop',
     ENDLESS,
-    // Again and again: on a busy machine, two presses can lie too far apart.
+    // Presses Escape repeatedly, because on a busy machine the pause between two presses may be too long.
     (page) => expect.poll(() => page.keyboard.press('Escape').then(() => shown(page))).toMatch('Response interrupted'),
     /fourteen[\s\d]+One[^]*Response interrupted/,
   ],
@@ -76,12 +76,12 @@ test.each<[string, string, (page: Page) => Promise<unknown>, RegExp]>([
   await agree();
 });
 
-test('a draft that one window has sent leaves the other, and only the window with the focus reads the answer', async () => {
+test('sending a draft removes it from the other window, and only the window with the focus marks the answer as read', async () => {
   const storedDraft = () => first.evaluate(() => window.appBridge.getDraft('answer'));
   await open(first, 'answer');
   await composer(first).fill('!say Only once');
   await expect.poll(storedDraft).toBe('!say Only once');
-  await second.reload(); // which gets it the focus
+  await second.reload(); // Reloading gives this window the focus.
   await open(await started(second), 'answer');
   expect(await composer(second).textContent()).toBe('!say Only once');
 
@@ -97,7 +97,7 @@ test('a draft that one window has sent leaves the other, and only the window wit
   await row(first, 'answer').getByText('新着').waitFor({ state: 'detached' });
 });
 
-test('a question shows in both windows, also after a reload, and goes from both when it is over', async () => {
+test('a question shows in both windows, also after a reload, and disappears from both when it is settled', async () => {
   const question = (page: Page) => page.locator('[data-slot="request"]');
   const ask = async (file: string) => {
     await send(first, `!tool Bash {"command": "touch ${sample.project}/${file}"}`);
@@ -139,7 +139,7 @@ test('a command in the background has a badge in both windows until it ends, and
   expect(messages).toContainEqual(expect.objectContaining({ toolResult: 'began\nended\n' }));
 });
 
-test('two windows agree on names, modes, flags, new sessions and deletions; a hidden session shows in neither', async () => {
+test('two windows show the same names, modes, flags, new sessions and deletions; neither shows a hidden session', async () => {
   await open(second, 'answer');
   await go(first, 'action/rename-session/answer?name=Renamed');
   await go(first, 'action/set-mode/answer?mode=safe');

@@ -52,7 +52,7 @@ beforeAll(async () => {
 
 afterAll(() => sample.stop());
 
-test('an icon follows its file, and one with a script runs nothing', async () => {
+test('an icon follows its file, and a script in an icon does not run', async () => {
   await openRoute(page, 'sources');
   const picture = page.getByRole('img', { name: 'メモ帳' }).first();
   await page.getByText('メモ帳').first().waitFor();
@@ -108,13 +108,13 @@ test('a dark window is dark before any of its modules has run', async () => {
     await page.reload();
     expect(await page.locator('#_loader').count()).toBe(1);
     expect([await rootClass(), await variable('color-scheme')]).toEqual(['dark', 'dark']);
-    // What the browser goes by until the styles have loaded.
+    // The browser uses this colour scheme until the styles have loaded.
     expect(await page.locator('meta[name="color-scheme"]').getAttribute('content')).toBe('dark');
     await page.unroute(isEntry);
   }
 });
 
-test("a theme's values are colours and one picture, and nothing else", async () => {
+test("a theme's values can only set colours and one image", async () => {
   await startWith({ mode: 'light', colorTheme: 'hostile' });
   expect(await variable('--accent')).toBe('rgb(255, 0, 0)');
   expect(await page.locator('body').isVisible()).toBe(true);
@@ -122,7 +122,7 @@ test("a theme's values are colours and one picture, and nothing else", async () 
   expect(picture).toContain(String.raw`url("data:,a\"), url(\"data:,b")`);
 });
 
-test("a damaged theme gives the built-in look, and the user's own colours are laid over it as they are saved", async () => {
+test("a damaged theme is replaced by the built-in colours, and the user's own colours apply as soon as they are saved", async () => {
   await startWith({ mode: 'light', colorTheme: 'damaged' });
   const builtIn = await variable('--accent');
   expect([await rootClass(), await page.locator('#zorva-theme-overrides').textContent()]).toEqual(['light', '']);
@@ -150,7 +150,7 @@ test("the mode changes in all windows, a workspace's theme only in its own", asy
   await expect.poll(() => variable('--accent')).toBe('rgb(255, 0, 0)');
 });
 
-test('Japanese has a font of its own, of which only the slices in use are loaded', async () => {
+test('Japanese text has its own font, and only the parts that are used are loaded', async () => {
   await page.evaluate(`document.fonts.load('1em "Noto Sans JP Variable"', '設定')`);
   const states = await page.evaluate<string[]>(
     `[...document.fonts].filter((face) => face.family.includes('Noto Sans JP')).map((face) => face.status)`,

@@ -30,7 +30,7 @@ const focusedZone = () =>
     return focused?.closest('main') ? 'main' : focused?.closest('[data-focus-zone]')?.getAttribute('data-focus-zone');
   });
 
-/** As from outside any text field. */
+/** Removes the focus from a text field first, and then presses the key. */
 async function press(key: string): Promise<void> {
   await page.evaluate(() => document.activeElement instanceof HTMLElement && document.activeElement.blur());
   await page.keyboard.press(key);
@@ -39,7 +39,7 @@ async function press(key: string): Promise<void> {
 beforeEach(() => go(page, CART));
 
 describe('keys', () => {
-  test('go back and forward, past a session that is gone, also on a Japanese keyboard', async () => {
+  test('go back and forward, skip a deleted session, and also work on a Japanese keyboard', async () => {
     await composer(page).press('Control+n');
     await isAt(/session\/\d/);
     await expect.poll(focusedZone).toBe('main');
@@ -65,7 +65,7 @@ describe('keys', () => {
     await isAt('settings/shortcuts');
   });
 
-  test('move between the zones, and change the look', async () => {
+  test('move the focus between the regions, and change the theme', async () => {
     for (const [key, zone] of [
       ['Control+2', 'session-list'],
       ['Control+1', 'sidebar'],
@@ -95,7 +95,7 @@ describe('keys', () => {
     await expect.poll(zoom).toBe(1);
   });
 
-  test('select all sessions and drop that again, and step through what a search has found', async () => {
+  test('select all sessions and undo the selection, and move between the matches of a search', async () => {
     const selected = () => page.locator('[data-session-id] [aria-selected="true"]').count();
     await press('Control+2');
     await page.keyboard.press('Control+a');
@@ -122,7 +122,7 @@ describe('keys', () => {
     await page.keyboard.press('Escape');
   });
 
-  test('Shift+Tab changes the mode only of a chat that is shown, and not from a control or a menu', async () => {
+  test('Shift+Tab changes the mode only while a chat is shown, and not if a control or a menu has the focus', async () => {
     await go(page, 'action/set-mode/cart?mode=safe');
     await page.locator('main button').first().press('Shift+Tab');
     await go(page, CART);
@@ -142,7 +142,7 @@ describe('keys', () => {
   });
 });
 
-test('an editing command of the menu acts where the focus was', async () => {
+test('an editing command of the menu applies to the field that had the focus before', async () => {
   await composer(page).fill('To be replaced');
   await page.getByRole('button', { name: 'Zorva menu' }).click();
   await page.getByRole('menuitem', { name: '編集' }).click();
@@ -169,14 +169,14 @@ describe('a link', () => {
     expect([await sessionCount(), await storedSession(page, 'cart')]).toEqual(before);
   });
 
-  test('sends after a yes, without badges of the wrong shape', async () => {
+  test('sends a message after a confirmation, and ignores invalid badges', async () => {
     await link(`action/new-session?input=!say+Linked&send=true&status=done&badges=${encodeURIComponent('[null]')}`);
     await page.getByRole('alertdialog').getByRole('button', { name: '送信' }).click();
     await isAt(/^state\/done\/session\//);
     await page.locator('main').getByText('!say Linked').first().waitFor();
   });
 
-  test('brings no characters into the message field that are not seen, also after a reload', async () => {
+  test('adds no invisible characters to the message field, even after a reload', async () => {
     await link('action/new-session?input=Tidy+up%F3%A0%81%81');
     await isAt(/session\/\d/);
     await expect.poll(() => composer(page).textContent()).toBe('Tidy up');
@@ -186,14 +186,14 @@ describe('a link', () => {
     await composer(page).fill('');
   });
 
-  test('that is broken says so, and changes nothing', async () => {
+  test('that is invalid shows an error, and changes nothing', async () => {
     await link('settings/bogus');
     await page.getByText('Invalid link').waitFor();
     await isAt(CART);
   });
 });
 
-test('a broken address or stored value costs only itself, and an action in the address is not run', async () => {
+test('an invalid stored value does not prevent the start, and an action in the address is not run', async () => {
   const before = await sessionCount();
   await page.evaluate(() => Object.keys(localStorage).forEach((key) => localStorage.setItem(key, 'null')));
   await openRoute(page, 'action/new-session');
@@ -202,7 +202,7 @@ test('a broken address or stored value costs only itself, and an action in the a
   expect(await sessionCount()).toBe(before);
 });
 
-test('a switch of workspace shows nothing of the one before, and the way back finds the last session', async () => {
+test('after switching the workspace nothing of the old one is shown, and switching back opens its last session', async () => {
   const switchTo = async (name: string) => {
     await page
       .locator('[data-focus-zone="sidebar"] [aria-haspopup="menu"]')
@@ -219,7 +219,7 @@ test('a switch of workspace shows nothing of the one before, and the way back fi
   expect(await page.getByRole('button', { name: 'Go back' }).isDisabled()).toBe(true);
 });
 
-test('each window comes back to its own view and text, after a reload and after a quit', async () => {
+test('each window restores its own view and text, after a reload and after a restart', async () => {
   const focused = await started(await sample.application.newPage(() => link(`${SALES}?window=focused`)));
   await isAt(SALES, focused);
   await composer(page).fill('Before the reload');
@@ -229,7 +229,7 @@ test('each window comes back to its own view and text, after a reload and after 
 
   await composer(focused).fill('Before the quit');
   const ended = once(sample.application.process, 'exit');
-  await focused.keyboard.press('Control+q').catch(() => {}); // the window may go before the key is up
+  await focused.keyboard.press('Control+q').catch(() => {}); // The window may close before the key is released.
   await ended;
   await sample.restart();
 

@@ -1,5 +1,5 @@
 import { afterEach, expect } from 'vitest';
 import { pageErrors } from './running-application.ts';
 
-// Whatever a test looks at: an error that nothing in a page has caught fails it.
+// Fails each test during which a page has thrown an uncaught error.
 afterEach(() => expect(pageErrors.splice(0)).toEqual([]));

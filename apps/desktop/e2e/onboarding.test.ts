@@ -8,7 +8,7 @@ import { configDir, emptyHome, RunningApplication } from './running-application.
 import { fakeBrowser, startSignInProvider } from './sign-in-provider.ts';
 import { go, send, started } from './window-driver.ts';
 
-// From an empty home folder to a first answer.
+// Tests the first start, from an empty home folder to the first answer.
 
 let application: RunningApplication;
 let page: Page;
@@ -57,7 +57,7 @@ async function finishAndChat(): Promise<void> {
   await page.locator('main p', { hasText: /^hi$/ }).waitFor();
 }
 
-/** The application's own files that hold the text. */
+/** Returns the application's files that contain the text. Skips the browser's profile. */
 function filesWith(secret: string): string[] {
   const browserProfile = join(configDir(application.home), 'shell');
   return filesIn(application.home, (folder) => folder === browserProfile).filter(
@@ -65,7 +65,7 @@ function filesWith(secret: string): string[] {
   );
 }
 
-test('a local server needs no key, each failure has its sentence, and the next start shows no wizard', async () => {
+test('a local server needs no key, each kind of failure has its own message, and the next start shows no wizard', async () => {
   const [provider, stopped] = [await provide(), await startFakeProvider()];
   await stopped.close();
   const home = emptyHome();
@@ -103,7 +103,7 @@ test('a local server needs no key, each failure has its sentence, and the next s
   await started(page);
 });
 
-test('a wrong key is called one, and the right one replaces no connection that has lost its own', async () => {
+test('a wrong key is reported, and a new connection does not replace one that has lost its key', async () => {
   const key = 'the-right-key-0123456789';
   const provider = await provide(key);
   await start();
@@ -130,7 +130,7 @@ test('a wrong key is called one, and the right one replaces no connection that h
   ]);
   expect(JSON.stringify(stored)).not.toContain(key);
 
-  // The one that works is enough to reach the sessions, and the window names what is wrong with the default one.
+  // The working connection is enough to show the sessions. The window also reports what is wrong with the default one.
   await page.evaluate(() => window.appBridge.setDefaultLlmConnection('anthropic-api'));
   await page.reload();
   await page.getByText('既定接続の認証情報が見つかりません。').waitFor();
@@ -143,15 +143,15 @@ test('a wrong key is called one, and the right one replaces no connection that h
   expect(filesWith(key)).toEqual([]);
 });
 
-test('each of the three sign-ins can be cancelled, and runs to its end', async () => {
+test('each of the three sign-ins can be cancelled, and completed', async () => {
   const provider = await startSignInProvider();
   onTestFinished(provider.close);
   const home = emptyHome();
   const browser = fakeBrowser(home);
-  const { url } = await provide(); // for Copilot's list of models
+  const { url } = await provide(); // Provides the list of models for Copilot.
   await start(home, { ...provider.env, ...browser.env, COPILOT_API_URL: url, COPILOT_DEBUG_GITHUB_API_URL: url });
 
-  /** Answers the address that the browser is sent to. */
+  /** Starts a sign-in. Returns the address that the browser opens. */
   async function signIn(name: string): Promise<URL> {
     const before = browser.opened().length;
     await button(`${name}でサインイン`).click();
@@ -159,7 +159,7 @@ test('each of the three sign-ins can be cancelled, and runs to its end', async (
     return new URL(browser.opened()[before] ?? '');
   }
 
-  /** Then the wizard is back at its beginning. */
+  /** Checks that the connection was saved, and removes it again, so that the wizard starts from the beginning. */
   async function expectSaved(slug: string): Promise<void> {
     await heading('準備完了！');
     expect(await connections()).toMatchObject([{ slug, authType: 'oauth', isAuthenticated: true, isDefault: true }]);

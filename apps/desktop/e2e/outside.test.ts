@@ -9,9 +9,10 @@ import { furnishHome, type SampleHome } from './sample-home.ts';
 import { fakeBrowser } from './sign-in-provider.ts';
 import { routeOf, started } from './window-driver.ts';
 
-// One application whose terminal has gone, and what reaches it from outside: links, failures, a sign-in, a chosen folder.
+// Tests how the application handles events from outside: links, errors, a sign-in and a chosen folder. Its terminal has
+// already been closed.
 
-/** Takes the place of a fault in our own code. */
+/** Causes errors in the main process on a signal, as a fault in our own code would. */
 const FAILING = `process.on('SIGUSR2', () => {
   Promise.reject('Nobody waits for this');
   throw new Error('Invalid key sk-ant-api03-secret');
@@ -34,7 +35,8 @@ beforeAll(async () => {
   const [launcher, failing] = [join(sample.home, 'start'), join(sample.home, 'failing.mjs')];
   writeFileSync(failing, FAILING);
   const command = `'${process.execPath}' --import '${pathToFileURL(failing)}' apps/desktop/dist/main.js`;
-  // Nobody reads its output. The link is handed over as soon as the application listens for one.
+  // Closes the output of the application, so that nobody reads it. Opens the link as soon as the application is ready
+  // to receive one.
   const script = `#!/usr/bin/env bash
     (until [ -s "$TOLVAN_CONFIG_DIR/logs/main.log" ]; do sleep 0.01; done; ${command} "$1") &
     exec ${command} > >(:) 2>&1`;
@@ -54,12 +56,12 @@ afterAll(async () => {
 
 const readLog = () => readFileSync(join(configDir(sample.home), 'logs/main.log'), 'utf8');
 
-test('a link that meets the application starting arrives', async () => {
+test('a link that is opened while the application is starting is followed', async () => {
   await expect.poll(() => routeOf(page)).toBe('allSessions/session/notice');
   expect(readLog().match(/Following a deep link/g)).toHaveLength(1);
 });
 
-test('an uncaught error is logged once, is reported without its secret, and ends nothing', async () => {
+test('an uncaught error is logged once, reported without its secret, and does not end the application', async () => {
   application.process.kill('SIGUSR2');
   const reports = () => service.requests.filter(({ path }) => path.includes('envelope')).map(({ fields }) => fields);
   await expect.poll(reports).toHaveLength(2);
@@ -69,7 +71,7 @@ test('an uncaught error is logged once, is reported without its secret, and ends
   expect(JSON.stringify(reports()) + readLog()).not.toContain('api03-secret');
 });
 
-test("a window hears of its own workspace's sessions only, and of the other window's theme", async () => {
+test('a window receives events only for sessions of its own workspace, and also theme changes of other windows', async () => {
   const other = await started(
     await application.newPage(() => page.evaluate(() => window.appBridge.openWorkspace('private'))),
   );
@@ -85,7 +87,7 @@ test("a window hears of its own workspace's sessions only, and of the other wind
     await window.appBridge.sessionCommand('cart', { type: 'unflag' });
     await window.appBridge.broadcastThemePreferences({ mode: 'dark', colorTheme: 'default', font: 'system' });
   });
-  // Events keep their order: the theme is the last.
+  // Events arrive in order, so after the theme no other event can follow.
   await expect.poll(() => heardByOther.jsonValue()).toEqual(['dark']);
   await other.locator('html.dark').waitFor();
   expect(await heard.jsonValue()).toEqual(['session_unflagged']);
@@ -102,7 +104,7 @@ test('a person signs in to an MCP source in their browser, and no page sees the 
   expect(JSON.stringify(sources) + readLog()).not.toMatch(/access-\d/);
 });
 
-test("without a dialog of the desktop's, a folder is chosen in the window", async () => {
+test('without a file dialog of the desktop, a folder is chosen in the window', async () => {
   const folder = join(sample.home, '企画 #1');
   mkdirSync(folder);
   const cancelled = page.evaluate(() => window.appBridge.openFolderDialog());

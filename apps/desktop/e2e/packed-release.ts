@@ -10,7 +10,7 @@ export const OLDER_VERSION = '0.0.1';
 
 const run = promisify(execFile);
 
-/** Packs the real release of this Linux machine into the feed. Returns its archive. */
+/** Packs the real release for this Linux machine into the feed's folder. Returns the path of the archive. */
 export async function packRelease(feed: TestFeed, env: NodeJS.ProcessEnv = {}): Promise<string> {
   await run(process.execPath, ['scripts/run.mjs', 'release', process.arch], {
     env: { ...process.env, ...feed.env, ...env },
@@ -20,7 +20,10 @@ export async function packRelease(feed: TestFeed, env: NodeJS.ProcessEnv = {}): 
   return join(feed.folder, file);
 }
 
-/** Unpacks it as a person would, and gives it an older version: the feed's own is then an update for it. */
+/**
+ * Unpacks the archive as a person would, and gives it an older version number, so that the feed offers an update for
+ * it.
+ */
 export async function installAsOlder(archive: string, folder: string): Promise<void> {
   mkdirSync(folder);
   await run('tar', ['-xzf', archive, '-C', folder, '--strip-components=1']);

@@ -1,2 +1,5 @@
-/** How long a test waits for what is to come. Generous: browsers and agent runtimes start slowly when all cores are busy. */
+/**
+ * The longest time that a test waits for an expected result. It is long, because browsers and agent runtimes start
+ * slowly when all cores are busy.
+ */
 export const PATIENCE_MS = 90_000;

@@ -13,7 +13,7 @@ afterAll(() => playground.stop());
 const button = (name: string) => playground.preview.getByRole('button', { name, exact: true });
 const text = (words: string) => playground.preview.getByText(words);
 
-test('a turn streams to its end, and a finished one still follows its intent', async () => {
+test('a simulated turn streams to its end, and a finished one updates when its intent is changed', async () => {
   await playground.show('TurnCard (Streaming Sim)', 'Long Content (Slow)');
   await text('Streaming...').waitFor();
   await playground.control('simulationSpeed').selectOption('fast');
@@ -26,7 +26,7 @@ test('a turn streams to its end, and a finished one still follows its intent', a
   await text('Another goal').waitFor();
 });
 
-test('a replay takes the answer away and brings it back, in the mode chosen meanwhile', async () => {
+test('a replay removes the answer and shows it again, in the mode that was chosen in the meantime', async () => {
   await playground.show('All Tool Types');
   await text('slack_send_message').waitFor();
   await button('Play').click();
@@ -38,7 +38,7 @@ test('a replay takes the answer away and brings it back, in the mode chosen mean
   await button('Play').waitFor();
 });
 
-test('an overlay covers the page at once, closes, and opens with the variant chosen behind it', async () => {
+test('an overlay opens at once, can be closed, and opens again with the variant that was chosen', async () => {
   const overlay = playground.page.getByRole('dialog');
   await playground.show('DataTableOverlay');
   await overlay.getByText('8 tools').waitFor();
@@ -51,7 +51,7 @@ test('an overlay covers the page at once, closes, and opens with the variant cho
   await overlay.waitFor({ state: 'detached' });
 });
 
-test('the PDF turns its pages', async () => {
+test('the pages of the PDF can be turned', async () => {
   const picture = () =>
     playground.preview.locator('canvas:visible').evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
   await playground.show('PDF Document');
@@ -64,7 +64,7 @@ test('the PDF turns its pages', async () => {
   await expect.poll(async () => (await picture()) === first).toBe(false);
 });
 
-test('the table card sorts back and forth, and filters by the values as given', async () => {
+test('the table can be sorted in both directions, and filtered by its original values', async () => {
   const firstCell = () => playground.preview.locator('tbody td').first().textContent();
   await playground.show('Data Table', 'Sales Data');
   for (const region of ['Africa', 'North America', 'Africa']) {
@@ -81,7 +81,7 @@ test('the table card sorts back and forth, and filters by the values as given', 
   }
 });
 
-test('headings fold their own sections, and broken JSON is shown as it was typed', async () => {
+test('each heading folds its own section, and invalid JSON is shown unchanged', async () => {
   await playground.show('Markdown', 'Collapsible');
   await playground.preview.getByRole('heading', { name: 'Lists' }).click();
   await text('Flagged ones').waitFor({ state: 'hidden' });

@@ -5,17 +5,19 @@ import { PATIENCE_MS } from './patience.ts';
 
 export interface Playground {
   page: Page;
-  /** The box in which the entry is drawn. */
+  /** The element that contains the displayed entry. */
   preview: Locator;
-  /** By the names on their buttons. */
+  /** Shows an entry, and a variant if given. Both are named as on their buttons. */
   show(entry: string, variant?: string): Promise<void>;
-  /** The editor of a property. */
+  /** Returns the input for a property. */
   control(name: string): Locator;
   expandGroups(): Promise<void>;
   stop(): Promise<void>;
 }
 
-/** The built playground in a plain tab. In a window of the application it would find the real bridge. */
+/**
+ * Opens the built playground in an ordinary browser tab. In a window of the application it would use the real bridge.
+ */
 export async function openPlayground(beforeLoad?: (page: Page) => unknown): Promise<Playground> {
   const executablePath = findBrowser();
   if (!executablePath) throw new BrowserMissingError();

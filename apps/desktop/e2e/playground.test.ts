@@ -16,13 +16,13 @@ beforeAll(async () => {
     tab.on('console', (message) => {
       const text = message.text();
       lines.push(text);
-      // A boundary only warns of what it has caught.
+      // An error boundary only logs a warning for an error that it has caught.
       if (message.type() === 'error' || /Render failed|^\[Playground\] Refused/.test(text)) fault(text);
     });
     tab.on('request', (request) => {
       if (/^(?:blob:|data:)/.test(request.url())) return;
       if (new URL(request.url()).hostname !== '127.0.0.1') fault(`asked ${request.url()}`);
-      // A worker's script does not count as finished in the page.
+      // Ignores the script of a worker, because the page never reports it as finished.
       else if (!request.url().includes('worker')) loading.add(request);
     });
     tab.on('requestfinished', (request) => loading.delete(request));
@@ -36,7 +36,10 @@ beforeAll(async () => {
 });
 afterAll(() => playground?.stop());
 
-/** Runs in the page. Presses the button past whatever covers it, and says what is wrong once that has been drawn. */
+/**
+ * Runs in the page. Presses the button, even if something covers it. Returns everything that is wrong after the page
+ * has been painted.
+ */
 async function pressAndInspect(selector: string | null): Promise<string[]> {
   const frame = () => new Promise(requestAnimationFrame);
   const isBlank = () => {
@@ -58,7 +61,7 @@ async function pressAndInspect(selector: string | null): Promise<string[]> {
 async function visit(name: string, selector: string): Promise<void> {
   place = name;
   let found = await page.evaluate(pressAndInspect, selector);
-  // What loads at first use is part of it.
+  // Checks again after parts that are loaded on demand have arrived.
   while (loading.size > 0) {
     await expect.poll(() => loading.size).toBe(0);
     found = await page.evaluate(pressAndInspect, null);
@@ -75,25 +78,29 @@ async function valuesOf(attribute: string): Promise<string[]> {
   return values;
 }
 
-test('every entry draws with its defaults and with each variant, light and dark', { timeout: 480_000 }, async () => {
-  await playground.expandGroups();
-  const entries = await valuesOf('data-entry');
-  expect(entries).toContain('message-gallery');
+test(
+  'every entry is displayed with its defaults and with each variant, light and dark',
+  { timeout: 480_000 },
+  async () => {
+    await playground.expandGroups();
+    const entries = await valuesOf('data-entry');
+    expect(entries).toContain('message-gallery');
 
-  for (const theme of ['Light', 'Dark']) {
-    await page.getByRole('group', { name: 'Theme' }).getByTitle(theme).dispatchEvent('click');
-    await page.locator(`html.${theme.toLowerCase()}`).waitFor();
-    for (const id of entries) {
-      await visit(`${id} (${theme})`, `[data-entry=${JSON.stringify(id)}]`);
-      for (const name of await valuesOf('data-variant-name')) {
-        await visit(`${id}, ${name} (${theme})`, `[data-variant-name=${JSON.stringify(name)}]`);
+    for (const theme of ['Light', 'Dark']) {
+      await page.getByRole('group', { name: 'Theme' }).getByTitle(theme).dispatchEvent('click');
+      await page.locator(`html.${theme.toLowerCase()}`).waitFor();
+      for (const id of entries) {
+        await visit(`${id} (${theme})`, `[data-entry=${JSON.stringify(id)}]`);
+        for (const name of await valuesOf('data-variant-name')) {
+          await visit(`${id}, ${name} (${theme})`, `[data-variant-name=${JSON.stringify(name)}]`);
+        }
       }
     }
-  }
-  expect([...faults]).toEqual([]);
-});
+    expect([...faults]).toEqual([]);
+  },
+);
 
-test('the composer types, opens its menu, and keeps its text behind a request that is answered', async () => {
+test('the message field accepts text, opens its menu, and keeps its text while a permission request is shown', async () => {
   const { preview, show } = playground;
   await show('Permission ↔ Input Toggle');
   const field = preview.getByLabel('メッセージ', { exact: true });
@@ -107,7 +114,7 @@ test('the composer types, opens its menu, and keeps its text behind a request th
   expect((await field.innerText()).trim()).toBe('keep this');
 });
 
-test("a label's value is edited, and the edit popover sends", async () => {
+test("a label's value can be edited, and the edit popover sends a message", async () => {
   const { preview, show } = playground;
   await show('Label Badge Row');
   await preview.getByRole('button', { name: /Sprint/ }).click();
@@ -126,7 +133,7 @@ test("a label's value is edited, and the edit popover sends", async () => {
   await popover.waitFor({ state: 'detached' });
 });
 
-test('a variant shows what its name says, and an emptied number stays within its bounds', async () => {
+test('a variant shows the state in its name, and an empty number field gets a valid value', async () => {
   const { preview, show, control } = playground;
   await show('ProcessingIndicator', 'Static at 30s');
   await preview.getByText('30s').waitFor();
@@ -142,7 +149,7 @@ test('a variant shows what its name says, and an emptied number stays within its
   await preview.getByText('Another invitation').waitFor();
 });
 
-test('the view lasts over a reload, and nonsense in the storage gives the defaults', async () => {
+test('the view is restored after a reload, and invalid stored values are replaced by the defaults', async () => {
   await playground.show('StatusMessage');
   await page.getByRole('button', { name: 'Hide variants' }).click();
   await page.locator('[data-resizes=both]').hover();

@@ -21,15 +21,15 @@ const SITES = [
 const CLAUDE_USER = { account: { uuid: 'a', email: 'a@example.com' }, organization: {} };
 const COPILOT_USER = { login: 'someone', endpoints: { api: 'https://api.githubcopilot.com' } };
 
-/** Sent to the model in place of the runtime's own question, which may be packed in a way that Node cannot read. */
+/** Sent to the model instead of the runtime's own request, because Node may not support its compression. */
 const QUESTION = {
   stream: true,
   input: [{ type: 'message', role: 'user', content: [{ type: 'input_text', text: '!say hi' }] }],
 };
 
 /**
- * Plays the providers of subscriptions for the real agent runtimes: all that a program with this `env` asks by https ends
- * here. What it asks of a model, the fake provider at `modelUrl` answers with "hi".
+ * Simulates the providers of subscriptions for the real agent runtimes. Every https request of a program with this
+ * `env` is answered here. Requests to a model go to the fake provider at `modelUrl`, which answers with "hi".
  */
 export async function startProviderStandIn(modelUrl: string) {
   const folder = mkdtempSync(join(tmpdir(), 'stand-in-'));
@@ -51,11 +51,11 @@ export async function startProviderStandIn(modelUrl: string) {
       NODE_EXTRA_CA_CERTS: authority,
       SSL_CERT_FILE: authority,
     },
-    /** Host and path of each request. */
+    /** The host and path of each request. */
     requests: [] as string[],
-    /** Answers no request for tokens. */
+    /** If true, every request for tokens is refused. */
     refusesTokens: false,
-    /** The only access token that the model is asked with. */
+    /** The only access token that is accepted for requests to the model. */
     token: '',
     close() {
       proxy.close().closeAllConnections();
@@ -71,7 +71,7 @@ export async function startProviderStandIn(modelUrl: string) {
     const send = (status: number, body: object) =>
       response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
 
-    // Codex also wants an API key, which we do not use.
+    // Refused, because Codex also requests an API key, which we do not use.
     if (body.includes('token-exchange')) return void send(400, {});
     if (/\/(oauth\/token|access_token)$/.test(path)) {
       return void (standIn.refusesTokens
@@ -96,7 +96,7 @@ export async function startProviderStandIn(modelUrl: string) {
     const parts = [{ alg: 'none' }, claims, ++tokenCount].map((part) =>
       Buffer.from(JSON.stringify(part)).toString('base64url'),
     );
-    // Copilot takes only what looks like GitHub's.
+    // Copilot accepts only tokens in GitHub's format.
     standIn.token = path.startsWith('github.com') ? `gho_${tokenCount}` : parts.join('.');
     return {
       access_token: standIn.token,

@@ -30,7 +30,7 @@ import { furnishHome, type SampleHome } from './sample-home.ts';
 import { routeOf, started, storedSession } from './window-driver.ts';
 import { wordDocument } from './word-document.ts';
 
-// The real release, packed once and used far from the repository. Each test goes on where the one before it has stopped.
+// Packs the real release once, and runs it far from the repository. Each test continues where the previous one ended.
 
 vi.setConfig({ hookTimeout: 600_000 });
 
@@ -38,7 +38,7 @@ const canPack = process.platform === 'linux' && hasTool('dpkg-deb');
 
 describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
   const endings: (() => unknown)[] = [];
-  /** What the desktop was asked, by the method's name. */
+  /** The latest call of each desktop method, with its arguments. */
   const desktopCalls = new Map<string, unknown[]>();
   let feed: TestFeed;
   let provider: FakeProvider;
@@ -91,7 +91,7 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
       COPILOT_DEBUG_GITHUB_API_URL: provider.url,
     };
     application = await RunningApplication.start(sample.home, { launcher, env });
-    // The updated application is no child of this test.
+    // Also ends the updated application, which is not a child process of this test.
     endings.push(
       () => application.stop(),
       () => endProcessesWith(`HOME=${sample.home}`),
@@ -190,7 +190,7 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
     },
   );
 
-  test('finds an update, and runs as that after "Restart", with its window, login item and links', async () => {
+  test('finds an update and installs it after "Restart", with the same window, login item and links', async () => {
     await page.evaluate(() => window.appBridge.setAutoLaunch(true));
     const route = await routeOf(page);
     const progress = await page.evaluateHandle(() => {
@@ -233,7 +233,7 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
     await expect.poll(() => findProcessesWith(`HOME=${sample.home}`)).toEqual([]);
   });
 
-  /** A quit may close the page before it has answered the driver. */
+  /** Ignores the error of a page that closed before it could answer the driver. */
   function unlessClosed(error: Error): void {
     if (!/closed|destroyed/.test(error.message)) throw error;
   }
@@ -268,7 +268,7 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
     return folder;
   }
 
-  /** A panel and a notification service that say yes to everything. */
+  /** Simulates the desktop's panel and notification service, which accept every call. */
   async function startDesktop(): Promise<string> {
     const { address, stop } = await startPrivateBus();
     vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address);

@@ -8,7 +8,8 @@ import type { AppBridge } from '../src/shared/app-bridge.ts';
 import { configDir, RunningApplication } from './running-application.ts';
 import { wordDocument } from './word-document.ts';
 
-// From an empty home folder, through `appBridge` alone. Each test goes on where the one before it has stopped.
+// Tests the requests of a page through `appBridge`, starting with an empty home folder. Each test continues where the
+// previous one ended.
 
 const KEY = 'a-key-of-no-known-form';
 
@@ -17,7 +18,7 @@ let application: RunningApplication;
 let page: Page;
 let workspaceId: string;
 
-/** All that the main process has answered. */
+/** All answers of the main process. */
 const answers: unknown[] = [];
 
 type Request = Exclude<keyof AppBridge, `on${string}`>;
@@ -45,7 +46,7 @@ async function setUpConnection() {
   expect(await ask('getSetupNeeds')).toMatchObject({ isFullyConfigured: true });
 }
 
-/** The page may begin a chat of its own. */
+/** Ignores sessions without a name, because the page itself may create one. */
 const namedSessions = async () => (await ask('getSessions')).filter(({ name }) => name);
 
 const textsOf = async (sessionId: string) =>
@@ -106,7 +107,7 @@ test('a page shows thumbnails', async () => {
   expect(await widthOf(join(application.home, 'missing.png'))).toBeNull();
 });
 
-test('a refused path, a damaged picture and a wrong argument fail that one call, and store nothing', async () => {
+test('a forbidden path, a damaged image and an invalid argument make only that call fail, and store nothing', async () => {
   const { id, sessionFolderPath = '' } = await ask('createSession', workspaceId, { name: 'Failures' });
   const damaged = {
     type: 'image',
@@ -126,7 +127,7 @@ test('a refused path, a damaged picture and a wrong argument fail that one call,
   expect([await ask('getSendMessageKey'), (await namedSessions()).length]).toEqual(['enter', 2]);
 });
 
-test('signing out ends the turns and forgets the keys; the sessions stay, and a connection can be set up again', async () => {
+test('signing out ends all turns and deletes the keys, but keeps the sessions, and a connection can be set up again', async () => {
   const agent = join(configDir(application.home), 'workspaces', workspaceId, 'agents');
   mkdirSync(agent, { recursive: true });
   const { id } = await ask('createSession', workspaceId, { name: 'Interrupted' });
@@ -153,7 +154,7 @@ test('the key is in no answer, configuration or log', async () => {
   expect(JSON.stringify([answers, files])).not.toContain(KEY);
 });
 
-/** As a camera stores an upright one: on its side, with a note. */
+/** Creates a photo as a camera stores an upright one: on its side, with its orientation in the metadata. */
 async function writePhotograph(): Promise<string> {
   const path = join(application.home, '写真.jpg');
   await sharp({ create: { width: 3000, height: 1500, channels: 3, background: 'teal' } })

@@ -8,13 +8,13 @@ import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { escapeFrom } from './window-driver.ts';
 
-// Working with the tables, previews and diffs of a stored conversation.
+// Tests working with the tables, previews and diffs in a stored conversation.
 
 const LONG_ID = '1234567890123456789';
 const LOG = Array.from({ length: 30_000 }, (_, line) => `line ${line + 1};\n`).join('');
 const fence = (language: string, body: string) => `\`\`\`${language}\n${body}\n\`\`\``;
 
-/** Each page is one large link to the last page. */
+/** Returns a PDF in which each page is one large link to the last page. */
 function paper(pageCount: number): string {
   const pages = Array.from({ length: pageCount }, (_, index) => index + 3);
   const link = `/Subtype /Link /Rect [0 0 595 842] /Dest [${pages.at(-1)} 0 R /Fit]`;
@@ -30,7 +30,7 @@ function paper(pageCount: number): string {
   ].join('\n');
 }
 
-/** Serves one drawing at every address. */
+/** A server that returns the same SVG image at every address. */
 const images = createServer((_, response) =>
   response.setHeader('content-type', 'image/svg+xml').end('<svg xmlns="http://www.w3.org/2000/svg" width="40"/>'),
 );
@@ -145,7 +145,7 @@ const overlay = () => page.getByRole('dialog');
 const colorsOf = (words: Locator) => words.evaluateAll((all) => all.map((word) => getComputedStyle(word).color));
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 
-test('a table is sorted and grouped, keeps long numbers, and shows the same in the whole window', async () => {
+test('a table is sorted and grouped, keeps long numbers, and keeps its state in full screen', async () => {
   await openSession(page, 'table');
   const cells = () => page.getByRole('cell').allTextContents();
   await page.locator('.w-rjv').getByText(LONG_ID, { exact: true }).waitFor();
@@ -164,7 +164,7 @@ test('a table is sorted and grouped, keeps long numbers, and shows the same in t
     .toEqual(['Price: $0–$500 (1)', '2', '$80', 'Price: $500–$1K (1)', 'Price: $1K–$1.5K (1)', LONG_ID, '$1,200']);
 });
 
-test('the rows of a large table come as the reader does', async () => {
+test('the rows of a large table are added while scrolling', async () => {
   await openSession(page, 'many');
   const rows = page.locator('tbody tr');
   await rows.first().waitFor();
@@ -173,14 +173,14 @@ test('the rows of a large table come as the reader does', async () => {
   await rows.last().scrollIntoViewIfNeeded();
   await expect.poll(() => rows.count()).toBeGreaterThan(drawn);
 
-  // In the whole window the keys scroll the rows, and the headings stay.
+  // In full screen, the keys scroll the rows, and the column headings stay in place.
   await button('View Fullscreen').last().click();
   const heading = overlay().getByRole('columnheader', { name: 'Price' });
   await heading.waitFor();
   const place = await heading.boundingBox();
   await expect
     .poll(async () => {
-      await page.keyboard.press('End'); // once more if a busy page has not taken it
+      await page.keyboard.press('End'); // Repeated, because a busy page may miss the first press.
       return overlay()
         .locator('table')
         .evaluate((table) => table.getBoundingClientRect().top);
@@ -190,7 +190,7 @@ test('the rows of a large table come as the reader does', async () => {
   await escapeFrom(page, 'dialog');
 });
 
-test('wide code has its scroll bar in sight in the whole window, and the wheel works beside the code too', async () => {
+test('wide code in full screen has a visible scroll bar, and the mouse wheel also works beside the code', async () => {
   await openSession(page, 'wide');
   await page.getByText('Steps Completed').click();
   await button(/wide\.txt/).click();
@@ -204,7 +204,7 @@ test('wide code has its scroll bar in sight in the whole window, and the wheel w
   await escapeFrom(page, 'dialog');
 });
 
-test('a long file is drawn where it is in sight, and copied as it was selected', async () => {
+test('only the visible part of a long file is rendered, but the whole selection is copied', async () => {
   await openSession(page, 'log');
   await page.getByText('long.log', { exact: true }).click();
   const copied = () =>
@@ -215,7 +215,7 @@ test('a long file is drawn where it is in sight, and copied as it was selected',
       document.execCommand('copy');
       return text;
     });
-  /** Has the selection begin or end after the word, wherever the other end is. */
+  /** Moves one end of the selection to the end of this word. "extend" keeps the other end. */
   const selectFrom = (word: string, method: 'collapse' | 'extend') =>
     overlay()
       .locator('code', { hasText: word })
@@ -240,7 +240,7 @@ test('a long file is drawn where it is in sight, and copied as it was selected',
   await escapeFrom(page, 'dialog');
 });
 
-test('a mail shows its pictures after a click, also from an address without encryption', async () => {
+test('a mail shows its images after a click, even from an unencrypted address', async () => {
   await openSession(page, 'mail');
   const picture = page.frameLocator('iframe').getByAltText('Logo');
   const width = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth);
@@ -249,14 +249,14 @@ test('a mail shows its pictures after a click, also from an address without encr
   await expect.poll(width).toBe(40);
 });
 
-test('a document has Japanese letters also where the machine has none', async () => {
+test('a document shows Japanese characters even if the machine has no Japanese font', async () => {
   await openSession(page, 'letters');
   const text = page.frameLocator('iframe').getByText('請求書');
-  // The boxes for missing letters are narrower.
+  // The boxes that replace missing characters would be narrower.
   await expect.poll(async () => (await text.boundingBox())?.width).toBe(60);
 });
 
-test('a PDF is no wider than its place, and its links reach pages that are not drawn yet', async () => {
+test('a PDF fits the available width, and its links lead to pages that are not rendered yet', async () => {
   await page.setViewportSize({ width: 800, height: 700 });
   await openSession(page, 'paper');
   const cover = page.locator('[data-turn] canvas');
@@ -276,7 +276,7 @@ test('a PDF is no wider than its place, and its links reach pages that are not d
   await escapeFrom(page, 'dialog');
 });
 
-test('links in a preview scroll it and do not leave it; in the whole window it has its full height', async () => {
+test('links scroll within a preview but do not leave it, and in full screen a preview has its full height', async () => {
   await openSession(page, 'pages');
   const frame = page.frameLocator('iframe >> nth=0');
   const scrolled = () => frame.locator('html').evaluate((root) => root.scrollTop);
@@ -293,7 +293,7 @@ test('links in a preview scroll it and do not leave it; in the whole window it h
   await overlay().waitFor({ state: 'detached' });
 });
 
-test("an edit opens at its own place among the turn's changes, and gives the focus back", async () => {
+test("an edit opens at its position among the turn's changes, and closing it returns the focus", async () => {
   await openSession(page, 'edits');
   await button(/Steps Completed/).click();
   await button(/second\.ts/).press('Enter');
@@ -306,7 +306,7 @@ test("an edit opens at its own place among the turn's changes, and gives the foc
   await expect.poll(() => page.locator(':focus').textContent()).toContain('second.ts');
 });
 
-test('a diff gets its colours, and the way to see it outlasts a reload', async () => {
+test('a diff is coloured, and the chosen view is kept after a reload', async () => {
   await button(/first\.ts/).click();
   await button('Switch to split view').click();
   const preferences = () => page.evaluate(async () => (await window.appBridge.readPreferences()).content);
@@ -318,7 +318,7 @@ test('a diff gets its colours, and the way to see it outlasts a reload', async (
   await page.keyboard.press('Escape');
 });
 
-test('the first of several long changes can be seen from its top', async () => {
+test('the first of several long changes can be scrolled to its beginning', async () => {
   await openSession(page, 'writes');
   await button(/Steps Completed/).click();
   await button(/lower\.ts/).click();
@@ -329,7 +329,7 @@ test('the first of several long changes can be seen from its top', async () => {
   await escapeFrom(page, 'dialog');
 });
 
-test('what would hold up the page is refused in its place, and code is coloured', async () => {
+test('content that would block the page is replaced by a message, and code is coloured', async () => {
   await openSession(page, 'floods');
   await page.getByText('文書が大きすぎるため、プレビューできません').waitFor();
   await page.getByText('40000 列は多すぎるため、表示できません').waitFor();

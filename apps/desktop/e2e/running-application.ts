@@ -11,26 +11,26 @@ import { PATIENCE_MS } from './patience.ts';
 
 const program = join(process.cwd(), 'apps/desktop/dist/main.js');
 
-/** What the pages have thrown and not caught. Whoever has looked at it empties it. */
+/** Uncaught errors of all pages. A test that expects errors removes them from this list. */
 export const pageErrors: Error[] = [];
 
 export interface StartOptions {
-  /** A release's launcher, in place of the checkout's build. */
+  /** The launcher of a release, to start it instead of the build of the checkout. */
   launcher?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;
-  /** The driver joins only after this time: it would slow a start that is being timed. */
+  /** Connects the driver only after this time, because the driver would slow down a start that is being measured. */
   undisturbedMs?: number;
 }
 
-/** The built application itself, started headless with a home folder of its own, and driven from outside. */
+/** The built application, started headless with its own home folder and controlled from outside. */
 export class RunningApplication {
   readonly home: string;
   readonly process: ChildProcess;
   #browser: Browser;
 
   static async start(home = emptyHome(), options: StartOptions = {}): Promise<RunningApplication> {
-    // Of a killed application, whose browser may still be there for a moment.
+    // Removes the file of a killed application, whose browser may still be running for a moment.
     rmSync(debuggingFile(shellFolder(home)), { force: true });
     const application = startProcess(home, options);
     const ended = once(application, 'exit').then(() => {
@@ -51,33 +51,33 @@ export class RunningApplication {
     this.#browser = browser;
   }
 
-  /** The application's pages; the browser has none besides, but a window that has just opened is still blank. */
+  /** Returns the application's pages. Excludes a window that has just opened and is still blank. */
   pages(): Page[] {
     return this.#browser
       .contexts()
       .flatMap((context) => context.pages().filter((page) => page.url().includes('.html')));
   }
 
-  /** The pages, once there are so many. */
+  /** Waits until there are this many pages, and returns them. */
   async waitForPages(count: number): Promise<Page[]> {
     const deadline = Date.now() + PATIENCE_MS;
     while (this.pages().length !== count) {
       if (Date.now() > deadline) throw new Error(`Waited for ${count} pages, there are ${this.pages().length}`);
       await sleep(20);
     }
-    // Otherwise the driver would answer the browser's questions before the application does.
+    // Otherwise the driver would answer the browser's dialogs before the application can.
     for (const page of this.pages()) page.on('dialog', () => {});
     return this.pages();
   }
 
-  /** The page of the one window that is open. */
+  /** Returns the page of the only open window. */
   async onlyPage(): Promise<Page> {
     const [page] = await this.waitForPages(1);
     if (!page) throw new Error('There is no page');
     return page;
   }
 
-  /** The page of the window that `open` causes. */
+  /** Returns the page of the window that `open` opens. */
   async newPage(open: () => unknown): Promise<Page> {
     const before = this.pages();
     await open();
@@ -86,18 +86,21 @@ export class RunningApplication {
     return page;
   }
 
-  /** The driver takes a crashed page for lost: this lets it see the pages anew. */
+  /** Connects the driver again, because it ignores a page that has crashed once. */
   async lookAgain(): Promise<void> {
     this.#browser = await connect(this.home);
   }
 
-  /** Starts the application a second time, beside this one; answers its exit code. */
+  /** Starts the application a second time while this one is running. Returns the exit code of the second process. */
   async startAgain(...args: string[]): Promise<number | null> {
     const [exitCode] = await once(startProcess(this.home, { args }), 'exit');
     return exitCode;
   }
 
-  /** Ends the application as the system does at log-out. The home folder stays, for another start. */
+  /**
+   * Ends the application, by default with the signal that the system sends at log-out. Keeps the home folder for
+   * another start.
+   */
   async quit(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
     if (this.process.exitCode !== null || this.process.signalCode !== null) return;
     this.process.kill(signal);
@@ -111,7 +114,7 @@ export class RunningApplication {
   }
 }
 
-/** Loads the page anew, on this route. */
+/** Loads the page again with this route. */
 export async function openRoute(page: Page, route: string): Promise<void> {
   const address = new URL(page.url());
   address.searchParams.set('route', route);
@@ -124,14 +127,14 @@ export function emptyHome(): string {
 
 function startProcess(home: string, { launcher, args = [], env }: StartOptions): ChildProcess {
   return spawn(launcher ?? process.execPath, launcher ? args : [program, ...args], {
-    stdio: ['ignore', 'ignore', 'inherit'], // warnings and errors; the whole log is in the home folder
+    stdio: ['ignore', 'ignore', 'inherit'], // Shows only errors and warnings; the whole log is in the home folder.
     env: {
       ...process.env,
       HOME: home,
       TOLVAN_CONFIG_DIR: configDir(home),
       TOLVAN_HEADLESS: '1',
       TOLVAN_DEBUGGING_PORT: '1',
-      DBUS_SESSION_BUS_ADDRESS: 'disabled:', // no tray icon on the desktop of whoever runs the tests
+      DBUS_SESSION_BUS_ADDRESS: 'disabled:', // Prevents a tray icon on the desktop of the person who runs the tests.
       ...env,
     },
   });
@@ -152,7 +155,7 @@ async function connect(home: string): Promise<Browser> {
       return browser;
     } catch (error) {
       if (Date.now() > deadline) throw error;
-      await sleep(50); // the browser has not said yet where it listens
+      await sleep(50); // The browser has not written its address yet.
     }
   }
 }

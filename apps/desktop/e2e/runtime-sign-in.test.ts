@@ -12,15 +12,16 @@ import { configDir, emptyHome, RunningApplication } from './running-application.
 import { fakeBrowser } from './sign-in-provider.ts';
 import { go, send, started } from './window-driver.ts';
 
-// The real runtimes sign in at a provider that is played here. One that ignored the proxy would ask the real provider.
+// The real runtimes sign in to a simulated provider. A runtime that ignored the proxy would contact the real provider,
+// so the tests run without internet access.
 
-// Each of the tests that this runs has a time limit of its own.
+// Has no time limit, because each of the tests that it runs has its own.
 test.runIf(canLendLoopback)('with only loopback', { timeout: 0 }, async () => {
   expect(await testWithLoopbackOnly(import.meta.filename)).toBe(0);
 });
 
 describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', () => {
-  /** Of another account of the person's. No runtime that signs in may see it. */
+  /** A credential of another account of the same person. A runtime must not receive it during the sign-in. */
   const OTHER_ACCOUNT = 'another-account';
   const OTHER_ACCOUNTS = [
     ...['ANTHROPIC_API_KEY', 'ANTHROPIC_CUSTOM_HEADERS', 'OPENAI_API_KEY', 'OPENAI_ORGANIZATION'],
@@ -57,7 +58,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
 
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const alertText = () => page.getByRole('alert').innerText();
-  // The Claude runtime soon hides its command line behind a name.
+  // The Claude runtime soon replaces its command line with a name.
   const runtimes = () =>
     findProcessesWith(`HOME=${home}`).filter(({ commandLine }) =>
       /app-server|--stdio|cli\.js|^claude/.test(commandLine),
@@ -71,7 +72,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await button('次へ').click();
   }
 
-  /** Answers the address that the browser is sent to. */
+  /** Starts a sign-in. Returns the address that the browser opens. */
   async function beginSignIn(name: string): Promise<URL> {
     const before = browser.opened().length;
     await button(`${name}でサインイン`).dblclick();
@@ -82,7 +83,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     return new URL(browser.opened()[before] ?? '');
   }
 
-  /** The browser comes back from the provider. */
+  /** Simulates the browser's return from the provider. */
   async function comeBack({ searchParams }: URL, answer = 'code=good'): Promise<void> {
     await fetch(`${searchParams.get('redirect_uri')}?${answer}&state=${searchParams.get('state')}`);
   }
@@ -96,11 +97,11 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await untilAnswered(1);
   }
 
-  /** The model has then answered so many times. */
+  /** Waits until the model has answered this many times. */
   const untilAnswered = (count: number) =>
     expect.poll(() => page.locator('main p', { hasText: /^hi$/ }).count()).toBe(count);
 
-  /** The model refuses the token, so the application renews it and asks again. */
+  /** Lets the model refuse the token, so that the application has to refresh it and send the request again. */
   async function askWithEndedToken(): Promise<void> {
     standIn.token = 'ended';
     await send(page, '!say hi');
@@ -108,7 +109,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await untilAnswered(2);
   }
 
-  test('ChatGPT: a click signs in, and the tokens are renewed until that is refused', async () => {
+  test('ChatGPT: a click signs in, and the tokens are renewed until the provider refuses', async () => {
     await start();
     await chooseMethod('Codex', 'ChatGPT Plus/Pro');
     await comeBack(await beginSignIn('ChatGPT'));
@@ -129,7 +130,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     expect(readFileSync(join(configDir(home), 'logs', 'main.log'), 'utf8')).not.toMatch(/refresh-\d|eyJ/);
   });
 
-  test('ChatGPT: a sign-in finds another port, can be cancelled, refused and abandoned, and leaves nothing after a kill', async () => {
+  test('ChatGPT: a sign-in uses another port if necessary, and leaves nothing behind, however it ends', async () => {
     const otherProgram = createServer((socket) => socket.end()).listen(1455, '127.0.0.1');
     await once(otherProgram, 'listening');
     await start();
@@ -157,7 +158,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await expect.poll(leftovers).toEqual([]);
   });
 
-  test('ChatGPT: where Codex signs nobody in, the step says so, and a key still works', async () => {
+  test('ChatGPT: if Codex offers no sign-in, the wizard says so, and a key still works', async () => {
     const program = join(home, 'codex');
     const answer = `{"id":"'$id'","error":{"code":-32600,"message":"Invalid request: unknown variant"}}`;
     const script = `#!/bin/sh\nid=0\nwhile read -r _; do id=$((id + 1)); echo '${answer}'; done\n`;
@@ -190,7 +191,7 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
     await finishAndChat();
   });
 
-  test('Claude: its runtime signs in once the publisher says so, and with the whole code only', async () => {
+  test('Claude: its runtime signs in only if the environment allows it, and only with the complete code', async () => {
     await start({ TOLVAN_CLAUDE_SIGN_IN: 'runtime' });
     await chooseMethod('Claude', 'Claude Pro/Max');
     const enter = async (code: string) => {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 
-// What the sample home holds.
+// The content of the sample home folder.
 
 const HOUR = 3_600_000;
 
@@ -80,7 +80,7 @@ const SALES_TABLE = {
 type SampleSession = Partial<StoredSession> & { id: string };
 type Said = Omit<StoredMessage, 'id'>;
 
-/** Newest first. */
+/** Returns the sample sessions, the newest first. */
 export function sampleSessions(project: string): SampleSession[] {
   const file_path = join(project, 'src/cart.ts');
   const numbered = cartFile(OLD_TOTAL).replace(/^.*\n/gm, (line, at, text: string) => {

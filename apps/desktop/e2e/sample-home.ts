@@ -6,29 +6,32 @@ import { saveSession } from '@zorva-agent/shared/sessions';
 import { configDir, emptyHome, RunningApplication, type StartOptions } from './running-application.ts';
 import { PROJECT_FILES, sampleSessions, WORKSPACE_FILES } from './sample-content.ts';
 
-/** A home folder as somebody has it who has worked with the application for a week. For pictures, tests and benchmarks. */
+/**
+ * A home folder with the data of a person who has used the application for a week. For screenshots, tests and
+ * benchmarks.
+ */
 export interface SampleHome {
   home: string;
-  /** Has the sessions, a source and a skill. */
+  /** This workspace contains the sessions, a source and a skill. */
   workspace: Workspace;
-  /** Is empty. */
+  /** This workspace is empty. */
   otherWorkspace: Workspace;
   /** The working folder of the sample sessions. */
   project: string;
-  /** Writes a file below the first workspace's folder; a record is written as JSON. */
+  /** Writes a file in the first workspace's folder. An object is written as JSON. */
   write(path: string, content: string | object): void;
-  /** Stores a session in the first workspace. The application finds it at its next start. */
+  /** Stores a session in the first workspace. The application lists it after its next start. */
   addSession(session: Partial<StoredSession> & { id: string }): Promise<void>;
 }
 
 export interface SampleOptions extends StartOptions {
-  /** False leaves the workspace without sessions. */
+  /** If false, the workspace has no sessions. */
   withSessions?: boolean;
-  /** Runs before the application starts. */
+  /** Called before the application starts. */
   prepare?(sample: SampleHome): unknown;
 }
 
-/** The application in a furnished home, with the fake provider as its model. */
+/** Starts the application with the sample data, and with the fake provider as its model. */
 export async function startSample({ withSessions, prepare, ...options }: SampleOptions = {}) {
   const provider = await startFakeProvider();
   const sample = await furnishHome(provider.url, { withSessions });
@@ -37,7 +40,7 @@ export async function startSample({ withSessions, prepare, ...options }: SampleO
     ...sample,
     provider,
     application: await RunningApplication.start(sample.home, options),
-    /** Ends the application unless it has ended, and starts it again in the same home. */
+    /** Quits the application if it is running, and starts it again with the same home folder. */
     async restart(startOptions: StartOptions = options) {
       await running.application.quit();
       running.application = await RunningApplication.start(sample.home, startOptions);

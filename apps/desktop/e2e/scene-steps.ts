@@ -2,12 +2,15 @@ import type { Locator, Page } from 'playwright-core';
 import type { RunningSample } from './sample-home.ts';
 import { composer, go, row, untilShown } from './window-driver.ts';
 
-// The words in which a scene is written: where a control is, and what is done with it.
+// Functions for writing scenes. They find a control, or do something with it.
 
 export type Step = (page: Page, sample: RunningSample) => Promise<unknown>;
 type Target = string | RegExp | ((page: Page) => Locator);
 
-/** A name stands for the last button that has it: what opens later stands later. */
+/**
+ * Returns a control. A string finds the last button with that name, because menus and dialogs are appended to the
+ * document.
+ */
 export const find = (page: Page, target: Target) =>
   typeof target === 'function' ? target(page) : page.getByRole('button', { name: target, exact: true }).last();
 export const role = (kind: Parameters<Page['getByRole']>[0], name?: string | RegExp) => (page: Page) =>
@@ -33,7 +36,7 @@ export const press =
   (target: Target, key: string): Step =>
   (page) =>
     find(page, target).press(key);
-/** For a control that shows under the pointer only, or lies partly under its neighbour. */
+/** Clicks without the mouse. For a control that is visible only under the pointer, or partly covered by another one. */
 export const trigger =
   (target: Target): Step =>
   (page) =>

@@ -33,7 +33,8 @@ import {
 } from './scene-steps.ts';
 import { caughtUp, settled, started } from './window-driver.ts';
 
-// A tour of every screen, in one window. The last scenes take the workspace and the connections away: keep the order.
+// Shows every screen, one after the other, in one window. Keep the order, because the last scenes remove the workspace
+// and the connections.
 
 export type Scene = [name: string, ...steps: Step[]];
 
@@ -42,8 +43,8 @@ const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], 
 export async function startTour() {
   const env = {
     TOLVAN_DOCS_URL: 'https://docs.example.com',
-    // With these, no sign-in goes through an agent runtime, which would ask the real provider. GitHub's then fails, as it
-    // lacks its addresses.
+    // Without these client ids, the sign-ins would run through an agent runtime, which contacts the real provider.
+    // GitHub's sign-in then fails, because its addresses are missing.
     CLAUDE_OAUTH_CLIENT_ID: 'client',
     GITHUB_OAUTH_CLIENT_ID: 'client',
   };
@@ -57,9 +58,9 @@ export async function startTour() {
     { agents: AGENTS, schedule: SCHEDULE },
   );
 
-  /** Closes what the scene before has opened, and goes through the steps. */
+  /** Closes everything that the previous scene has opened, and runs the steps. */
   async function show([, ...steps]: Scene): Promise<void> {
-    const discard = page.getByRole('button', { name: '破棄' }); // a form with typed text asks before it closes
+    const discard = page.getByRole('button', { name: '破棄' }); // A form with typed text asks before it closes.
     while ((await page.locator(LAYERS).count()) > 0) {
       if (await discard.isVisible()) await discard.click();
       else await page.keyboard.press('Escape', { delay: 50 });

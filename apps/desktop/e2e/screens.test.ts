@@ -3,12 +3,12 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { SCENES, startTour } from './scenes.ts';
 
-// Every screen, in the smallest window and with names that are too long.
+// Checks every screen in the smallest window, with names that are too long.
 
 const RULES_LEFT_OUT = [
-  'color-contrast', // the themes' own choice
-  'scrollable-region-focusable', // the browser makes such a region a stop of the Tab key by itself
-  // The outline of a document, which a window with its menus and dialogs is not.
+  'color-contrast', // The colours are chosen by the themes.
+  'scrollable-region-focusable', // The browser itself makes such a region reachable with the Tab key.
+  // These rules are for documents. A window with menus and dialogs has another structure.
   'region',
   'landmark-one-main',
   'landmark-unique',
@@ -16,7 +16,7 @@ const RULES_LEFT_OUT = [
 ];
 
 const EXPECTED_ERRORS = [
-  /404.*thumbnail:.*\.pdf$/, // where the system draws no preview, the icon stays
+  /404.*thumbnail:.*\.pdf$/, // If the system cannot create a preview, the icon is shown.
   /^セッションをディスクに保存できませんでした/,
 ];
 
@@ -43,7 +43,7 @@ test.for(SCENES)('%s', async (scene, { skip, onTestFailed }) => {
   expect(errors.splice(0)).toEqual([]);
 });
 
-/** What is wider than its panel, and menus and dialogs that reach out of the window. */
+/** Returns panels whose content is too wide, and menus and dialogs that extend beyond the window. */
 function overflows(page: Page): Promise<string[]> {
   return page.evaluate(() => {
     const all = (selector: string) => [...document.querySelectorAll(selector)];
@@ -66,7 +66,7 @@ async function violations(page: Page): Promise<string[]> {
   return page.evaluate(async (leftOut) => {
     const { run }: typeof axe = Reflect.get(window, 'axe');
     const rules = Object.fromEntries(leftOut.map((id) => [id, { enabled: false }]));
-    // An open menu keeps the focus out of what it hides, which axe believes of dialogs only.
+    // Excludes elements behind an open menu. They cannot get the focus, but axe recognises that only for dialogs.
     const results = await run(
       { exclude: '[data-aria-hidden]' },
       { rules, iframes: false, resultTypes: ['violations'] },

@@ -1,17 +1,18 @@
 import type { Page } from 'playwright-core';
 
-// Apart from the window's driver, since the benchmarks use it too, and their type check knows no document.
+// Separate from window-driver.ts, because the benchmarks use these functions too, and their type check does not include
+// the types of the DOM.
 
 export const composer = (page: Page) => page.locator('main [role="textbox"][contenteditable]');
 
-/** The composer is the session's, and the conversation before it has faded out. */
+/** Waits until the message field belongs to this session, and the previous conversation has faded out. */
 export async function untilShown(page: Page, sessionId: string): Promise<void> {
   await page.locator(`[data-draft-id="${sessionId}"]`).waitFor();
   await page.locator('.chat-leave').waitFor({ state: 'detached' });
 }
 
 export async function send(page: Page, text: string): Promise<void> {
-  await composer(page).click(); // waits for what covers it to go
+  await composer(page).click(); // Clicks first, because a click waits until nothing covers the field.
   await composer(page).fill(text);
   await composer(page).press('Enter');
 }

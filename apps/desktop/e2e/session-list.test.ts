@@ -11,7 +11,7 @@ import { openRoute } from './running-application.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { composer, escapeFrom, go, routeOf, started, untilClosed } from './window-driver.ts';
 
-// One window for all tests. They change different sessions, and the first ones change none.
+// All tests share one window. They change different sessions, and the first tests change none.
 
 const SPECIAL: Record<number, Partial<StoredSession>> = {
   1: { isFlagged: true, labels: ['bug'], sessionStatus: 'done' },
@@ -30,7 +30,10 @@ const ANSWERS: Record<number, string> = {
 const labelConfig = getDefaultLabelConfig();
 labelConfig.labels.push({ id: 'due', name: 'Due', valueType: 'date' });
 
-/** Where it is about noon, so that no midnight turns today into yesterday. */
+/**
+ * Selects a time zone in which it is about noon. Otherwise midnight could pass during the test, and sessions of today
+ * would become those of yesterday.
+ */
 const hoursPastNoon = new Date().getUTCHours() - 12;
 const TZ = `Etc/GMT${hoursPastNoon < 0 ? '' : '+'}${hoursPastNoon}`;
 
@@ -40,7 +43,7 @@ let page: Page;
 beforeAll(async () => {
   sample = await startSample({
     withSessions: false,
-    env: { TZ, TOLVAN_VIEWER_URL: 'http://127.0.0.1:1' }, // nothing listens there
+    env: { TZ, TOLVAN_VIEWER_URL: 'http://127.0.0.1:1' }, // No server listens at this address.
     async prepare({ addSession, write }) {
       write('labels/config.json', labelConfig);
       write('statuses/config.json', getDefaultStatusConfig());
@@ -89,7 +92,7 @@ async function pressKeys(...keys: string[]): Promise<void> {
   for (const key of keys) await page.keyboard.press(key);
 }
 
-test('sessions come by day, twenty at a time, and are walked by keyboard', async () => {
+test('sessions are grouped by day, loaded in groups of twenty, and can be selected by keyboard', async () => {
   await show('allSessions/session/s0');
   expect(await rowCount()).toBe(20);
   expect(await page.locator('[aria-label=Sessions] [role=rowheader]').allTextContents()).toEqual([
@@ -112,11 +115,11 @@ test('sessions come by day, twenty at a time, and are walked by keyboard', async
   await composer(page).and(page.locator(':focus')).waitFor();
 });
 
-test('a session that a link opens is in sight and marked, also far down in the list', async () => {
+test('a session that a link opens is visible and marked, even far down in the list', async () => {
   await show('allSessions/session/s44');
   await expect.poll(selected).toBe('s44');
   await expect.poll(async () => (await row('s44').boundingBox())?.y).toBeLessThan(800);
-  // Of the rows between the newest ones and it, only the nearest are drawn. The others come without a jump.
+  // Only the rows closest to the session are rendered. Rendering the others later does not move the visible ones.
   expect(await rowCount()).toBe(41);
   const places = await row('s25').evaluate(async (element) => {
     element.scrollIntoView();
@@ -153,14 +156,14 @@ test('each filter lists what the sidebar counts, and chips narrow it', async () 
   await page.keyboard.insertText('完了');
   await pressKeys('Enter');
   await expect.poll(listed).toBe('s1');
-  // What a chip hides is no longer selected.
+  // A session that a filter hides is no longer selected.
   expect(await page.getByText('件のセッションを選択中').count()).toBe(0);
   await item('完了').hover();
   await item('除外').click();
   await expect.poll(listed).toBe('s2');
 });
 
-test('the search finds titles and what was said, and nothing else', async () => {
+test('the search finds titles and messages, and nothing else', async () => {
   await show('allSessions/session/s0');
   await pressKeys('ControlOrMeta+f');
   const field = page.getByPlaceholder('タイトルと本文を検索...');
@@ -182,12 +185,12 @@ test('the search finds titles and what was said, and nothing else', async () => 
   await expect.poll(selected).toBe('s33');
   await pressKeys('ArrowDown');
   await expect.poll(selected).toBe('s45');
-  await pressKeys('Tab', 'Enter'); // the focus has stayed in the field, and its close button comes next
+  await pressKeys('Tab', 'Enter'); // The focus is still in the search field, and its close button is the next control.
   await field.waitFor({ state: 'detached' });
 });
 
-// Except on macOS, the search program cannot be started with so long a query.
-test.skipIf(process.platform === 'darwin')('a failure is told as one', async () => {
+// On every system except macOS, the search program cannot be started with such a long query.
+test.skipIf(process.platform === 'darwin')('failures of sharing and of searching are reported', async () => {
   await show('allSessions/session/s0');
   await openMenu('s0');
   await item('共有').click();
@@ -200,13 +203,14 @@ test.skipIf(process.platform === 'darwin')('a failure is told as one', async () 
   expect(await listed()).toBe('s30');
 });
 
-test('a row that is selected alone is the one that is open', async () => {
-  await show('allSessions/session/s45'); // archived and not in the list, so a range has nowhere to begin
+test('a session that is the only selected one is opened', async () => {
+  // This session is archived and not in the list, so the range has no starting point.
+  await show('allSessions/session/s45');
   await press('s1', { modifiers: ['Shift'] });
   await expect.poll(() => routeOf(page)).toBe('allSessions/session/s1');
 });
 
-test('looking at a value changes nothing; an edit changes that entry alone', async () => {
+test('opening the editor of a label value changes nothing, and an edit changes only that entry', async () => {
   await show('allSessions/session/s3');
   const chip = (text: string) => row('s3').locator('[role=button]', { hasText: text });
   const field = page.getByRole('dialog').locator('input');
@@ -237,7 +241,7 @@ test('looking at a value changes nothing; an edit changes that entry alone', asy
   await expect.poll(() => stored('s3')?.labels).toEqual([...others, 'due::2031-03-03']);
 });
 
-test('what is changed from a row shows in a second window', async () => {
+test('changes in the menu of a row are shown in a second window', async () => {
   await show('allSessions/session/s0');
   await openMenu('s5');
   const second = await sample.application.newPage(() => item('新しいウィンドウで開く').click());
@@ -252,7 +256,7 @@ test('what is changed from a row shows in a second window', async () => {
   await openMenu('s5');
   await item('ラベル').click();
   await item('Project').waitFor();
-  // In one task: the first has not been confirmed when the second is made.
+  // Clicks both in one task, so that the second change happens before the first one is confirmed.
   await item(/Priority|Project/).evaluateAll((items) => items.forEach((each) => (each as HTMLElement).click()));
   await escapeFrom(page, 'menu');
   await row('s5').hover();
@@ -277,7 +281,7 @@ test('what is changed from a row shows in a second window', async () => {
   await second.close();
 });
 
-test('a batch is changed together, and deleted after one question', async () => {
+test('several selected sessions are changed together, and deleted after one question', async () => {
   await show('allSessions/session/s8');
   await press('s9', { modifiers: ['Shift'] });
   await openMenu('s10');
@@ -298,7 +302,7 @@ test('a batch is changed together, and deleted after one question', async () => 
   await page.getByText('3件のセッションを削除しました').waitFor();
   expect(['s8', 's9', 's10'].map(stored)).toEqual([null, null, null]);
 
-  // The open session is not part of this batch, and is marked again when the batch has gone.
+  // The open session is not part of the selection, and is selected again after the others have been archived.
   await press('s16');
   for (const id of ['s17', 's18', 's16']) await press(id, { modifiers: ['ControlOrMeta'] });
   await openMenu('s17');
@@ -326,14 +330,14 @@ test('selection, focus and an open menu stay with their session while another on
   await escapeFrom(page, 'menu');
   await expect.poll(() => stored('s14')?.labels).toEqual(['design']);
 
-  // And a deleted label leaves a session in the middle of its turn.
+  // Deleting a label also removes it from a session whose turn is running.
   expect(await page.evaluate(`appBridge.deleteLabel('sample', 'content')`)).toEqual({ stripped: 1 });
   await row('s14').getByRole('status').waitFor();
   await page.evaluate(`Promise.all(['s12', 's14'].map((id) => appBridge.cancelProcessing(id)))`);
   await expect.poll(() => stored('s14')?.labels).toEqual([]);
 });
 
-test('edited files show at once, and a damaged one is not written over', async () => {
+test('edited files take effect at once, and a damaged one is not overwritten', async () => {
   await openRoute(page, 'view/mine');
   await page.getByText('まだセッションがないよ').waitFor();
   const views = [
@@ -359,7 +363,7 @@ test('edited files show at once, and a damaged one is not written over', async (
   }
 });
 
-test('the changes last over a restart', async () => {
+test('the changes are kept after a restart', async () => {
   await sample.restart();
   page = await sample.application.onlyPage();
   await show('state/needs-review');

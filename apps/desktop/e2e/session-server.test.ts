@@ -10,7 +10,7 @@ import { configureSessionTools } from '@zorva-agent/session-tools-core';
 import { addSource, startApi, temporaryWorkspace } from '@zorva-agent/shared/sources/test-sources';
 import { expect, onTestFinished, test } from 'vitest';
 
-// The built program that gives the session tools to other runtimes, as an MCP client sees it.
+// Tests the built program that provides the session tools to other runtimes, using an MCP client.
 
 const PROGRAM = join(import.meta.dirname, '../dist/session-mcp-server.js');
 const root = temporaryWorkspace();
@@ -49,7 +49,7 @@ async function connectInProcess(): Promise<Client> {
 
 const answer = (text: unknown) => ({ content: [{ type: 'text', text }] });
 
-test('it lists and answers as the tools in the application do, less those that are only there', async () => {
+test('it offers the same tools as the application, except those that only the application has', async () => {
   const api = await startApi((_, response) => response.end());
   onTestFinished(api.close);
   addSource(root, 'shop', { api: { baseUrl: api.url, authType: 'header', headerNames: ['A', 'B'] } });
@@ -90,7 +90,7 @@ test('it lists and answers as the tools in the application do, less those that a
     ]);
 });
 
-test('it offers the list that it is handed, and answers a request that it does not know', async () => {
+test('it offers the tools of the given list, and answers an unknown request with an error', async () => {
   const tools = [{ name: 'from_the_file', inputSchema: { type: 'object' } }];
   const file = join(root, 'tools.json');
   writeFileSync(file, JSON.stringify(tools));
@@ -100,7 +100,7 @@ test('it offers the list that it is handed, and answers a request that it does n
   expect(await client.ping()).toEqual({});
 });
 
-test('call_llm goes to the application with the secret, and leaves when it is stopped', async () => {
+test('call_llm sends its request to the application with the secret, and closes it when it is stopped', async () => {
   let hasLeft = false;
   const application = await startApi(({ body }, response) => {
     if (body.includes('Wait')) return response.on('close', () => (hasLeft = true));
@@ -123,7 +123,7 @@ test('call_llm goes to the application with the secret, and leaves when it is st
   await expect.poll(() => hasLeft).toBe(true);
 });
 
-test("without the application, call_llm takes the environment's key", async () => {
+test('without the application, call_llm uses the key in the environment', async () => {
   const provider = await startFakeProvider({ apiKey: 'its-key' });
   onTestFinished(() => provider.close());
   const env = { ANTHROPIC_API_KEY: 'its-key', ANTHROPIC_BASE_URL: provider.url };

@@ -8,7 +8,7 @@ import { type RunningSample, startSample } from './sample-home.ts';
 import { choose, flashes, openSettings, readJson, section, select } from './settings-driver.ts';
 import { go, send, started } from './window-driver.ts';
 
-// The life of a second connection, from top to bottom.
+// Tests a second connection from its creation to its deletion. Each test continues where the previous one ended.
 
 const KEY = 'the-second-key-0123456789';
 
@@ -39,7 +39,7 @@ async function finishWizard(): Promise<void> {
   await button('はじめる').click();
 }
 
-/** What a new chat asks of the provider. */
+/** Sends a message in a new chat, and returns the request that the provider receives. */
 async function requestOfNewChat(provider: FakeProvider, word: string) {
   await go(page, 'action/new-session');
   await send(page, `!say ${word}`);
@@ -72,7 +72,7 @@ test('a connection without a key works, and a new name changes nothing else', as
   await flashes(page, 'Connection valid', () => act('一号', '接続を検証'));
 });
 
-test('an added connection becomes the default, and the next chat asks it for the chosen model', async () => {
+test('an added connection becomes the default, and the next chat uses it with the chosen model', async () => {
   await button('+ 接続を追加').click();
   await page.getByRole('button', { name: 'Anthropic API Key' }).click();
   await button('次へ').click();
@@ -96,7 +96,7 @@ test('an added connection becomes the default, and the next chat asks it for the
   expect(await requestOfNewChat(other, 'alpha')).toMatchObject({ model: 'small' });
 });
 
-test('a lost key shows in the test, and signing in again mends the same connection', async () => {
+test('testing a connection reports an invalid key, and signing in again repairs the same connection', async () => {
   await page.evaluate(() => window.appBridge.setupLlmConnection({ slug: 'anthropic-api', credential: 'expired' }));
   await flashes(page, 'Authentication failed', () => act('二号', '接続を検証'));
   await act('二号', '再認証');
@@ -105,7 +105,7 @@ test('a lost key shows in the test, and signing in again mends the same connecti
   expect(readJson(configFile()).llmConnections).toMatchObject([{}, { name: '二号', defaultModel: 'small' }]);
 });
 
-test("a workspace's model goes with its connection, at a change and at a deletion", async () => {
+test("a workspace's model is reset when its connection is changed or deleted", async () => {
   const card = page.getByRole('group', { name: 'サンプル' });
   await card.getByRole('button', { name: 'サンプル' }).click();
   await choose(select(card, 'Model'), 'Large');
@@ -123,20 +123,20 @@ test("a workspace's model goes with its connection, at a change and at a deletio
   expect(workspaceDefaults()).toMatchObject({ thinkingLevel: 'max' });
 });
 
-test('a connection that is written by hand shows at once, also without the time of its making', async () => {
+test('a hand-written connection is shown at once, even if its creation time is missing', async () => {
   const config = readJson(configFile());
   config.llmConnections.push({ slug: 'by-hand', name: '手書き', providerType: 'anthropic', authType: 'api_key' });
   writeFileSync(configFile(), JSON.stringify(config));
   await rowOf('手書き').waitFor();
 
-  // Such an entry is not announced, but loading takes it.
+  // Such an invalid entry triggers no event, but is listed after loading the page again.
   config.llmConnections.push({ slug: 'nameless' });
   writeFileSync(configFile(), JSON.stringify(config));
   await page.reload();
   await rowOf('nameless').waitFor();
 });
 
-test('without any connection, the model button and the answer to a message lead to the settings', async () => {
+test('without any connection, the model button and the error after sending a message lead to the settings', async () => {
   await page.evaluate(async () => {
     for (const { slug } of await window.appBridge.listLlmConnections())
       await window.appBridge.deleteLlmConnection(slug);

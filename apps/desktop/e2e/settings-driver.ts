@@ -19,7 +19,10 @@ export async function choose(trigger: Locator, label: string): Promise<void> {
   await untilClosed(page, 'listbox');
 }
 
-/** Acts, and waits for a text that shows only for a moment. The page itself watches, so no delay makes it miss that. */
+/**
+ * Runs `act`, and waits for a text that is visible only for a moment. An observer in the page watches for it, so that a
+ * delay cannot make the test miss it.
+ */
 export async function flashes(page: Page, text: string, act: () => Promise<unknown>): Promise<void> {
   const watch = await page.evaluateHandle((wanted) => {
     const state = { isSeen: false };

@@ -8,7 +8,7 @@ import { type RunningSample, startSample } from './sample-home.ts';
 import { choose, flashes, openSettings, readJson, section, select, toggle } from './settings-driver.ts';
 import { composer, escapeFrom, go, started, storedSession } from './window-driver.ts';
 
-// One application from top to bottom: later tests look at what earlier ones have set.
+// All tests use the same application. Later tests rely on the settings of earlier ones.
 
 let sample: RunningSample;
 let page: Page;
@@ -22,7 +22,10 @@ const amend = (file: string, fields: object) => writeFileSync(file, JSON.stringi
 const lookOf = (window: Page) =>
   window.evaluate(() => [document.documentElement.dataset.theme, document.documentElement.classList.contains('dark')]);
 
-/** Also for root: behind a link, the file's name leaves no room for that of a temporary file. Answers the undoing. */
+/**
+ * Makes writing the file fail, even for root. The file becomes a link to a name of maximum length, so that the name of
+ * a temporary file would be too long. Returns a function that restores the file.
+ */
 function refuseWrites(file: string): () => void {
   const target = join(dirname(file), 'x'.repeat(255));
   renameSync(file, target);
@@ -123,7 +126,7 @@ test('themes reach the other window', async () => {
   await expect.poll(() => toggle(second, '接続アイコン').isChecked()).toBe(false);
 });
 
-test("a workspace's settings make its next session, and the cycle of the open ones", async () => {
+test("a workspace's settings apply to its next session, and its enabled modes also to open sessions", async () => {
   await go(second, 'allSessions/session/cart');
   await openSettings(page, 'workspace');
   expect(await select(page, 'デフォルトモード').innerText()).toBe('Explore');
@@ -169,7 +172,7 @@ test("a workspace's settings make its next session, and the cycle of the open on
   await expect.poll(() => readJson(workspaceFile()).defaults).not.toHaveProperty('workingDirectory');
 });
 
-test('with a file that is damaged or cannot be written, the control goes back and the user is told why', async () => {
+test('if a file is damaged or cannot be written, the control returns to its old value and the reason is shown', async () => {
   await openSettings(page, 'workspace');
   await toggle(page, 'ローカルMCPサーバー').waitFor();
   const allowWrites = refuseWrites(workspaceFile());
@@ -189,7 +192,7 @@ test('with a file that is damaged or cannot be written, the control goes back an
   writeFileSync(file, whole);
 });
 
-test('the button for a file that is not there yet says so', async () => {
+test('the button for a missing file reports that it does not exist', async () => {
   await openSettings(page, 'permissions');
   await section(page, 'ワークスペースの追加設定').getByRole('button', { name: 'Edit' }).click();
   const missing = join(sample.workspace.rootPath, 'permissions.json');
@@ -197,7 +200,7 @@ test('the button for a file that is not there yet says so', async () => {
   await escapeFrom(page, 'dialog');
 });
 
-test('the permissions and labels pages follow their files, and damage does not look like absence', async () => {
+test('the permissions and labels pages follow their files, and report a damaged one', async () => {
   await openSettings(page, 'permissions');
   const custom = section(page, 'ワークスペースの追加設定');
   await custom.getByText('カスタム権限は設定されていません。').waitFor();
@@ -217,7 +220,7 @@ test('the permissions and labels pages follow their files, and damage does not l
     .waitFor();
 });
 
-test('preferences: what others wrote stays, a failure keeps what was typed, and a closing window saves', async () => {
+test('preferences: changes by others are kept, a failure keeps the typed text, and closing the window saves it', async () => {
   const file = inConfigDir('preferences.json');
   const regainFocus = () => page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await openSettings(page, 'preferences');
@@ -246,7 +249,7 @@ test('preferences: what others wrote stays, a failure keeps what was typed, and 
   await sample.application.waitForPages(1);
 });
 
-test('all is the same after a restart', async () => {
+test('all settings are kept after a restart', async () => {
   await sample.restart();
   page = await started(await sample.application.onlyPage());
   await expect.poll(() => lookOf(page)).toEqual(['dracula', true]);
@@ -261,7 +264,7 @@ test('all is the same after a restart', async () => {
   }
 });
 
-test("a row's menu opens its page in a window of its own", async () => {
+test("a row's menu opens its page in a new window", async () => {
   await page.getByRole('button', { name: /^ショートカット/ }).click({ button: 'right' });
   const opened = await sample.application.newPage(() => page.getByRole('menuitem').click());
   await section(opened, 'リスト操作').waitFor();

@@ -6,7 +6,7 @@ import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { go, row, send, started } from './window-driver.ts';
 
-// A workspace's folder may be another instance's too, and it may come and go with its drive.
+// Tests a workspace whose folder is shared with another instance, or is on a drive that disconnects and returns.
 
 const ID = 'talk';
 let first: RunningSample;
@@ -37,7 +37,7 @@ const open = async ({ application }: RunningSample) => {
   return page;
 };
 
-test('two instances show one conversation, and neither takes messages from the other', async () => {
+test('two instances show one conversation, and neither loses messages of the other', async () => {
   const [one, other] = [await open(first), await open(second)];
   await send(one, '!slow One two three four five six seven eight nine ten');
   await expect.poll(() => conversation(other)).toMatch(/ten\s[^]*One two/);
@@ -52,7 +52,7 @@ test('two instances show one conversation, and neither takes messages from the o
   expect(stored.match(/One two/g)).toHaveLength(2);
 });
 
-test('a workspace whose drive is not there says so, and its sessions come with the drive', async () => {
+test('a workspace whose drive is missing is reported, and its sessions appear when the drive returns', async () => {
   const { rootPath } = first.workspace;
   await first.application.quit();
   renameSync(rootPath, `${rootPath}-away`);

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { composer, escapeFrom, go, routeOf, started } from './window-driver.ts';
 
-// The sidebar and the lists beside it, and how they follow the workspace's files.
+// Tests the sidebar and the lists beside it, and how they follow the workspace's files.
 
 let sample: RunningSample;
 let page: Page;
@@ -45,7 +45,7 @@ async function enterSidebar(): Promise<void> {
   await page.keyboard.press('ControlOrMeta+1');
 }
 
-test('the keys walk the rows that are drawn, and Enter does what a click does', async () => {
+test('the arrow keys move through the visible rows, and Enter has the same effect as a click', async () => {
   await row('labels').focus();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Enter');
@@ -81,7 +81,7 @@ test('the keys walk the rows that are drawn, and Enter does what a click does', 
   expect(await focusedRow()).toBe('done');
 });
 
-test('in a low window, the row of what is shown is in sight, also after a start', async () => {
+test('in a low window, the row of the current view is visible, even after a restart', async () => {
   const size = page.viewportSize();
   await page.setViewportSize({ width: 800, height: 600 });
   const isInSight = (id: string) =>
@@ -100,7 +100,7 @@ test('in a low window, the row of what is shown is in sight, also after a start'
   if (size) await page.setViewportSize(size);
 });
 
-test('rows and counts follow the files, leave the focus in the composer, and change no other workspace', async () => {
+test('rows and counts follow the files, leave the focus in the message field, and change no other workspace', async () => {
   const other = await sample.application.newPage(() => page.evaluate(() => window.appBridge.openWorkspace('private')));
   await started(other);
   await row('state:todo', other).waitFor();
@@ -131,7 +131,7 @@ test('rows and counts follow the files, leave the focus in the composer, and cha
   await sample.application.onlyPage();
 });
 
-test('a broken view says what is wrong with its expression, and follows its file', async () => {
+test('an invalid view shows the error in its expression, and works after its file is corrected', async () => {
   const views = (expression: string) => ({ version: 1, views: [{ id: 'mine', name: '自分用', expression }] });
   sample.write('views.json', views('isFlaged != true'));
   await row('views').press('ArrowRight');
@@ -143,7 +143,7 @@ test('a broken view says what is wrong with its expression, and follows its file
   await expect.poll(() => page.locator('[data-session-id]').count()).toBe(2);
 });
 
-test('a view is deleted from its row, and the others stay as they were written', async () => {
+test('a view can be deleted in the menu of its row, and the others are not changed', async () => {
   const kept = { id: 'marked', name: '印あり', expression: 'isFlagged == true', color: 'accent' };
   sample.write('views.json', { version: 1, views: [kept, { id: 'all', name: '全部', expression: 'true' }] });
   if ((await row('views').getAttribute('aria-expanded')) === 'false') await row('views').press('ArrowRight');
@@ -156,7 +156,7 @@ test('a view is deleted from its row, and the others stay as they were written',
   expect(await row('views').getAttribute('aria-current')).toBe('page');
 });
 
-test('statuses are reordered by pointer and by keyboard, and a refused order is taken back', async () => {
+test('statuses are reordered by pointer and by keyboard, and a failed change is reverted', async () => {
   const stored = () => page.evaluate(async () => (await window.appBridge.listStatuses('sample')).map(({ id }) => id));
   const dropped = () =>
     expect
@@ -181,7 +181,8 @@ test('statuses are reordered by pointer and by keyboard, and a refused order is 
 
   await dropped();
   await row('state:done').press('Space');
-  // The sensor starts to listen a moment after the lift. At the end of the list, a second press does no harm.
+  // Repeated, because the status can be moved only a moment after it was picked up. Further presses at the end of the
+  // list have no effect.
   await expect
     .poll(async () => {
       await page.keyboard.press('ArrowDown');
@@ -195,7 +196,8 @@ test('statuses are reordered by pointer and by keyboard, and a refused order is 
 
   const sound = readFile('statuses/config.json');
   sample.write('statuses/config.json', '{ "statuses": [');
-  await expect.poll(() => rowIds('state:')).not.toEqual(order); // the defaults stand in
+  // The default statuses replace those of the damaged file.
+  await expect.poll(() => rowIds('state:')).not.toEqual(order);
   await dropped();
   const shown = await rowIds('state:');
   await drag('done', 'todo');
@@ -204,7 +206,7 @@ test('statuses are reordered by pointer and by keyboard, and a refused order is 
   sample.write('statuses/config.json', sound);
 });
 
-test("a label's menu opens the edit popover, which tells the agent of that label, and deletes it", async () => {
+test("a label's menu opens the edit popover, which names that label to the agent, and can also delete a label", async () => {
   if (!(await row('label:bug').isVisible())) await row('labels').press('ArrowRight');
   await row('label:bug').click({ button: 'right' });
   await menuItem('ラベルを編集').click();
@@ -228,7 +230,7 @@ test("a label's menu opens the edit popover, which tells the agent of that label
   await row('label:bug').waitFor({ state: 'detached' });
 });
 
-test('the list of a status, label or view that is deleted gives way to all sessions', async () => {
+test('deleting the status, label or view that is shown leads to the list of all sessions', async () => {
   const isAll = () => expect.poll(route).toBe('allSessions/session/cart');
   const statuses = getDefaultStatusConfig();
   const waiting = { ...statuses.statuses[0], id: 'waiting', label: '返事待ち', isDefault: false };
@@ -252,7 +254,7 @@ test('the list of a status, label or view that is deleted gives way to all sessi
   }
 });
 
-test("only the workspace's own skills can be deleted, not one that a project's skill hides", async () => {
+test("only the workspace's own skills can be deleted, and not if a project's skill replaces them", async () => {
   const projectSkill = join(sample.project, '.agents/skills/review');
   mkdirSync(projectSkill, { recursive: true });
   writeFileSync(join(projectSkill, 'SKILL.md'), skillFile('Of the project'));

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 
-/** Puts a note-taker in the place of the system's browser: `opened` answers the addresses that it was given. */
+/** Replaces the system's browser with a script that records the addresses. `opened` returns them. */
 export function fakeBrowser(home: string) {
   const folder = join(home, 'bin');
   const notes = join(folder, 'opened');
@@ -20,7 +20,10 @@ export function fakeBrowser(home: string) {
   };
 }
 
-/** Stands in for the three providers of subscriptions. It takes the code "good", and a device once `isDeviceApproved`. */
+/**
+ * Simulates the three providers of subscriptions. It accepts the code "good", and the device code once
+ * `isDeviceApproved` is true.
+ */
 export async function startSignInProvider() {
   const server = createServer(async (request, response) => {
     const [status, body] = answer(request.url, await text(request));
@@ -37,7 +40,7 @@ export async function startSignInProvider() {
       ];
     }
     const tokens = {
-      access_token: 'gho_secret-access', // Copilot takes only what looks like GitHub's.
+      access_token: 'gho_secret-access', // Copilot accepts only tokens in GitHub's format.
       refresh_token: 'secret-refresh',
       id_token: 'secret-id',
       expires_in: 3600,
@@ -49,7 +52,7 @@ export async function startSignInProvider() {
 
   const settings = {
     CLIENT_ID: 'client',
-    // Of this process alone, and below the ports that the system hands out.
+    // Each test process has its own port, below those that the system assigns.
     CALLBACK_PORT: String(20_000 + (process.pid % 10_000)),
     AUTH_URL: `${url}/authorize`,
     TOKEN_URL: `${url}/token`,

@@ -14,12 +14,12 @@ import { openSession } from './conversation-helpers.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { send, storedSession } from './window-driver.ts';
 
-// The agent connects services and uses them. The tests build on each other: the later ones use the keys of the first.
+// Tests how the agent connects services and uses them. Later tests use the keys that the first tests have entered.
 
 const BRIDGE = join(import.meta.dirname, '../dist/bridge-mcp-server.js');
 const BASIC = btoa('ann:k3y-password');
 
-/** How each is configured, what the user types, and what of that arrives. */
+/** For each API: its configuration, the text that the user types, and how the credential must arrive at the server. */
 const APIS: [slug: string, Omit<ApiSourceConfig, 'baseUrl'>, string[], object][] = [
   ['bearer', { authType: 'bearer' }, ['k3y-token'], { headers: { authorization: 'Bearer k3y-token' } }],
   ['header', { authType: 'header', headerName: 'X-Key' }, ['k3y-header'], { headers: { 'x-key': 'k3y-header' } }],
@@ -33,7 +33,7 @@ let sample: RunningSample;
 let page: Page;
 let api: Awaited<ReturnType<typeof startApi>>;
 const commandLines: string[] = [];
-/** What the model got from each API. */
+/** The answers that the model received from each API. */
 const answers = new Map<string, string | undefined>();
 
 beforeAll(async () => {
@@ -63,7 +63,10 @@ afterAll(async () => {
 const get = (slug: string, path: string) => ({ name: `mcp__${slug}__api_${slug}`, input: { method: 'GET', path } });
 const sessionFolder = (id: string) => join(sample.workspace.rootPath, 'sessions', id);
 
-/** The model calls the tools in turn when it reads the text. Resolves to the answer that it gets in that round. */
+/**
+ * Makes the model call these tools one after the other when it reads the text. Returns the answer that the model
+ * receives in the given round.
+ */
 async function onMessage(text: string, tools: ToolCall[], round = tools.length): Promise<string | undefined> {
   const isMeant = (turn: { userText: string; tools: string[] }) =>
     turn.userText.endsWith(text) && turn.tools.length > 0;
@@ -110,7 +113,7 @@ test('in Explore mode, a PDF and a long text become files', async () => {
   await expect.poll(() => storedSession(page, 'files')).toMatchObject({ isProcessing: false });
 });
 
-test('the bridge program answers as the tools of the application do', async () => {
+test('the bridge program gives the same answers as the tools of the application', async () => {
   sample.write('bridge-config.json', { sources: slugs.map((slug) => ({ slug })) });
   const args = [
     BRIDGE,
@@ -134,13 +137,13 @@ test('the bridge program answers as the tools of the application do', async () =
   expect(api.requests.at(-1)?.headers.authorization).toBe('Bearer k3y-newer');
   expect(await call('open')).toMatchObject({ isError: true, content: [{ text: 'Unknown tool: api_open' }] });
 
-  // Its input is closed at once, as by a runtime that has died.
+  // The input is closed at once, as if the runtime had died.
   const run = (...commandLine: string[]) => spawnSync(process.execPath, commandLine, { env, encoding: 'utf8' });
   expect(run(...args)).toMatchObject({ status: 0, stdout: '', stderr: expect.stringContaining('with 5 API sources') });
   expect(run(BRIDGE, '--config')).toMatchObject({ status: 1, stderr: expect.stringMatching(/^Usage: /) });
 });
 
-test('the keys are in no file, on no command line, and in nothing that the model got', () => {
+test('the keys are in no file, on no command line, and in no text that the model received', () => {
   const secret = new RegExp(`k3y-|${BASIC}`);
   const files = filesIn(sample.home, (folder) => /browser|\.cache/i.test(folder));
   expect(files).toContainEqual(expect.stringContaining('main.log'));
@@ -150,7 +153,7 @@ test('the keys are in no file, on no command line, and in nothing that the model
   expect(JSON.stringify(sample.provider.requests)).not.toMatch(secret);
 });
 
-test.each(['stdio', 'sse', 'http'] as const)("a page gets a server's tools over %s", async (transport) => {
+test.each(['stdio', 'sse', 'http'] as const)("a page can list a server's tools over %s", async (transport) => {
   const { mcp, close } = await startReferenceServer(transport);
   onTestFinished(close);
   addSource(sample.workspace.rootPath, transport, { mcp });

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { composer, go, started, untilShown } from './window-driver.ts';
 
-// Two windows edit the same text. Whoever saves last must not bring back what the other has replaced.
+// Tests two windows that edit the same text. The later save must not restore text that the other window has replaced.
 
 let sample: RunningSample;
 let first: Page;
@@ -36,7 +36,7 @@ test('notes follow their file, and a save keeps what others have written since',
   await notes(second).pressSequentially('!');
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('A long memo\nof two lines!');
 
-  // An agent writes while both fields have the focus.
+  // The agent changes the file while both fields have the focus.
   writeFileSync(file, 'From the agent\nA long memo\nof two lines!');
   await notes(second).pressSequentially('?');
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('From the agent\nA long memo\nof two lines!?');
@@ -46,7 +46,7 @@ test('notes follow their file, and a save keeps what others have written since',
   }
 });
 
-test('both windows show one draft, and what was sent is gone from both', async () => {
+test('both windows show the same draft, and sending it removes it from both', async () => {
   for (const page of [first, second]) {
     await go(page, 'allSessions/session/cart');
     await untilShown(page, 'cart');
@@ -56,7 +56,7 @@ test('both windows show one draft, and what was sent is gone from both', async (
   await composer(first).fill('A long message');
   await expectBoth('A long message');
 
-  // The first window changes the text while the second one composes a word.
+  // The first window changes the text while a word is being composed in the second one.
   await composer(second).press('End');
   const devTools = await second.context().newCDPSession(second);
   await devTools.send('Input.imeSetComposition', { text: 'つぎ', selectionStart: 2, selectionEnd: 2 });
@@ -71,7 +71,7 @@ test('both windows show one draft, and what was sent is gone from both', async (
   await expect.poll(() => first.evaluate(() => window.appBridge.getDraft('cart'))).toBeFalsy();
 });
 
-test("an agent's instructions outlast a click elsewhere, and a window that saves another field", async () => {
+test("an agent's instructions are saved when leaving the page, and merged with changes of another window", async () => {
   await first.evaluate(() => window.appBridge.createAgent({ slug: 'bot', name: 'Bot' }));
   const stored = () => first.evaluate(() => window.appBridge.getAgent('bot'));
   for (const page of [first, second]) {

@@ -8,7 +8,7 @@ import { startSample, type RunningSample } from './sample-home.ts';
 import { openSettings } from './settings-driver.ts';
 import { composer, escapeFrom, go, started, untilShown } from './window-driver.ts';
 
-// What somebody types is there at the next start, also when the application ends before it would have been saved.
+// Tests that typed text is still there after a restart, even if the application ends before its regular save.
 
 let sample: RunningSample;
 
@@ -17,7 +17,7 @@ beforeAll(async () => {
 });
 afterAll(() => sample?.stop());
 
-/** Not those of a sidebar that is still folding away. */
+/** Ignores the field in a sidebar that is still closing. */
 const notes = (page: Page) => page.locator('[data-region]:not([inert])').getByLabel('メモ', { exact: true });
 const city = (page: Page) => page.getByLabel('市区町村', { exact: true });
 
@@ -54,7 +54,7 @@ test.each<[string, (page: Page) => unknown]>([
   await city(settings).fill(`City at ${way}`);
   await notes(chat).fill(`Notes at ${way}`);
   await composer(chat).fill(`Message at ${way}`);
-  void Promise.resolve(end(chat)).catch(() => {}); // the page goes
+  void Promise.resolve(end(chat)).catch(() => {}); // Rejects, because the page closes before it can answer.
   expect(await hasEnded).toEqual([0, null]);
 
   await sample.restart();
@@ -68,7 +68,7 @@ test.each<[string, (page: Page) => unknown]>([
   await expect.poll(() => city(page).inputValue()).toBe(`City at ${way}`);
 });
 
-test('a reload keeps what was typed, and an end the word that the input method still holds', async () => {
+test('a reload keeps the typed text, and quitting also keeps a word that is still being composed', async () => {
   const { application } = sample;
   const [page = await application.onlyPage()] = application.pages();
   await showChat(await started(page));
@@ -87,7 +87,7 @@ test('a reload keeps what was typed, and an end the word that the input method s
   expect(JSON.parse(stored).drafts.cart).toContain('変換中');
 });
 
-test('forms that are sent with a button keep their text over an end, and a new name is saved', async () => {
+test('forms with a submit button keep their text after a restart, and a new workspace name is saved', async () => {
   const dashboardForm = async (page: Page) => {
     await go(page, 'agents');
     await page.getByRole('button', { name: '新規エージェント' }).click();

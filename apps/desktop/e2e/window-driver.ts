@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { Route } from '../src/shared/routes.ts';
 
-// What the tests of a window's state and navigation do and look at, again and again.
+// Functions that the tests of the windows share.
 
 export { composer, send, untilShown } from './sending.ts';
 
@@ -10,7 +10,7 @@ type Layer = 'menu' | 'dialog' | 'listbox';
 export const row = (page: Page, sessionId: string) => page.locator(`[data-session-id="${sessionId}"]`);
 export const routeOf = (page: Page) => page.evaluate(() => new URLSearchParams(location.search).get('route'));
 
-/** Resolves when the window has its sessions and shows its view. */
+/** Waits until the window has loaded its sessions and shows its view. */
 export async function started(page: Page): Promise<Page> {
   await page.getByRole('button', { name: 'Zorva menu', includeHidden: true }).waitFor({ state: 'attached' });
   await page.locator('[data-slot="splash"]').waitFor({ state: 'detached' });
@@ -18,14 +18,14 @@ export async function started(page: Page): Promise<Page> {
 }
 
 /**
- * Resolves when the page has done what it had put off: drawing, effects, moves of the focus. On a busy machine a key
- * overtakes all that.
+ * Waits until the page has finished deferred work, such as rendering, effects and moving the focus. On a busy machine,
+ * a key press would otherwise arrive before that.
  */
 export async function caughtUp(page: Page): Promise<void> {
   await page.evaluate(`scheduler.postTask(() => {}, { priority: 'background' })`);
 }
 
-/** Nothing fades or slides any more. What turns for ever does not count. */
+/** Waits until all animations have ended, except endless ones. */
 export async function settled(page: Page): Promise<void> {
   await caughtUp(page);
   await page.waitForFunction(() =>
@@ -35,13 +35,16 @@ export async function settled(page: Page): Promise<void> {
   );
 }
 
-/** What closes keeps Escape for itself until it is gone. Then it gives the focus back, from wherever that is by now. */
+/** Waits until a layer has closed. Until then it still handles Escape, and afterwards it moves the focus back. */
 export async function untilClosed(page: Page, role: Layer): Promise<void> {
   await page.getByRole(role, { includeHidden: true }).first().waitFor({ state: 'detached' });
   await caughtUp(page);
 }
 
-/** With one Escape. A layer is drawn a moment before it listens for the key. */
+/**
+ * Closes a layer with a single press of Escape. Waits first, because a layer is visible a moment before it handles
+ * keys.
+ */
 export async function escapeFrom(page: Page, role: Layer): Promise<void> {
   await page.getByRole(role).first().waitFor();
   await caughtUp(page);
@@ -49,12 +52,12 @@ export async function escapeFrom(page: Page, role: Layer): Promise<void> {
   await untilClosed(page, role);
 }
 
-/** A view is drawn when this resolves. An action has only begun. */
+/** Navigates to a route. When this resolves, a view has been rendered, but an action has only started. */
 export async function go(page: Page, route: Route): Promise<void> {
   await page.evaluate((detail) => window.dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail })), { route });
   await caughtUp(page);
 }
 
-/** What the main process holds. */
+/** Returns the session as the main process has it. */
 export const storedSession = (page: Page, sessionId: string) =>
   page.evaluate(async (id) => (await window.appBridge.getSessions()).find((session) => session.id === id), sessionId);

@@ -1,6 +1,6 @@
 import { strToU8, zipSync } from 'fflate';
 
-/** The least .docx file with this text. */
+/** Returns the smallest possible .docx file with this text. */
 export function wordDocument(text: string): Uint8Array {
   const schemas = 'http://schemas.openxmlformats.org';
   const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml';

@@ -11,8 +11,8 @@ import { configDir, emptyHome, RunningApplication } from './running-application.
 import { fakeBrowser, startSignInProvider } from './sign-in-provider.ts';
 import { composer, escapeFrom, started, untilClosed } from './window-driver.ts';
 
-// A newcomer's first day, from an empty home folder and by keyboard alone. The runtimes are the real ones; only the
-// model and the services are stand-ins. Each test goes on where the one before has ended.
+// Tests the first day of a new user, from an empty home folder and only by keyboard. Uses the real runtimes; only the
+// model and the services are simulated. Each test continues where the previous one ended.
 
 const home = emptyHome();
 const project = join(home, 'shop');
@@ -224,10 +224,10 @@ test('I quit; the next start has both windows, my draft, and an agent that remem
   await user.reach(composer(page));
   await user.write('続きは明日');
   const ended = once(application.process, 'exit');
-  await user.press('ControlOrMeta+q').catch(() => {}); // the window may be gone before the key is up
+  await user.press('ControlOrMeta+q').catch(() => {}); // The window may close before the key is released.
   expect(await ended).toEqual([0, null]);
 
-  // The wizard knows no other address for Codex than OpenAI's.
+  // Written by hand, because the wizard only offers OpenAI's own address for Codex.
   const file = join(configDir(home), 'config.json');
   const config = JSON.parse(readFileSync(file, 'utf8'));
   const access = { providerType: 'openai_compat', authType: 'api_key_with_endpoint', baseUrl: provider.url };
@@ -255,7 +255,7 @@ test('Codex gets its key, and answers too', async () => {
   await chatWith('Own server', 'Codex', 'shell_command');
 });
 
-test('I walk back to the sidebar, which changes no mode, and make a workspace for the evening', async () => {
+test('I move back to the sidebar without changing the mode, and create a workspace for the evening', async () => {
   await user.useAbove(button(/^Select workspace/));
   await page.getByRole('main', { includeHidden: true }).getByText('Explore', { exact: true }).waitFor();
   await user.choose('ワークスペースを追加...');
@@ -283,7 +283,7 @@ async function sitAt(window: Page): Promise<void> {
   consoleErrors.push(...earlier.filter((message) => message.type() === 'error').map((message) => message.text()));
 }
 
-/** The model calls the tools one after the other when it reads the text, and then answers. */
+/** Makes the model call these tools one after the other when it reads the text, and then answer. */
 function onMessage(text: string, tools: ToolCall[], answer = ''): void {
   provider.use({
     when: (turn) => turn.tools.length > 0 && turn.userText.includes(text),
@@ -302,14 +302,14 @@ async function finishWizard(): Promise<void> {
   await untilClosed(page, 'dialog');
 }
 
-/** A runtime is known by the name that it gives its shell. */
+/** Starts a session with this connection and model. Recognises the runtime by the name of its shell tool. */
 async function chatWith(connection: string, model: string, shellTool: string): Promise<void> {
   await user.newSession();
   await user.use(button(/^モデル/));
   await user.choose(connection, new RegExp(`^${model}$`));
   await user.say(`!say ${connection} です`);
   await user.readAnswer(`${connection} です`);
-  // The request for the session's title has tools too, and may come later.
+  // Combines all requests, because the one for the session's title also has tools and may arrive later.
   const tools = requestsAbout(`${connection} です`).flatMap(({ turn }) => turn?.tools ?? []);
   expect(tools).toContain(shellTool);
 }

@@ -47,7 +47,7 @@ function makeFolder(...path: string[]): string {
   return folder;
 }
 
-test('Japanese names get numbered folders, and the window switches', async () => {
+test('workspaces with Japanese names get numbered folders, and the window switches to them', async () => {
   for (const [name, folder] of Object.entries({ 仕事: 'workspace', 趣味: 'workspace-2' })) {
     await add('新規作成');
     await nameField().fill(name);
@@ -56,7 +56,7 @@ test('Japanese names get numbered folders, and the window switches', async () =>
   }
 });
 
-test('the place that is checked is the chosen one, and a failure is shown', async () => {
+test('the name is checked in the chosen folder, and a failure is shown', async () => {
   const taken = makeFolder('places', 'taken');
   await add('新規作成');
   await nameField().fill('Private');
@@ -66,11 +66,11 @@ test('the place that is checked is the chosen one, and a failure is shown', asyn
   await page.getByText('場所を選択', { exact: true }).click();
   await browseTo(join(sample.home, 'places'));
   await nameField().fill('Taken');
-  await nameField().press('Enter'); // before the check has had its turn
+  await nameField().press('Enter'); // Submits the form before the delayed check has run.
   await expect.poll(alertText).toBe('A workspace named "taken" already exists');
   expect(existsSync(join(taken, 'config.json'))).toBe(false);
 
-  // Permissions would not stop root.
+  // Puts a file in place of the folder, because missing permissions would not stop root.
   const blocked = makeFolder('blocked');
   await browseTo(blocked);
   rmSync(blocked, { recursive: true });
@@ -84,7 +84,7 @@ test('the place that is checked is the chosen one, and a failure is shown', asyn
   await expectShown('Private', join(sample.home, 'places', 'private'));
 });
 
-test('an existing folder is opened, unless it has a config.json of its own', async () => {
+test('an existing folder is opened, unless it contains a config.json of something else', async () => {
   const config = join(makeFolder('site'), 'config.json');
   writeFileSync(config, '{"name":"site"}');
   await add('フォルダを開く');
@@ -97,7 +97,7 @@ test('an existing folder is opened, unless it has a config.json of its own', asy
   await button('開く').click();
   await expectShown('shop', sample.project);
 
-  // A typed name is meant; the folder's, which stands there, is not.
+  // Only a typed name renames the workspace. The folder's name, which the field suggests, does not.
   for (const typed of ['店', '']) {
     await add('フォルダを開く');
     await browseTo(sample.project);
@@ -108,7 +108,7 @@ test('an existing folder is opened, unless it has a config.json of its own', asy
   }
 });
 
-test('closing, and going back, ask before a typed name is gone', async () => {
+test('closing and going back ask before discarding a typed name', async () => {
   const question = page.getByRole('alertdialog', { name: '入力した内容を破棄しますか？' });
   await add('新規作成');
   await nameField().fill('旅行');

@@ -63,7 +63,8 @@ async function buildPages(outDir: string, licenceFile: string): Promise<void> {
       });
     },
   };
-  process.env.NODE_ENV = 'production'; // This selects the version of React to bundle, so the caller's value must not matter.
+  // This selects the version of React to bundle, so the caller's value must not matter.
+  process.env.NODE_ENV = 'production';
   const { build } = await import('vite');
   await build({
     configFile: `${appFolder}/vite.config.ts`,

@@ -37,8 +37,8 @@ async function readText(response: Response): Promise<string> {
 }
 
 /**
- * Returns the reason of a network error. `fetch` puts it into `cause`, which has only a code if every address of the
- * host refused.
+ * Returns the reason of a network error, because the message of `fetch` does not say it. The reason is the message of
+ * `cause`, or its code if that message is empty.
  */
 export function networkReasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);

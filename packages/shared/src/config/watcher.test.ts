@@ -100,7 +100,8 @@ test('a source and a skill that come, change and go', async () => {
   expect(await namesAfter(() => write('sources/notes/config.json', config), 1)).toEqual(['onSourceChange']);
   expect(await namesAfter(() => write('sources/notes/config.json', '{'), 1)).toEqual(['onValidationError']);
   const guide = await namesAfter(() => write('sources/notes/guide.md', '# Notes'), 1);
-  expect(guide).toEqual(['onSourceGuideChange']); // Only the guide is reported, because the source's configuration is still damaged.
+  // Only the guide is reported, because the source's configuration is still damaged.
+  expect(guide).toEqual(['onSourceGuideChange']);
 
   const skill = '---\nname: Tidy\ndescription: Tidies up\n---\nTidy up.';
   expect((await namesAfter(() => write('skills/tidy/SKILL.md', skill), 3)).toSorted()).toEqual([

@@ -249,7 +249,8 @@ export class ConfigWatcher {
   }
 
   #reportSource(slug: string): void {
-    if (!existsSync(getSourcePath(this.workspaceDir, slug))) return; // The change of the parent folder reports a deleted source.
+    // The change of the parent folder reports a deleted source.
+    if (!existsSync(getSourcePath(this.workspaceDir, slug))) return;
     if (!this.#isValid(`sources/${slug}/config.json`, validateSource(this.workspaceDir, slug))) return;
     const source = loadSource(this.workspaceDir, slug);
     this.#callbacks.onSourceChange?.(slug, source);

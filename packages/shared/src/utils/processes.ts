@@ -92,8 +92,8 @@ function readTexts(pid: number, file: 'environ' | 'cmdline'): string[] {
 }
 
 /**
- * Whether the process is just replacing its program. Its texts are empty until the new program runs, which takes a
- * tenth of a second on a busy system. Throws if the process has ended.
+ * Whether the process is just replacing its program. Until the new program runs, the command line and the environment
+ * of the process look empty. On a busy system this lasts a tenth of a second. Throws if the process has ended.
  */
 function isStartingProgram(pid: number, file: 'environ' | 'cmdline'): boolean {
   readlinkSync(`/proc/${pid}/exe`);
