@@ -40,7 +40,8 @@ const filterAndSort = (order: string) => `for (let pass = 0; pass < ${PASSES}; p
 }`;
 
 /**
- * Compares flagging a session in a window with many sessions and labels with filtering and sorting the records once.
+ * Measures flagging a session in a window with many sessions and labels, and compares it with filtering and sorting the
+ * records once.
  */
 export async function measureFrame(): Promise<Figure[]> {
   const sample = await startSample({ withSessions: false, prepare: furnish });

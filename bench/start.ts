@@ -48,7 +48,7 @@ export async function measureStart(): Promise<Figure[]> {
   ];
 }
 
-/** Compares the start with 10,000 sessions with that with the few sessions of the sample data. */
+/** Compares the start with 10,000 sessions with a start with the few sessions of the sample data. */
 export async function measureLongStart(): Promise<Figure[]> {
   const few = await sampleHome();
   const many = await sampleHome(async ({ workspace, addSession }) => {

@@ -51,7 +51,7 @@ test.each<[string, string, (page: Page) => Promise<unknown>, RegExp]>([
   [
     'stop',
     ENDLESS,
-    // Presses Escape repeatedly, because on a busy machine the pause between two presses may be too long.
+    // Stopping needs two quick presses. Repeats them, because on a busy machine the pause between two may be too long.
     (page) => expect.poll(() => page.keyboard.press('Escape').then(() => shown(page))).toMatch('Response interrupted'),
     /fourteen[\s\d]+One[^]*Response interrupted/,
   ],

@@ -14,7 +14,7 @@ import {
 export interface Delivery {
   /** The text to append to the run's prompt. Empty if there are no messages. */
   text: string;
-  /** Call this when the run has ended. If it was not answered, the next run gets the messages again. */
+  /** Ends the delivery. If the run produced no answer, the next run gets the messages again. */
   settle(isAnswered: boolean): void;
 }
 

@@ -20,7 +20,7 @@ const messageShape = z.looseObject({
   priority: z.enum(PRIORITIES),
   status: z.enum(['pending', 'delivered', 'processed']),
   replyToId: z.string().optional(),
-  /** The number of replies before this message. */
+  /** The number of messages in the chain of replies before this one. */
   chainDepth: z.number(),
   createdAt: z.number(),
   deliveredAt: z.number().optional(),

@@ -27,8 +27,8 @@ export interface CallbackServerOptions {
    */
   state: string;
   /**
-   * The expected authorization server. A callback that names another one in `iss` ends the sign-in, because that server
-   * could be after the code.
+   * The expected authorization server. A callback that names another one in `iss` ends the sign-in, because the code of
+   * one server must not be sent to another.
    */
   issuer?: string;
   /** The link on the page that leads back to the application. */

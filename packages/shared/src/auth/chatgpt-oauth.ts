@@ -144,7 +144,7 @@ async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onSta
       id_token_add_organizations: 'true',
     };
     onStatus('Opening browser for authentication...');
-    // Also waits for the callback server, so that cancelling does not wait until the browser has opened.
+    // Also ends when the callback server ends, so that cancelling does not wait until the browser has opened.
     await Promise.race([openUrl(AUTH_URL, query), server.promise]);
     onStatus('Waiting for authentication...');
     const { code, error, error_description } = (await server.promise).query;

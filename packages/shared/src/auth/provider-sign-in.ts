@@ -30,7 +30,7 @@ export interface RequestedScopes {
 
 interface ConsentPage {
   authUrl: string;
-  /** The fields of the address, besides `redirect_uri` and `state`. */
+  /** The query fields of the consent page's address, besides `redirect_uri` and `state`. */
   fields: Record<string, string>;
   /** Set for a provider that cannot redirect to this machine directly. */
   toRedirectUri?: (port: number) => string;

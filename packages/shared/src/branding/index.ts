@@ -4,7 +4,10 @@ export const PRODUCT_NAME = 'Tolvan Rudozivori';
 export const APP_ID = 'com.tolvan.rudozivori';
 /** The name of the launcher, the desktop entry, the package and the window class. */
 export const PROGRAM_ID = 'tolvan-agents';
-/** The URL scheme in the links of shared pages, even if another scheme is registered with the system. */
+/**
+ * The URL scheme in the links that pages create. The application follows these links even if another scheme is
+ * registered with the system.
+ */
 export const DEFAULT_DEEPLINK_SCHEME = 'tolvanrudozivori';
 
 /** The base address of the service that shows shared sessions. If it is empty, sharing is disabled. */

@@ -74,7 +74,7 @@ export function detectAppConfigFileType(filePath: string): ConfigFileDetection |
   return displayFile === 'tool-icons/tool-icons.json' ? { type: 'tool-icons', displayFile } : null;
 }
 
-/** Checks the new content of such a file. */
+/** Checks the new content of a detected file. */
 export function validateConfigFileContent(
   { type, slug = 'unknown', displayFile }: ConfigFileDetection,
   text: string,

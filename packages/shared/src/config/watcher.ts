@@ -173,7 +173,8 @@ export class ConfigWatcher {
         this.#isValid(`sources/${file.slug}/permissions.json`, validateSourcePermissions(workspaceDir, file.slug));
         return;
       case 'workspace-config':
-        // Listeners read both files. If one of them is only half written, its next change triggers another report.
+        // Skips the report while one of the two files is only half written, because listeners read both. Its next
+        // change triggers another report.
         if (!loadWorkspaceConfig(workspaceDir) || !loadStoredConfig()) return;
         return callbacks.onWorkspaceConfigChange?.(workspaceId);
       case 'hooks':
@@ -187,8 +188,7 @@ export class ConfigWatcher {
       case 'status-icon':
         return callbacks.onStatusIconChange?.(workspaceId, file.name);
       case 'sources-folder':
-        // Drops the cached rules, because deleting or restoring a source's folder does not report the rules file inside
-        // it.
+        // Drops the cached rules, because no event reports the rules file when its whole folder is deleted or restored.
         permissionsConfigCache.invalidateWorkspace(workspaceDir);
         return this.#reportSources();
       case 'source-config':
@@ -249,7 +249,7 @@ export class ConfigWatcher {
   }
 
   #reportSource(slug: string): void {
-    // The change of the parent folder reports a deleted source.
+    // A deleted source is reported through the change of its parent folder.
     if (!existsSync(getSourcePath(this.workspaceDir, slug))) return;
     if (!this.#isValid(`sources/${slug}/config.json`, validateSource(this.workspaceDir, slug))) return;
     const source = loadSource(this.workspaceDir, slug);

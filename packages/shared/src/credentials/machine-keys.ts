@@ -12,7 +12,7 @@ const log = createLogger('credentials');
 // The key of the credential file is not stored. It is derived from the identity of this machine and account, so that a
 // copy of the file cannot be opened elsewhere.
 
-// Never change these values, because existing files could no longer be opened.
+// Never change these values, because existing files could then no longer be opened.
 const LABEL = 'tolvan-rudozivori/credentials';
 const LEGACY_LABEL = 'zorva-agent/credentials';
 

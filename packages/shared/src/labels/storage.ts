@@ -43,8 +43,8 @@ export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
 }
 
 /**
- * Throws if the existing file is damaged. `config` was then derived from the built-in labels, and would overwrite the
- * user's own.
+ * Throws if the existing file is damaged. Loading has then returned the built-in labels, and saving them would
+ * overwrite the user's own.
  */
 export function saveLabelConfig(workspaceRoot: string, config: WorkspaceLabelConfig): void {
   refuseDamagedFile(workspaceRoot, LABEL_CONFIG_FILE, readLabelFile);

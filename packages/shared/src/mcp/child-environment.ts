@@ -1,4 +1,4 @@
-/** Keys that the application or the user's shell may have in the environment. */
+/** Secrets in the environment of this process that other programs must not receive. */
 export const BLOCKED_ENV_VARS: readonly string[] = [
   'ANTHROPIC_API_KEY',
   'ANTHROPIC_AUTH_TOKEN',

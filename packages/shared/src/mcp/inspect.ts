@@ -141,7 +141,8 @@ function explainProgram(failure: unknown, command: string, stderr: string): stri
   }
   if (codeOf(failure) === 'EACCES') return `Permission denied running "${command}". Check file permissions.`;
   if (failure instanceof Timeout) return 'Server startup timeout. The process may be hanging or waiting for input.';
-  // Omits the stack trace. After a crash, the first lines are only a path, and the last ones only the stack.
+  // After a crash, the output begins with a path and ends with the stack trace. Removes the trace, and keeps the last
+  // lines before it.
   const lines = stderr.split('\n').filter((line) => line.trim() && !/^\s+at /.test(line));
   return `Process error: ${lines.slice(-12).join('\n').slice(-1500).trim() || reasonOf(failure)}`;
 }

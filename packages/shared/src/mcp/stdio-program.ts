@@ -21,7 +21,7 @@ export interface StdioProgram {
   };
 }
 
-/** Ends the program and prints only this message: its usage, or what is missing. */
+/** Thrown to end the program with only this message, such as its usage or what is missing. */
 export class StartRefusal extends Error {}
 
 /** Time for running calls to end what they have started. */

@@ -8,7 +8,10 @@ export interface Tick {
   localTime: string;
 }
 
-/** If the clock is set back further than this, it was wrong before, so the same minutes are handled again. */
+/**
+ * If the clock is set back by more than this, the old time was probably wrong, so the repeated minutes are handled
+ * again.
+ */
 const LONGEST_STEP_BACK_MS = 3 * 60 * MINUTE_MS;
 
 const log = createLogger('scheduler');

@@ -6,8 +6,8 @@ import { ApiSignInSchema, LoadedSourceConfigSchema } from './schema.ts';
 type Fields = Record<string, unknown>;
 
 /**
- * Converts a hand-written configuration into a usable source. Other invalid fields are left out or get a default, so
- * that they do not hide the source. Returns null if the configuration does not say what to connect to.
+ * Converts a hand-written configuration into a usable source. Returns null if it does not say what to connect to. Any
+ * other invalid field is left out or gets a default, so that it does not hide the source.
  */
 export function toSourceConfig(written: unknown, folderName: string): FolderSourceConfig | null {
   if (!isRecord(written)) return null;

@@ -83,7 +83,7 @@ export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSou
   }
 }
 
-/** Returns the source that a tool belongs to. `toolName` is the full name. */
+/** Returns the source that a tool belongs to. `toolName` is the full name, such as `mcp__github__search`. */
 export function loadConfigByTool(workspaceRoot: string, toolName: string): FolderSourceConfig | null {
   const slug = findToolSource(toolName, tryListFolders(getWorkspaceSourcesPath(workspaceRoot)));
   return slug === undefined ? null : loadSourceConfig(workspaceRoot, slug);

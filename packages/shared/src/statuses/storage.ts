@@ -63,8 +63,8 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
 }
 
 /**
- * Throws if the existing file is damaged. `config` was then derived from the built-in statuses, and would overwrite the
- * user's own.
+ * Throws if the existing file is damaged. Loading has then returned the built-in statuses, and saving them would
+ * overwrite the user's own.
  */
 export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusConfig): void {
   refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readStatusFile);

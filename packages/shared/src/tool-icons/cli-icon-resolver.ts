@@ -27,7 +27,7 @@ export function loadToolIconConfig(toolIconsDir: string): ToolIconConfig | null 
       .parse(readJsonFileSync(join(toolIconsDir, 'tool-icons.json')));
     return { tools: tools.flatMap((tool) => ToolIconSchema.safeParse(tool).data ?? []) };
   } catch {
-    // Without the list there are only no icons. The validation reports the error.
+    // Without the list, only the icons are missing. The validation reports the error.
     return null;
   }
 }

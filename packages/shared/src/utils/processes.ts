@@ -8,8 +8,8 @@ export interface RunningProcess {
 }
 
 /**
- * Returns the other processes that were started with this text in their environment. Child processes inherit the
- * environment, so this finds them even after their parent has ended.
+ * Returns the other processes that were started with this entry in their environment, such as `HOME=/home/ann`. Child
+ * processes inherit the environment, so this finds them even after their parent has ended.
  */
 export function findProcessesWith(variable: string): RunningProcess[] {
   return listProcessesWith(variable).filter(({ pid }) => pid !== process.pid);
@@ -32,7 +32,7 @@ export function isProcessRunning(pid: number): boolean {
 }
 
 /**
- * Kills all processes that have this text in their environment. Other marks are not reliable, because a command of the
+ * Kills all processes that have this entry in their environment. Other marks are not reliable, because a command of the
  * model may have left its parent and its process group. `spared` processes and their children are not killed.
  */
 export function endProcessesWith(variable: string, spared: ReadonlySet<number> = new Set()): void {

@@ -33,8 +33,8 @@ export function toApiToolName(slug: string): string {
 }
 
 /**
- * Returns the source that a tool belongs to. `toolName` is the full name. In Codex and Copilot, all REST APIs share one
- * server.
+ * Returns the source that a tool belongs to. `toolName` is the full name, such as `mcp__github__search`. In Codex and
+ * Copilot, all REST APIs share one server.
  */
 export function findToolSource(toolName: string, slugs: Iterable<string>): string | undefined {
   return [...slugs].find(

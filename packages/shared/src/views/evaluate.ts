@@ -59,7 +59,8 @@ function holds(view: CompiledView, context: ViewEvaluationContext): boolean {
   try {
     return Boolean(view.evaluate(context));
   } catch {
-    // An operator got a value of the wrong type. Only this view then does not match this session.
+    // An operator got a value of the wrong type, so this view does not match this session. Other views are not
+    // affected.
     return false;
   }
 }

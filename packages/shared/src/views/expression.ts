@@ -53,7 +53,7 @@ export function compileExpression(text: string, { sample, functions }: Vocabular
   const take = (token: string) => tokens[0] === token && tokens.shift() !== undefined;
   const unexpected = (token: string | undefined) => new Error(`Unexpected ${token ?? 'end'}`);
 
-  /** Parses while the operators bind more tightly than `floor`. */
+  /** Parses up to the next operator that does not bind more tightly than `floor`. */
   function expression(floor = 0): Expression {
     let left = operand();
     for (;;) {

@@ -63,7 +63,8 @@ export function listViews(workspaceRoot: string): ViewConfig[] {
 }
 
 /**
- * Throws if the file is damaged. `views` was then derived from the built-in ones, and would overwrite the user's own.
+ * Throws if the existing file is damaged. Loading has then returned the built-in views, and saving them would overwrite
+ * the user's own.
  */
 export function saveViews(workspaceRoot: string, views: ViewConfig[]): void {
   refuseDamagedFile(workspaceRoot, VIEWS_FILE, readViewsFile);

@@ -41,5 +41,5 @@ function unescapePercent(text: string): string {
   return text.replace(/%([\da-f]{2})/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)));
 }
 
-/** Node decodes a header into one character for each byte. */
+/** Node decodes a header into one character for each byte. This restores the bytes. */
 const toBytes = (text: string): Uint8Array => Buffer.from(text, 'latin1');
