@@ -11,8 +11,6 @@ import { composer, send } from './window-driver.ts';
 // Tests the elements in and around a conversation: sign-in cards, the badges above the message field, and the session's
 // panel.
 
-// The agent's runtime starts again for each message, which is slow on a busy machine.
-
 let sample: RunningSample;
 let page: Page;
 

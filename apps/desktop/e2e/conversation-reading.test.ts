@@ -4,8 +4,6 @@ import { longConversation, openSession, storedMessages, VIEWPORT } from './conve
 import { type RunningSample, startSample } from './sample-home.ts';
 import { composer, go, row, send, started } from './window-driver.ts';
 
-// The agent's runtime starts again for each message, which is slow on a busy machine.
-
 let sample: RunningSample;
 let page: Page;
 

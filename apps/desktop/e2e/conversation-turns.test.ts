@@ -11,8 +11,6 @@ import { escapeFrom, send } from './window-driver.ts';
 
 // Tests how the window shows an agent's work and answers. The agent runs on the real runtime.
 
-// The agent's runtime starts again for each message, which is slow on a busy machine.
-
 let sample: RunningSample;
 let page: Page;
 

@@ -55,7 +55,7 @@ test('only the callback with the right state ends the wait', async () => {
   await expect(fetch(redirectUri)).rejects.toThrow();
 });
 
-test('a refusal shows what the provider says, as text', async () => {
+test('a refusal shows the message of the provider as plain text', async () => {
   const { redirectUri, promise } = await start('app://x');
   const said = `<img src=x onerror="alert('1')"> & no`;
   const { page } = await visit(
@@ -66,7 +66,7 @@ test('a refusal shows what the provider says, as text', async () => {
   expect((await promise).query).toMatchObject({ error: 'e', error_description: said });
 });
 
-test('a port counts as free only when no program has it at either address of "localhost"', async () => {
+test('a port is free only if no program uses it at either address of "localhost"', async () => {
   await occupy(PORT, hasIPv6 ? '::1' : '127.0.0.1');
   expect((await start()).port).toBe(PORT + 1);
   await expect(start()).rejects.toThrow('No port is free');
@@ -81,7 +81,7 @@ describe('a sign-in that nobody finishes', () => {
     expect((await start()).port).toBe(port);
   });
 
-  test('ends when it is closed, even when nobody listens for that', async () => {
+  test('ends when it is closed, even if nobody awaits its result yet', async () => {
     const { port, promise, close } = await start();
     close();
     await new Promise(setImmediate);

@@ -55,7 +55,7 @@ test('a person signs in, and the tokens are refreshed', async () => {
   expect(last).toMatchObject({ idToken: 'new id', accessToken: 'access-4', refreshToken: 'refresh-3' });
 });
 
-test('a page that belongs to another sign-in does not end this one', async () => {
+test('the callback of another sign-in does not end this one', async () => {
   setUrlOpener(async (url) => {
     await provider.browse(`http://localhost:${PORT}/auth/callback?code=stolen&state=wrong`);
     await provider.browse(url);
@@ -65,7 +65,7 @@ test('a page that belongs to another sign-in does not end this one', async () =>
 });
 
 describe('a start ends with an error', () => {
-  test('when the person says no', async () => {
+  test('when the user refuses', async () => {
     provider.consent = 'denied';
     await expect(startChatGptOAuth()).rejects.toThrow('The person said no');
     await expect(exchangeChatGptCode('code')).rejects.toThrow('No OAuth state found');
@@ -83,7 +83,7 @@ describe('a start ends with an error', () => {
     await expect(opening.start).rejects.toThrow('OAuth flow cancelled');
   });
 
-  test('when another one starts, which goes on undisturbed', async () => {
+  test('when another one starts, which continues', async () => {
     provider.consent = 'left open';
     const { start: first } = await startUntil('Waiting for authentication...');
     provider.consent = 'given';
@@ -102,7 +102,7 @@ describe('a start ends with an error', () => {
     await expect(start).rejects.toThrow('OAuth timeout');
   });
 
-  test('when another program has the port', async () => {
+  test('when another program uses the port', async () => {
     const other = createServer();
     await new Promise<void>((resolve) => other.listen(PORT, '127.0.0.1', resolve));
     await expect(startChatGptOAuth()).rejects.toThrow(`Port ${PORT} is already in use. Close any other OAuth flows`);
@@ -115,24 +115,24 @@ describe('a start ends with an error', () => {
   });
 });
 
-describe('an exchange that fails', () => {
+describe('a failed exchange of the code', () => {
   test.each([
     ['with an error', () => ({ status: 500, body: 'Out of order' }), 'Token exchange failed: 500 - Out of order'],
     ['without an id token', () => ({ body: { access_token: 'a' } }), 'the answer has no id token'],
-  ])('%s needs a new start', async (_, answer, message) => {
+  ])('%s requires a new sign-in', async (_, answer, message) => {
     provider.answers.set(TOKEN_PATH, answer);
     const code = await startChatGptOAuth();
     await expect(exchangeChatGptCode(code)).rejects.toThrow(message);
     await expect(exchangeChatGptCode(code)).rejects.toThrow('No OAuth state found');
   });
 
-  test('because it was cancelled ends at once', async () => {
+  test('ends at once if it was cancelled', async () => {
     provider.answers.set(TOKEN_PATH, () => new Promise(cancelChatGptOAuth));
     await expect(signIn()).rejects.toThrow('OAuth flow cancelled');
   });
 });
 
-test('an id token is traded for an API key, and stays out of the error when it is not', async () => {
+test('an id token is exchanged for an API key, and is not in the error if that fails', async () => {
   provider.answers.set(TOKEN_PATH, () => ({ body: { access_token: 'the key' } }));
   expect(await exchangeIdTokenForApiKey('secret-id')).toBe('the key');
   expect(provider.requests.at(-1)?.fields).toMatchObject({

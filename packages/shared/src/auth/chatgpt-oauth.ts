@@ -98,7 +98,7 @@ export async function exchangeIdTokenForApiKey(idToken: string): Promise<string>
   return apiKey;
 }
 
-/** Ends a running sign-in with "OAuth flow cancelled". */
+/** Cancels a running sign-in, which then fails with "OAuth flow cancelled". */
 export function cancelChatGptOAuth(): void {
   signIn.abort(new Error('OAuth flow cancelled'));
   pending.end();

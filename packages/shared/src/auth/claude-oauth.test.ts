@@ -56,7 +56,7 @@ test('a person signs in with the code of the page, and the tokens are refreshed'
   expect(await refreshClaudeToken('refresh-4')).toBeNull();
 });
 
-test('after a wrong code, or no answer, the person can paste again', async () => {
+test('after a wrong code or without an answer, the user can paste a code again', async () => {
   await startClaudeOAuth();
   const oldCode = shownCode();
   await startClaudeOAuth();
@@ -78,7 +78,7 @@ test('after a wrong code, or no answer, the person can paste again', async () =>
   expect(await exchangeClaudeCode(`${shownCode().split('#')[0]}&more#and more`)).toHaveProperty('accessToken');
 });
 
-test('a code is good for 10 minutes', async () => {
+test('a code is valid for 10 minutes', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   await startClaudeOAuth();
   vi.setSystemTime(Date.now() + 600_000);
@@ -89,7 +89,7 @@ test('a code is good for 10 minutes', async () => {
   await expect(exchangeClaudeCode(shownCode())).rejects.toThrow('No OAuth state found');
 });
 
-test('without its settings nothing starts', async () => {
+test('without its settings, no sign-in starts', async () => {
   Object.assign(CLAUDE_OAUTH_CONFIG, { CLIENT_ID: '', TOKEN_URL: '' });
   const message = /not configured.*: CLAUDE_OAUTH_CLIENT_ID, CLAUDE_OAUTH_TOKEN_URL$/;
   await expect(startClaudeOAuth()).rejects.toThrow(message);
@@ -97,7 +97,7 @@ test('without its settings nothing starts', async () => {
   expect(provider.requests).toEqual([]);
 });
 
-test('a sign-in in one call asks for the code after the page has opened, and opens no page without a way to ask', async () => {
+test('a sign-in in one call asks for the code after the page has opened, and opens no page if it cannot ask', async () => {
   await expect(authenticateWithClaude({})).rejects.toThrow('getAuthorizationCode callback is required');
   expect(provider.pages).toEqual([]);
 

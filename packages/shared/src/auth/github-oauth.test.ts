@@ -51,7 +51,7 @@ function answerPolls(...bodies: unknown[]): void {
 
 const polls = () => provider.requests.filter(({ path }) => path === TOKEN_PATH);
 
-test('a person signs in, and the provider is polled as often as it wants', async () => {
+test('a person signs in, and the provider is polled at the interval that it names', async () => {
   const waits = hurry();
   answerPolls(
     { error: 'authorization_pending' },
@@ -74,21 +74,21 @@ describe('a sign-in ends with an error', () => {
     [{ error: 'expired_token' }, 'The device code has expired. Please try again.'],
     [{ error: 'odd', error_description: 'No secret-code here' }, 'No … here'],
     ['odd', 'Unknown error during token polling'],
-  ])('when the provider says %j', async (body, message) => {
+  ])('when the provider answers %j', async (body, message) => {
     hurry();
     answerPolls(JSON.stringify(body));
     await expect(startGithubOAuth()).rejects.toThrow(message);
     expect(polls()).toHaveLength(1);
   });
 
-  test('when nobody types the code in time', async () => {
+  test('when nobody enters the code in time', async () => {
     const waits = hurry();
     answerPolls({ error: 'authorization_pending' });
     await expect(startGithubOAuth()).rejects.toThrow('The device code has expired');
     expect(waits).toHaveLength(19);
   });
 
-  test('when there is no device code', async () => {
+  test('when the provider gives no device code', async () => {
     provider.answers.set(DEVICE_PATH, () => ({ body: { error: 'e', error_description: 'Not for you' } }));
     await expect(startGithubOAuth()).rejects.toThrow('Not for you');
     provider.answers.set(DEVICE_PATH, () => ({ status: 503, body: 'Later' }));

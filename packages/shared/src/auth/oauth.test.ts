@@ -120,7 +120,7 @@ describe('discovery', () => {
     headers: { 'WWW-Authenticate': `Bearer resource_metadata=${value}` },
   });
 
-  test('uses the address that the server names', async () => {
+  test('uses the authorization server that the MCP server names', async () => {
     provider.answers.set('/mcp', ({ method }) =>
       method === 'HEAD' ? { status: 405 } : hint(`'https://login.example${RESOURCE}'`),
     );
@@ -159,7 +159,7 @@ describe('discovery', () => {
   test.each([
     ['of another issuer', 'https://login.example'],
     ['of a part of another issuer', 'https://mcp.example/tenant'],
-  ])('takes no metadata %s: a server could have people sign in there, and get the tokens', async (_, issuer) => {
+  ])('refuses metadata %s, because the MCP server could get the tokens of that sign-in', async (_, issuer) => {
     provider.answers.set('/mcp', () => ({}));
     const honest = { issuer, authorization_endpoint: 'https://login.example/authorize' };
     for (const path of [WELL_KNOWN, `${WELL_KNOWN}/mcp`]) {
@@ -172,7 +172,7 @@ describe('discovery', () => {
   test.each([
     ['https://mcp.example/', 'https://mcp.example/'],
     ['https://login.example/mcp', 'https://mcp.example/mcp'],
-  ])('asks for tokens for the server itself, also when it calls itself %s', async (named, resource) => {
+  ])('requests tokens only for the server itself, even if it names the resource %s', async (named, resource) => {
     provider.answers.set(RESOURCE, () => ({
       body: { resource: named, authorization_servers: ['https://login.example'] },
     }));
@@ -182,17 +182,17 @@ describe('discovery', () => {
     expect(sent).toEqual([resource, resource, resource]);
   });
 
-  test('lets the server of a company name another one inside', async () => {
+  test('lets a server in the local network name another one there', async () => {
     provider.answers.set('/mcp', () => hint(`"https://inside.example${RESOURCE}"`));
     await client('https://inside.example/mcp').checkAuthRequired();
     expect(askedServers()).toEqual([`https://inside.example${WELL_KNOWN}`]);
   });
 
   test.each([
-    ['a document that lacks one', { token_endpoint: undefined }],
-    ['one that is not encrypted', { token_endpoint: 'http://login.example/token' }],
-    ['one on this machine', { registration_endpoint: 'http://localhost/register' }],
-  ])('takes no endpoints of %s', async (_, change) => {
+    ['a document without a token endpoint', { token_endpoint: undefined }],
+    ['a document with an unencrypted endpoint', { token_endpoint: 'http://login.example/token' }],
+    ['a document with an endpoint on this machine', { registration_endpoint: 'http://localhost/register' }],
+  ])('ignores %s, and asks at the next address', async (_, change) => {
     provider.answers.set('/mcp', () => ({}));
     const good = {
       authorization_endpoint: 'https://login.example/auth',
@@ -211,12 +211,12 @@ describe('discovery', () => {
       { body: { authorization_endpoint: 'https://login.example/auth', token_endpoint: 'http://login.example/token' } },
       'endpoints must use HTTPS',
     ],
-  ])('%s ends the sign-in, which says why', async (_, answer, reason) => {
+  ])('%s ends the sign-in with the reason', async (_, answer, reason) => {
     provider.answers.set(WELL_KNOWN, () => answer);
     await expect(client('https://mcp.example/mcp').authenticate()).rejects.toThrow(reason);
   });
 
-  test('finds nothing at a server that has nothing', async () => {
+  test('finds nothing at a server without metadata', async () => {
     provider.answers.set('/mcp', () => ({ status: 302, headers: { Location: '/mcp' } }));
     provider.answers.set(WELL_KNOWN, () => ({ body: 'x'.repeat(2 ** 21) }));
     expect(await client('https://mcp.example/mcp').checkAuthRequired()).toBe(false);

@@ -23,17 +23,17 @@ test('tokens are read with their valid fields, and invalid fields are ignored', 
   });
 });
 
-describe('an error says what happened', () => {
+describe('the message of an error', () => {
   test.each<[string, ProviderAnswer, string]>([
     ['the description', { status: 400, body: { error: 'a', error_description: 'b' } }, '400 - b'],
     ['the error', { status: 401, body: { error: 'a', error_description: '' } }, '401 - a'],
     ['an error that is a record', { status: 400, body: { error: { type: 'a' } } }, '400 - {"type":"a"}'],
-    ['the text', { status: 502, body: 'Bad gateway' }, '502 - Bad gateway'],
-    ['an error behind a good status', { body: { error: 'a' } }, 'a'],
-    ['a redirect', { status: 307, headers: { Location: '/elsewhere' } }, '307 - '],
-    ['no text that may hold a token', { body: 'access_token=secret' }, 'the answer is not JSON'],
+    ['the text of the answer', { status: 502, body: 'Bad gateway' }, '502 - Bad gateway'],
+    ['an error that was sent with a successful status', { body: { error: 'a' } }, 'a'],
+    ['the status of a redirect', { status: 307, headers: { Location: '/elsewhere' } }, '307 - '],
+    ['no text that may contain a token', { body: 'access_token=secret' }, 'the answer is not JSON'],
     ['no tokens', { body: { id_token: 'secret' } }, 'the answer has no access token'],
-  ])('%s', async (_, answer, message) => {
+  ])('contains %s', async (_, answer, message) => {
     expect(await ask(answer).catch(String)).toBe(`Error: It failed: ${message}`);
   });
 
@@ -47,19 +47,19 @@ describe('an error says what happened', () => {
       { status: 503, code: undefined },
     ],
     [{ body: { ok: false, error: 'token_revoked' } }, { status: undefined, code: 'token_revoked' }],
-  ])('with its status and code: %j', async (answer, expected) => {
+  ])('comes with the status and the code: %j', async (answer, expected) => {
     const error = await ask(answer).catch((reason: unknown) => reason);
     expect(error).toBeInstanceOf(ProviderError);
     expect(error).toMatchObject(expected);
   });
 
-  test('without the secrets that were sent', async () => {
+  test('omits the secrets that were sent', async () => {
     const answer = { status: 400, body: 'a/b? a%2Fb? dXNlcjpwdw==?' };
     const headers = { Authorization: 'Basic dXNlcjpwdw==' };
     expect(await ask(answer, { body: { refresh_token: 'a/b' }, headers }).catch(String)).toMatch(/- …\? …\? …\?$/);
   });
 
-  test('when nobody is there', async () => {
+  test('names the reason if the provider cannot be reached', async () => {
     provider.close();
     await expect(requestJson(`${provider.url}/me`, { failure: 'It failed' })).rejects.toThrow(
       /^It failed: .*ECONNREFUSED/,

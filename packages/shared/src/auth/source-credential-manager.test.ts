@@ -131,12 +131,15 @@ test.each([
   for (const secret of secrets) expect(logged.join()).not.toMatch(secret);
 });
 
-test.each(['google', 'slack', 'microsoft'])('an MCP server of %s signs in as MCP servers do', async (name) => {
-  const source = save({ ...named(name), type: 'mcp', mcp: { url: `${provider.url}/mcp`, authType: 'oauth' } });
-  expect(await manager.authenticate(source)).toEqual({ success: true });
-  expect(await manager.refresh(source)).toMatch(/^access-/);
-  expect(asked('client_id')).toEqual(['client-1', 'client-1', 'client-1']);
-});
+test.each(['google', 'slack', 'microsoft'])(
+  'an MCP server of %s uses the sign-in for MCP servers, and not that of the provider',
+  async (name) => {
+    const source = save({ ...named(name), type: 'mcp', mcp: { url: `${provider.url}/mcp`, authType: 'oauth' } });
+    expect(await manager.authenticate(source)).toEqual({ success: true });
+    expect(await manager.refresh(source)).toMatch(/^access-/);
+    expect(asked('client_id')).toEqual(['client-1', 'client-1', 'client-1']);
+  },
+);
 
 test.each<[string, Partial<ApiSourceConfig>, string, string]>([
   [
@@ -157,7 +160,7 @@ test.each<[string, Partial<ApiSourceConfig>, string, string]>([
     'scope',
     'https://graph.microsoft.com/Files.ReadWrite https://graph.microsoft.com/User.Read offline_access',
   ],
-])('%s is asked for what the source needs', async (name, api, field, scopes) => {
+])('%s is asked for the scopes that the source needs', async (name, api, field, scopes) => {
   await manager.authenticate(addApi(name, api));
   expect(asked(field)).toEqual([scopes]);
 });
@@ -169,7 +172,7 @@ test.each([
   ['google', 'http://www.googleapis.com/gmail/v1'],
   ['slack', 'https://notslack.com/api'],
   ['microsoft', 'https://login.microsoft.example/v1.0/me/messages'],
-])("the tokens of %s's sign-in do not go to %s", async (name, baseUrl) => {
+])('the tokens of %s are not sent to %s', async (name, baseUrl) => {
   const source = addApi(name, { baseUrl, googleService: 'gmail', microsoftService: 'outlook' });
   const error = expect.stringContaining('is only for APIs of');
   expect(await manager.authenticate(source)).toEqual({ success: false, error });
@@ -179,7 +182,7 @@ test.each([
   expect(provider.requests).toEqual([]);
 });
 
-test('a refresh token stays when no new one comes', async () => {
+test('a refresh token is kept if the answer contains no new one', async () => {
   const source = await signIn('google');
   const before = await manager.load(source);
   provider.tokenAnswer = () => ({ access_token: 'new' });
@@ -302,7 +305,7 @@ describe('refreshing', () => {
     ['is out of reach, and the address for refreshing is not stored', 'notes', () => provider.close()],
     ['is busy', 'slack', () => provider.answers.set('/slack/access', () => ({ status: 429, body: 'Later' }))],
     [
-      'is behind a guard',
+      'is blocked by a firewall',
       'google',
       () => provider.answers.set('/google/token', () => ({ status: 403, body: 'Blocked' })),
     ],
@@ -336,7 +339,7 @@ describe('refreshing', () => {
       return source;
     }
 
-    test('a newer sign-in stays', async () => {
+    test('a newer sign-in is kept', async () => {
       const newer = { value: 'newer', refreshToken: 'newer' };
       const source = await refreshDuring((signedIn) => manager.save(signedIn, newer));
       expect(await manager.load(source)).toMatchObject(newer);

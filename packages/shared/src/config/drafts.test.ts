@@ -10,7 +10,7 @@ import {
   setSessionDraft,
 } from './drafts.ts';
 
-test('drafts are kept until they are emptied, and other content of the file does not matter', () => {
+test('drafts are kept until they are emptied, and unknown content of the file is kept too', () => {
   expect(getSessionDraft('a')).toBeNull();
   mkdirSync(CONFIG_DIR, { recursive: true });
   writeFileSync(join(CONFIG_DIR, 'drafts.json'), '{"drafts": {"a": "first", "b": 5}, "note": "by hand"}');

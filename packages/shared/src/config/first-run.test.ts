@@ -22,7 +22,7 @@ beforeEach(() => {
 
 const names = () => getWorkspaces().map(({ name }) => name);
 
-test('the first start makes a workspace, the next one changes nothing', () => {
+test('the first start creates a workspace, and the next one changes nothing', () => {
   expect(ensureUsableConfig()).toBeNull();
   expect(names()).toEqual(['My Workspace']);
   expect(existsSync(join(DEFAULT_WORKSPACES_DIR, 'my-workspace/config.json'))).toBe(true);
@@ -49,13 +49,13 @@ test('a start without the file finds the workspaces again', () => {
   expect(names()).toEqual(['Old']);
 });
 
-test('a file that cannot be read ends the start and stays where it is', () => {
+test('a file that cannot be read prevents the start, and is not moved', () => {
   mkdirSync(getConfigPath());
   expect(() => ensureUsableConfig()).toThrow('EISDIR');
   expect(existsSync(getConfigPath())).toBe(true);
 });
 
-test('clearing forgets everything but the workspace folders', async () => {
+test('clearing the configuration deletes everything except the workspace folders', async () => {
   ensureUsableConfig();
   const credentials = getCredentialManager();
   const secret = { type: 'llm_api_key', connectionSlug: 'one' } as const;

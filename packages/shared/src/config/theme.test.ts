@@ -19,7 +19,9 @@ test.each([
   ['FFF', 0.7, '179, 179, 179'],
   ['#8b5cf680', 1, null],
   ['oklch(0.5 0.1 20)', 1, null],
-])('the channels of %s at %d', (color, factor, channels) => expect(hexToRgbValues(color, factor)).toBe(channels));
+])('the RGB values of %s, multiplied by %d', (color, factor, channels) =>
+  expect(hexToRgbValues(color, factor)).toBe(channels),
+);
 
 test('the dark appearance uses the light colours that it does not replace, and surfaces fall back to the background', () => {
   const theme = { background: '#fff', foreground: '#000', popover: '#eee', dark: { background: '#111' } };

@@ -86,7 +86,7 @@ test('a hundred sessions written, replaced and edited by hand are each reported 
   expect(noticed()).toEqual(all);
 });
 
-test('a source and a skill that come, change and go', async () => {
+test('a source and a skill are reported when they are created, changed and deleted', async () => {
   const config = {
     id: 'a',
     name: 'Notes',
@@ -124,7 +124,7 @@ test('a source and a skill that come, change and go', async () => {
   );
 });
 
-test('the files of the application and of the workspace', async () => {
+test('changed files of the application and of the workspace are reported', async () => {
   expect(await namesAfter(() => setSpellCheck(true), 1)).toEqual(['onConfigChange']);
   const connection = { slug: 'a', name: 'A', providerType: 'anthropic', authType: 'api_key', createdAt: 1 } as const;
   const added = await namesAfter(() => void addLlmConnection(connection), 2);
@@ -156,7 +156,7 @@ test('the files of the application and of the workspace', async () => {
   ]);
 });
 
-test('the rules of a source end with its folder', async () => {
+test('the rules of a source no longer apply after its folder was removed', async () => {
   const context = { workspaceRootPath: workspace, activeSourceSlugs: ['crm'] };
   const allowed = () => permissionsConfigCache.getMergedConfig(context).allowedWritePaths;
   write('sources/crm/permissions.json', { allowedWritePaths: ['~/notes/**'] });

@@ -35,7 +35,7 @@ test('a credential comes back as it was, from a file that only its owner can ope
   expect(statSync(file).mode & 0o777).toBe(0o600);
 });
 
-test('each write keeps the salt and takes a new IV', async () => {
+test('each write keeps the salt and uses a new IV', async () => {
   const storage = here();
   await storage.set(keyOf('work'), { value: 'a' });
   const before = readFileSync(file);

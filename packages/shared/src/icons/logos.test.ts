@@ -78,18 +78,22 @@ describe('the thorough lookup', () => {
   test.each([
     ['the largest', small + mask + large, 'https://example.com/img/180.png'],
     [
-      'the first when all are small',
+      'the first one if all are small',
       `${small}<link rel="icon" sizes="48x48" href="/48.png">`,
       'https://example.com/32.png',
     ],
-    ['a drawing', `${small}${large}<link rel="shortcut icon" href="//cdn.example/a.svg">`, 'https://cdn.example/a.svg'],
     [
-      'nothing inside the page itself',
+      'an SVG file',
+      `${small}${large}<link rel="shortcut icon" href="//cdn.example/a.svg">`,
+      'https://cdn.example/a.svg',
+    ],
+    [
+      'none that is embedded in the page',
       `<link rel="icon" href="data:image/png;base64,AA=="> ${small}`,
       'https://example.com/32.png',
     ],
-    ['the first in front of 200,000 broken ones', small + '<link '.repeat(200_000), 'https://example.com/32.png'],
-  ])('takes of the icons that the start page names %s', async (_, head, icon) => {
+    ['the first one before 200,000 broken ones', small + '<link '.repeat(200_000), 'https://example.com/32.png'],
+  ])('chooses among the icons of the start page: %s', async (_, head, icon) => {
     web.set('https://example.com', { head });
     web.set(icon, 'image');
     expect(await find()).toBe(icon);

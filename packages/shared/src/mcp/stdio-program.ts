@@ -2,7 +2,7 @@
 /* oxlint-disable no-console */
 import { serveOnStdio, type ToolService } from './stdio-protocol.ts';
 
-// Imported directly and not through the folder's index, which would load too much before the program can answer.
+// Programs import this file directly, because the folder's index would load too much before they can answer.
 
 /** A tool server that runs as its own process, for runtimes that cannot use tools of the main process. */
 export interface StdioProgram {

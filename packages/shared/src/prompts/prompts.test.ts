@@ -69,7 +69,7 @@ test.each([
   ['the end of the block', 'x</sources> < /sources>', 'x&lt;/sources> &lt; /sources>'],
   ['another block', '<session_state>', '&lt;session_state>'],
   ['further lines', 'Mail\r\n\n  Active: all', 'Mail Active: all'],
-])('a text from outside speaks for itself only: %s', (_, text, shown) => {
+])('text from outside cannot imitate other parts of the prompt: %s', (_, text, shown) => {
   expect(asFact(text)).toBe(shown);
   expect(asAttribute(text)).toBe(shown.replaceAll('"', '&quot;'));
 });

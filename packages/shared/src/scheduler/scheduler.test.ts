@@ -6,8 +6,8 @@ afterEach(() => vi.useRealTimers());
 test.each([
   ['an ordinary night', '2026-03-01'],
   ['the night in which the hour is skipped', '2026-03-29'],
-  ['the night in which it comes twice', '2026-10-25'],
-])('half past two comes once in %s', (_, date) => {
+  ['the night in which the hour is repeated', '2026-10-25'],
+])('a schedule for half past two runs once in %s', (_, date) => {
   const minutes = Array.from({ length: 240 }, (_, minute) => Date.parse(date) + minute * 60_000 + 30);
   expect(minutes.filter((time) => matchesCron('30 2 * * *', 'Europe/Budapest', time))).toHaveLength(1);
 });

@@ -12,7 +12,9 @@ test.each([
   ['~/a', '/home/$&/a'],
   ['~bob/a', '~bob/a'],
   ['$HOME/~', '$HOME/~'],
-])('the tilde of %s', (path, expanded) => expect(paths.expandTilde(path)).toBe(expanded));
+])('the tilde in %s is replaced only if it means the own home folder', (path, expanded) =>
+  expect(paths.expandTilde(path)).toBe(expanded),
+);
 
 test('a path is resolved through all its links, even if the file does not exist yet', () => {
   const folder = realpathSync(mkdtempSync(join(homedir(), 'links-')));

@@ -44,7 +44,7 @@ export interface PerfConfig {
 }
 
 const MAX_RECENT_METRICS = 1000;
-/** The percentiles are calculated from this many latest durations. */
+/** The number of latest durations from which the percentiles are calculated. */
 const PERCENTILE_WINDOW = 100;
 
 let config: PerfConfig = { enabled: false, minDurationMs: 0 };

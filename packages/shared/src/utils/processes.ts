@@ -8,7 +8,7 @@ export interface RunningProcess {
 }
 
 /**
- * Returns the other processes that were started with this entry in their environment, such as `HOME=/home/ann`. Child
+ * Returns the other processes that were started with this entry in their environment, such as `ZORVA_RUN_ID=a1b2`. Child
  * processes inherit the environment, so this finds them even after their parent has ended.
  */
 export function findProcessesWith(variable: string): RunningProcess[] {

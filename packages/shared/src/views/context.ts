@@ -18,7 +18,7 @@ export interface ViewSession {
   tokenUsage?: Partial<TokenFigures>;
 }
 
-/** The values that an expression can use. Each of them always has a value. */
+/** The values that an expression can use. None of them is undefined. */
 export type ViewEvaluationContext = ReturnType<typeof buildViewContext>;
 
 export function buildViewContext(session: ViewSession) {

@@ -174,7 +174,7 @@ describe('files', () => {
     expect(readFileSync(join(shop.sessionPath, 'downloads', record.filename))).toEqual(PDF);
   });
 
-  test('a text that is saved as a file lacks the key, and keeps all its other bytes', async () => {
+  test('the key is removed from a text that is saved as a file, and all other bytes are kept', async () => {
     const lines = (key: string) =>
       Buffer.from(`{"name":"\x93\xfa","next":"/items?k=${key}"}\n`.repeat(9000) + key, 'latin1');
     const shop = await connect(
@@ -203,7 +203,7 @@ describe('files', () => {
     [Buffer.alloc(1500, 251).toString('base64url'), 1500, true],
     [Buffer.alloc(1500, 251).toString('base64'), 1600, false],
     ['Some ordinary words. '.repeat(8), 168, false],
-  ])('a mail attachment is decoded, and nothing else (%#)', async (data, size, isFile) => {
+  ])('only a mail attachment is decoded (%#)', async (data, size, isFile) => {
     const body = JSON.stringify({ data, size });
     const shop = await connect((_, response) => response.setHeader('content-type', 'application/json').end(body));
     expect(JSON.parse((await shop.call()).text)).toMatchObject(isFile ? { mimeType: null, size } : { data });
@@ -221,14 +221,17 @@ describe('files', () => {
     expect(readdirSync(shop.sessionPath)).toEqual(['long_responses']);
   });
 
-  test.each([{}, { 'content-length': '524288001' }])('too much is refused and leaves nothing: %o', async (headers) => {
-    const megabyte = Buffer.alloc(1024 * 1024);
-    const shop = await connect((_, response) =>
-      Readable.from(Array.from({ length: 600 }, () => megabyte)).pipe(response.writeHead(200, headers)),
-    );
-    expect((await shop.call()).text).toMatch(/^Response too large: 500.\d MB exceeds 500.0 MB limit/);
-    expect(readdirSync(shop.sessionPath, { recursive: true }).filter((name) => name !== 'downloads')).toEqual([]);
-  });
+  test.each([{}, { 'content-length': '524288001' }])(
+    'a file that is too large is refused, and no part of it is kept: %o',
+    async (headers) => {
+      const megabyte = Buffer.alloc(1024 * 1024);
+      const shop = await connect((_, response) =>
+        Readable.from(Array.from({ length: 600 }, () => megabyte)).pipe(response.writeHead(200, headers)),
+      );
+      expect((await shop.call()).text).toMatch(/^Response too large: 500.\d MB exceeds 500.0 MB limit/);
+      expect(readdirSync(shop.sessionPath, { recursive: true }).filter((name) => name !== 'downloads')).toEqual([]);
+    },
+  );
 
   test('Stop ends a download, and leaves no part of it', async () => {
     const shop = await connect((_, response) => response.write(Buffer.alloc(100_000)));
