@@ -24,7 +24,7 @@ const writeBuiltIn = (id: string, theme: object) =>
   writeFileSync(join(application, 'resources/themes', `${id}.json`), JSON.stringify(theme));
 const writeTheme = (id: string, theme: object) => writeFileSync(join(themes, `${id}.json`), JSON.stringify(theme));
 
-/** Loads the module anew, as at the start of the application. */
+/** Loads the module again, as at the start of the application. */
 async function start() {
   vi.resetModules();
   const { setBundledAssetsRoot } = await import('../directories/index.ts');

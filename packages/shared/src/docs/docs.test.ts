@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 
 const resources = new URL('../../../../apps/desktop/resources', import.meta.url).pathname;
 
-/** Loads the module anew, as at the start of the application. */
+/** Loads the module again, as at the start of the application. */
 async function start() {
   vi.resetModules();
   const { setBundledAssetsRoot } = await import('../directories/index.ts');

@@ -34,7 +34,7 @@ const mergedRules = (...activeSourceSlugs: string[]) =>
   permissionsConfigCache.getMergedConfig({ workspaceRootPath: workspace, activeSourceSlugs });
 
 describe('at start', () => {
-  /** Loads the module anew, because each process installs the rules only once. */
+  /** Loads the module again, because each process installs the rules only once. */
   async function start(): Promise<void> {
     vi.resetModules();
     const { setBundledAssetsRoot } = await import('../directories/index.ts');
