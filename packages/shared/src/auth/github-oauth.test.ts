@@ -34,7 +34,7 @@ afterEach(() => {
 });
 
 /** Makes every wait end at once. Returns a list that collects the lengths of the waits in seconds. */
-function hurry(): number[] {
+function skipWaits(): number[] {
   const waits: number[] = [];
   vi.useFakeTimers({ toFake: ['Date'] });
   vi.mocked(setTimeout).mockImplementation(async (delay = 0) => {
@@ -52,7 +52,7 @@ function answerPolls(...bodies: unknown[]): void {
 const polls = () => provider.requests.filter(({ path }) => path === TOKEN_PATH);
 
 test('a person signs in, and the provider is polled at the interval that it names', async () => {
-  const waits = hurry();
+  const waits = skipWaits();
   answerPolls(
     { error: 'authorization_pending' },
     { error: 'slow_down' },
@@ -75,14 +75,14 @@ describe('a sign-in ends with an error', () => {
     [{ error: 'odd', error_description: 'No secret-code here' }, 'No … here'],
     ['odd', 'Unknown error during token polling'],
   ])('when the provider answers %j', async (body, message) => {
-    hurry();
+    skipWaits();
     answerPolls(JSON.stringify(body));
     await expect(startGithubOAuth()).rejects.toThrow(message);
     expect(polls()).toHaveLength(1);
   });
 
   test('when nobody enters the code in time', async () => {
-    const waits = hurry();
+    const waits = skipWaits();
     answerPolls({ error: 'authorization_pending' });
     await expect(startGithubOAuth()).rejects.toThrow('The device code has expired');
     expect(waits).toHaveLength(19);
@@ -111,7 +111,7 @@ describe('a sign-in ends with an error', () => {
     await expect(second).rejects.toThrow('OAuth flow cancelled');
     expect(polls()).toEqual([]);
 
-    hurry();
+    skipWaits();
     provider.answers.set(TOKEN_PATH, () => new Promise(cancelGithubOAuth));
     await expect(startGithubOAuth()).rejects.toThrow('OAuth flow cancelled');
   });

@@ -102,7 +102,7 @@ async function change(source: LoadedSource, fields: Partial<StoredCredential>): 
 }
 
 /** Shortens every time limit to 50 ms. */
-function hurry(): void {
+function shortenTimeLimits(): void {
   const timeout = AbortSignal.timeout.bind(AbortSignal);
   vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout(50));
 }
@@ -211,7 +211,7 @@ describe('a failed sign-in gives the reason, and stores nothing', () => {
       sources.google,
       () => {
         provider.answers.set('/google/token', () => new Promise(() => {}));
-        hurry();
+        shortenTimeLimits();
       },
       'Token exchange failed: Request timeout',
     ],
@@ -315,7 +315,7 @@ describe('refreshing', () => {
       'microsoft',
       () => {
         provider.answers.set('/microsoft/token', () => new Promise(() => {}));
-        hurry();
+        shortenTimeLimits();
       },
     ],
   ])('keeps the sign-in when the provider %s', async (_, name, arrange) => {

@@ -194,7 +194,7 @@ export class SecureStorageBackend {
     let bytes: Buffer;
     try {
       bytes = readFileSync(getCredentialsPath());
-      closeToOthers();
+      restrictToOwner();
     } catch (error) {
       if (hasCode(error, 'ENOENT')) return { state: 'missing' };
       return { state: 'unreadable', reason: reasonOf(error) };
@@ -246,7 +246,7 @@ function lockFile(): string {
  * Restricts the file to its owner. A restored or copied file may be readable by all accounts, and each of them can
  * derive the key.
  */
-function closeToOthers(): void {
+function restrictToOwner(): void {
   if (process.platform === 'win32' || !(statSync(getCredentialsPath()).mode & 0o077)) return;
   try {
     chmodSync(getCredentialsPath(), 0o600);

@@ -86,12 +86,14 @@ export function expandEnvVars(text: string, env: NodeJS.ProcessEnv): string {
 
 function toVariables(values: Record<string, string | undefined>): Variables {
   return Object.fromEntries(
-    Object.entries(values).flatMap(([name, value]) => (value === undefined ? [] : [[`ZORVA_${name}`, fit(value)]])),
+    Object.entries(values).flatMap(([name, value]) =>
+      value === undefined ? [] : [[`ZORVA_${name}`, cutToLimit(value)]],
+    ),
   );
 }
 
 /** Cuts the value at the limit. The decoder drops a character that the cut has split. */
-function fit(value: string): string {
+function cutToLimit(value: string): string {
   return new StringDecoder().write(Buffer.from(value.replaceAll('\0', '')).subarray(0, MAX_VALUE_BYTES));
 }
 

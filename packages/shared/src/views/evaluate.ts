@@ -52,10 +52,10 @@ export function compileAllViews(
 
 /** Returns the views that a session belongs to, in the order of `views`. */
 export function evaluateViews(context: ViewEvaluationContext, views: readonly CompiledView[]): ViewConfig[] {
-  return views.filter((view) => holds(view, context)).map(({ config }) => config);
+  return views.filter((view) => matches(view, context)).map(({ config }) => config);
 }
 
-function holds(view: CompiledView, context: ViewEvaluationContext): boolean {
+function matches(view: CompiledView, context: ViewEvaluationContext): boolean {
   try {
     return Boolean(view.evaluate(context));
   } catch {
