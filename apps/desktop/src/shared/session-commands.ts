@@ -10,8 +10,6 @@ export interface SendMessageOptions {
   /** Skills that the message mentions; the sources they need are enabled before the turn. */
   skillSlugs?: string[];
   badges?: ContentBadge[];
-  /** For a message that the user has not written: what the conversation shows in its place. */
-  notice?: string;
   /** The id under which the page already shows the message. Its events repeat it. */
   optimisticMessageId?: string;
 }

@@ -1,19 +1,30 @@
+import type { AgentSchedule, CreateAgentOptions, HeartbeatConfig, UpdateAgentOptions } from '@zorva-agent/core';
 import * as agents from '@zorva-agent/shared/agents';
 import { permissionMode } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
+import type { NewKeyResult, NewObjective } from '../../shared/records.ts';
 import type { BridgePage } from '../bridge.ts';
-import { flag, taking, text, texts } from './arguments.ts';
+import { type FieldsOf, flag, taking, text, texts } from './arguments.ts';
 import type { Handlers, Services } from './types.ts';
 
-const settings = { permissionMode, skillSlugs: texts, enabledSourceSlugs: texts };
+const settings = {
+  permissionMode: permissionMode.optional(),
+  skillSlugs: texts.optional(),
+  enabledSourceSlugs: texts.optional(),
+};
 
-const newAgent = z
-  .object({ icon: text, systemPrompt: text, model: text, llmConnection: text, ...settings })
-  .partial()
-  .extend({ slug: text, name: text });
+const newAgent = z.object({
+  slug: text,
+  name: text,
+  icon: text.optional(),
+  systemPrompt: text.optional(),
+  model: text.optional(),
+  llmConnection: text.optional(),
+  ...settings,
+} satisfies FieldsOf<CreateAgentOptions>);
 
-const schedule = z.looseObject({
+const schedule: z.ZodType<AgentSchedule, AgentSchedule> = z.looseObject({
   id: text,
   label: text,
   cron: text,
@@ -28,7 +39,7 @@ const heartbeat = z.object({
   intervalMinutes: z.number(),
   prompt: text,
   activeHours: z.object({ start: z.number(), end: z.number() }).optional(),
-});
+} satisfies FieldsOf<HeartbeatConfig>);
 
 const agentUpdates = z
   .object({
@@ -41,15 +52,15 @@ const agentUpdates = z
     schedules: z.array(schedule),
     heartbeat: heartbeat.nullable(),
     isActive: flag,
-  })
+  } satisfies FieldsOf<UpdateAgentOptions>)
   .partial();
 
-const newKeyResult = z.object({ title: text, targetValue: z.number(), unit: text });
+const newKeyResult = z.object({ title: text, targetValue: z.number(), unit: text } satisfies FieldsOf<NewKeyResult>);
 const newObjective = z.object({
   title: text,
   keyResults: z.array(newKeyResult).optional(),
   dueDate: z.number().optional(),
-});
+} satisfies FieldsOf<NewObjective>);
 const objectiveStatus = z.enum(['active', 'completed', 'paused']);
 
 function noWorkspace(): never {

@@ -5,11 +5,11 @@ import { encodeIconToDataUrl, getToolIconsDir, loadToolIconConfig } from '@zorva
 import { getWorkspaceColorTheme, loadWorkspaceConfig, setWorkspaceColorTheme } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
-import type { ToolIconMapping } from '../../shared/records.ts';
-import { taking, text } from './arguments.ts';
+import type { ThemePreferences, ToolIconMapping } from '../../shared/records.ts';
+import { type FieldsOf, taking, text } from './arguments.ts';
 import type { Handlers, Services } from './types.ts';
 
-const themePreferences = z.object({ mode: text, colorTheme: text, font: text });
+const themePreferences = z.object({ mode: text, colorTheme: text, font: text } satisfies FieldsOf<ThemePreferences>);
 
 export function appearanceHandlers({ windows }: Services) {
   return {

@@ -3,19 +3,29 @@ import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import * as z from 'zod';
 import type { BridgePage } from '../bridge.ts';
 
-// The types of what a page sends are only a promise. It is checked here, once.
+// A page can send anything, whatever the types say. So each argument is checked here, before a handler gets it.
 
 export const text = z.string();
 export const texts = z.array(text);
 export const flag = z.boolean();
 
+/**
+ * The schemas of all fields of a record. A schema drops the fields that it does not name, so `satisfies FieldsOf<Record>`
+ * refuses one that lacks a field.
+ */
+export type FieldsOf<Value> = Record<keyof Value, z.ZodType>;
+
+type Given<Schemas extends z.ZodType[]> = { [At in keyof Schemas]: z.input<Schemas[At]> };
 type Checked<Schemas extends z.ZodType[]> = { [At in keyof Schemas]: z.output<Schemas[At]> };
 
-/** A handler that runs only when each argument fits its schema. */
+/**
+ * A handler that runs only when each argument fits its schema. It has the type of what the schemas accept, so that it does
+ * not compile for a channel that carries something else.
+ */
 export function taking<Schemas extends z.ZodType[], Answer>(
   schemas: [...Schemas],
   handler: (page: BridgePage, ...args: NoInfer<Checked<Schemas>>) => Answer,
-): (page: BridgePage, ...args: unknown[]) => Answer {
+): (page: BridgePage, ...args: Given<Schemas>) => Answer {
   return (page, ...args) =>
     handler(page, ...(schemas.map((schema, at) => check(schema, args[at])) as Checked<Schemas>));
 }

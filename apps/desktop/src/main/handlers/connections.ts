@@ -1,3 +1,4 @@
+import type { LlmConnection } from '@zorva-agent/core';
 import {
   deleteLlmConnection,
   getDefaultLlmConnection,
@@ -9,11 +10,12 @@ import {
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
+import type { LlmConnectionSetup } from '../../shared/records.ts';
 import { refreshModels } from '../connections/model-discovery.ts';
 import { saveConnection, setUpConnection } from '../connections/setup.ts';
 import { testMessagesEndpoint, testModelsEndpoint, testStoredConnection } from '../connections/connection-tests.ts';
 import { followDefaultConnection } from '../connections/workspace-models.ts';
-import { taking, text, texts } from './arguments.ts';
+import { type FieldsOf, taking, text, texts } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -25,9 +27,11 @@ const setupSchema = z.object({
   baseUrl: trimmed.nullish(),
   defaultModel: text.nullish(),
   models: texts.nullish(),
-});
+} satisfies FieldsOf<LlmConnectionSetup>);
 
-const connectionSchema = LlmConnectionSchema.extend({
+/** A page never changes `type`, which only files of older versions have. */
+const connectionSchema = z.object({
+  ...LlmConnectionSchema.shape,
   name: text,
   models: z.array(z.union([text, z.looseObject({ id: text })])).nullish(),
   codexPath: text.nullish(),
@@ -36,7 +40,7 @@ const connectionSchema = LlmConnectionSchema.extend({
   gcpRegion: text.nullish(),
   createdAt: z.number().default(() => Date.now()),
   lastUsedAt: z.number().nullish(),
-});
+} satisfies FieldsOf<Omit<LlmConnection, 'type'>>);
 
 const modelIds = z
   .array(trimmed)

@@ -11,7 +11,9 @@ test('an address is checked with the token that is given', async () => {
   onTestFinished(close);
   const validate = mcpHandlers()[IPC_CHANNELS.ONBOARDING_VALIDATE_MCP];
   const page = { id: 1, isReachable: true, send() {} };
-  expect(await validate(page, 'url' in mcp ? mcp.url : '')).toMatchObject({ tools: expect.arrayContaining(['echo']) });
+  expect(await validate(page, 'url' in mcp ? mcp.url : '', undefined)).toMatchObject({
+    tools: expect.arrayContaining(['echo']),
+  });
   expect(await validate(page, guarded.url, 'k3y')).toMatchObject({ error: expect.stringMatching(/^Authentication/) });
   expect(guarded.requests).toMatchObject([{ url: '/mcp', headers: { authorization: 'Bearer k3y' } }]);
 });

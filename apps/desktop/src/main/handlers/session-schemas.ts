@@ -1,8 +1,13 @@
+import type { ContentBadge, FileAttachment, StoredAttachment } from '@zorva-agent/core';
+import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { permissionMode } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
-import { flag, text, texts } from './arguments.ts';
+import type { CredentialResponse } from '../../shared/records.ts';
+import type { CreateSessionOptions } from '../../shared/session.ts';
+import type { SendMessageOptions } from '../../shared/session-commands.ts';
+import { type FieldsOf, flag, text, texts } from './arguments.ts';
 
-// The records that pages send about sessions. Fields that are not named here are dropped.
+// The records that pages send about sessions.
 
 export const createSessionOptions = z
   .object({
@@ -18,22 +23,32 @@ export const createSessionOptions = z
     agentSlug: text,
     workingDirectory: text,
     systemPromptPreset: text,
-  })
+  } satisfies FieldsOf<CreateSessionOptions>)
   .partial();
 
-const attachment = z.object({
+const attachment = {
   type: z.enum(['image', 'text', 'pdf', 'office', 'unknown']),
   name: text,
   mimeType: text,
   size: z.number().min(0),
   thumbnailBase64: text.optional(),
-});
+};
 
-export const fileAttachment = attachment.extend({ path: text, base64: text.optional(), text: text.optional() });
+export const fileAttachment = z.object({
+  ...attachment,
+  path: text,
+  base64: text.optional(),
+  text: text.optional(),
+} satisfies FieldsOf<FileAttachment>);
 
-export const sentAttachment = fileAttachment.extend({ storedPath: text.optional(), markdownPath: text.optional() });
+export const sentAttachment = z.object({
+  ...fileAttachment.shape,
+  storedPath: text.optional(),
+  markdownPath: text.optional(),
+} satisfies FieldsOf<SentAttachment>);
 
-export const storedAttachment = attachment.extend({
+export const storedAttachment = z.object({
+  ...attachment,
   id: text,
   originalSize: z.number().optional(),
   storedPath: text,
@@ -41,7 +56,7 @@ export const storedAttachment = attachment.extend({
   markdownPath: text.optional(),
   wasResized: flag,
   resizedBase64: text.optional(),
-});
+} satisfies FieldsOf<StoredAttachment>);
 
 const badge = z.object({
   type: z.enum(['source', 'skill', 'file', 'folder', 'context', 'command']),
@@ -52,10 +67,15 @@ const badge = z.object({
   start: z.number(),
   end: z.number(),
   collapsedLabel: text.optional(),
-});
+} satisfies FieldsOf<ContentBadge>);
 
 export const sendMessageOptions = z
-  .object({ ultrathinkEnabled: flag, skillSlugs: texts, badges: z.array(badge), optimisticMessageId: text })
+  .object({
+    ultrathinkEnabled: flag,
+    skillSlugs: texts,
+    badges: z.array(badge),
+    optimisticMessageId: text,
+  } satisfies FieldsOf<SendMessageOptions>)
   .partial();
 
 export const credentialResponse = z.object({
@@ -65,4 +85,4 @@ export const credentialResponse = z.object({
   password: text.optional(),
   headers: z.record(text, text).optional(),
   cancelled: flag,
-});
+} satisfies FieldsOf<CredentialResponse>);

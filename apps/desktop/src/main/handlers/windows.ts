@@ -4,23 +4,24 @@ import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { getLoginItem, type EditCommand, type MessageBox } from '@zorva-agent/shell';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
+import type { PageFailure } from '../../shared/records.ts';
 import { application } from '../application.ts';
 import type { BridgePage } from '../bridge.ts';
 import { rememberFolders } from '../chosen-folders.ts';
 import { reportError } from '../crash-reports.ts';
 import { setAutoLaunch } from '../tray.ts';
-import { check, flag, getWorkspaceOrThrow, taking, text } from './arguments.ts';
+import { type FieldsOf, flag, getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
 const ZOOM = { step: 0.1, least: 0.5, most: 3 };
 
 const pageFailure = z.object({
-  message: z.string(),
-  stack: z.string().optional(),
-  tags: z.record(z.string(), z.string()).optional(),
-  extra: z.record(z.string(), z.union([z.string(), z.boolean()])).optional(),
-});
+  message: text,
+  stack: text.optional(),
+  tags: z.record(text, text).optional(),
+  extra: z.record(text, z.union([text, flag])).optional(),
+} satisfies FieldsOf<PageFailure>);
 
 /** Windows, the menu that the pages draw, and what is asked of the desktop. */
 export function windowHandlers({ shell, windows, sessions, notifications, quit }: Services) {
@@ -44,14 +45,13 @@ export function windowHandlers({ shell, windows, sessions, notifications, quit }
     [IPC_CHANNELS.OPEN_WORKSPACE]: (_, workspaceId) => {
       windows.focusOrCreateWindow({ workspaceId: getWorkspaceOrThrow(workspaceId).id });
     },
-    [IPC_CHANNELS.OPEN_SESSION_IN_NEW_WINDOW]: (_, workspaceId, sessionId) => {
-      const view = `allSessions/session/${check(text, sessionId)}`;
+    [IPC_CHANNELS.OPEN_SESSION_IN_NEW_WINDOW]: taking([text, text], (_, workspaceId, sessionId) => {
       const { page } = windows.focusOrCreateWindow({
         workspaceId: getWorkspaceOrThrow(workspaceId).id,
         newWindow: 'focused',
       });
-      windows.sendToPage(page.id, IPC_CHANNELS.DEEP_LINK_NAVIGATE, { view });
-    },
+      windows.sendToPage(page.id, IPC_CHANNELS.DEEP_LINK_NAVIGATE, { view: `allSessions/session/${sessionId}` });
+    }),
     [IPC_CHANNELS.SWITCH_WORKSPACE]: (page, workspaceId) => {
       const { id, rootPath } = getWorkspaceOrThrow(workspaceId);
       windows.updateWindowWorkspace(page.id, id);
@@ -93,32 +93,31 @@ export function windowHandlers({ shell, windows, sessions, notifications, quit }
       const detail = 'All conversations will be deleted. This action cannot be undone.';
       return confirm(page, { title: 'Log Out', message, detail }, 'Log Out');
     },
-    [IPC_CHANNELS.SHOW_DELETE_SESSION_CONFIRMATION]: (page, name) => {
-      const message = `Are you sure you want to delete: "${check(text, name)}"?`;
+    [IPC_CHANNELS.SHOW_DELETE_SESSION_CONFIRMATION]: taking([text], (page, name) => {
+      const message = `Are you sure you want to delete: "${name}"?`;
       return confirm(
         page,
         { title: 'Delete Conversation', message, detail: 'This action cannot be undone.' },
         'Delete',
       );
-    },
+    }),
 
     [IPC_CHANNELS.NOTIFICATION_SHOW]: taking([text, text, text, text], (page, ...texts) =>
       notifications.tellOfAnswer(page.id, ...texts),
     ),
-    [IPC_CHANNELS.BADGE_UPDATE]: (page, count) => updateBadge(page, check(z.int(), count)),
+    [IPC_CHANNELS.BADGE_UPDATE]: taking([z.int()], updateBadge),
     [IPC_CHANNELS.BADGE_CLEAR]: (page) => updateBadge(page, 0),
     [IPC_CHANNELS.AUTO_LAUNCH_GET]: () => getLoginItem(application),
-    [IPC_CHANNELS.AUTO_LAUNCH_SET]: async (_, isOn) => {
-      await setAutoLaunch(check(flag, isOn));
+    [IPC_CHANNELS.AUTO_LAUNCH_SET]: taking([flag], async (_, isOn) => {
+      await setAutoLaunch(isOn);
       windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
-    },
+    }),
     [IPC_CHANNELS.GET_SYSTEM_THEME]: () => shell.isDark,
     [IPC_CHANNELS.GET_DOCS_URL]: () => DOCS_URL,
     [IPC_CHANNELS.CAN_SHARE]: () => VIEWER_URL !== '',
-    [IPC_CHANNELS.REPORT_PAGE_FAILURE]: (_, failure) => {
-      const { message, stack, ...context } = pageFailure.parse(failure);
-      return reportError(Object.assign(new Error(message), stack && { stack }), context);
-    },
+    [IPC_CHANNELS.REPORT_PAGE_FAILURE]: taking([pageFailure], (_, { message, stack, ...context }) =>
+      reportError(Object.assign(new Error(message), stack && { stack }), context),
+    ),
     [IPC_CHANNELS.IS_DEBUG_MODE]: () => !application.isPackaged,
     [IPC_CHANNELS.DEBUG_LOG]: (_, ...values) => ipcLog.info('A page:', ...values),
   } satisfies Partial<Handlers>;

@@ -7,7 +7,7 @@ import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { WorkspaceSettings } from '../../shared/records.ts';
 import { withOfferedModel } from '../connections/workspace-models.ts';
-import { check, flag, getWorkspaceOrThrow, taking, text, texts } from './arguments.ts';
+import { check, type FieldsOf, flag, getWorkspaceOrThrow, taking, text, texts } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
@@ -22,7 +22,7 @@ const settingsSchema = z
     workingDirectory: text,
     localMcpEnabled: flag,
     defaultLlmConnection: text,
-  })
+  } satisfies FieldsOf<WorkspaceSettings>)
   .partial();
 
 export function workspaceSettingsHandlers({ windows }: Services) {

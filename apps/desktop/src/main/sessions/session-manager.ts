@@ -7,7 +7,7 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import { isValidWorkspace } from '@zorva-agent/shared/workspaces';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { CredentialResponse, Outcome } from '../../shared/records.ts';
-import type { SendMessageOptions, SessionCommandAnswer } from '../../shared/session-commands.ts';
+import type { SessionCommandAnswer } from '../../shared/session-commands.ts';
 import type { CreateSessionOptions, Session } from '../../shared/session.ts';
 import { SessionAgents } from './agent/agents.ts';
 import { Automation } from './automation/automation.ts';
@@ -23,6 +23,7 @@ import type { ManagedSession } from './session/managed-session.ts';
 import { updateSessionModel } from './list/metadata.ts';
 import { setActiveViewingSession } from './list/read-state.ts';
 import { updateMessageContent } from './storage/session-changes.ts';
+import type { MessageOptions } from './session/running-turn.ts';
 import { SessionRegistry } from './session/session-registry.ts';
 import { handleCredentialInput } from './agent/sign-in-requests.ts';
 import { getTaskOutput } from './conversation/task-output.ts';
@@ -154,7 +155,7 @@ export class SessionManager {
     text: string,
     attachments?: SentAttachment[],
     storedAttachments?: StoredAttachment[],
-    options?: SendMessageOptions,
+    options?: MessageOptions,
   ): Promise<void> {
     await this.initialize();
     await this.#turns.sendMessage(this.#registry.require(sessionId), text, attachments, storedAttachments, options);

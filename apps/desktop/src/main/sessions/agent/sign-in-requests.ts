@@ -4,18 +4,18 @@ import { getSourceCredentialManager, type SourceSignInResult } from '@zorva-agen
 import { getServerAddress, getServerUrl, loadSource, markSourceAuthenticated } from '@zorva-agent/shared/sources';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { CredentialResponse } from '../../../shared/records.ts';
-import type { SendMessageOptions } from '../../../shared/session-commands.ts';
 import { DEEPLINK_SCHEME } from '../../application.ts';
 import { addToAnswer } from '../session/answer-messages.ts';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
+import type { MessageOptions } from '../session/running-turn.ts';
 import { persistSession } from '../storage/persistence.ts';
 import { enableSource } from './source-servers.ts';
 
 // An agent may ask that the user signs in to a source. The request is a message of the conversation, in which the user
 // signs in when they like, also after a restart. The agent gets the outcome as the next message.
 
-export type SendMessage = (session: ManagedSession, text: string, options?: SendMessageOptions) => Promise<void>;
+export type SendMessage = (session: ManagedSession, text: string, options?: MessageOptions) => Promise<void>;
 
 type AuthResult = SourceSignInResult & { cancelled?: boolean };
 

@@ -3,6 +3,11 @@ import type { AgentBackend, SentAttachment } from '@zorva-agent/shared/agent';
 import { perf, type PerfSpan } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../../shared/session-commands.ts';
 
+export interface MessageOptions extends SendMessageOptions {
+  /** For a message that the user has not written: what the conversation shows in its place. */
+  notice?: string;
+}
+
 /** A user message that is in the conversation already, with what the agent gets besides. */
 export interface OutgoingMessage {
   messageId: string;
@@ -11,7 +16,7 @@ export interface OutgoingMessage {
   attachments?: SentAttachment[];
   /** Their copies in the session's folder. */
   storedAttachments?: StoredAttachment[];
-  options?: SendMessageOptions;
+  options?: MessageOptions;
   /** The application ended before an answer began. The runtime may have the message already. */
   isSentAgain?: boolean;
 }

@@ -3,7 +3,6 @@ import { isRuntimeCommand, type SentAttachment } from '@zorva-agent/shared/agent
 import { forgetSentDraft } from '@zorva-agent/shared/config';
 import { getInstanceId } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
-import type { SendMessageOptions } from '../../../shared/session-commands.ts';
 import { keepStreamedText } from '../conversation/agent-events.ts';
 import { answerMessage, type Outcome, type TurnAgents } from './answering.ts';
 import { findMessage, interruptAnswer } from '../session/answer-messages.ts';
@@ -13,7 +12,7 @@ import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import { createMessage } from '../session/messages.ts';
 import { flushSession, persistSession, untilSaved } from '../storage/persistence.ts';
 import { getLastAnswer, isSessionBeingViewed, markSessionRead } from '../list/read-state.ts';
-import { RunningTurn, type OutgoingMessage } from '../session/running-turn.ts';
+import { RunningTurn, type MessageOptions, type OutgoingMessage } from '../session/running-turn.ts';
 import { changeSession, changeStored } from '../storage/session-changes.ts';
 import { finishOpenTools } from '../conversation/tool-events.ts';
 import { takeWaitingPlan } from './waiting-plan.ts';
@@ -52,7 +51,7 @@ export class SessionTurns {
     text: string,
     attachments?: SentAttachment[],
     storedAttachments?: StoredAttachment[],
-    options: SendMessageOptions = {},
+    options: MessageOptions = {},
   ): Promise<void> {
     await ensureMessagesLoaded(session);
     return this.#take(session, { text, attachments, storedAttachments, options });
