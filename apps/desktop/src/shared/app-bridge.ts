@@ -4,7 +4,6 @@ import type { EventChannel, Events } from './events.ts';
 import type { WorkspaceSettings } from './records.ts';
 import type { RequestChannel, Requests } from './requests.ts';
 import type { SessionCommand, SessionCommandAnswer } from './session-commands.ts';
-import { SETTING_MEMBERS } from './setting-requests.ts';
 
 /** The members that ask the main process: the channel of each, and how many arguments travel on it. */
 export const REQUEST_MEMBERS = {
@@ -199,7 +198,22 @@ export const REQUEST_MEMBERS = {
   broadcastWorkspaceThemeChange: [IPC_CHANNELS.THEME_BROADCAST_WORKSPACE_THEME, 2],
   getLogoUrl: [IPC_CHANNELS.LOGO_GET_URL, 2],
 
-  ...SETTING_MEMBERS,
+  getNotificationsEnabled: [IPC_CHANNELS.NOTIFICATION_GET_ENABLED, 0],
+  setNotificationsEnabled: [IPC_CHANNELS.NOTIFICATION_SET_ENABLED, 1],
+  getAutoCapitalisation: [IPC_CHANNELS.INPUT_GET_AUTO_CAPITALISATION, 0],
+  setAutoCapitalisation: [IPC_CHANNELS.INPUT_SET_AUTO_CAPITALISATION, 1],
+  getSendMessageKey: [IPC_CHANNELS.INPUT_GET_SEND_MESSAGE_KEY, 0],
+  setSendMessageKey: [IPC_CHANNELS.INPUT_SET_SEND_MESSAGE_KEY, 1],
+  getSpellCheck: [IPC_CHANNELS.INPUT_GET_SPELL_CHECK, 0],
+  setSpellCheck: [IPC_CHANNELS.INPUT_SET_SPELL_CHECK, 1],
+  getKeepAwakeWhileRunning: [IPC_CHANNELS.POWER_GET_KEEP_AWAKE, 0],
+  setKeepAwakeWhileRunning: [IPC_CHANNELS.POWER_SET_KEEP_AWAKE, 1],
+  getRichToolDescriptions: [IPC_CHANNELS.APPEARANCE_GET_RICH_TOOL_DESCRIPTIONS, 0],
+  setRichToolDescriptions: [IPC_CHANNELS.APPEARANCE_SET_RICH_TOOL_DESCRIPTIONS, 1],
+  getColorTheme: [IPC_CHANNELS.THEME_GET_COLOR_THEME, 0],
+  setColorTheme: [IPC_CHANNELS.THEME_SET_COLOR_THEME, 1],
+  getDefaultThinkingLevel: [IPC_CHANNELS.SETTINGS_GET_DEFAULT_THINKING_LEVEL, 0],
+  setDefaultThinkingLevel: [IPC_CHANNELS.SETTINGS_SET_DEFAULT_THINKING_LEVEL, 1],
   getAutoLaunch: [IPC_CHANNELS.AUTO_LAUNCH_GET, 0],
   setAutoLaunch: [IPC_CHANNELS.AUTO_LAUNCH_SET, 1],
 } as const satisfies Record<string, RequestEntry>;

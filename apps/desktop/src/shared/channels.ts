@@ -151,6 +151,8 @@ export const IPC_CHANNELS = {
   COPILOT_DEVICE_CODE: 'copilot:deviceCode',
 
   SETTINGS_CHANGED: 'settings:changed',
+  SETTINGS_GET_DEFAULT_THINKING_LEVEL: 'settings:getDefaultThinkingLevel',
+  SETTINGS_SET_DEFAULT_THINKING_LEVEL: 'settings:setDefaultThinkingLevel',
   SETUP_LLM_CONNECTION: 'settings:setupLlmConnection',
   SETTINGS_TEST_API_CONNECTION: 'settings:testApiConnection',
   SETTINGS_TEST_OPENAI_CONNECTION: 'settings:testOpenAiConnection',

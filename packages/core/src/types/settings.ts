@@ -4,7 +4,7 @@ const SWITCH = [true, false] as const;
 
 /**
  * The application's simple settings and their allowed values. To add a setting, start here. It becomes a field of the
- * global configuration, and pages use it like `spellCheck`, with `appBridge.getSpellCheck` and `setSpellCheck`.
+ * global configuration, and the type checker names the channels and the members of `appBridge` that it needs.
  */
 export const SETTINGS = {
   notificationsEnabled: SWITCH,

@@ -1,4 +1,4 @@
-import type { RequestChannel } from '../../shared/requests.ts';
+import type { SettingRequests } from '../../shared/setting-requests.ts';
 import type { Bridge } from '../bridge.ts';
 import { agentHandlers } from './agents.ts';
 import { appearanceHandlers } from './appearance.ts';
@@ -8,7 +8,7 @@ import { mcpHandlers } from './mcp.ts';
 import { orderingHandlers } from './ordering.ts';
 import { sessionFileHandlers } from './session-files.ts';
 import { sessionHandlers } from './sessions.ts';
-import { settingsHandlers } from './settings.ts';
+import { handleSettings, settingsHandlers } from './settings.ts';
 import { signInHandlers } from './sign-ins.ts';
 import { skillHandlers } from './skills.ts';
 import { sourceHandlers } from './sources.ts';
@@ -22,7 +22,7 @@ import { workspaceHandlers } from './workspaces.ts';
 
 /** Once, before the first window. A channel that no subject answers does not compile. */
 export function registerIpcHandlers(bridge: Bridge, services: Services): void {
-  const handlers: Handlers = {
+  const handlers: Omit<Handlers, keyof SettingRequests> = {
     ...agentHandlers(services),
     ...appearanceHandlers(services),
     ...connectionHandlers(services),
@@ -42,6 +42,8 @@ export function registerIpcHandlers(bridge: Bridge, services: Services): void {
     ...workspaceImageHandlers(services),
     ...workspaceSettingsHandlers(services),
   };
-  const register = <Channel extends RequestChannel>(channel: Channel) => bridge.handle(channel, handlers[channel]);
-  (Object.keys(handlers) as RequestChannel[]).forEach(register);
+  const register = <Channel extends keyof typeof handlers>(channel: Channel) =>
+    bridge.handle(channel, handlers[channel]);
+  (Object.keys(handlers) as (keyof typeof handlers)[]).forEach(register);
+  handleSettings(bridge, services);
 }

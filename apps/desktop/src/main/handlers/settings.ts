@@ -5,7 +5,8 @@ import { mergeTexts, safeJsonParse, stripBom, writeJsonFileSync } from '@zorva-a
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { PROFILE_FIELDS } from '../../shared/records.ts';
-import { type SettingRequests, settingRequests } from '../../shared/setting-requests.ts';
+import { SETTING_CHANNELS } from '../../shared/setting-requests.ts';
+import type { Bridge } from '../bridge.ts';
 import { check, taking, text } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
@@ -13,7 +14,8 @@ import type { Handlers, Services } from './types.ts';
 const profileField = text.transform((value) => value || undefined).optional();
 const profileChanges = z.partialRecord(z.enum(PROFILE_FIELDS), profileField);
 
-export function settingsHandlers({ windows, sessions, notifications, power }: Services) {
+/** Registers the handlers that read and change the application's simple settings. */
+export function handleSettings(bridge: Bridge, { windows, notifications, power }: Services): void {
   /** What a change brings about at once. */
   const effects: { [Key in keyof Settings]?: (value: Settings[Key]) => Promise<void> | void } = {
     keepAwakeWhileRunning: () => power.update(),
@@ -22,7 +24,7 @@ export function settingsHandlers({ windows, sessions, notifications, power }: Se
       await notifications.showNotification('Notifications enabled', 'You will be notified when tasks complete.');
     },
   };
-  const settingHandlers = <Key extends keyof Settings>(key: Key, read: string, change: string) => {
+  const handlersOf = <Key extends keyof Settings>(key: Key) => {
     const [get, set] = config.setting(key);
     const store = taking([config.settingSchemas[key]], (_, value) => {
       set(value);
@@ -30,16 +32,19 @@ export function settingsHandlers({ windows, sessions, notifications, power }: Se
       windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
       return effects[key]?.(value);
     });
-    return { [read]: get, [change]: store };
+    return { get, store };
   };
-  const simpleSettings: Pick<Handlers, keyof SettingRequests> = Object.assign(
-    {},
-    ...settingRequests.map(({ key, read, change }) => settingHandlers(key, read, change)),
-  );
 
+  for (const key of Object.keys(SETTING_CHANNELS) as (keyof Settings)[]) {
+    const [read, change] = SETTING_CHANNELS[key];
+    const { get, store } = handlersOf(key);
+    bridge.handle(read, get);
+    bridge.handle(change, store);
+  }
+}
+
+export function settingsHandlers({ sessions }: Services) {
   return {
-    ...simpleSettings,
-
     [IPC_CHANNELS.PREFERENCES_READ]: () => {
       const path = config.getPreferencesPath();
       const exists = existsSync(path);
