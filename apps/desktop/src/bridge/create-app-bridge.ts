@@ -12,14 +12,14 @@ export interface Link {
   versions: { runtime: string; engine: string; shell: string };
 }
 
-/** The members that the two tables name, and whose types are made from them. */
+/** The members that the two tables list. */
 type TableMembers = Pick<AppBridge, keyof typeof REQUEST_MEMBERS | keyof typeof EVENT_MEMBERS>;
 
 type AuthAnswer = ReturnType<Requests[typeof IPC_CHANNELS.ONBOARDING_GET_AUTH_STATE]>;
 
 type Listener = (...values: unknown[]) => void;
 
-/** These can be what a window was opened for: they come before the page's own scripts have run. */
+/** A window can be opened to show one of these events. It then arrives before the page's own scripts have run. */
 const HELD_EVENTS = new Set<string>([IPC_CHANNELS.DEEP_LINK_NAVIGATE, IPC_CHANNELS.NOTIFICATION_NAVIGATE]);
 
 export function createAppBridge(link: Link): AppBridge {
@@ -44,7 +44,7 @@ export function createAppBridge(link: Link): AppBridge {
   });
 }
 
-/** Keeps the channel's events, in their order, for its first listener. */
+/** Keeps the channel's events until the first listener subscribes, which then gets them in their order. */
 function holdUntilHeard(link: Link, channel: string): (listener: Listener) => () => void {
   const held: unknown[][] = [];
   const stopHolding = link.hear(channel, (...values) => held.push(values));
@@ -56,5 +56,8 @@ function holdUntilHeard(link: Link, channel: string): (listener: Listener) => ()
   };
 }
 
-/** A left-out argument keeps its place; whatever comes on top, such as the event of a click, stays here. */
+/**
+ * Returns exactly `count` values. A missing argument is undefined, and surplus ones, such as the event of a click, are
+ * dropped.
+ */
 const exactly = (count: number, values: unknown[]) => Array.from({ length: count }, (_, at) => values[at]);

@@ -6,7 +6,7 @@ import type { AppBridge, EVENT_MEMBERS, REQUEST_MEMBERS } from '../shared/app-br
 import type { IpcChannel } from '../shared/channels.ts';
 import type { Link } from './create-app-bridge.ts';
 
-/** A main process that remembers what it was asked, and answers it all alike. */
+/** Replaces the main process. It records each call, and always gives the same answer. */
 class LinkDouble implements Link {
   answer: unknown;
   readonly received: unknown[][] = [];
@@ -60,7 +60,7 @@ test('a page can neither replace nor change its bridge', () => {
   expect(Reflect.set(appBridge, 'logout', () => {})).toBe(false);
 });
 
-test('exactly the arguments of a member travel', async () => {
+test('a member sends exactly its own arguments', async () => {
   await appBridge.createSession('workspace');
   await appBridge.setWorkspaceDefaultLlmConnection('workspace', null);
   const onClick: (event: object) => unknown = appBridge.menuCut;
@@ -73,12 +73,12 @@ test('exactly the arguments of a member travel', async () => {
   ]);
 });
 
-test('two members each keep their half of one answer', async () => {
+test('two members each return one half of the same answer', async () => {
   link.answer = { authState: 'state', setupNeeds: 'needs' };
   expect(await Promise.all([appBridge.getAuthState(), appBridge.getSetupNeeds()])).toEqual(['state', 'needs']);
 });
 
-test('each subscription is one of its own, and ends once', () => {
+test('a listener that subscribes twice is called twice, and each subscription ends by itself', () => {
   const heard: unknown[][] = [];
   const listener = (...values: unknown[]) => heard.push(values);
   const end = appBridge.onLabelsChanged(listener);
@@ -99,7 +99,7 @@ test('an event without a payload calls its listener without arguments', () => {
   expect(heard).toEqual([[]]);
 });
 
-test('every channel is reached by a member, but for those that need none', () => {
+test('every channel has a member of the bridge, except for these', () => {
   type Tables = typeof REQUEST_MEMBERS & typeof EVENT_MEMBERS;
   expectTypeOf<Exclude<IpcChannel, Tables[keyof Tables][0]>>().toEqualTypeOf<
     | 'debug:log'

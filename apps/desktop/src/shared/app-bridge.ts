@@ -5,7 +5,7 @@ import type { WorkspaceSettings } from './records.ts';
 import type { RequestChannel, Requests } from './requests.ts';
 import type { SessionCommand, SessionCommandAnswer } from './session-commands.ts';
 
-/** The members that ask the main process: the channel of each, and how many arguments travel on it. */
+/** The members that send a request to the main process. Each has its channel and the number of its arguments. */
 export const REQUEST_MEMBERS = {
   getSessions: [IPC_CHANNELS.GET_SESSIONS, 0],
   getSessionMessages: [IPC_CHANNELS.GET_SESSION_MESSAGES, 1],
@@ -218,7 +218,10 @@ export const REQUEST_MEMBERS = {
   setAutoLaunch: [IPC_CHANNELS.AUTO_LAUNCH_SET, 1],
 } as const satisfies Record<string, RequestEntry>;
 
-/** The members that listen to the main process: the channel of each, and how many values the listener gets. */
+/**
+ * The members that subscribe to an event of the main process. Each has its channel and the number of values that a
+ * listener gets.
+ */
 export const EVENT_MEMBERS = {
   onSessionEvent: [IPC_CHANNELS.SESSION_EVENT, 1],
   onCloseRequested: [IPC_CHANNELS.WINDOW_CLOSE_REQUESTED, 0],
@@ -255,7 +258,7 @@ type RequestEntry = {
 
 type EventEntry = { [Channel in EventChannel]: readonly [Channel, Payload<Channel>['length']] }[EventChannel];
 
-/** What a listener gets. An event that always carries null calls it without arguments. */
+/** The arguments of a listener. An event that always carries null calls its listener without arguments. */
 type Payload<Channel extends EventChannel> = Events[Channel] extends [null] ? [] : Events[Channel];
 
 type RequestMembers = {
@@ -270,12 +273,12 @@ type EventMembers = {
   [Member in keyof typeof EVENT_MEMBERS]: Subscribe<(typeof EVENT_MEMBERS)[Member][0]>;
 };
 
-/** Every call makes a registration of its own. The returned function ends it. */
+/** Each call adds a subscription, even for the same listener. The returned function ends it. */
 type Subscribe<Channel extends EventChannel> = (listener: (...payload: Payload<Channel>) => void) => () => void;
 
 /** A page's only way into the main process. */
 export interface AppBridge extends RequestMembers, EventMembers {
-  // The contract allows any answer and any value here. These types name the one that belongs to the command or the key.
+  // The tables allow any answer and any value here. These signatures allow only those of the given command or key.
   sessionCommand<Command extends SessionCommand>(
     sessionId: string,
     command: Command,
@@ -286,15 +289,18 @@ export interface AppBridge extends RequestMembers, EventMembers {
     value: WorkspaceSettings[Key],
   ): Promise<void>;
 
-  // These two ask on the same channel, and each returns its half of the answer.
+  // These two use the same channel, and each returns one half of its answer.
   getAuthState(): Promise<AuthState>;
   getSetupNeeds(): Promise<SetupNeeds>;
 
-  /** `save` hands over what the page has not saved yet. The window, or the application, waits a moment for it. */
+  /**
+   * Registers a function that saves what the page has not saved yet. It runs before the window closes or the
+   * application quits, and both wait a moment for it.
+   */
   beforePageEnds(save: () => Promise<unknown>): () => void;
   /** Writes to the main process's log. */
   debugLog(...values: unknown[]): void;
-  /** Answered in the page itself. */
+  /** The page answers this itself, without a request. */
   getVersions(): { runtime: string; engine: string; shell: string };
 }
 

@@ -1,4 +1,4 @@
-/** Every channel between the main process and the pages: its name in the code and on the wire. */
+/** All channels between the main process and the pages. The values are the names that are sent. */
 export const IPC_CHANNELS = {
   GET_SESSIONS: 'sessions:get',
   CREATE_SESSION: 'sessions:create',
@@ -71,7 +71,7 @@ export const IPC_CHANNELS = {
   THEME_BROADCAST_WORKSPACE_THEME: 'theme:broadcastWorkspaceTheme',
   THEME_WORKSPACE_THEME_CHANGED: 'theme:workspaceThemeChanged',
 
-  /** Reserved: nothing travels on it. */
+  /** Reserved. Nothing uses it. */
   GET_VERSIONS: 'system:versions',
   GET_HOME_DIR: 'system:homeDir',
   GET_DOCS_URL: 'system:docsUrl',

@@ -3,12 +3,12 @@ import type { IPC_CHANNELS } from './channels.ts';
 import type { DeepLinkNavigation, ThemePreferences, UpdateInfo } from './records.ts';
 import type { SessionEvent } from './session-events.ts';
 
-/** What the main process tells the pages, and what each event carries. */
+/** The events that the main process sends to the pages, and the values of each. */
 export interface Events {
   [IPC_CHANNELS.SESSION_EVENT]: [event: SessionEvent];
   [IPC_CHANNELS.SESSION_FILES_CHANGED]: [sessionId: string];
 
-  /** The page agrees by confirming the close. */
+  /** The page answers by confirming or cancelling the close. */
   [IPC_CHANNELS.WINDOW_CLOSE_REQUESTED]: [];
   [IPC_CHANNELS.WINDOW_FOCUS_STATE]: [isFocused: boolean];
 
@@ -30,13 +30,14 @@ export interface Events {
   [IPC_CHANNELS.NOTIFICATION_NAVIGATE]: [target: { workspaceId: string; sessionId: string }];
   [IPC_CHANNELS.BADGE_DRAW]: [badge: { count: number; iconDataUrl: string }];
 
-  /** A setting of the application or of a workspace has changed, or a workspace's name or icon. Read again what is shown. */
+  /** A setting has changed, or a workspace's name or icon. The pages then load again what they show. */
   [IPC_CHANNELS.SETTINGS_CHANGED]: [];
   [IPC_CHANNELS.LLM_CONNECTIONS_CHANGED]: [];
   [IPC_CHANNELS.COPILOT_DEVICE_CODE]: [code: { userCode: string; verificationUri: string }];
   [IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED]: [nothing: null];
 
-  // The whole list of one workspace. It does not say which, so it is sent only to the windows of that workspace.
+  // These carry the whole list of one workspace, but not its id. So they are sent only to the windows of that
+  // workspace.
   [IPC_CHANNELS.SOURCES_CHANGED]: [sources: LoadedSource[]];
   [IPC_CHANNELS.SKILLS_CHANGED]: [skills: LoadedSkill[]];
 

@@ -3,7 +3,7 @@ import type { EventChannel } from './events.ts';
 import type { RequestChannel } from './requests.ts';
 import { SETTINGS_PAGES, type SettingsSubpage } from './settings-pages.ts';
 
-// What the application's menu offers. Icons are named as the pages' line icons are.
+// The items of the application's menu. `icon` is the name of a line icon in the pages.
 
 interface MenuEntry {
   label: string;
@@ -20,7 +20,7 @@ export interface MenuItemAction extends MenuEntry {
   ipcChannel: EventChannel;
 }
 
-/** An editing or window operation, which the page asks the main process for. */
+/** An editing or window operation, which the page requests from the main process. */
 export interface MenuItemRole extends MenuEntry {
   type: 'role';
   role: MenuRole;

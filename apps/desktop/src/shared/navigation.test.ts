@@ -22,7 +22,7 @@ test.each<[string, NavigationState]>([
   ['agents/agent/scout', { navigator: 'agents', details: { type: 'agent', agentSlug: 'scout' } }],
   ['agents/team/t1', { navigator: 'agents', details: { type: 'team', teamId: 't1' } }],
   ['settings:shortcuts', { navigator: 'settings', subpage: 'shortcuts' }],
-])('%s stands for its state, both ways', (key, state) => {
+])('%s is the key of its state, and gives the state back', (key, state) => {
   expect(getNavigationStateKey(state)).toBe(key);
   expect(parseNavigationStateKey(key)).toEqual(state);
 });

@@ -1,7 +1,10 @@
 import type { SourceType } from '@zorva-agent/core';
 import { isValidSettingsSubpage, type SettingsSubpage } from './settings-pages.ts';
 
-/** What a window shows: its list, what is selected in it, and the right sidebar. Replaced, never changed in place. */
+/**
+ * What a window shows: its list, the selected item and the right sidebar. A state is replaced by a new one, and never
+ * changed in place.
+ */
 export type NavigationState =
   | SessionsNavigationState
   | SourcesNavigationState
@@ -41,7 +44,7 @@ export interface AgentsNavigationState {
   rightSidebar?: RightSidebarPanel;
 }
 
-/** Archived sessions are shown by "archived" only. The id "__all__" stands for any label, or any view. */
+/** Only the filter "archived" shows archived sessions. The id "__all__" stands for any label or any view. */
 export type SessionFilter =
   | { kind: 'allSessions' }
   | { kind: 'flagged' }
@@ -78,7 +81,7 @@ export const isSkillsNavigation = (state: NavigationState): state is SkillsNavig
 export const isAgentsNavigation = (state: NavigationState): state is AgentsNavigationState =>
   state.navigator === 'agents';
 
-/** A short text for a state. The source filter and the right sidebar are not part of it. */
+/** A short text that identifies a state. It leaves out the source filter and the right sidebar. */
 export function getNavigationStateKey(state: NavigationState): string {
   switch (state.navigator) {
     case 'sources':
@@ -99,7 +102,7 @@ export function getNavigationStateKey(state: NavigationState): string {
   }
 }
 
-/** The state that a key stands for, or null for any other text. */
+/** The state that a key identifies, or null for any other text. */
 export function parseNavigationStateKey(key: string): NavigationState | null {
   const after = (prefix: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : null);
 

@@ -1,12 +1,15 @@
 import type { KeyResult, WorkspaceDefaults } from '@zorva-agent/core';
 
-/** The answer of a request that reports its failure instead of failing: `Value` on success. */
+/**
+ * The answer of a request that returns its failure instead of throwing it. After a success it has the fields of
+ * `Value`.
+ */
 export type Outcome<Value = unknown> = ({ success: true } & Value) | { success: false; error?: string };
 
-/** For `baseUrl`, `defaultModel` and `models`, an absent field leaves what is stored and null clears it. */
+/** For `baseUrl`, `defaultModel` and `models`, an absent field keeps the stored value, and null removes it. */
 export interface LlmConnectionSetup {
   slug: string;
-  /** An API key, or the access token of a signed-in connection. Kept in the credential store only. */
+  /** An API key, or the access token of a signed-in connection. It is stored only in the credential store. */
   credential?: string;
   baseUrl?: string | null;
   defaultModel?: string | null;
@@ -17,14 +20,17 @@ export type OAuthResult = Outcome;
 
 export type ClaudeOAuthResult = Outcome;
 
-/** The answer to a credential request; `value`, a name with a password, or `headers`, as its mode asks. */
+/**
+ * The answer to a credential request. The request's mode decides which fields are set: `value`, `username` and
+ * `password`, or `headers`.
+ */
 export interface CredentialResponse {
   type: 'credential';
   value?: string;
   username?: string;
   password?: string;
   headers?: Record<string, string>;
-  /** The other fields then mean nothing. */
+  /** If true, the other fields are ignored. */
   cancelled: boolean;
 }
 
@@ -47,25 +53,25 @@ export type SessionFile = { name: string; path: string } & (
 export interface FileSearchResult {
   name: string;
   path: string;
-  /** Below the searched folder, joined by "/". */
+  /** The path below the searched folder, with "/" between the names. */
   relativePath: string;
   type: 'file' | 'directory';
 }
 
 export interface SessionSearchResult {
   sessionId: string;
-  /** All matches in the session; `matches` holds the first few. */
+  /** The number of messages that match, up to ten. `matches` holds the first few. */
   matchCount: number;
   matches: SessionSearchMatch[];
 }
 
 export interface SessionSearchMatch {
   sessionId: string;
-  /** Line of the session file, from 1. */
+  /** The line of the session file, counted from 1. */
   lineNumber: number;
   /** The match with some text around it. */
   snippet: string;
-  /** What was searched for. */
+  /** The text that was searched for. */
   matchText: string;
 }
 
@@ -76,7 +82,7 @@ export type McpToolsResult = Outcome<{ tools: McpToolWithPermission[] }>;
 export interface McpToolWithPermission {
   name: string;
   description?: string;
-  /** Runs in the mode "safe" without asking. */
+  /** True if the mode "safe" runs the tool without asking. */
   allowed: boolean;
 }
 
@@ -90,7 +96,7 @@ export interface NewObjective {
 
 export const PROFILE_FIELDS = ['name', 'timezone', 'language', 'city', 'country', 'notes'] as const;
 
-/** What users say of themselves in the preferences. */
+/** What users enter about themselves in the preferences. */
 export type Profile = Record<(typeof PROFILE_FIELDS)[number], string>;
 
 /** A tool icon and the command-line programs it stands for. */
@@ -110,7 +116,7 @@ export interface ThemePreferences {
 export interface UpdateInfo {
   available: boolean;
   currentVersion: string;
-  /** Null until a check has answered. */
+  /** Null until the update feed has answered. */
   latestVersion: string | null;
   downloadState: 'idle' | 'downloading' | 'ready' | 'installing' | 'error';
   /** Whole percent. */
@@ -126,17 +132,17 @@ export interface PageFailure {
   extra?: Record<string, string | boolean>;
 }
 
-/** Only Windows needs Git Bash: elsewhere it counts as found, without a path. */
+/** Only Windows needs Git Bash. On other systems `found` is true and `path` is null. */
 export interface GitBashStatus {
   found: boolean;
   path: string | null;
   platform: 'win32' | 'darwin' | 'linux';
 }
 
-/** Where a link of the application's own URL scheme leads: to a view, or to an action. */
+/** The target of a link with the application's own URL scheme: a view or an action. */
 export interface DeepLinkNavigation {
   view?: string;
   action?: string;
-  /** `id` names what the action is about; the rest are the link's query parameters. */
+  /** `id` is the session or other object that the action changes. The other values are the link's query parameters. */
   actionParams?: Record<string, string>;
 }

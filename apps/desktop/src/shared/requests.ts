@@ -57,8 +57,8 @@ import type { SendMessageOptions, SessionCommand, SessionCommandAnswer } from '.
 import type { SettingRequests } from './setting-requests.ts';
 
 /**
- * What a page may ask of the main process, or tell it: the arguments and the answer of each channel.
- * The members of `appBridge` and the handlers take their types from here.
+ * The requests that a page can send to the main process, with the arguments and the answer of each channel. The members
+ * of `appBridge` and the handlers take their types from here.
  */
 export interface Requests extends SettingRequests {
   [IPC_CHANNELS.GET_SESSIONS](): Session[];
@@ -70,7 +70,7 @@ export interface Requests extends SettingRequests {
   ): Session;
   [IPC_CHANNELS.DELETE_SESSION](sessionId: string): void;
   [IPC_CHANNELS.GET_SESSION_MESSAGES](sessionId: string): Session | null;
-  /** Resolves as soon as the send has begun. The turn itself arrives as session events. */
+  /** Resolves as soon as the message is on its way. The agent's answer arrives as session events. */
   [IPC_CHANNELS.SEND_MESSAGE](
     sessionId: string,
     message: string,
@@ -91,7 +91,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.GET_PENDING_PLAN_EXECUTION](sessionId: string): PendingPlanExecution | null;
   [IPC_CHANNELS.GET_SESSION_FILES](sessionId: string): SessionFile[];
   [IPC_CHANNELS.GET_SESSION_NOTES](sessionId: string): string;
-  /** `read` is the text that was edited. What others have written since then is kept. */
+  /** `read` is the text that the user began to edit. What others have written since then is kept. */
   [IPC_CHANNELS.SET_SESSION_NOTES](sessionId: string, content: string, read: string): void;
   [IPC_CHANNELS.WATCH_SESSION_FILES](sessionId: string): void;
   [IPC_CHANNELS.UNWATCH_SESSION_FILES](): void;
@@ -106,9 +106,11 @@ export interface Requests extends SettingRequests {
   ): void;
 
   [IPC_CHANNELS.GET_WORKSPACES](): Workspace[];
-  /** Without a name, a folder that is a workspace keeps its own, and any other gives the workspace the folder's. */
+  /**
+   * Without a name, a folder that already is a workspace keeps its name, and a new workspace gets the folder's name.
+   */
   [IPC_CHANNELS.CREATE_WORKSPACE](folderPath: string, name?: string): Workspace;
-  /** Looks in `parent`, or else in the default folder of workspaces. */
+  /** Looks for a folder of that name in `parent`, or else in the default folder of workspaces. */
   [IPC_CHANNELS.CHECK_WORKSPACE_SLUG](slug: string, parent?: string): { exists: boolean; path: string };
 
   [IPC_CHANNELS.GET_WINDOW_WORKSPACE](): string | null;
@@ -118,7 +120,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.SWITCH_WORKSPACE](workspaceId: string): void;
   [IPC_CHANNELS.CLOSE_WINDOW](): void;
   [IPC_CHANNELS.WINDOW_CONFIRM_CLOSE](): void;
-  /** The window stays: the page has closed a dialog in its place. */
+  /** The window stays open, because the page has closed a dialog instead. */
   [IPC_CHANNELS.WINDOW_CANCEL_CLOSE](): void;
   [IPC_CHANNELS.WINDOW_SET_TRAFFIC_LIGHTS](visible: boolean): void;
   [IPC_CHANNELS.WINDOW_GET_FOCUS_STATE](): boolean;
@@ -133,7 +135,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.FS_SEARCH](basePath: string, query: string): FileSearchResult[];
   [IPC_CHANNELS.OPEN_FOLDER_DIALOG](): string | null;
 
-  /** The page does not wait for this one. */
+  /** The page does not wait for an answer. */
   [IPC_CHANNELS.DEBUG_LOG](...values: unknown[]): void;
 
   /** True for dark colours. */
@@ -144,7 +146,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.THEME_BROADCAST_PREFERENCES](preferences: ThemePreferences): void;
   [IPC_CHANNELS.THEME_GET_WORKSPACE_COLOR_THEME](workspaceId: string): string | null;
   [IPC_CHANNELS.THEME_SET_WORKSPACE_COLOR_THEME](workspaceId: string, themeId: string | null): void;
-  /** By workspace id; a workspace without a theme of its own has none here. */
+  /** The themes by workspace id. A workspace without its own theme has undefined. */
   [IPC_CHANNELS.THEME_GET_ALL_WORKSPACE_THEMES](): Record<string, string | undefined>;
   [IPC_CHANNELS.THEME_BROADCAST_WORKSPACE_THEME](workspaceId: string, themeId: string | null): void;
 
@@ -185,7 +187,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.MENU_SELECT_ALL](): void;
 
   [IPC_CHANNELS.LOGOUT](): void;
-  /** True when the person agreed. */
+  /** True if the user agreed. */
   [IPC_CHANNELS.SHOW_LOGOUT_CONFIRMATION](): boolean;
   [IPC_CHANNELS.SHOW_DELETE_SESSION_CONFIRMATION](name: string): boolean;
   [IPC_CHANNELS.CREDENTIAL_HEALTH_CHECK](): CredentialHealthStatus;
@@ -206,7 +208,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.LLM_CONNECTION_DELETE](slug: string): Outcome;
   [IPC_CHANNELS.LLM_CONNECTION_TEST](slug: string): Outcome;
   [IPC_CHANNELS.LLM_CONNECTION_SET_DEFAULT](slug: string): Outcome;
-  /** Without a slug, the workspace follows the application's default again. */
+  /** Null makes the workspace use the application's default connection again. */
   [IPC_CHANNELS.LLM_CONNECTION_SET_WORKSPACE_DEFAULT](workspaceId: string, slug: string | null): Outcome;
   [IPC_CHANNELS.LLM_CONNECTION_REFRESH_MODELS](slug: string): Outcome;
   [IPC_CHANNELS.SETUP_LLM_CONNECTION](setup: LlmConnectionSetup): Outcome;
@@ -226,7 +228,7 @@ export interface Requests extends SettingRequests {
     hasRefreshToken?: boolean;
   };
   [IPC_CHANNELS.CHATGPT_LOGOUT](connectionSlug: string): Outcome;
-  /** Resolves once the sign-in has ended. The code to show comes before that, as an event. */
+  /** Resolves once the sign-in has ended. The code to show arrives before that, as an event. */
   [IPC_CHANNELS.COPILOT_START_OAUTH](connectionSlug: string): Outcome;
   [IPC_CHANNELS.COPILOT_CANCEL_OAUTH](): Outcome;
   [IPC_CHANNELS.COPILOT_GET_AUTH_STATUS](connectionSlug: string): { authenticated: boolean };
@@ -235,14 +237,14 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.PREFERENCES_READ](): { content: string; exists: boolean; path: string };
   [IPC_CHANNELS.PREFERENCES_WRITE](content: string): Outcome;
   /**
-   * Changes these fields and nothing else. An empty one is removed. `readNotes` are the notes that were edited: what
-   * others have written in them since then is kept.
+   * Changes only the given fields, and removes the empty ones. `readNotes` are the notes that the user began to edit.
+   * What others have written in them since then is kept.
    */
   [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE](changes: Partial<Profile>, readNotes?: string): void;
   [IPC_CHANNELS.DRAFTS_GET](sessionId: string): string | null;
   [IPC_CHANNELS.DRAFTS_SET](sessionId: string, text: string): void;
   [IPC_CHANNELS.DRAFTS_DELETE](sessionId: string): void;
-  /** By session id. */
+  /** The drafts by session id. */
   [IPC_CHANNELS.DRAFTS_GET_ALL](): Record<string, string>;
 
   [IPC_CHANNELS.SOURCES_GET](workspaceId: string): LoadedSource[];
@@ -250,7 +252,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.SOURCES_DELETE](workspaceId: string, sourceSlug: string): void;
   [IPC_CHANNELS.SOURCES_START_OAUTH](workspaceId: string, sourceSlug: string): Outcome;
   [IPC_CHANNELS.SOURCES_SAVE_CREDENTIALS](workspaceId: string, sourceSlug: string, credential: string): void;
-  /** Null for a missing file; a damaged one fails, as does a workspace's. */
+  /** Null for a missing file. Fails for a damaged one, like WORKSPACE_GET_PERMISSIONS. */
   [IPC_CHANNELS.SOURCES_GET_PERMISSIONS](workspaceId: string, sourceSlug: string): PermissionsConfigFile | null;
   [IPC_CHANNELS.SOURCES_GET_MCP_TOOLS](workspaceId: string, sourceSlug: string): McpToolsResult;
   [IPC_CHANNELS.WORKSPACE_GET_PERMISSIONS](workspaceId: string): PermissionsConfigFile | null;
@@ -269,7 +271,9 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.AGENTS_LIST](workspaceId: string): AgentSummary[];
   [IPC_CHANNELS.AGENTS_GET](slug: string): AgentDefinition | null;
   [IPC_CHANNELS.AGENTS_CREATE](options: CreateAgentOptions): AgentDefinition;
-  /** `readPrompt` is the system prompt that was edited. What others have written in it since then is kept. */
+  /**
+   * `readPrompt` is the system prompt that the user began to edit. What others have written in it since then is kept.
+   */
   [IPC_CHANNELS.AGENTS_UPDATE](slug: string, updates: UpdateAgentOptions, readPrompt?: string): AgentDefinition | null;
   [IPC_CHANNELS.AGENTS_DELETE](slug: string): boolean;
   [IPC_CHANNELS.GOALS_LIST](agentSlug: string): Objective[];
@@ -295,7 +299,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.STATUSES_REORDER](workspaceId: string, orderedIds: string[]): void;
   [IPC_CHANNELS.LABELS_LIST](workspaceId: string): LabelConfig[];
   [IPC_CHANNELS.LABELS_CREATE](workspaceId: string, input: CreateLabelInput): LabelConfig;
-  /** `stripped`: how many sessions lost the label. */
+  /** `stripped` is the number of sessions that had the label. */
   [IPC_CHANNELS.LABELS_DELETE](workspaceId: string, labelId: string): { stripped: number };
   [IPC_CHANNELS.VIEWS_LIST](workspaceId: string): ViewConfig[];
   [IPC_CHANNELS.VIEWS_SAVE](workspaceId: string, views: ViewConfig[]): void;
@@ -309,7 +313,7 @@ export interface Requests extends SettingRequests {
   ): void;
 
   [IPC_CHANNELS.TOOL_ICONS_GET_MAPPINGS](): ToolIconMapping[];
-  /** Of the file that holds the mappings. */
+  /** The path of the file with the mappings. */
   [IPC_CHANNELS.TOOL_ICONS_GET_PATH](): string;
   [IPC_CHANNELS.LOGO_GET_URL](serviceUrl: string, provider?: string): string | null;
 

@@ -29,7 +29,7 @@ test.each([
   view.agents('scout'),
   view.agentTeam('t1'),
   view.settings('labels'),
-])('%s reads back as it was built', (route) => expect(normalised(route)).toBe(route));
+])('%s is parsed, and built again unchanged', (route) => expect(normalised(route)).toBe(route));
 
 const HARD_NAMES = ['議事録', 'a b', 'a/b', 'a\\b', '仕事／私用', '100%', '50%25', 'C#', 'why?', 'R&D+', '🍣'];
 
@@ -51,7 +51,7 @@ test.each(HARD_NAMES)('every route keeps the name "%s"', (name) => {
 
 test.each([
   ['settings', 'settings/app'],
-  // Older versions wrote names as they are.
+  // Older versions did not encode names.
   ['skills/skill/議事録 2', view.skills('議事録 2')],
   ['sources/source/100%', view.sources({ sourceSlug: '100%' })],
   ['flagged//session/s1/more/', 'flagged/session/s1'],
@@ -78,9 +78,9 @@ test.each([
   [action.renameSession('s1', 'A&B'), { name: 'rename-session', id: 's1', params: { name: 'A&B' } }],
   [action.copyToClipboard('a+b c'), { params: { text: 'a+b c' } }],
   ['action/copy?text=a&text=b?c', { params: { text: 'b' } }],
-])('%s gives its values back', (route, parsed) => expect(parseRoute(route)).toMatchObject(parsed));
+])('%s is parsed into its name and parameters', (route, parsed) => expect(parseRoute(route)).toMatchObject(parsed));
 
-test('the address keeps what the window was opened with', () => {
+test('the address keeps the parameters with which the window was opened', () => {
   const state = parseRouteToNavigationState('label/a%20b', 'files/docs/readme.md');
   expect(state).toMatchObject({ filter: { labelId: 'a b' }, rightSidebar: { type: 'files', path: 'docs/readme.md' } });
   expect(state && buildUrlWithState(state, '?workspaceId=w&focused=true&route=old')).toBe(

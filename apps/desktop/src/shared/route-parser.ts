@@ -12,7 +12,7 @@ export interface ParsedActionRoute {
 
 export type ParsedRoute = ParsedActionRoute | { type: 'view'; state: NavigationState };
 
-/** Null for a text that is no route. Whether what it names exists is not looked at. */
+/** Returns null for a text that is no route. Does not check whether the named session, source or agent exists. */
 export function parseRoute(route: string): ParsedRoute | null {
   const state = parseRouteToNavigationState(route);
   if (state) return { type: 'view', state };
@@ -22,14 +22,14 @@ export function parseRoute(route: string): ParsedRoute | null {
   return { type: 'action', name, id, params: Object.fromEntries(new URLSearchParams(query)) };
 }
 
-/** Null for an action, and for a text that is no route. */
+/** Returns null for an action, and for a text that is no route. */
 export function parseRouteToNavigationState(route: string, sidebar?: string | null): NavigationState | null {
   const state = route.startsWith('/') ? null : parseView(segmentsOf(route));
   const rightSidebar = parseRightSidebarParam(sidebar);
   return state && rightSidebar ? { ...state, rightSidebar } : state;
 }
 
-/** The right sidebar is no part of a route. */
+/** A route does not contain the right sidebar. */
 export function buildRouteFromNavigationState(state: NavigationState): Route {
   switch (state.navigator) {
     case 'sessions':
@@ -72,7 +72,7 @@ export function buildRightSidebarParam(panel?: RightSidebarPanel): string | unde
   return panel.type === 'files' && panel.path ? `files/${panel.path}` : panel.type;
 }
 
-/** The query of a window's address that brings the state back. What else `query` says stays. */
+/** Returns `query` with the parameters that bring the state back. Its other parameters stay. */
 export function buildUrlWithState(state: NavigationState, query = ''): string {
   const params = new URLSearchParams(query);
   const sidebar = buildRightSidebarParam(state.rightSidebar);
@@ -83,8 +83,8 @@ export function buildUrlWithState(state: NavigationState, query = ''): string {
 }
 
 /**
- * The names in a path, decoded. There are none if an escape in it is broken. A "%" that begins no escape stands for
- * itself, because older versions did not encode every name.
+ * Returns the decoded names in a path, or none if one of its escapes is broken. A "%" that begins no escape is kept,
+ * because older versions did not encode every name.
  */
 export function segmentsOf(path: string): string[] {
   const segments = path.split('/').filter(Boolean);

@@ -2,7 +2,10 @@ import type { PermissionMode } from '@zorva-agent/core';
 import type { SourceFilter } from './navigation.ts';
 import type { SettingsSubpage } from './settings-pages.ts';
 
-/** Names a view or an action: in links, in the window's address and in its history. Only the parser judges it. */
+/**
+ * Identifies a view or an action, in links and in a window's address and history. The type allows any text, and
+ * `parseRoute` checks it.
+ */
 export type Route = string;
 
 interface NewSession {
@@ -51,7 +54,7 @@ export const routes = {
     skills: (skillSlug?: string) => select('skills', 'skill', skillSlug),
     agents: (agentSlug?: string) => select('agents', 'agent', agentSlug),
     agentTeam: (teamId: string): Route => path('agents', 'team', teamId),
-    /** Without a subpage: the one that was shown last. */
+    /** Without a subpage, the route opens the one that was shown last. */
     settings: (subpage?: SettingsSubpage): Route => (subpage ? `settings/${subpage}` : 'settings'),
   },
 } as const;

@@ -3,14 +3,14 @@ import { permissionMode, thinkingLevel } from '@zorva-agent/shared/validation/va
 import * as z from 'zod';
 import type { Outcome } from './records.ts';
 
-/** Goes with one user message and holds for its turn only. */
+/** The options of one user message. They apply only to its own turn. */
 export interface SendMessageOptions {
-  /** Thinks at the level "max", whatever the session's own level is. */
+  /** The model thinks at the level "max", whatever the session's own level is. */
   ultrathinkEnabled?: boolean;
-  /** Skills that the message mentions; the sources they need are enabled before the turn. */
+  /** The skills that the message mentions. The sources that they need are enabled before the turn. */
   skillSlugs?: string[];
   badges?: ContentBadge[];
-  /** The id under which the page already shows the message. Its events repeat it. */
+  /** The id under which the page already shows the message. The events about the message repeat it. */
   optimisticMessageId?: string;
 }
 
@@ -21,7 +21,7 @@ function command<Type extends string, Fields extends z.ZodRawShape>(type: Type, 
   return z.object({ type: z.literal(type), ...fields });
 }
 
-/** Sets fields of one session. `eventOfCommand` says which. */
+/** Commands that only set fields of one session. `eventOfCommand` says which. */
 const changeCommand = z.discriminatedUnion('type', [
   command('flag', {}),
   command('unflag', {}),
@@ -38,13 +38,13 @@ const changeCommand = z.discriminatedUnion('type', [
   command('updateWorkingDirectory', { dir: text }),
 ]);
 
-/** Changes one session, or asks something about it. */
+/** A command changes one session, or asks something about it. */
 export const sessionCommand = z.discriminatedUnion(
   'type',
   [
     changeCommand,
     command('markRead', {}),
-    /** With an empty session id, no session of the workspace is being viewed any more. */
+    /** With an empty session id, the user no longer looks at any session of the workspace. */
     command('setActiveViewing', { workspaceId: text }),
     command('showInFinder', {}),
     command('copyPath', {}),
@@ -58,7 +58,7 @@ export const sessionCommand = z.discriminatedUnion(
     command('markCompactionComplete', {}),
     command('clearPendingPlanExecution', {}),
     command('getSessionFamily', {}),
-    /** Concerns the listed sessions, not the one that the command is sent to. */
+    /** Changes the listed sessions, not the one that the command is sent to. */
     command('updateSiblingOrder', { orderedSessionIds: texts }),
     command('archiveCascade', {}),
     command('deleteCascade', {}),
@@ -87,5 +87,5 @@ export type SessionCommandAnswer<Type extends SessionCommand['type'] = SessionCo
 
 export type ShareResult = Outcome<{ url?: string }>;
 
-/** Without a title, the session has been renamed meanwhile, and keeps that name. */
+/** Without a title, the session keeps its name, because it was renamed meanwhile. */
 export type RefreshTitleResult = Outcome<{ title?: string }>;

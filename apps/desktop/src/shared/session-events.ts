@@ -14,27 +14,27 @@ import type {
 import type { PageHeader, SessionStatus } from './session.ts';
 import type { ChangeCommand } from './session-commands.ts';
 
-/** What happens to a session, told to every window of its workspace. */
+/** What happens to a session. Every window of its workspace receives it. */
 export type SessionEvent = ({ sessionId: string } & EventContent) | { type: 'sessions_reordered' };
 
-/** What is told. The session's id is added when the event is sent. */
+/** An event without the session's id, which is added when the event is sent. */
 export type EventContent = TurnContent | TurnEnd | TurnProgress | UserRequest | SessionChange | SessionListChange;
 
-/** Where in a turn a piece belongs. */
+/** Where a text or a tool call belongs in a turn. */
 interface Place {
   /** Groups all events of one assistant turn. */
   turnId?: string;
   /** The enclosing tool call, for the text and the tools of a sub-agent. */
   parentToolUseId?: string;
-  /** Time of the stored message. Pages take it over, so that the order stays the same after a reload. */
+  /** The time of the stored message. Pages use it too, so that the order stays the same after a reload. */
   timestamp?: number;
 }
 
 type TurnContent =
   | { type: 'text_delta'; delta: string; turnId?: string }
-  /** `isIntermediate`: text between tool calls, not the turn's answer. */
+  /** `isIntermediate` marks a text between tool calls, which is not the turn's answer. */
   | ({ type: 'text_complete'; text: string; isIntermediate?: boolean } & Place)
-  /** Comes a second time for a call whose input was not known at first. */
+  /** Sent a second time for a call whose input was not known at first. */
   | ({
       type: 'tool_start';
       toolUseId: string;
@@ -64,11 +64,11 @@ type TurnContent =
   | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number; turnId?: string };
 
 type TurnEnd =
-  /** An absent `hasUnread` leaves the mark as it is. */
+  /** If `hasUnread` is absent, the unread mark stays as it is. */
   | { type: 'complete'; tokenUsage?: TokenUsage; hasUnread?: boolean }
-  /** Without a message, the stop leaves no trace in the conversation. */
+  /** Without `message`, the conversation does not show the stop. */
   | { type: 'interrupted'; message?: Message }
-  /** `refusedMessageId`: the page's id of a message that was not taken. */
+  /** `refusedMessageId` is the page's id of a message that was not accepted. */
   | { type: 'error'; error: string; timestamp?: number; refusedMessageId?: string }
   | { type: 'typed_error'; error: TypedError; timestamp?: number };
 
@@ -87,11 +87,11 @@ type TurnProgress =
 
 type UserRequest =
   | { type: 'permission_request'; request: PermissionRequest }
-  /** The question was answered, in any window, or its turn has ended. */
+  /** The user has answered the question in one of the windows, or its turn has ended. */
   | { type: 'permission_resolved'; requestId: string }
   | { type: 'plan_submitted'; message: Message }
   | { type: 'auth_request'; message: Message; request: AuthRequest }
-  /** The user has seen another address than the source has by now, and is asked anew. */
+  /** The source's address has changed since the user saw the request. So the user is asked again. */
   | { type: 'auth_address_changed'; requestId: string; sourceUrl?: string; error: string }
   | { type: 'auth_completed'; requestId: string; success: boolean; cancelled?: boolean; error?: string };
 
@@ -106,14 +106,14 @@ type SessionChange =
   | { type: 'title_generated'; title: string }
   | { type: 'title_regenerating'; isRegenerating: boolean }
   | { type: 'async_operation'; isOngoing: boolean }
-  /** The session's file could not be written. Its changes stand all the same. */
+  /** The session's file could not be written. The changes stay, and are visible in the windows. */
   | { type: 'save_failed'; error: string }
-  /** Others have written messages into the session's file, such as another instance. */
+  /** Another program, such as a second instance of the application, has written messages into the session's file. */
   | { type: 'conversation_changed'; summary: Partial<PageHeader> }
-  /** The name was changed in the session's file, not by the application. */
+  /** Another program has changed the name in the session's file. */
   | { type: 'name_changed'; name?: string }
   | { type: 'working_directory_changed'; workingDirectory: string }
-  /** Null: the workspace's or the connection's default. */
+  /** Null stands for the default of the workspace or the connection. */
   | { type: 'session_model_changed'; model: string | null }
   | { type: 'connection_changed'; connectionSlug: string }
   | { type: 'permission_mode_changed'; permissionMode: PermissionMode }
@@ -140,8 +140,8 @@ export interface PermissionRequest extends BasePermissionRequest {
   sessionId: string;
 }
 
-// What a command changes in a session. The main process stores it and tells the windows, and the page that sends the
-// command shows it without waiting for them.
+// What a command changes in a session. The main process stores the change and sends the event to the windows. The page
+// that sends the command shows the change at once.
 
 export function eventOfCommand(command: ChangeCommand): EventContent {
   switch (command.type) {
@@ -174,7 +174,7 @@ export function eventOfCommand(command: ChangeCommand): EventContent {
   }
 }
 
-/** The stored fields that an event sets, whatever the session was before. */
+/** The stored fields that an event sets. They do not depend on the session's earlier state. */
 export function changedFields(event: EventContent): Partial<SessionPersistentFields> {
   switch (event.type) {
     case 'title_generated':

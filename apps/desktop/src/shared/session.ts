@@ -1,8 +1,8 @@
 import type { Message, SessionHeader } from '@zorva-agent/core';
 
 /**
- * A session as the pages hold it: what its file says about it, and what is going on. In a list, `messages` is empty;
- * opening the session brings them.
+ * A session in the pages: the header of its file, and its current state. In a list `messages` is empty. Opening the
+ * session loads them.
  */
 export interface Session extends Partial<PageHeader> {
   id: string;
@@ -12,17 +12,17 @@ export interface Session extends Partial<PageHeader> {
   messages: Message[];
   isProcessing: boolean;
   sessionFolderPath?: string;
-  /** The agent for whose run the session was created. */
+  /** The agent for which the session was created. */
   agentSlug?: string;
 
-  // Only pages set the rest, from session events.
+  // Only the pages set the following fields, from session events.
   currentStatus?: { message: string; statusType?: string };
-  /** A share or a new title is on its way. */
+  /** The session is being shared, or is getting a new title. */
   isAsyncOperationOngoing?: boolean;
   isRegeneratingTitle?: boolean;
 }
 
-/** What pages are told of a session's file. */
+/** The fields of a session file's header that pages receive. */
 export type PageHeader = Omit<
   SessionHeader,
   'workspaceRootPath' | 'sdkSessionId' | 'lastUsedAt' | 'connectionLocked' | 'pendingPlanExecution'
@@ -31,11 +31,13 @@ export type PageHeader = Omit<
 /** Id of one of the workspace's session statuses. */
 export type SessionStatus = string;
 
-/** What is absent comes from the workspace's defaults. */
+/** Absent options come from the workspace's defaults. */
 export interface CreateSessionOptions extends Pick<Session, Chosen> {
-  /** An absolute path, "user_default" for the workspace's own, or "none". */
+  /** An absolute path, "user_default" for the workspace's own folder, or "none". */
   workingDirectory?: string;
-  /** "mini" gives a small agent, and a session that is done after its turn; anything else the full prompt. */
+  /**
+   * "mini" starts a small agent, and the session is done after one turn. Any other value gives the full system prompt.
+   */
   systemPromptPreset?: string;
 }
 

@@ -1,4 +1,4 @@
-/** The settings pages in the order in which every list of them is shown. */
+/** The settings pages, in the order in which all lists show them. */
 export const SETTINGS_PAGES = [
   { id: 'app', label: 'アプリ', description: '通知とアップデート' },
   { id: 'ai', label: 'AI', description: 'モデル、思考、接続' },

@@ -1,5 +1,5 @@
-// Everything that a page exchanges with the main process, under one roof. Pages load this module: what it takes as a
-// value has no file, process or network code behind it.
+// Re-exports everything that a page exchanges with the main process. Pages load this module, so the modules whose
+// values it exports must not use files, processes or the network.
 
 export type {
   AuthRequest,
