@@ -67,9 +67,13 @@ function noWorkspace(): never {
   throw new Error('No workspace');
 }
 
-/** The agents of the calling window's workspace, and their goals. The store refuses a slug that is no folder's name. */
+/**
+ * The agents of the calling window's workspace, and their goals. The store refuses a slug that cannot name a folder.
+ */
 export function agentHandlers({ windows, sessions }: Services) {
-  /** The work in the sender's workspace, or the answer for a window that has none. */
+  /**
+   * Runs `work` for the workspace of the calling window. A window without a workspace gets the answer of `otherwise`.
+   */
   const inWorkspace =
     <Args extends unknown[], Answer>(
       otherwise: () => NoInfer<Answer>,
@@ -80,7 +84,7 @@ export function agentHandlers({ windows, sessions }: Services) {
       return workspaceId ? work(workspaceId, ...args) : otherwise();
     };
 
-  /** Windows and heartbeats follow. */
+  /** After a successful change, restarts the heartbeats and tells the windows. */
   const announced =
     <Args extends unknown[], Answer>(change: (workspaceId: string, ...args: Args) => Answer) =>
     (workspaceId: string, ...args: Args) => {

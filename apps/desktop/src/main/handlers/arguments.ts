@@ -30,7 +30,7 @@ export function taking<Schemas extends z.ZodType[], Answer>(
     handler(page, ...(schemas.map((schema, at) => check(schema, args[at])) as Checked<Schemas>));
 }
 
-/** The failure says where the value is wrong, and does not quote it: it may be a key. */
+/** The failure says where the value is wrong. It does not quote the value, which can be a key. */
 export function check<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   const { success, data, error } = schema.safeParse(value);
   if (success) return data;
@@ -38,7 +38,7 @@ export function check<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   throw new Error(path.length > 0 ? `${message} (at ${path.join('.')})` : message);
 }
 
-/** By its id or its name. */
+/** Finds a workspace by its id or its name. */
 export function getWorkspaceOrThrow(workspaceId: string, failure = `Workspace not found: ${workspaceId}`): Workspace {
   const workspace = getWorkspaceByNameOrId(workspaceId);
   if (!workspace) throw new Error(failure);

@@ -60,7 +60,7 @@ describe('setting up', () => {
     expect(await storedKey()).toBeNull();
   });
 
-  test('a key stays with its address', async () => {
+  test('a new address removes the key, and other changes keep it', async () => {
     const { bridge } = await startHandlers();
     const keyAfter = async (
       change: (stored: NonNullable<Awaited<ReturnType<typeof bridge.getLlmConnection>>>) => unknown,
@@ -79,7 +79,7 @@ describe('setting up', () => {
     ]);
   });
 
-  test("a sign-in's tokens outlast the set-up that follows it", async () => {
+  test('the set-up after a sign-in keeps its tokens', async () => {
     const { bridge } = await startHandlers();
     const tokens = { accessToken: 'access', refreshToken: 'refresh' };
     await getCredentialManager().setLlmOAuth('claude-max', tokens);
@@ -88,7 +88,7 @@ describe('setting up', () => {
     expect(await bridge.exchangeClaudeCode('code', 'claude-max')).toEqual(failure('OAuth session expired'));
   });
 
-  test("a workspace's model goes when its connection does not offer it", async () => {
+  test("a workspace's model is removed when its connection does not offer it", async () => {
     const { bridge, workspace } = await startHandlers();
     await bridge.setupLlmConnection(gateway);
     await bridge.setupLlmConnection({ ...gateway, slug: 'anthropic-api-2', models: ['b', 'c'] });
@@ -111,7 +111,7 @@ describe('setting up', () => {
 });
 
 describe('testing', () => {
-  test('each model is asked, with the key where a conversation has it', async () => {
+  test('each model is asked, with the key in the same header as in a conversation', async () => {
     const { bridge } = await startHandlers();
     const provider = await startFakeProvider({ apiKey: KEY });
     onTestFinished(() => provider.close());
@@ -179,7 +179,7 @@ describe('testing', () => {
     expect(await bridge.testOpenAiConnection(KEY, await refusing(status, body), ['a', 'b'])).toEqual(failure(error));
   });
 
-  test('a server that is not there, one that points elsewhere and one that is silent', async () => {
+  test('a server that is missing, that redirects or that does not answer', async () => {
     const { bridge } = await startHandlers();
     const elsewhere = vi.fn<RequestListener>((_, response) => response.end('{}'));
     const location = await serve(elsewhere);

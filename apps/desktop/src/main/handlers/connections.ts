@@ -48,7 +48,8 @@ const modelIds = z
   .transform((ids) => ids.filter(Boolean));
 
 export function connectionHandlers({ windows }: Services) {
-  // The watcher of the configuration sees only the list: not which one is the default, nor who has a key.
+  // Tells the windows of every change, because the watcher of the configuration sees neither a new default nor a new
+  // key.
   const changing = (label: string, change: () => void | Promise<void>) =>
     asOutcome(label, async () => {
       const oldDefault = getDefaultLlmConnection();
@@ -81,8 +82,8 @@ export function connectionHandlers({ windows }: Services) {
     [IPC_CHANNELS.LLM_CONNECTION_DELETE]: taking([text], (_, slug) =>
       changing('Failed to delete LLM connection', async () => {
         if (!deleteLlmConnection(slug)) throw new Error('Connection not found');
-        followDefaultConnection(); // as the workspaces that had chosen it do now
-        await getCredentialManager().deleteLlmCredentials(slug); // gone for certain when the page hears of it
+        followDefaultConnection(); // the workspaces that had chosen it use the default now
+        await getCredentialManager().deleteLlmCredentials(slug); // finished before the page gets its answer
       }),
     ),
     [IPC_CHANNELS.LLM_CONNECTION_SET_DEFAULT]: taking([text], (_, slug) =>

@@ -36,10 +36,10 @@ test.each([
   [join(CONFIG_DIR, 'shell/browser/Default/Cookies'), 'sensitive'],
 ])('the guard refuses %s', (path, reason) => expect(validateFilePath(path)).rejects.toThrow(reason));
 
-test('on Windows the guard does not look at another machine', () =>
+test("on Windows the guard refuses another machine's files without contacting it", () =>
   expect(validateFilePath('\\\\host\\share\\a.png', 'win32')).rejects.toThrow('outside'));
 
-test('the guard judges where a link leads, and as the disk spells', async () => {
+test('the guard judges a link by its target, and ignores case where the disk does', async () => {
   symlinkSync('/etc/hosts', inHome('out.txt'));
   symlinkSync(writeFile(inHome('.ssh/id_rsa')), inHome('harmless.txt'));
   await expect(validateFilePath('~/out.txt')).rejects.toThrow('outside');
@@ -53,7 +53,7 @@ test('the guard judges where a link leads, and as the disk spells', async () => 
   expect(await validateFilePath('~/a.md')).toBe(file);
 });
 
-test('what the person has chosen may be read, but not what a file or a link makes of it', async () => {
+test('a page reads files in a folder that the user has chosen, but not in one that only a file or a link names', async () => {
   const { bridge, workspace } = await startHandlers();
   const outside = realpathSync(mkdtempSync('/var/tmp/chosen-'));
   onTestFinished(() => rmSync(outside, { recursive: true }));

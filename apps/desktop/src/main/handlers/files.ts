@@ -19,10 +19,13 @@ import type { Handlers, Services } from './types.ts';
 
 const OPENED_SCHEMES = ['http', 'https', 'mailto', 'ridodadoz'];
 
-/** What a page can show by itself. */
+/** The files that a page can show itself. */
 const SHOWN_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg', '.bmp', '.ico', '.pdf'];
 
-/** An answer can name any file as its image, and the page gets it in one piece. */
+/**
+ * The largest file that a page can read. A page gets a file in one piece, and an agent's answer can name any file as an
+ * image.
+ */
 const MAX_READ_BYTES = 100 * 1024 ** 2;
 
 export function fileHandlers({ shell, windows }: Services) {
@@ -73,7 +76,7 @@ export function fileHandlers({ shell, windows }: Services) {
   } satisfies Partial<Handlers>;
 }
 
-/** A handler that does something with one path, once the guard has let it through. */
+/** A handler for one path. It runs only if the guard allows the path. */
 function withPath<Value>(failure: string, use: (path: string) => Promise<Value>, prepare = (path: string) => path) {
   return taking([text], (_, path) => failingAs(failure, async () => use(await validateFilePath(prepare(path)))));
 }
@@ -84,7 +87,7 @@ function toAbsolute(path: string): string {
 
 async function readWhole(path: string): Promise<Buffer> {
   const found = await stat(path);
-  // Reading a pipe never ends, and takes one of the few threads that all work on files shares.
+  // Reading a pipe may never end. It would block one of the few threads that do all work on files.
   if (found.isFIFO()) throw new Error('ファイルではありません。');
   if (found.size > MAX_READ_BYTES) throw new Error('ファイルが大きすぎるため、プレビューできません。');
   return readFile(path);

@@ -4,8 +4,8 @@ import type { SessionFile } from '../../shared/records.ts';
 import { orElse } from './replies.ts';
 
 /**
- * All that is in a folder, folders first and then by name. Left out: what is hidden, what `shows` refuses, and what cannot
- * be read. Links to folders are not entered.
+ * Lists a folder with all its subfolders, folders first and then by name. Leaves out hidden entries, those that `shows`
+ * refuses and those that cannot be read. Does not follow links to folders.
  */
 export async function scanDirectory(
   folder: string,

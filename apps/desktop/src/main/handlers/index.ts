@@ -20,7 +20,9 @@ import { workspaceImageHandlers } from './workspace-images.ts';
 import { workspaceSettingsHandlers } from './workspace-settings.ts';
 import { workspaceHandlers } from './workspaces.ts';
 
-/** Once, before the first window. A channel that no subject answers does not compile. */
+/**
+ * Registers all handlers. Call it once, before the first window opens. A channel without a handler does not compile.
+ */
 export function registerIpcHandlers(bridge: Bridge, services: Services): void {
   const handlers: Omit<Handlers, keyof SettingRequests> = {
     ...agentHandlers(services),

@@ -12,7 +12,7 @@ import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { asOutcome } from './replies.ts';
 import type { Handlers } from './types.ts';
 
-/** What needs a connection to an MCP server. */
+/** The requests that need a connection to an MCP server. */
 export function mcpHandlers() {
   return {
     [IPC_CHANNELS.SOURCES_GET_MCP_TOOLS]: taking([text, text], (_, workspaceId, slug) =>
@@ -32,7 +32,7 @@ export function mcpHandlers() {
         const tools = result.tools.map(({ name, description, annotations }) => ({
           name,
           description,
-          // As the runtime names it.
+          // The rules apply to the name that the agent runtime gives the tool.
           allowed: isMcpToolAllowedInExploreMode(
             `mcp__${toServerName(slug)}__${name.replace(/[^\w-]/g, '_')}`,
             rules,

@@ -3,7 +3,7 @@ import { realpath, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { openPath, revealPath } from '@zorva-agent/shell';
 
-/** Opening these runs them, installs them, or follows them to something that may. */
+/** Opening a file of these types runs it, installs it, or opens another file that may do so. */
 const RUNNABLE = (
   'app appimage bat cmd com command deb desktop exe fileloc flatpakref inetloc jar jnlp lnk mpkg msi pkg ps1 rpm run ' +
   'scpt snap terminal tool url webloc workflow'
@@ -14,7 +14,10 @@ const RUNNABLE_ON_WINDOWS = (
   'vb vbe vbs ws wsf wsh'
 ).split(' ');
 
-/** With its usual application. An agent may have written the file: what the system would run is only shown in its folder. */
+/**
+ * Opens a file with its usual application. A file that the system would run is only shown in its folder, because an
+ * agent may have written it.
+ */
 export async function openFile(path: string): Promise<void> {
   if (!existsSync(path)) throw new Error(`File not found: ${path}`);
   const file = await realpath(path);
@@ -29,7 +32,7 @@ export async function showInFolder(path: string): Promise<void> {
 }
 
 export async function isRunnable(path: string, platform = process.platform): Promise<boolean> {
-  // Windows drops dots and blanks at the end of a name.
+  // Windows ignores dots and spaces at the end of a name.
   const extension = extname(path.replace(/[. ]+$/, ''))
     .slice(1)
     .toLowerCase();

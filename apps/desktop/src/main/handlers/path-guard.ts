@@ -6,8 +6,9 @@ import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { followLinks, paths } from '@zorva-agent/shared/utils';
 import { getChosenPaths } from '../chosen-folders.ts';
 
-// Paths come to a page from the conversation, and so from anybody. It may have what lies in the home folder, in the
-// temporary one and in those that the person has chosen, less keys and credentials.
+// Decides which files a page can read. Its paths come from conversations, and so anybody can have written them. Allowed
+// are the home folder, the temporary folder and the folders that the user has chosen, but no keys or credentials in
+// them.
 
 const SENSITIVE = [
   /\.(ssh|gnupg|codex-home|copilot-config)[/\\]/,
@@ -20,14 +21,15 @@ const SENSITIVE = [
 
 const OUTSIDE = 'Access denied: file path is outside allowed directories';
 
-/** The browser's profile is in it, with the pages' cookie. */
+/** This folder holds the browser's profile, which contains the pages' cookie. */
 const SHELL_FOLDER = join(CONFIG_DIR, 'shell');
 
-/** Returns where the path really leads. That is the one to use. */
+/** Returns the path with its links resolved, or fails. Use only the returned path. */
 export async function validateFilePath(given: string, platform = process.platform): Promise<string> {
   const chosen = getChosenPaths();
   const isKnownPlace = (folder: string) => pathStartsWith(normalize(given), folder, true);
-  // Merely to look at "\\host\share", Windows signs in to that host in the user's name.
+  // This comes first, because Windows signs in to a host in the user's name as soon as a program looks at
+  // "\\host\share".
   if (platform === 'win32' && /^[/\\](?:[/\\]|\?\?)/.test(given) && ![homedir(), ...chosen].some(isKnownPlace))
     throw new Error(OUTSIDE);
   const expanded = paths.expandTilde(normalize(given));
@@ -49,7 +51,7 @@ export async function validateFilePath(given: string, platform = process.platfor
   return path;
 }
 
-/** Without holding up the application, which a drive that does not answer would. */
+/** Asynchronous, so that a drive that does not answer cannot block the application. */
 function resolveLinks(path: string): Promise<string> {
   return realpath(path).catch(() => followLinks(path) ?? path);
 }

@@ -1,13 +1,16 @@
 import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger, withoutSecrets } from '@zorva-agent/shared/utils';
 
-// The three ways in which a handler answers a failure, besides passing it on as it is. Each logs it.
+// Three ways to answer a failure. All of them log it. A handler can also let a failure pass to the page unchanged.
 
 export const ipcLog = createLogger('ipc');
 
 type Work<Value> = () => Value | Promise<Value>;
 
-/** As a record that says whether it worked, and why not: in the words of `explain`, where it has any for the failure. */
+/**
+ * Returns a record that says whether the work succeeded, and if not, why. `explain` can give a better text for a
+ * failure.
+ */
 export async function asOutcome<Value extends object | void>(
   label: string,
   work: Work<Value>,
@@ -21,7 +24,7 @@ export async function asOutcome<Value extends object | void>(
   }
 }
 
-/** As a failure that says what was tried. */
+/** Fails with a text that also says what was tried. */
 export async function failingAs<Value>(label: string, work: Work<Value>): Promise<Value> {
   try {
     return await work();
@@ -30,7 +33,7 @@ export async function failingAs<Value>(label: string, work: Work<Value>): Promis
   }
 }
 
-/** As an empty answer. */
+/** Returns `empty` after a failure. */
 export async function orElse<Value, Empty>(empty: Empty, label: string, work: Work<Value>): Promise<Value | Empty> {
   try {
     return await work();

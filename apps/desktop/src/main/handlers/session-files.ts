@@ -12,11 +12,11 @@ import type { Handlers, Services } from './types.ts';
 const CONVERSATION_FILE = 'session.jsonl';
 const NOTES_FILE = 'notes.md';
 
-/** A burst of changes is told once, so long after the last. */
+/** Several changes in a row are reported once, this long after the last. */
 const QUIET_MS = 100;
 
 export function sessionFileHandlers({ sessions, windows }: Services) {
-  /** By page id: each page shows the files of one session. */
+  /** The functions that end the watching, by page id. Each page shows the files of one session. */
   const watchers = new Map<number, () => void>();
   const unwatch = ({ id }: BridgePage) => {
     watchers.get(id)?.();

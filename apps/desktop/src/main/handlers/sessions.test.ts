@@ -20,7 +20,7 @@ test.each([
   expect(await bridge.getSessionMessages(session.id)).toEqual(session);
 });
 
-test('a message for a session that is gone ends in an error and the end of the turn', async () => {
+test('a message for a deleted session is answered by an error and the end of the turn', async () => {
   const { bridge, events } = await startHandlers();
   expect(await bridge.sendMessage('gone', 'Hello')).toEqual({ started: true });
   await expect

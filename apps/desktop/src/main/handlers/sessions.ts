@@ -51,7 +51,7 @@ export function sessionHandlers({ sessions, windows, notifications }: Services) 
       (page, sessionId, message, attachments, stored, options) => {
         sessions.sendMessage(sessionId, message, attachments, stored, options).catch((error: unknown) => {
           ipcLog.error('Error in sendMessage:', error);
-          // Only the page that has sent it shows the message, and waits.
+          // Sent only to this page, because no other page shows the message or waits for its answer.
           const refusal = { sessionId, error: explainFailure(error), refusedMessageId: options?.optimisticMessageId };
           windows.sendToPage(page.id, IPC_CHANNELS.SESSION_EVENT, { type: 'error', ...refusal });
           windows.sendToPage(page.id, IPC_CHANNELS.SESSION_EVENT, { type: 'complete', sessionId });

@@ -28,7 +28,7 @@ const { setUrlOpener } = await import('@zorva-agent/shared/auth');
 const { getCredentialManager } = await import('@zorva-agent/shared/credentials');
 const { startHandlers } = await import('./test-handlers.ts');
 
-test('the Claude sign-in stores its tokens with the connection, and answers none', async () => {
+test('the Claude sign-in stores its tokens with the connection, and returns none to the page', async () => {
   const { bridge } = await startHandlers();
   setUrlOpener(async () => {});
   expect(await bridge.startClaudeOAuth()).toEqual({ success: true, authUrl: expect.stringContaining(address) });

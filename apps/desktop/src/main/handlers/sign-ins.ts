@@ -14,14 +14,14 @@ import { taking, text } from './arguments.ts';
 import { asOutcome, ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
-// Tokens go from the provider into the credential store. A page hears only whether that worked.
+// Tokens go straight from the provider into the credential store. A page learns only whether the sign-in succeeded.
 
 export function signInHandlers({ sessions, windows }: Services) {
   const credentials = getCredentialManager();
-  // Tokens that come after the sign-in was given up are not kept.
+  // Aborted when the user cancels the sign-in, so that tokens which arrive later are not stored.
   let claudeSignIn = new AbortController();
 
-  // The connection need not exist yet: the wizard sets it up afterwards.
+  // The connection may not exist yet, because the wizard sets it up after the sign-in.
   const signIn = (name: string, slug: string, getTokens: (onStatus: OnStatus) => Promise<LlmOAuthCredentials>) =>
     asOutcome(
       `${name} OAuth failed`,
@@ -109,7 +109,7 @@ export function signInHandlers({ sessions, windows }: Services) {
         await sessions.startOver(forgetCredentialsAndSettings);
         ipcLog.info('Logout complete - cleared all credentials and config');
       } finally {
-        // The workspaces have new ids, or are off the list.
+        // The windows move on, because their workspaces have new ids or are no longer listed.
         const workspace = getActiveWorkspace();
         if (workspace) windows.moveAllTo(workspace.id);
       }
@@ -143,7 +143,10 @@ function cancelling(cancel: () => void) {
   return () => asOutcome('Failed to cancel the sign-in', cancel);
 }
 
-/** Workspace folders, agents and goals stay. Afterwards it is as at the first start: a connection can be set up. */
+/**
+ * Keeps the folders of workspaces, agents and goals. Afterwards the application is as after its first start, so that a
+ * connection can be set up.
+ */
 async function forgetCredentialsAndSettings(): Promise<void> {
   auth.cancelClaudeSignIn();
   auth.cancelChatGptOAuth();

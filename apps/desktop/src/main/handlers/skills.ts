@@ -11,7 +11,7 @@ import { openFile, showInFolder } from './opening.ts';
 import { ipcLog, orElse } from './replies.ts';
 import type { Handlers } from './types.ts';
 
-// The list has the skills of every origin. All else is about the workspace's own.
+// The list contains skills from all places. The other requests work only with the workspace's own skills.
 
 export function skillHandlers() {
   return {

@@ -24,7 +24,7 @@ import { flag, getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { asOutcome, ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
-/** `createSource` looks into it. */
+/** Checks only that it is an object, because `createSource` checks the fields. */
 const block = z.custom<object>(isRecord).optional();
 const blocks: Record<SourceType, typeof block> = { mcp: block, api: block, local: block };
 
@@ -46,7 +46,7 @@ export function sourceHandlers({ windows }: Services) {
     [IPC_CHANNELS.SOURCES_CREATE]: taking([text, newSource], async (_, workspaceId, input) => {
       const { rootPath } = getWorkspaceOrThrow(workspaceId);
       const name = input.name || 'New Source';
-      // Of a source that had this name, and whose folder somebody removed.
+      // Deletes the credential of an earlier source with this name, whose folder was removed by hand.
       await credentials.delete(rootPath, generateSourceSlug(rootPath, name));
       return toPageConfig(await createSource(rootPath, { ...input, name }));
     }),
@@ -93,14 +93,14 @@ export function sourceHandlers({ windows }: Services) {
       try {
         return { config: readPermissionsFile(path), path };
       } catch (error) {
-        // The page needs the path all the more, to have the file mended.
+        // The page needs the path in this case too, so that the user can repair the file.
         return { config: null, path, error: reasonOf(error) };
       }
     },
   } satisfies Partial<Handlers>;
 }
 
-/** Returns whether new sessions had it. */
+/** Removes the source from those that new sessions get. Returns whether it was one of them. */
 function removeFromDefaults(rootPath: string, slug: string): boolean {
   const config = loadWorkspaceConfig(rootPath);
   if (!config?.defaults.enabledSourceSlugs?.includes(slug)) return false;

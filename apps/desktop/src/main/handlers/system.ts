@@ -34,7 +34,7 @@ export function systemHandlers({ shell, windows }: Services) {
 async function getGitBranch(folder: string): Promise<string | null> {
   if (!folder) return null;
   try {
-    // Not started in the folder: Windows would take a program of that name from there.
+    // git does not start in the folder, because Windows would run a program named "git" from there.
     const args = ['-C', folder, 'rev-parse', '--abbrev-ref', 'HEAD'];
     const { stdout } = await promisify(execFile)('git', args, { timeout: 5000, windowsHide: true });
     return stdout.trim() || null;

@@ -11,7 +11,10 @@ import { SessionManager } from '../sessions/session-manager.ts';
 import { registerIpcHandlers } from './index.ts';
 import type { Services } from './types.ts';
 
-/** For tests: the handlers after a first start, behind a page's `appBridge`. All is real but the windows. */
+/**
+ * For tests: starts the handlers as after a first start, and returns the `appBridge` of a page. Only the windows are
+ * replaced.
+ */
 export async function startHandlers() {
   setBundledAssetsRoot(fileURLToPath(new URL('../../..', import.meta.url)));
   for (const path of [getConfigPath(), getDefaultWorkspacesDir()]) rmSync(path, { recursive: true, force: true });

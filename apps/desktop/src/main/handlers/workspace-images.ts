@@ -12,7 +12,7 @@ import type { Handlers, Services } from './types.ts';
 const READABLE = ['.svg', '.png', '.jpg', '.jpeg', '.webp', '.ico', '.gif'];
 const WRITABLE = READABLE.filter((extension) => extension !== '.ico');
 
-/** Icons travel to the pages as text: they stay small. */
+/** Icons are kept small, because they are sent to the pages as text. */
 const MAX_EDGE = 256;
 
 export function workspaceImageHandlers({ windows }: Services) {
@@ -37,7 +37,9 @@ export function workspaceImageHandlers({ windows }: Services) {
   } satisfies Partial<Handlers>;
 }
 
-/** Without "..", every path that is joined to the workspace's folder stays inside it. */
+/**
+ * Returns the path of an image in the workspace. It cannot lead out of the workspace's folder, because ".." is refused.
+ */
 function findImage(workspaceId: string, relativePath: string, extensions: string[]): string {
   const { rootPath } = getWorkspaceOrThrow(workspaceId, 'Workspace not found');
   if (relativePath.includes('..')) throw new Error('Invalid path: directory traversal not allowed');
@@ -51,7 +53,7 @@ const isSvg = (file: string) => extname(file).toLowerCase() === '.svg';
 
 async function toIconSize(bytes: Buffer): Promise<Buffer> {
   try {
-    const shrunk = await shrinkPicture(bytes, MAX_EDGE); // also of a small one: that shows whether it is whole
+    const shrunk = await shrinkPicture(bytes, MAX_EDGE); // for a small image too, because this fails if it is damaged
     const { width, height } = await measurePicture(bytes);
     return Math.max(width, height) > MAX_EDGE ? shrunk : bytes;
   } catch (cause) {
@@ -60,10 +62,13 @@ async function toIconSize(bytes: Buffer): Promise<Buffer> {
   }
 }
 
-/** The first icon that is found is shown. Only pictures go: a project's "icon.tsx" is none. */
+/**
+ * Removes the folder's other icons, because the first one that is found would be shown. Files that are no pictures
+ * stay, such as a project's "icon.tsx".
+ */
 async function removeOtherIcons(icon: string): Promise<void> {
   const folder = dirname(icon);
-  // On a disk that ignores case, another spelling is the new file itself.
+  // The case is ignored, because on some disks "Icon.png" and "icon.png" are the same file.
   const others = READABLE.map((extension) => `icon${extension}`).filter(
     (name) => name !== basename(icon).toLowerCase(),
   );

@@ -69,7 +69,7 @@ function toSettings(config: WorkspaceConfig | null): WorkspaceSettings {
   };
 }
 
-/** A setting that `changes` names without a value is cleared. */
+/** A setting that is undefined in `changes` is removed. */
 function withSettings(config: WorkspaceConfig, changes: WorkspaceSettings): WorkspaceConfig {
   const { name = config.name, localMcpEnabled: enabled = true, ...changedDefaults } = changes;
   const defaults = { ...config.defaults, ...changedDefaults };

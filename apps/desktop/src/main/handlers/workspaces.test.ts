@@ -24,20 +24,23 @@ test("a folder becomes a workspace, unless its config.json is a project's", asyn
   expect(await bridge.createWorkspace(rootPath)).toMatchObject({ id, name: '仕事' });
   expect(await bridge.getWorkspaces()).toMatchObject([{}, { name: '仕事' }]);
 
-  const later = await startHandlers(); // has never heard of it
+  const later = await startHandlers(); // its configuration does not list the workspace
   expect(await later.bridge.createWorkspace(rootPath, '仕事')).toMatchObject({ rootPath });
   expect(await bridge.checkWorkspaceSlug('my-workspace')).toMatchObject({ exists: true });
   expect(await bridge.checkWorkspaceSlug('..')).toMatchObject({ exists: false });
 });
 
-test.skipIf(!existsSync('/proc'))('a place where no folder can be made is refused at once, in a sentence', async () => {
-  const { bridge } = await startHandlers();
-  const file = writeFile(join(homedir(), 'notes'));
-  const refusalOf = (folder: string) => bridge.createWorkspace(folder, 'Work').catch(explainFailure);
-  expect(await refusalOf('/proc/nowhere/work')).toContain('この場所にはフォルダを作れません');
-  expect(await refusalOf(join(file, 'work'))).toContain('同じ名前のファイルがあります');
-  expect(await bridge.getWorkspaces()).toHaveLength(1);
-});
+test.skipIf(!existsSync('/proc'))(
+  'a place where no folder can be made is refused at once, with an explanation',
+  async () => {
+    const { bridge } = await startHandlers();
+    const file = writeFile(join(homedir(), 'notes'));
+    const refusalOf = (folder: string) => bridge.createWorkspace(folder, 'Work').catch(explainFailure);
+    expect(await refusalOf('/proc/nowhere/work')).toContain('この場所にはフォルダを作れません');
+    expect(await refusalOf(join(file, 'work'))).toContain('同じ名前のファイルがあります');
+    expect(await bridge.getWorkspaces()).toHaveLength(1);
+  },
+);
 
 test("a workspace's setting changes nothing else in its file, and a wrong one changes nothing", async () => {
   const { bridge, workspace, events } = await startHandlers();
@@ -66,7 +69,7 @@ test("a workspace's setting changes nothing else in its file, and a wrong one ch
   expect(readFileSync(file, 'utf8')).toBe(before);
 });
 
-test('a new session thinks as its workspace says, else as the application does; a setting that is not stored fails', async () => {
+test("a new session has its workspace's thinking level, or else the application's; a setting that cannot be stored fails", async () => {
   const { bridge, workspace } = await startHandlers();
   const levelOfNew = async () => (await bridge.createSession(workspace.id)).thinkingLevel;
   expect(await levelOfNew()).toBe('think');
@@ -79,7 +82,7 @@ test('a new session thinks as its workspace says, else as the application does; 
   await expect(bridge.setSpellCheck(true)).rejects.toThrow('を読み取れません');
 });
 
-test("a theme that a workspace's file cannot name is refused, not dropped in silence", async () => {
+test("a theme that a workspace's file cannot name is refused with an error", async () => {
   const { bridge, workspace } = await startHandlers();
   await bridge.setWorkspaceColorTheme(workspace.id, 'nord');
   await expect(bridge.setWorkspaceColorTheme(workspace.id, '夜空')).rejects.toThrow('夜空.json');
@@ -96,7 +99,7 @@ test('preferences are replaced by a record only, and a damaged file is kept', as
   expect(readdirSync(dirname(file)).filter((name) => name.startsWith('preferences.json.broken'))).toHaveLength(1);
 });
 
-test('a change of the profile touches its own fields only, and leaves no empty place behind', async () => {
+test('a change of the profile changes only its own fields, and removes an empty location', async () => {
   const { bridge } = await startHandlers();
   const others = { notes: 'From the agent', diffViewer: { diffStyle: 'split' }, updatedAt: expect.any(Number) };
   const file = writeFile(getPreferencesPath(), { ...others, name: 'Aki', location: { city: '堺', region: '大阪' } });
@@ -168,7 +171,7 @@ test("a source's secrets reach no page, by request or by event", async () => {
   });
 });
 
-test("a source gets no credential of an earlier one's, and a deleted one is no default any more", async () => {
+test("a new source does not get an earlier one's credential, and a deleted source is no longer a default", async () => {
   const { bridge, workspace } = await startHandlers();
   const create = async () => {
     const { slug } = await bridge.createSource(workspace.id, {

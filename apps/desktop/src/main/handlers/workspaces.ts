@@ -16,7 +16,7 @@ import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
-/** What every workspace's own file has, and a project's file of the same name hardly all at once. */
+/** The fields that every workspace's config.json has. A project's own config.json is unlikely to have all of them. */
 const workspaceFile = z.object({ id: text, name: text, slug: text, createdAt: z.number() });
 
 export function workspaceHandlers({ windows }: Services) {
@@ -59,6 +59,6 @@ function hasForeignConfig(rootPath: string): boolean {
   try {
     return !workspaceFile.safeParse(readJsonFileSync(join(rootPath, 'config.json'))).success;
   } catch {
-    return true; // with comments, perhaps
+    return true; // no valid JSON, for example because of comments
   }
 }
