@@ -6,7 +6,7 @@ import { readRelease, releasePaths } from './updates/release.ts';
 
 const { env } = process;
 
-/** A scheme of its own lets an instance run beside another. */
+/** An instance with its own scheme can run beside another one. */
 export const DEEPLINK_SCHEME = (
   env.TOLVAN_DEEPLINK_SCHEME ||
   env.ZORVA_DEEPLINK_SCHEME ||
@@ -17,10 +17,13 @@ const program = resolve(process.argv[1] ?? '');
 const programFolder = dirname(program);
 const release = readRelease(dirname(programFolder));
 const launch = takeLaunchNote();
-/** What the system is told of: the folder of an update is gone two updates later. */
+/**
+ * The paths that the operating system gets. They are those of the installed release, because the folder of an update is
+ * deleted two updates later.
+ */
 const installed = release && releasePaths(launch?.installedFolder ?? dirname(programFolder));
 
-/** This application, as the shell, the tray, the login item and the URL scheme know it. */
+/** What the shell, the tray, the login item and the URL scheme need to know about this application. */
 export const application = {
   id: PROGRAM_ID,
   name: env.TOLVAN_APP_NAME || env.ZORVA_APP_NAME || PRODUCT_NAME,

@@ -27,9 +27,9 @@ export class Bridge {
   }
 
   /**
-   * The handler of a channel, which has only one. When it throws, the page's call fails with the error's text.
-   * The arguments have the contract's types, but nobody has checked what the page sent: a handler does that before
-   * it stores a value, runs it or makes a path of it.
+   * Sets the handler of a channel, which can have only one. When it throws, the page's call fails with the error's
+   * text. The arguments have the channel's types, but a page may have sent anything. So a handler checks a value before
+   * it stores it, runs it or makes it into a path.
    */
   handle<Channel extends RequestChannel>(channel: Channel, handler: Handler<Channel>): void {
     if (this.#handled.has(channel)) throw new Error(`The channel "${channel}" has a handler already`);

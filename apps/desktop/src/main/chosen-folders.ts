@@ -7,15 +7,16 @@ import { listOf } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import { mainLog } from './logger.ts';
 
-// Sessions and workspaces name their working folders too, but agents and strangers can write those files. So what the
-// person has chosen is kept apart from them, and is read only once.
+// The folders and files that the user has chosen, so that pages can read them. The files of sessions and workspaces
+// name working folders too, but agents and other people can write those files. This list has a file of its own, which
+// is read only once, so that later changes to it have no effect.
 
 const FILE = join(CONFIG_DIR, 'chosen-folders.json');
 
 let folders: ReadonlySet<string> | undefined;
 const files = new Set<string>();
 
-/** The working folders and workspaces that the person has chosen, and the files since the start. */
+/** The working folders and workspaces that the user has chosen, and the files chosen since the start. */
 export function getChosenPaths(): string[] {
   const workspaces = loadStoredConfig()?.workspaces ?? [];
   return [...getFolders(), ...files, ...workspaces.map(({ rootPath }) => rootPath)];
@@ -40,7 +41,10 @@ export function rememberFiles(chosen: string[]): void {
   for (const file of chosen) files.add(file);
 }
 
-/** Older versions kept no list. At the first start with one, the working folders of all sessions count as chosen. */
+/**
+ * Creates the list if an older version, which had none, ran before. All working folders of sessions then count as
+ * chosen.
+ */
 export function startFolderList(workingFolders: (string | undefined)[]): void {
   if (!existsSync(FILE)) rememberFolders(workingFolders);
 }

@@ -5,7 +5,7 @@ import { hostname } from 'node:os';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-test('a report arrives without its secrets, and counts only when it was taken', async () => {
+test('a report is sent without its secrets, and succeeds only if the service accepts it', async () => {
   expect(await (await import('./crash-reports.ts')).reportError('no address')).toBe(false);
 
   const bodies: string[] = [];

@@ -12,13 +12,13 @@ const SECRET_HEADER = /^(authorization|cookie|x-api-key)$/i;
 const SECRET_KEY = /token|key|secret|password|credential|auth/i;
 const SEND_LIMIT_MS = 5000;
 
-/** Without one, nothing is sent. */
+/** Without an address, no report is sent. */
 const address = process.env.TOLVAN_CRASH_REPORT_URL;
 
 let client: Promise<Scope> | undefined;
 let tags: Record<string, string> = {};
 
-/** A failure that nothing has caught is logged and reported, and ends nothing. */
+/** Logs and reports failures that nothing has caught. The application continues. */
 export function handleUncaughtFailures(): void {
   process.on('uncaughtException', (error) => {
     mainLog.error('Uncaught exception:', error);
@@ -30,7 +30,7 @@ export function handleUncaughtFailures(): void {
   });
 }
 
-/** A coarse description of the configuration, for the reports from now on. */
+/** Adds a coarse description of the configuration to all later reports. */
 export function setCrashReportTags(description: Record<string, string>): void {
   tags = description;
 }
@@ -50,7 +50,7 @@ export async function reportError(reason: unknown, context?: Pick<PageFailure, '
   }
 }
 
-/** Changes the event so that no credential leaves the machine with it. */
+/** Removes credentials from the event. Changes the given object. */
 export function scrubEvent(event: ErrorEvent): ErrorEvent {
   const headers = event.request?.headers ?? {};
   for (const [name, value] of Object.entries(headers)) if (value && SECRET_HEADER.test(name)) headers[name] = REDACTED;
@@ -69,10 +69,10 @@ export function scrubEvent(event: ErrorEvent): ErrorEvent {
   return event;
 }
 
-/** The ids of the reports that the service has taken. */
+/** The ids of the reports that the service has accepted. */
 const delivered = new Set<string | undefined>();
 
-/** Loaded with the first report: it would cost every start a tenth of a second. */
+/** Loads the library at the first report, because it would delay every start by a tenth of a second. */
 async function createClient(dsn: string): Promise<Scope> {
   const [core, server] = await Promise.all([import('@sentry/core'), import('@sentry/core/server')]);
   const reporter = new server.ServerRuntimeClient({

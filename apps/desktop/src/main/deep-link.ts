@@ -8,38 +8,41 @@ import { mainLog } from './logger.ts';
 import type { WindowChoice, WindowManager } from './window-manager.ts';
 
 export interface DeepLinkTarget extends DeepLinkNavigation {
-  /** Absent for the window at hand. */
+  /** If absent, the link opens in the current window. */
   workspaceId?: string;
   windowMode?: WindowChoice['newWindow'];
 }
 
 const VIEW_PREFIXES = new Set(['allSessions', 'flagged', 'state', 'sources', 'settings', 'skills']);
 
-/** Whether a link has the application's own scheme. Pages write the default one, whichever this instance has. */
+/**
+ * Whether a link has the application's own scheme. Links in pages have the default scheme, even if this instance uses
+ * another one.
+ */
 export function isDeepLink(url: string): boolean {
   return [DEEPLINK_SCHEME, DEFAULT_DEEPLINK_SCHEME].some((scheme) => hasScheme(url, scheme));
 }
 
-/** Shows what a link from the system or from a page names. One that names nothing of ours changes nothing. */
+/** Opens the target of a link from the system or from a page. Does nothing for an invalid link. */
 export function handleDeepLink(url: string, windows: WindowManager, fromPageId?: number): Outcome {
   const target = isDeepLink(url) ? parseDeepLink(url) : null;
   if (!target && url.includes('auth-callback')) return { success: true };
   if (!target || !isKnownWorkspace(target.workspaceId)) return { success: false, error: 'Invalid deep link URL' };
 
   const { workspaceId, windowMode, ...navigation } = target;
-  // Without the parameters: they are the text of a message.
+  // The parameters are not logged, because they can contain the text of a message.
   mainLog.info('Following a deep link:', { ...target, actionParams: undefined });
   const { page } = windows.focusOrCreateWindow({ workspaceId, newWindow: windowMode, fromPageId });
   if (navigation.view || navigation.action) windows.sendToPage(page.id, IPC_CHANNELS.DEEP_LINK_NAVIGATE, navigation);
   return { success: true };
 }
 
-/** The link among the arguments with which the system has started the application. */
+/** Finds the link among the application's command-line arguments. */
 export function findDeepLink(argv: readonly string[]): string | undefined {
   return argv.find((argument) => hasScheme(argument, DEEPLINK_SCHEME));
 }
 
-/** What a link asks for, whatever its scheme. Null when it is none of the forms. */
+/** The target of a link, whatever its scheme. Null if the link has none of the known forms. */
 export function parseDeepLink(text: string): DeepLinkTarget | null {
   if (!URL.canParse(text)) return null;
   const { host, pathname, searchParams } = new URL(text);
@@ -67,7 +70,7 @@ function hasScheme(url: string, scheme: string): boolean {
   return url.toLowerCase().startsWith(`${scheme}://`);
 }
 
-/** Any web page can make up a link. */
+/** Checks the workspace, because any web page can contain a made-up link. */
 function isKnownWorkspace(workspaceId: string | undefined): boolean {
   return workspaceId === undefined || hasWorkspace(workspaceId);
 }

@@ -7,7 +7,7 @@ import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, test, vi } from 'vitest';
 import { checkGitBash } from './git-bash.ts';
 
-test.skipIf(process.platform === 'win32')('a Git Bash that has gone is forgotten, and looked for again', async () => {
+test.skipIf(process.platform === 'win32')('a missing Git Bash is forgotten, and searched for again', async () => {
   setBundledAssetsRoot(fileURLToPath(new URL('../..', import.meta.url)));
   ensureUsableConfig();
   vi.stubEnv('LOCALAPPDATA', homedir()).stubEnv('CLAUDE_CODE_GIT_BASH_PATH', 'old');

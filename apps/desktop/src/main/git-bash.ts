@@ -28,13 +28,16 @@ export async function isUsableGitBashPath(path: string): Promise<boolean> {
   return (await validateGitBashPath(path)).valid;
 }
 
-/** For the agents started from now on, and for later starts. */
+/** Uses the path for all agents that start later, also after a restart of the application. */
 export function acceptGitBashPath(path: string): void {
   process.env.CLAUDE_CODE_GIT_BASH_PATH = path;
   setGitBashPath(path);
 }
 
-/** Before the first agent starts. A stored path that leads nowhere any more is forgotten. Returns the one in use. */
+/**
+ * Sets the environment variable from the stored path. Call it before the first agent starts. Forgets a stored path that
+ * is no longer valid. Returns the path in use.
+ */
 export async function restoreGitBashPath(platform = process.platform): Promise<string | null> {
   const stored = platform === 'win32' ? getGitBashPath() : undefined;
   if (!stored) return null;
@@ -67,7 +70,7 @@ async function findGitBash(): Promise<string | null> {
     const path = folder && join(folder, 'Git', 'bin', 'bash.exe');
     if (path && (await isUsableGitBashPath(path))) return path;
   }
-  // It fails when there is no such program.
+  // `where` fails if there is no such program.
   const listed = await promisify(execFile)('where', ['bash'], { timeout: 5000, windowsHide: true }).catch(() => null);
   const first = listed?.stdout.split('\n')[0]?.trim() ?? '';
   return /git/i.test(first) && (await isUsableGitBashPath(first)) ? first : null;

@@ -30,12 +30,12 @@ import { Versions } from './updates/versions.ts';
 import { WindowManager } from './window-manager.ts';
 import { saveWindowState, type WindowState } from './window-state.ts';
 
-/** At login the desktop's panel starts when the application does. */
+/** How long a start at login waits for the tray, because the desktop's panel may still be starting. */
 const TRAY_WAIT_MS = 3000;
 
 const WINDOW_SAVE_MS = 5000;
 
-/** How long a workspace whose folder comes back, with its drive, may wait for its hooks and agents. */
+/** How often missing workspaces are looked for. One whose drive is connected again gets its hooks and agents back. */
 const WORKSPACE_CHECK_MS = 60_000;
 
 /** Owns the services of the main process, from the first window to the last saved session. */
@@ -45,14 +45,14 @@ export class Lifecycle {
   readonly #windows: WindowManager;
   readonly #sessions: SessionManager;
   readonly #updates: Updater;
-  /** What the user has to know of the configuration. */
+  /** A message to the user, if there is a problem with the configuration. */
   readonly #notice: MessageBox | null;
   #tray: Tray | undefined;
   #stopModelRefresh: (() => void) | undefined;
   #savedWindows: WindowState | undefined;
   #quitting: Promise<void> | undefined;
 
-  /** Prepares what needs no browser. */
+  /** Prepares everything that needs no browser. */
   constructor(shell: Shell, instance: Instance) {
     this.#shell = shell;
     this.#instance = instance;
@@ -84,7 +84,7 @@ export class Lifecycle {
     this.#sessions = sessions;
     this.#updates = updates;
     this.#listenForEnd();
-    void sessions.initialize(); // they are read while the browser starts
+    void sessions.initialize(); // reads the sessions while the browser starts
   }
 
   /** Opens the first windows, and begins the work in the background. */
@@ -104,7 +104,7 @@ export class Lifecycle {
     void this.#startBackgroundWork();
   }
 
-  /** The application was started once more: by a link, or by somebody who looks for its window. */
+  /** Called when the application is started a second time, by a link or by a user who looks for its window. */
   onSecondStart(argv: string[]): void {
     if (this.#quitting) return;
     const link = findDeepLink(argv);
@@ -112,14 +112,14 @@ export class Lifecycle {
     else if (!argv.includes(startHiddenArgument)) this.#windows.focusOrCreateWindow();
   }
 
-  /** Every way to quit ends here, and all wait for the first. */
+  /** Every way to quit calls this. Later calls wait for the first one. */
   quit({ exitCode = 0 } = {}): Promise<void> {
     return (this.#quitting ??= this.#end(exitCode));
   }
 
   #listenForEnd(): void {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
-    // However the process ends, short of being killed.
+    // This runs at every end of the process, unless it is killed.
     process.on('exit', () => sessionPersistenceQueue.flushAllSync());
     this.#shell.on('browser-lost', (reason) => {
       process.stderr.write(`${reason}\n`);
@@ -156,7 +156,7 @@ export class Lifecycle {
     await attempt('check for updates', () => this.#updates.checkForUpdatesOnLaunch());
   }
 
-  /** Hooks and agents run in every workspace, also in one that no window shows. */
+  /** Watches all workspaces, because hooks and agents also run in those that no window shows. */
   async #watchWorkspaces(): Promise<void> {
     if (this.#quitting) return;
     await attempt('watch the workspaces', async () => {
@@ -166,12 +166,12 @@ export class Lifecycle {
     });
   }
 
-  /** For the start after a power cut or a kill, before which nobody saves anything. */
+  /** Saves the windows regularly, because a power cut or a kill leaves no time for it. */
   #saveChangedWindows(): void {
     if (!this.#quitting) this.#saveWindows();
   }
 
-  /** As long as this start has opened none, those of the last run stay saved. */
+  /** Saves nothing while no window has been open, so that the windows of the last run stay saved. */
   #saveWindows(): void {
     const state = this.#windows.getWindowState();
     if (state.windows.length === 0 || isDeepStrictEqual(state, this.#savedWindows)) return;
@@ -181,7 +181,7 @@ export class Lifecycle {
 
   async #end(exitCode: number): Promise<void> {
     this.#instance.retire();
-    this.#saveWindows(); // before any is closed
+    this.#saveWindows(); // before any window is closed
     this.#tray?.remove();
     this.#stopModelRefresh?.();
     await attempt('let the pages save', () => this.#shell.savePages());
@@ -191,12 +191,12 @@ export class Lifecycle {
     ]);
     await attempt('install the update', () => this.#updates.switchToReadyUpdate());
     if (this.#updates.isUpdating()) relaunchAtExit(application.command);
-    this.#instance.release(); // only now: the next instance is to find every session on the disk
+    this.#instance.release(); // comes last, so that the next instance finds every session on the disk
     process.exit(exitCode);
   }
 }
 
-/** A step that fails alone: the following ones are taken all the same. */
+/** Runs a step, and logs its failure so that the following steps still run. */
 async function attempt(what: string, step: () => unknown): Promise<void> {
   try {
     await step();

@@ -12,12 +12,12 @@ import {
 import { application } from './application.ts';
 
 const FILE_LIMIT = 5 * 1024 * 1024;
-/** Of one value. A record always fits into the file then. */
+/** The longest text of one value, so that a record always fits into the file. */
 const VALUE_LIMIT = 100_000;
 
 const logFile = join(CONFIG_DIR, 'logs', 'main.log');
 
-/** Only then is anything logged. */
+/** If false, nothing is logged. */
 export const isDebugMode = !application.isPackaged || process.argv.includes('--debug');
 
 export const mainLog = createLogger('main');
@@ -26,9 +26,10 @@ export function getLogFilePath(): string | undefined {
   return isDebugMode ? logFile : undefined;
 }
 
-/** From now on there is one log in this process: the loggers and `console` write to it. */
+/** Sends everything that the loggers and `console` write to one log. */
 export function startLogging(): void {
-  // Nobody reads them any more. Left unheard, this error would be logged, and fail again.
+  // These streams fail when nobody reads them any more. Without a listener, that failure would itself be logged, and
+  // fail again.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   const file = new LogFile(logFile);
   const write = isDebugMode ? (record: LogRecord) => writeRecord(record, file) : () => {};
@@ -37,14 +38,15 @@ export function startLogging(): void {
   for (const [method, level] of Object.entries(levels)) {
     Object.assign(console, { [method]: (...values: unknown[]) => write({ level, values }) });
   }
-  // Only for who has set this in a build from sources: the log then holds whole conversations.
+  // Logs requests only if a developer has set this variable in a build from sources, because the log then contains
+  // whole conversations.
   process.env.ZORVA_LOG_REQUESTS = !application.isPackaged && process.env.ZORVA_DEBUG === '1' ? '1' : '0';
   if (!isDebugMode) return;
   process.env.ZORVA_DEBUG = '1'; // for the programs that this one starts
   enableDebug();
 }
 
-/** A record as the console shows it and as the file holds it, without what looks like a secret. */
+/** Formats a record for the console and for the file. Removes what looks like a secret. */
 export function formatRecord({ level, scope, values }: LogRecord, time: Date): { line: string; json: string } {
   const timestamp = time.toISOString();
   const texts = values.map((value) => beginningWithoutSecrets(asLogText(value), VALUE_LIMIT));
@@ -53,7 +55,7 @@ export function formatRecord({ level, scope, values }: LogRecord, time: Date): {
   return { line, json: JSON.stringify({ timestamp, level, scope, message }) };
 }
 
-/** Never grows past its limit: a full file is renamed, in place of the one that was renamed before. */
+/** A log file with a limited size. A full file is renamed, and replaces the one that was renamed before. */
 export class LogFile {
   readonly #path: string;
   readonly #limit: number;
@@ -93,7 +95,7 @@ function writeRecord(record: LogRecord, file: LogFile): void {
     if (stream.writable) stream.write(`${line}\n`);
     file.append(json);
   } catch {
-    // Logging never fails: there is nowhere left to tell of it.
+    // Logging never fails, because nothing could report the failure.
   }
 }
 

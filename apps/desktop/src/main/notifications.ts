@@ -7,11 +7,11 @@ import type { WindowManager } from './window-manager.ts';
 
 type NotifyingShell = Pick<Shell, 'notify' | 'withdrawNotification'>;
 
-/** The desktop's notifications, and the number at the application's icon. */
+/** The desktop's notifications, and the number on the application's icon. */
 export class Notifications {
   readonly #shell: NotifyingShell;
   readonly #windows: WindowManager;
-  /** By workspace, as its windows count them. */
+  /** The number of unread sessions by workspace, as the workspace's windows count them. */
   readonly #unreadCounts = new Map<string, number>();
   #badgeCount = 0;
 
@@ -21,8 +21,8 @@ export class Notifications {
   }
 
   /**
-   * A page tells that a session has finished. Every window of the workspace does, so the oldest speaks for all; and who
-   * works in one of them needs no notification.
+   * Called by a page when a session has finished. All windows of a workspace call it, so only the call of the oldest
+   * one counts. There is no notification if the user works in one of the windows.
    */
   async tellOfAnswer(pageId: number, title: string, body: string, workspaceId: string, sessionId: string) {
     const windows = this.#windows.getAllWindowsForWorkspace(workspaceId).filter(({ page }) => page.isReachable);
@@ -30,13 +30,13 @@ export class Notifications {
     if (isWanted && getNotificationsEnabled()) await this.showNotification(title, body, workspaceId, sessionId);
   }
 
-  /** A click opens the session. Without one, it only brings a window forward. */
+  /** A click on the notification opens the session. Without a session, it only brings a window to the front. */
   async showNotification(title: string, body: string, workspaceId = '', sessionId = ''): Promise<void> {
     await this.#shell.notify({ key: sessionId, title, body, action: '開く' }, () => this.#open(workspaceId, sessionId));
     mainLog.info('Notification shown:', { title, sessionId });
   }
 
-  /** The user has the session before them. Never fails. */
+  /** Removes the notification of a session that the user now looks at. Never fails. */
   async withdraw(sessionId: string): Promise<void> {
     try {
       await this.#shell.withdrawNotification(sessionId);
@@ -45,7 +45,9 @@ export class Notifications {
     }
   }
 
-  /** Only the launchers of Linux show it. Never fails. */
+  /**
+   * Shows the number of unread sessions on the application's icon. Only launchers on Linux can show it. Never fails.
+   */
   async updateBadgeCount(workspaceId: string, unreadCount: number): Promise<void> {
     this.#unreadCounts.set(workspaceId, unreadCount);
     const shown = [...this.#unreadCounts].filter(([id]) => this.#windows.getAllWindowsForWorkspace(id).length > 0);

@@ -5,7 +5,8 @@ import { explainReason } from '@zorva-agent/core/utils';
 import { loadWorkspaceSources } from '@zorva-agent/shared/sources';
 import { withoutSecrets } from '@zorva-agent/shared/utils';
 
-// A source's file holds secrets, also in fields that nobody has heard of. A page gets only the fields that are named here.
+// A source's file can contain secrets, also in fields that this application does not know. So a page gets only the
+// fields that are listed here.
 
 export function loadPageSources(workspaceRoot: string): LoadedSource[] {
   return loadWorkspaceSources(workspaceRoot).map((source) => ({
@@ -69,7 +70,7 @@ function toPageApi(api: ApiSourceConfig): ApiSourceConfig {
   };
 }
 
-/** Without the user and the password, and with the names of its query only. */
+/** Removes the user, the password and the values of the query from an address. */
 function toPageAddress(address: string): string {
   return address.replace(/(?<=:\/\/)[^/?#]*@/, '').replace(/[?#].*/s, (query) => query.replace(/=[^&]*/g, '='));
 }

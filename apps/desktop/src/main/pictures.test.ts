@@ -7,7 +7,7 @@ import { serveThumbnail } from './pictures.ts';
 
 const ask = (path: string) => serveThumbnail(`thumbnail://thumb/${encodeURIComponent(path)}`);
 
-test('a thumbnail is made once, and anew when its file has changed', async () => {
+test('a thumbnail is made once, and again when its file has changed', async () => {
   const file = join(homedir(), '写真 #1.PNG');
   const draw = async (background: string, time: number) => {
     await sharp({ create: { width: 300, height: 100, channels: 3, background } })
@@ -22,7 +22,7 @@ test('a thumbnail is made once, and anew when its file has changed', async () =>
   expect(await draw('blue', 2)).not.toEqual(red);
 });
 
-test('what has no thumbnail is answered by a status', async () => {
+test('a request without a thumbnail gets an error status', async () => {
   for (const name of ['damaged.png', 'a.txt']) writeFileSync(join(homedir(), name), 'words');
   const paths = ['a.png', ...['damaged.png', 'a.txt', 'missing.png'].map((name) => join(homedir(), name))];
   const replies = await Promise.all([...paths.map(ask), serveThumbnail('thumbnail://thumb/%E0%A4%A')]);

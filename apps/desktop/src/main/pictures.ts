@@ -3,33 +3,33 @@ import { extname, isAbsolute } from 'node:path';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SchemeReply, Size } from '@zorva-agent/shell';
 
-// Everything that decodes a picture. Sizes are those of the picture as it is seen: a camera stores it lying on its side,
-// with a note that says so.
+// All code that decodes pictures. Sizes are those after the picture is turned upright, because cameras store many
+// pictures on their side, with a note about it.
 
 const log = createLogger('main');
 
-/** What can be decoded here. Documents, BMP, ICO and HEIC cannot. */
+/** The files that can be decoded here. Documents and BMP, ICO and HEIC pictures cannot. */
 const EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.tiff', '.tif', '.svg'];
 
 const THUMBNAIL_SIZE = 64;
 const MAX_CACHE_ENTRIES = 200;
 
-/** By path, the oldest first. */
+/** The thumbnails by path, the oldest first. */
 const thumbnails = new Map<string, { mtime: number; data: Buffer }>();
 
 export type Encoding = { format: 'png' } | { format: 'jpeg'; quality: number };
 
-/** Reads the header only. Fails for what is no picture. */
+/** Reads only the header. Fails if the bytes are no picture. */
 export async function measurePicture(bytes: Uint8Array): Promise<Size> {
   const { autoOrient } = await (await open(bytes)).metadata();
   return autoOrient;
 }
 
-/** To exactly that size. */
+/** Changes the picture to exactly the given size. */
 export async function resizePicture(bytes: Uint8Array, { width, height }: Size, encoding: Encoding): Promise<Buffer> {
   const resized = (await open(bytes)).resize(Math.max(width, 1), Math.max(height, 1), { fit: 'fill' });
   if (encoding.format === 'png') return resized.png().toBuffer();
-  // What was transparent would turn black, and black writing on it be lost.
+  // Without a background, transparent parts would turn black, and black writing on them would disappear.
   return resized.flatten({ background: 'white' }).jpeg({ quality: encoding.quality }).toBuffer();
 }
 
@@ -71,7 +71,7 @@ async function generateThumbnail(path: string): Promise<Buffer> {
 }
 
 async function open(bytes: Uint8Array) {
-  const { default: sharp } = await import('sharp'); // takes a tenth of a second, which the start does not have
-  // Many a sound photograph makes the decoder warn.
+  const { default: sharp } = await import('sharp'); // would delay the start by a tenth of a second
+  // Only errors count, because the decoder warns about many undamaged photographs.
   return sharp(bytes, { failOn: 'error' }).autoOrient();
 }

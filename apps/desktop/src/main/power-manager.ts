@@ -2,7 +2,7 @@ import { getKeepAwakeWhileRunning } from '@zorva-agent/shared/config';
 import type { Shell } from '@zorva-agent/shell';
 import { mainLog } from './logger.ts';
 
-/** Keeps the display on exactly while the setting says so and a session works. */
+/** Keeps the display on while a session works, if the user has chosen this setting. */
 export class PowerManager {
   readonly #shell: Pick<Shell, 'keepAwake'>;
   #activeSessionCount = 0;
@@ -22,7 +22,7 @@ export class PowerManager {
     this.update();
   }
 
-  /** Also for when the setting has changed. */
+  /** Call this after a change of the setting. */
   update(): void {
     const shouldBlock = this.#activeSessionCount > 0 && this.#isWanted();
     if (shouldBlock === this.#isBlocking) return;

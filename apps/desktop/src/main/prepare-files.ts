@@ -9,8 +9,8 @@ import type { MessageBox } from '@zorva-agent/shell';
 const log = createLogger('main');
 
 /**
- * Puts the built-in files where the user and the agents find them, and makes sure that there is a configuration with a
- * workspace. Returns what the user has to know of it.
+ * Copies the built-in files to where the user and the agents look for them, and makes sure that there is a
+ * configuration with a workspace. Returns a message to the user if there was a problem.
  */
 export function prepareFiles(programFolder: string): MessageBox | null {
   setBundledAssetsRoot(programFolder);

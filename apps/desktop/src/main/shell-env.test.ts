@@ -10,7 +10,7 @@ function userWith(profile: string): NodeJS.ProcessEnv {
   return { HOME, SHELL: '/bin/bash', PATH: '/usr/local/bin:/bin' };
 }
 
-test("the login shell's variables arrive whole, and its chatter does not", () => {
+test("the login shell's variables are taken over, and its other output is ignored", () => {
   const env = userWith(`echo CHATTER=1; export PATH=/own:/bin VITE_X=1 NOTE=$'one=1\\nTWO=2'`);
   loadShellEnv(env, 'linux');
   expect(env.NOTE).toBeUndefined();
@@ -19,7 +19,7 @@ test("the login shell's variables arrive whole, and its chatter does not", () =>
   expect([env.CHATTER, env.TWO, env.VITE_X]).toEqual([undefined, undefined, undefined]);
 });
 
-test.each(['exit 1', 'while :; do :; done'])('after a start-up file with "%s" the usual folders serve', (profile) => {
+test.each(['exit 1', 'while :; do :; done'])('with "%s" in a start-up file, common folders are used', (profile) => {
   const env = userWith(profile);
   expect(loadShellEnv(env, 'darwin', 500).at(-1)?.level).toBe('warn');
   expect(env.PATH).toMatch(/^\/opt\/homebrew\/bin:[^:]+:\/usr\/local\/bin:.*\.cargo\/bin:\/bin$/);

@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 
-// Runs before the rest of the program is loaded, which reads the environment as it loads: so nothing of ours is imported.
+// This runs before the rest of the program, which reads the environment when it loads. So this module must not import
+// any of our own.
 
 const MARKER = '__ENV_START__';
 const TIME_LIMIT_MS = 5000;
@@ -13,8 +14,8 @@ export interface ShellEnvNote {
 }
 
 /**
- * An application that is started from the Dock of macOS knows none of the user's programs: this takes over the
- * environment of their login shell. Returns what there is to log.
+ * Takes over the environment of the user's login shell. An application that is started from the Dock of macOS does not
+ * have it, and could not find the user's programs. Returns the lines to log.
  */
 export function loadShellEnv(env = process.env, platform = process.platform, limit = TIME_LIMIT_MS): ShellEnvNote[] {
   if (platform !== 'darwin') return [];
@@ -34,7 +35,8 @@ export function loadShellEnv(env = process.env, platform = process.platform, lim
 }
 
 function readVariables(shell: string, { HOME, USER, TMPDIR }: NodeJS.ProcessEnv, timeout: number): [string, unknown][] {
-  // As JSON, because a value may have several lines. Start-up files print what they like, before it and after it.
+  // The shell prints the variables as JSON, because a value can have several lines. The marker separates them from the
+  // output of the shell's start-up files.
   const node = `'${process.execPath.replaceAll("'", String.raw`'\''`)}'`;
   const command = `${node} -p '"${MARKER}" + JSON.stringify(process.env)'`;
   const quiet = { APPLE_SUPPRESS_DEVELOPER_TOOL_POPUP: '1', GIT_TERMINAL_PROMPT: '0' };

@@ -19,7 +19,7 @@ import { loadWindowState, USUAL_SIZE } from './window-state.ts';
 
 const shellFolder = join(CONFIG_DIR, 'shell');
 
-/** The little that comes before the browser is started. The rest of the program loads while the browser does. */
+/** Starts the browser. The rest of the program loads at the same time. */
 export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   let lifecycle: Lifecycle | undefined;
   const argv = process.argv.slice(2);
@@ -28,7 +28,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     if (lifecycle) lifecycle.onSecondStart(other.argv);
     else earlyStarts.push(other.argv);
   });
-  if (!instance) exitUntried(0); // the running instance has our command line
+  if (!instance) exitUntried(0); // the running instance has received our command line
 
   removeClientSettings();
   const endWatch = application.isOnTrial ? watchTrial() : undefined;
@@ -48,21 +48,21 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     lifecycle = running;
     for (const early of earlyStarts) running.onSecondStart(early);
   } catch (error) {
-    // Past the log, which may be off: without this the application would end without a word.
+    // Written to the terminal too, because the log may be off. Otherwise the application would end without any message.
     const isExpected = error instanceof BrowserMissingError;
     const message = isExpected ? error.message : `Failed to initialize app: ${String(error)}`;
     process.stderr.write(`${message}\n`);
     if (!isExpected) mainLog.error('Failed to initialize app:', error);
     instance.release();
     await shell.dispose();
-    if (application.isOnTrial && !isExpected) process.exit(1); // the former version takes over
-    void endWatch?.(); // an alert stays until somebody has read it
+    if (application.isOnTrial && !isExpected) process.exit(1); // the launcher then starts the former version
+    void endWatch?.(); // ends the time limit, because the alert stays open until somebody has read it
     if (application.isPackaged) await alertThroughDesktop(application.name, message); // a release has no terminal
     exitUntried(1);
   }
 }
 
-/** For an end that says nothing of whether this version can start. */
+/** Ends the process when that does not show whether this version can start. */
 function exitUntried(exitCode: 0 | 1): never {
   process.exit(application.isOnTrial ? UNTRIED_EXIT + exitCode : exitCode);
 }

@@ -4,12 +4,12 @@ import { application } from './application.ts';
 import { mainLog } from './logger.ts';
 import type { WindowManager } from './window-manager.ts';
 
-/** A start at login stays in the tray. */
+/** Sets whether the application starts at login. It then opens no window, and only shows its tray icon. */
 export function setAutoLaunch(isOn: boolean): Promise<void> {
   return setLoginItem(application, { isOn, startsHidden: true });
 }
 
-/** Keeps the application within reach while no window is open. */
+/** Creates the tray icon, which opens a window when there is none. */
 export async function createSystemTray(windows: WindowManager, quit: () => void): Promise<Tray> {
   const show = () => void windows.focusOrCreateWindow();
   const tray = createTray({

@@ -10,7 +10,7 @@ const PAGE = 'index.html';
 const FOCUSED_SIZE = { width: 900, height: 700 };
 const MINIMUM_SIZE = { width: 800, height: 600 };
 
-/** How long a page may take to answer a close before its window goes all the same. */
+/** How long a page can take to answer a request to close. After that, its window is closed anyway. */
 const CLOSE_FALLBACK_MS = 3000;
 const CRASH_LOOP_MS = 10_000;
 const LOAD_RETRIES = 5;
@@ -27,11 +27,11 @@ export interface CreateWindowOptions {
   bounds?: Bounds;
 }
 
-/** Which window is to show something. What is left open is taken from the window at hand. */
+/** Chooses a window to show something in. Absent fields are taken from the current window. */
 export interface WindowChoice {
   workspaceId?: string;
   newWindow?: 'focused' | 'full';
-  /** The window at hand is this page's, else the focused one, else the oldest. */
+  /** The page whose window is the current one. Otherwise that is the focused window, or else the oldest. */
   fromPageId?: number;
 }
 
@@ -40,7 +40,7 @@ interface ManagedWindow {
   readonly isFocusedMode: boolean;
   /** Empty when the configuration cannot be read. */
   workspaceId: string;
-  /** There from the moment the window is asked to close, unless its page answers "stay". */
+  /** Set while the window waits to close. Removed if its page wants to keep the window open. */
   closeTimer?: NodeJS.Timeout;
 }
 
@@ -54,7 +54,10 @@ export class WindowManager {
   #lastClosed: SavedWindow | undefined;
   #lastFocused: ManagedWindow | undefined;
 
-  /** `onUnseen` hears when the user looks at none of a workspace's sessions, until the page with the focus says which. */
+  /**
+   * `onUnseen` is called when the user no longer looks at any session of a workspace. The page that has the focus then
+   * reports the session that it shows.
+   */
   constructor(shell: Shell, bridge: Bridge, onUnseen: (workspaceId: string) => void) {
     this.#shell = shell;
     this.#bridge = bridge;
@@ -85,12 +88,12 @@ export class WindowManager {
     return window;
   }
 
-  /** The windows that were open when the application ended, as far as their workspaces still exist. */
+  /** Opens the windows that were open when the application ended, if their workspaces still exist. */
   restoreWindows(): void {
     for (const saved of loadWindowState()?.windows ?? []) if (hasWorkspace(saved.workspaceId)) this.#restore(saved);
   }
 
-  /** Brings the chosen window to the front, and opens it where there is none. Its page may still be loading. */
+  /** Brings the chosen window to the front, or opens it if there is none. Its page may still be loading. */
   focusOrCreateWindow({ workspaceId, newWindow, fromPageId }: WindowChoice = {}): ShellWindow {
     const staying = [...this.#windows.values()].filter(({ closeTimer }) => closeTimer === undefined);
     const pageId = fromPageId ?? this.#shell.focused?.page.id;
@@ -124,7 +127,7 @@ export class WindowManager {
     return this.#windows.get(pageId)?.workspaceId || null;
   }
 
-  /** The page shows another workspace from now on, without being loaded anew. */
+  /** Records that a page now shows another workspace. The page is not loaded again. */
   updateWindowWorkspace(pageId: number, workspaceId: string): void {
     const managed = this.#windows.get(pageId);
     if (!managed) return;
@@ -134,7 +137,9 @@ export class WindowManager {
     if (this.#focusedWorkspace !== former) this.#onUnseen(former);
   }
 
-  /** For when the workspaces that the windows show are gone: each begins anew with this one. */
+  /**
+   * Loads the pages of all windows again with this workspace, because the workspaces that they showed no longer exist.
+   */
   moveAllTo(workspaceId: string): void {
     for (const [pageId, { window, isFocusedMode }] of this.#windows) {
       this.updateWindowWorkspace(pageId, workspaceId);
@@ -158,7 +163,7 @@ export class WindowManager {
     this.#send(({ window }) => window.page.id === pageId, channel, args);
   }
 
-  /** The page has answered a close with "stay". */
+  /** Called when a page wants to keep its window open. */
   cancelClose(pageId: number): void {
     const managed = this.#windows.get(pageId);
     if (!managed) return;
@@ -166,7 +171,7 @@ export class WindowManager {
     managed.closeTimer = undefined;
   }
 
-  /** What the next start is to open: the open windows, or else the one that was closed last. */
+  /** The windows that the next start opens: the open ones, or else the one that was closed last. */
   getWindowState(): WindowState {
     const windows = [...this.#windows.values()].map(describe);
     if (windows.length === 0 && this.#lastClosed) windows.push(this.#lastClosed);
@@ -179,7 +184,10 @@ export class WindowManager {
     return window;
   }
 
-  /** Opens the former window again. If another workspace is wanted, only its place and size count. */
+  /**
+   * Opens the former window again. If another workspace is wanted, the new window only gets the former one's place and
+   * size.
+   */
   #reopen(workspaceId?: string): ShellWindow {
     const former = this.#findFormerWindow();
     const isWanted = workspaceId === undefined || workspaceId === former?.workspaceId;
@@ -187,7 +195,10 @@ export class WindowManager {
     return this.createWindow({ workspaceId: workspaceId ?? findUsualWorkspace(), bounds: former?.bounds });
   }
 
-  /** While no window is open: the one that is closing or was closed last. Before any was open, one of the last run's. */
+  /**
+   * The window that was open before, when none is open now: the one that is closing or was closed last, or else one of
+   * the last run's.
+   */
   #findFormerWindow(): SavedWindow | undefined {
     const closing = [...this.#windows.values()].at(-1);
     if (closing) return describe(closing);
@@ -228,7 +239,7 @@ export class WindowManager {
   }
 }
 
-/** The one that had the focus at the last quit, else the first. */
+/** The workspace that had the focus when the application last quit, or else the first one. */
 function findUsualWorkspace(): string {
   const { workspaces = [] } = loadStoredConfig() ?? {};
   const last = loadWindowState()?.lastFocusedWorkspaceId;
@@ -248,7 +259,10 @@ function describe({ window, workspaceId, isFocusedMode }: ManagedWindow): SavedW
   return { type: 'main', workspaceId, bounds: window.normalBounds, ...mode, url: window.page.url };
 }
 
-/** A page that keeps failing stays down: the browser shows that, with a button to try again. */
+/**
+ * Loads a page again after a failure. A page that keeps failing is not loaded again: the browser then shows the
+ * failure, with a button to try again.
+ */
 function reloadAfterFailures(managed: ManagedWindow): void {
   const { window } = managed;
   let lastCrash = Number.NEGATIVE_INFINITY;
@@ -267,7 +281,7 @@ function reloadAfterFailures(managed: ManagedWindow): void {
   });
 }
 
-/** Web and mail addresses go to the user's own programs, all others nowhere. */
+/** Opens web and mail addresses in the user's own programs. Other addresses are not opened. */
 function openOutside(url: string): void {
   openUrl(url).catch((error: unknown) => log.warn('A link was not opened:', error));
 }

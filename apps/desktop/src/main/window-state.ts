@@ -8,7 +8,7 @@ import { mainLog } from './logger.ts';
 export interface SavedWindow {
   type: 'main';
   workspaceId: string;
-  /** Without regard to `isMaximized`. */
+  /** The place and size that the window has when it is not maximized. */
   bounds: Bounds;
   isMaximized?: boolean;
   /** The window was opened in focused mode. */
@@ -22,10 +22,10 @@ export interface WindowState {
   lastFocusedWorkspaceId?: string;
 }
 
-/** Of a window that was never resized. */
+/** The size of a window that the user has never resized. */
 export const USUAL_SIZE = { width: 1400, height: 900 };
 
-/** Never fails: the application has to end all the same. */
+/** Never fails, so that the application can still quit. */
 export function saveWindowState(state: WindowState): void {
   try {
     ensureInstanceDir();
@@ -36,7 +36,7 @@ export function saveWindowState(state: WindowState): void {
   }
 }
 
-/** Null when there is none to be read. A record that makes no sense costs only its own window. */
+/** Null if there is no file or it cannot be read. An invalid record loses only its own window. */
 export function loadWindowState(): WindowState | null {
   if (!existsSync(WINDOW_STATE_FILE)) return null;
   try {
@@ -55,7 +55,8 @@ export function loadWindowState(): WindowState | null {
   }
 }
 
-// Checked by hand: this is read before the browser starts, and a library for schemas takes longer to load.
+// Checked without a schema library, because this runs before the browser starts, and such a library takes too long to
+// load.
 
 function isSavedWindow(record: unknown): record is SavedWindow {
   if (!isRecord(record) || !isRecord(record.bounds)) return false;

@@ -1,9 +1,9 @@
 import { extname } from 'node:path';
 
-/** What file systems allow for one name. */
+/** The longest name that file systems allow. */
 const MAX_NAME_BYTES = 255;
 
-/** A name that every platform takes, and that names an entry directly inside a folder. */
+/** Changes a name so that every platform accepts it, and so that it names an entry directly inside a folder. */
 export function sanitizeFilename(name: string): string {
   const safe = name
     .replace(/[/\\<>:"|?*]/g, '_')
@@ -13,7 +13,9 @@ export function sanitizeFilename(name: string): string {
   return safe.slice(0, 200) || 'unnamed';
 }
 
-/** The name of an attachment's copy. It keeps its extension, and leaves room for the ".md" of its text. */
+/**
+ * The name of an attachment's copy. It keeps the extension, and is short enough for the ".md" of the attachment's text.
+ */
 export function storedFilename(id: string, name: string): string {
   const extension = /^\.\w{1,16}$/.exec(extname(name))?.[0] ?? '';
   const safe = sanitizeFilename(name);

@@ -8,10 +8,10 @@ const log = createLogger('ipc');
 
 const PREVIEW_EDGE = 200;
 
-/** The kinds that a model is shown. Others are stored as they come, for its tools. */
+/** The kinds of pictures that are sent to a model. Others are stored unchanged, for its tools. */
 const SHOWN_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
 
-/** A small PNG of it; nothing for what cannot be decoded. */
+/** Returns a small PNG of the picture, or undefined if it cannot be decoded. */
 export async function makePreview(bytes: Uint8Array): Promise<Buffer | undefined> {
   try {
     return await shrinkPicture(bytes, PREVIEW_EDGE);
@@ -22,8 +22,8 @@ export async function makePreview(bytes: Uint8Array): Promise<Buffer | undefined
 }
 
 /**
- * The picture's preview, and a smaller copy when it is larger than the model needs it. Fails when the model would refuse
- * it: it would then refuse every later message of the conversation too.
+ * Returns the picture's preview, and a smaller copy if the picture is larger than the model needs. Fails if the model
+ * would refuse the picture, because it would then refuse every later message of the conversation too.
  */
 export async function prepareImage(bytes: Buffer, mimeType: string): Promise<{ preview?: Buffer; resized?: Buffer }> {
   const check = validateImageForClaudeAPI(bytes.length);

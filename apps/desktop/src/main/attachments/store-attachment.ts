@@ -8,7 +8,7 @@ import { atomicWriteFile } from '@zorva-agent/shared/utils';
 import { storedFilename } from './file-names.ts';
 import { prepareImage } from './images.ts';
 
-/** By so many bytes the content may differ from the size that the page has declared. */
+/** The number of bytes by which the content may differ from the size that the page has given. */
 const SIZE_TOLERANCE = 100;
 
 /** Copies an attachment into the session's folder, with its preview or its text. A failure leaves no file behind. */
@@ -29,7 +29,7 @@ export async function storeAttachment(
   const storedPath = join(folder, storedFilename(id, name));
   const written: string[] = [];
   const write = async (path: string, content: string | Buffer) => {
-    await atomicWriteFile(path, content, { temporaryName: `.${id}.tmp` }); // its own name may be as long as names get
+    await atomicWriteFile(path, content, { temporaryName: `.${id}.tmp` }); // the name itself can be too long to extend
     written.push(path);
     return path;
   };

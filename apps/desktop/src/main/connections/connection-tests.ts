@@ -15,11 +15,12 @@ import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { discoverModels } from './model-discovery.ts';
 import { modelNotFound, probeMessages, probeModelList, probeResponses, type Endpoint } from './probes.ts';
 
-// Whether a connection works: one that is being typed in, or a stored one. Each test fails with a sentence for the user.
+// Tests whether a connection works: a stored one, or one that the user is typing in. Each test fails with a sentence
+// for the user.
 
 const OPENROUTER_HOST = 'openrouter.ai';
 
-/** They know Anthropic's models by Anthropic's names. */
+/** These gateways know Anthropic's models by Anthropic's own names. */
 const KNOWN_GATEWAYS = [OPENROUTER_HOST, 'ai-gateway.vercel.sh'];
 
 const NO_ENDPOINT = /^404(?!.*model)/s;
@@ -43,7 +44,7 @@ export async function testModelsEndpoint(key: string, baseUrl: string | undefine
   await probeModelList({ address: baseUrl || PROVIDERS.openai.address, key }, models);
 }
 
-/** One that works is noted as used. */
+/** Tests a stored connection. If it works, it counts as used now. */
 export async function testStoredConnection(slug: string): Promise<void> {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error('Connection not found');
@@ -75,7 +76,7 @@ async function testOpenAiConnection(connection: LlmConnection): Promise<void> {
   const address = baseUrl?.replace(/\/v1$/, '') ?? PROVIDERS.openai.address;
   const endpoint = { address, key: login?.type === 'apiKey' ? login.apiKey : null };
   await probeModelList(endpoint, listModels(connection));
-  // Many servers list their models and do not have the API that Codex speaks.
+  // Many servers can list their models, but lack the API that Codex uses.
   const model = defaultModel || getDefaultModelForConnection(providerType);
   await probeResponses(endpoint, [model], explainStoredOpenAi);
 }
@@ -90,20 +91,20 @@ async function renewChatGptTokens(connectionSlug: string): Promise<void> {
 async function testAnthropicConnection(connection: LlmConnection): Promise<void> {
   const { slug, providerType, authType, defaultModel } = connection;
   if (authType === 'oauth') {
-    // The API itself takes such a token from the runtime only.
+    // Sends no request, because the API accepts such a token only from the runtime.
     const { accessToken, migrationRequired } = await getValidClaudeOAuthToken(slug);
     if (!accessToken) throw new Error(migrationRequired?.message ?? 'OAuth token expired. Please re-authenticate.');
     return;
   }
   const isCompatible = providerType === 'anthropic_compat';
   if (isCompatible && !defaultModel) throw new Error('Default model is required for Anthropic-compatible providers.');
-  if (authType === 'iam_credentials' || authType === 'service_account_file') return; // only the cloud could tell
+  if (authType === 'iam_credentials' || authType === 'service_account_file') return; // only the cloud can check it
   const listed = isCompatible ? listModels(connection) : [];
   const models = listed.length > 0 ? listed : [defaultModel || getDefaultModelForConnection(providerType)];
   await probeMessages(await findEndpoint(slug), models, explainStored);
 }
 
-/** Where a conversation would go, and with which key. */
+/** The address and the key that a conversation would use. */
 async function findEndpoint(slug: string): Promise<Endpoint> {
   const { env, secret } = await findConnectionAccess(slug).catch((error: unknown) => {
     throw error instanceof CredentialsMissingError ? new Error('Could not retrieve credentials') : error;
@@ -124,7 +125,8 @@ function listModels({ models, defaultModel }: LlmConnection): string[] {
 
 function explainTyped(reason: string, model: string, notFound = modelNotFound(model)): string | undefined {
   if (REFUSED_KEY.test(reason)) return 'Invalid API key';
-  // A gateway says these two with a 404, like a server that has no such endpoint.
+  // This and the next refusal are checked first, because gateways send them with status 404, like a server without the
+  // endpoint.
   if (/data policy|privacy/.test(reason)) {
     return `Data policy restriction. Configure your privacy settings at ${OPENROUTER_HOST}/settings/privacy`;
   }

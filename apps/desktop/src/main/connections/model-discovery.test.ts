@@ -22,7 +22,7 @@ Object.assign(process.env, {
 afterAll(() => provider.close());
 afterEach(async () => {
   vi.useRealTimers();
-  // No process and no file stays, and the user's own Codex is left alone.
+  // No process and no file is left behind, and the user's own Codex folder is not touched.
   const leftovers = () => [...findProcessesWith(`TMPDIR=${temporary}`), ...readdirSync(temporary)];
   await expect.poll(() => leftovers()).toEqual([]);
   expect(existsSync(join(homedir(), '.codex'))).toBe(false);
@@ -31,7 +31,7 @@ afterEach(async () => {
 const idsOf = (slug: string) => getLlmConnection(slug)?.models?.map(getModelId);
 const refresh = (slug: string) => asOutcome('Refresh', () => refreshModels(slug));
 
-test('Copilot’s models come with the set-up, the test and a refresh, and a failure keeps them', async () => {
+test('Copilot’s models are fetched at the set-up, the test and a refresh, and a failure keeps the old ones', async () => {
   const { bridge } = await startHandlers();
   expect(await bridge.setupLlmConnection({ slug: 'copilot' })).toEqual({ success: true });
   expect(await refresh('copilot')).toEqual({ success: false, error: 'Not authenticated' });
@@ -60,7 +60,7 @@ test('Copilot’s models come with the set-up, the test and a refresh, and a fai
   expect(record).not.toContain('gho_');
 });
 
-test('Codex lists for OpenAI’s own connections only, also by itself', async () => {
+test('Codex models are fetched only for OpenAI’s own connections, also without a request', async () => {
   const { bridge, workspace } = await startHandlers();
   const own = { slug: 'codex-api-2', credential: 'key', baseUrl: provider.url, models: ['own'], defaultModel: 'own' };
   await bridge.setupLlmConnection(own);

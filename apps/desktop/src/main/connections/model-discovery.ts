@@ -14,7 +14,7 @@ import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { LEGACY_CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { createLogger, createRedactor, withoutSecrets } from '@zorva-agent/shared/utils';
 
-// Codex and Copilot list their models themselves.
+// The runtimes of Codex and Copilot can list their models.
 
 const log = createLogger('ipc');
 
@@ -27,15 +27,15 @@ const DISCOVERIES: Record<AgentProvider, ((slug: string) => Promise<void>) | nul
 };
 
 /**
- * Stores what the connection's runtime lists. Only Copilot's failure is one: it has no other list. A compatible endpoint
- * keeps its own, as Codex would answer OpenAI's.
+ * Stores the models that the connection's runtime lists. Fails only for Copilot, which has no other list. A compatible
+ * endpoint keeps its list, because Codex would list OpenAI's models.
  */
 export async function discoverModels(slug: string): Promise<void> {
   const provider = findProvider(getLlmConnection(slug)?.providerType ?? '');
   if (provider?.endpoint === 'own') await DISCOVERIES[provider.runtime]?.(slug);
 }
 
-/** Now, and every half hour. Returns what stops it. */
+/** Refreshes the Codex models now and every half hour. Returns a function that stops this. */
 export function startCodexModelRefresh(): () => void {
   const refresh = async () => {
     for (const { slug, providerType } of getLlmConnections()) {
@@ -47,7 +47,7 @@ export function startCodexModelRefresh(): () => void {
   return () => clearInterval(timer);
 }
 
-/** The same when the user asks for it: whatever prevents it is a failure. */
+/** Refreshes the models at the user's request. Fails if the connection cannot list any. */
 export async function refreshModels(slug: string): Promise<void> {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error('Connection not found');
@@ -65,7 +65,7 @@ async function fetchAndStoreCopilotModels(slug: string): Promise<void> {
   storeModels(slug, models);
 }
 
-/** Leaves a file that tells how far the latest listing came. */
+/** Lists the models, and writes each step into a file, so that a failure can be examined. */
 async function listCopilotModelsOnRecord(slug: string): Promise<ListedModel[]> {
   const token = (await getCredentialManager().getLlmOAuth(slug))?.accessToken;
   const redact = createRedactor(token ? [token] : []);
@@ -100,7 +100,7 @@ async function fetchAndStoreCodexModels(slug: string): Promise<void> {
 }
 
 function storeModels(slug: string, listed: ListedModel[]): void {
-  // Meanwhile the user may have chosen another default, or given the connection an address of their own.
+  // Read again, because meanwhile the user may have chosen another default model or another address.
   const connection = getLlmConnection(slug);
   if (connection?.providerType !== listed[0]?.provider) return;
   const chosen = listed.find(({ id }) => id === connection?.defaultModel) ?? listed.find(({ isDefault }) => isDefault);

@@ -9,14 +9,14 @@ export interface Endpoint {
   key: string | null;
 }
 
-/** The sentence for a refusal that is a known one. `reason` is the status and the server's text, in lower case. */
+/** Returns the sentence for a known refusal. `reason` is the status and the server's text, in lower case. */
 export type Explain = (reason: string, model: string) => string | undefined;
 
-/** For a whole test. A model on the user's own machine has to be loaded first. */
+/** The limit for a whole test. It is long, because a model on the user's own machine has to be loaded first. */
 const TIME_LIMIT_MS = 60_000;
 const SIZE_LIMIT = 16 * 1024 * 1024;
 
-const FEW_TOKENS = 16; // some gateways take no less
+const FEW_TOKENS = 16; // some gateways refuse fewer
 const TEST_TOOL = { name: 'test_tool', description: 'Test tool for validation' };
 const NO_INPUT = { type: 'object', properties: {} };
 
@@ -32,7 +32,9 @@ const refusal = z.object({
   error: z.union([z.string(), z.object({ message: z.string() }).transform((e) => e.message)]),
 });
 
-/** Asks each model for a few tokens, with a tool on offer and the key where the conversation's runtime puts it. */
+/**
+ * Asks each model for a few tokens. The request offers a tool, and has the key in the same header as a conversation.
+ */
 export function probeMessages(endpoint: Endpoint, models: string[], explain: Explain): Promise<void> {
   const headers = { 'anthropic-version': '2023-06-01', 'x-api-key': endpoint.key ?? '' };
   const tool = { ...TEST_TOOL, input_schema: NO_INPUT };
@@ -44,7 +46,7 @@ export function probeMessages(endpoint: Endpoint, models: string[], explain: Exp
   });
 }
 
-/** The same in the API that Codex speaks. */
+/** The same test with the API that Codex uses. */
 export function probeResponses(endpoint: Endpoint, models: string[], explain: Explain): Promise<void> {
   const tool = { type: 'function', ...TEST_TOOL, parameters: NO_INPUT };
   return probeModels(endpoint, models, explain, '/v1/responses', bearer(endpoint), {
@@ -75,9 +77,9 @@ async function probeModels(
     const isPage = body.trimStart().startsWith('<');
     const refused = readRefusal(body);
     if (response.ok && !isPage && !refused) continue;
-    // An error page says nothing about the model, whatever words are in it.
+    // The text of an error page is ignored, because it says nothing about the model.
     const said = isPage ? response.statusText : (refused ?? body);
-    // A web site, and some local servers, answer every path with a success.
+    // Web sites and some local servers answer every path with a success.
     const lacksPath = response.ok && (isPage || /endpoint/i.test(said));
     const reason = lacksPath ? '404' : `${response.status} ${withoutKey(said, endpoint)}`;
     throw new Error(
@@ -86,7 +88,7 @@ async function probeModels(
   }
 }
 
-/** Asks for the list of models, which has to name the given ones. */
+/** Asks for the list of models. Fails if one of the given models is not in it. */
 export async function probeModelList(endpoint: Endpoint, models: string[]): Promise<void> {
   const unreachable = 'Cannot connect to API server. Check the URL and your network connection.';
   const { response, body } = await ask(endpoint, '/v1/models', unreachable, {
@@ -117,7 +119,7 @@ async function ask(endpoint: Endpoint, path: string, unreachable: string, reques
   const url = endpoint.address.replace(/\/$/, '') + path;
   let answer: { response: Response; body: string };
   try {
-    const response = await fetch(url, { ...request, redirect: 'manual' }); // a redirect could take the key elsewhere
+    const response = await fetch(url, { ...request, redirect: 'manual' }); // a redirect could leak the key
     answer = { response, body: (await readBody(response, SIZE_LIMIT)).toString() };
   } catch (error) {
     if (request.signal?.aborted) throw new Error(`サーバーが ${TIME_LIMIT_MS / 1000} 秒以内に応答しませんでした。`);
@@ -138,11 +140,14 @@ function parseJson(body: string): unknown {
   try {
     return JSON.parse(body);
   } catch {
-    return undefined; // the caller says what it has expected
+    return undefined; // the caller reports what it expected
   }
 }
 
-/** Some servers quote the key that they refuse. A key of a few letters is a word that any text may have. */
+/**
+ * Removes the key from a text, because some servers quote a key that they refuse. A very short key is not removed,
+ * because any text may contain it as a word.
+ */
 function withoutKey(text: string, { key }: Endpoint): string {
   return withoutSecrets(key && key.length >= 8 ? text.replaceAll(key, '[REDACTED]') : text);
 }

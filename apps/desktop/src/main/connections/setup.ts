@@ -19,7 +19,10 @@ import { followMovedConnection } from './workspace-models.ts';
 
 const log = createLogger('ipc');
 
-/** Makes a connection from a template or changes a stored one, and keeps its secret. The first one becomes the default. */
+/**
+ * Creates a connection from a template or changes a stored one, and stores its secret. The first connection becomes the
+ * default.
+ */
 export async function setUpConnection(setup: LlmConnectionSetup): Promise<void> {
   const { slug, credential, baseUrl, defaultModel, models } = setup;
   const before = getLlmConnection(slug) ?? createBuiltInConnection(slug, Boolean(baseUrl));
@@ -44,13 +47,16 @@ export async function setUpConnection(setup: LlmConnectionSetup): Promise<void> 
   if (connection.providerType !== 'copilot' || (await credentials.getLlmOAuth(slug))) await discoverModels(slug);
 }
 
-/** Adds it, or changes the one of that slug. A key was given for one server, and never goes to another. */
+/**
+ * Adds a connection, or changes the stored one with its slug. A new server does not get the stored key, because the key
+ * was given for the old one.
+ */
 export async function saveConnection(connection: LlmConnection): Promise<void> {
   const { slug, baseUrl } = connection;
   const stored = getLlmConnection(slug);
   const keepsAddress = stored && (baseUrl === undefined || (baseUrl || null) === (stored.baseUrl || null));
   const keepsServer = keepsAddress || (stored && originOfConnection(stored) === originOfConnection(connection));
-  // First: whatever fails afterwards, the old key and the new address are not stored together.
+  // The key is deleted first. So even after a failure, the old key is never stored together with the new address.
   if (!keepsServer) await getCredentialManager().delete({ type: 'llm_api_key', connectionSlug: slug });
   if (stored) {
     if (!updateLlmConnection(slug, connection)) throw new Error('Failed to update connection');
@@ -61,7 +67,10 @@ export async function saveConnection(connection: LlmConnection): Promise<void> {
   log.info(`LLM connection saved: ${slug}`);
 }
 
-/** The address decides whether a key is the provider's own or an endpoint's. A subscription stays what it is. */
+/**
+ * Changes the address. With one, the connection leads to a compatible endpoint, and without one to the provider itself.
+ * A subscription keeps its type.
+ */
 function withAddress(connection: LlmConnection, baseUrl: string | null): LlmConnection {
   const { providerType, authType } = connection;
   const family = findProvider(providerType)?.runtime;
@@ -77,7 +86,7 @@ function withAddress(connection: LlmConnection, baseUrl: string | null): LlmConn
   };
 }
 
-/** A new list has the default model in it; without one, its first is taken. */
+/** Adds a default model if there is none: the first of a new list. Fails if a new list lacks the default model. */
 function withDefaultModel(connection: LlmConnection, isListNew: boolean): LlmConnection {
   const ids = isListNew ? (connection.models ?? []).map(getModelId) : [];
   const defaultModel = connection.defaultModel || ids[0] || null;

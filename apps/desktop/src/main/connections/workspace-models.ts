@@ -7,9 +7,11 @@ import {
   getModelsForProviderType,
 } from '@zorva-agent/shared/config';
 
-// A workspace's model has to be one that its connection offers.
+// A workspace's model must be one that its connection offers.
 
-/** After another connection has become the application's default, for the workspaces that follow it. */
+/**
+ * Call this after a change of the application's default connection. It corrects the workspaces that use the default.
+ */
 export function followDefaultConnection(): void {
   changeWorkspaceDefaults(
     (defaults) => (defaults.defaultLlmConnection ? defaults : withOfferedModel(defaults)),
@@ -17,7 +19,7 @@ export function followDefaultConnection(): void {
   );
 }
 
-/** After a connection has been given another address, for the workspaces that use it. */
+/** Call this after a change of a connection's address. It corrects the workspaces that use the connection. */
 export function followMovedConnection(slug: string): void {
   changeWorkspaceDefaults(
     (defaults) => (connectionOf(defaults) === slug ? withOfferedModel(defaults) : defaults),
@@ -25,7 +27,9 @@ export function followMovedConnection(slug: string): void {
   );
 }
 
-/** Without the model of a connection that the workspace no longer uses: the new one would be asked for it. */
+/**
+ * Removes the model if the workspace's connection does not offer it. Otherwise the connection would be asked for it.
+ */
 export function withOfferedModel(defaults: WorkspaceDefaults): WorkspaceDefaults {
   const connection = getLlmConnection(connectionOf(defaults));
   if (!connection || !defaults.model) return defaults;

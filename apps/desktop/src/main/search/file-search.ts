@@ -6,13 +6,16 @@ import type { FileSearchResult } from '../../shared/records.ts';
 const MAX_RESULTS = 50;
 const TIME_LIMIT_MS = 2000;
 
-/** So many folders are read at once. With more, all other work on files would wait behind them. */
+/** The number of folders that are read at once. With more, all other work on files would have to wait for them. */
 const BATCH_SIZE = 32;
 
-/** Besides all that is hidden. */
+/** Skipped like hidden folders. */
 const SKIP_DIRS = new Set(['node_modules', 'dist', 'build', '__pycache__', 'vendor', 'coverage', 'out']);
 
-/** The entries below a folder whose path holds the text, the nearest first: as many as are found in time. */
+/**
+ * Finds the files and folders below a folder whose path contains the text, beginning with the nearest ones. When the
+ * time is up, returns those found so far.
+ */
 export async function searchFiles(base: string, query: string, timeLimit = TIME_LIMIT_MS): Promise<FileSearchResult[]> {
   const wanted = query.toLowerCase();
   const results: FileSearchResult[] = [];
@@ -21,7 +24,7 @@ export async function searchFiles(base: string, query: string, timeLimit = TIME_
 
   while (folders.length > 0 && results.length < MAX_RESULTS) {
     const batch = folders.splice(0, BATCH_SIZE).map((folder) => listFolder(base, folder));
-    // A network drive may never answer.
+    // The time limit also ends the wait for a network drive that never answers.
     const listings = await Promise.race([timeUp, Promise.all(batch)]);
     if (!listings) break;
     for (const entry of listings.flat()) {
@@ -35,7 +38,7 @@ export async function searchFiles(base: string, query: string, timeLimit = TIME_
 }
 
 async function listFolder(base: string, folder: string): Promise<FileSearchResult[]> {
-  // One that cannot be read counts as empty.
+  // A folder that cannot be read counts as empty.
   const entries = await readdir(join(base, folder), { withFileTypes: true }).catch(() => []);
   return entries
     .filter(({ name }) => !name.startsWith('.') && !SKIP_DIRS.has(name))

@@ -2,9 +2,12 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { escapeRegex } from '@zorva-agent/shared/utils';
 
-/** What only a message of the user or the agent has. Inside a text, the quotes would have backslashes. */
+/**
+ * Finds only messages of the user and the agent. A text that contains the same words does not match, because its quotes
+ * are written with backslashes.
+ */
 const OF_A_PERSON_OR_AGENT = String.raw`"type"\s*:\s*"(user|assistant)"`;
-/** Up to somewhere inside a message's text, or the name of a file that is attached to it. */
+/** Matches from the beginning of a message's text, or of an attached file's name, to any place inside it. */
 const INSIDE_A_TEXT = String.raw`"(content|name)"\s*:\s*"([^"\\]|\\.)*`;
 
 /** The text search program that comes with the Claude runtime. */
@@ -14,11 +17,14 @@ export function findSearchProgram(): string {
   return join(runtime, 'vendor', 'ripgrep', `${process.arch}-${process.platform}`, name);
 }
 
-/** For a start in the sessions' folder. It prints `<path>\0<line number>:<line>` for at most ten lines of each session. */
+/**
+ * The program's arguments. It has to run in the sessions' folder, and prints `<path>\0<line number>:<line>` for at most
+ * ten lines of each session.
+ */
 export function searchArguments(query: string, ignoreCase = true): string[] {
   const text = INSIDE_A_TEXT + escapeRegex(JSON.stringify(query).slice(1, -1));
   return [
-    // The user's own settings, and what a repository around the folder ignores, have no say.
+    // Ignores the user's own settings of the program, and the ignore files of a repository around the folder.
     '--no-config',
     '--no-ignore',
     '--null',

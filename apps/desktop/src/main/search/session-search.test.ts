@@ -20,7 +20,7 @@ const store = (id: string, ...messages: Partial<StoredMessage>[]) =>
   });
 
 beforeAll(async () => {
-  // A home folder under version control that ignores everything.
+  // The home folder is a repository whose .gitignore ignores everything.
   mkdirSync(join(homedir(), '.git'));
   writeFileSync(join(homedir(), '.gitignore'), '*');
   const file = {
@@ -56,7 +56,7 @@ test.each(['time', 'content', '12345', 'toolword', 'Heading', 'nand', 's.y', ' '
   },
 );
 
-test('a message is found however its line is written', async () => {
+test('a message is found whatever the order and spacing of its fields', async () => {
   const lines = [
     '{"id": "by-hand", "createdAt": 1, "name": "mine"}',
     '{"content":"Mine first","timestamp":1,"type":"user","id":"m1"}',
@@ -73,14 +73,14 @@ test("an attached file's name finds its message", async () => {
   expect(await search('見積')).toMatchObject([{ matches: [{ snippet: 'Look' }] }]);
 });
 
-test('sessions come by their number of hits, with a few snippets of whole characters', async () => {
+test('the session with the most matches comes first, and snippets contain whole characters', async () => {
   const [many, one] = await search('needle');
   expect(many).toMatchObject({ sessionId: 'many', matchCount: 10, matches: { length: 3 } });
   expect(one?.matches[0]?.snippet).toBe(`...${'😀'.repeat(37)}needle${'あ'.repeat(69)}...`);
   expect((await search('needle', 1)).filter(({ matches }) => matches.length === 0)).toHaveLength(1);
 });
 
-test('a search that the next one ends still answers', async () => {
+test('a search that is stopped by the next one still returns a result', async () => {
   const [first, second] = await Promise.all([search('need'), search('needle')]);
   expect([Array.isArray(first), second.length]).toEqual([true, 2]);
 });

@@ -6,13 +6,13 @@ import type { SessionSearchResult } from '../../shared/records.ts';
 import { findSearchProgram, searchArguments } from './search-program.ts';
 
 export interface SearchOptions {
-  /** Milliseconds, after which the hits so far are the answer. */
+  /** In milliseconds. When the time is up, the search returns what it has found so far. */
   timeout?: number;
   maxMatchesPerSession?: number;
-  /** Further sessions come with their count only. */
+  /** Further sessions have no snippets, only their number of matches. */
   maxSessions?: number;
   ignoreCase?: boolean;
-  /** Ties the log lines of one search together. */
+  /** Identifies the search in the log. */
   searchId?: string;
 }
 
@@ -24,8 +24,9 @@ const INTERMEDIATE = Buffer.from('"isIntermediate":true');
 let running: ChildProcess | undefined;
 
 /**
- * The sessions whose messages hold the text, the one with the most hits first. People search while they type: a search
- * ends the one before it, which answers with what it has. Fails when the program cannot be run.
+ * Finds the sessions whose messages contain the text. The one with the most matches comes first. A new search stops the
+ * one before it, because people search while they type. The stopped search returns what it has found so far. Fails if
+ * the search program cannot run.
  */
 export async function searchSessions(
   query: string,
@@ -37,7 +38,7 @@ export async function searchSessions(
   const start = performance.now();
   const results = new Map<string, SessionSearchResult>();
 
-  // Only the few lines that give a snippet are decoded.
+  // Decodes only the few lines that are needed for a snippet.
   const takeHit = (line: Buffer) => {
     const pathEnd = line.indexOf(0);
     const textStart = line.indexOf(':', pathEnd) + 1;
@@ -81,7 +82,7 @@ async function runProgram(args: string[], cwd: string, timeout: number, onLine: 
   }
 }
 
-/** Takes the pieces of a stream. One line may be megabytes long: it is put together once. */
+/** Splits a stream into lines. The pieces of a line are joined only once, because a line can be megabytes long. */
 function inLines(onLine: (line: Buffer) => void): (piece: Buffer) => void {
   let begun: Buffer[] = [];
   return (piece) => {
@@ -95,7 +96,10 @@ function inLines(onLine: (line: Buffer) => void): (piece: Buffer) => void {
   };
 }
 
-/** The text around the hit, on one line; the message's beginning when the hit is in the name of an attached file. */
+/**
+ * The text around the match, on one line. If the match is in an attached file's name, this is the beginning of the
+ * message.
+ */
 function extractSnippet(line: string, query: string): string {
   const content = readContent(line);
   const start = Math.max(0, content.search(new RegExp(escapeRegex(query), 'i')) - SNIPPET_LENGTH / 2);
@@ -103,7 +107,7 @@ function extractSnippet(line: string, query: string): string {
   const text = content
     .slice(start, end)
     .replace(/\r?\n/g, ' ')
-    .replace(/\p{Surrogate}/gu, ''); // the half of a character that was cut
+    .replace(/\p{Surrogate}/gu, ''); // removes half a character at either end
   return `${start > 0 ? '...' : ''}${text}${end < content.length ? '...' : ''}`;
 }
 

@@ -13,7 +13,7 @@ import type { Versions } from './versions.ts';
 
 const MANIFEST_LIMIT = 64 * 1024;
 const MANIFEST_WAIT_MS = 30_000;
-/** In an unpacked update: the checksum of the archive that it came from. */
+/** A file in each unpacked update. It contains the checksum of the update's archive. */
 const ORIGIN_FILE = 'archive.sha256';
 
 export async function fetchManifest({ url, publicKey }: Feed): Promise<Manifest> {
@@ -30,7 +30,10 @@ export async function isDownloaded({ version, sha256 }: Manifest, versions: Vers
   return origin === sha256 && readRelease(folder)?.version === version;
 }
 
-/** Adds the version whole, or fails and adds nothing. Nothing is unpacked before its checksum is known to be right. */
+/**
+ * Downloads and adds a version. Adds nothing if it fails. The archive is unpacked only after its checksum has been
+ * verified.
+ */
 export async function download(
   feed: Feed,
   manifest: Manifest,
@@ -51,7 +54,7 @@ export async function download(
     await flushFiles(unpacked);
     await versions.add(manifest.version, unpacked);
   } finally {
-    // What cannot be removed now goes at the next start.
+    // What cannot be removed now is removed at the next start.
     await rm(scratch, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
   }
 }
@@ -86,13 +89,13 @@ async function* checkedChunks({ body }: Response, { size, sha256 }: Manifest, on
 async function unpack(archive: string, folder: string): Promise<void> {
   const { extract } = await import('tar');
   await mkdir(folder);
-  // Unless it is strict, a file that cannot be written is only a warning.
+  // Without `strict`, a file that cannot be written would only cause a warning.
   const files = extract({ cwd: folder, strip: 1, strict: true, preserveOwner: false });
-  // tar's own inflating holds the main process up, by a tenth of a second where a program is mostly zeros.
+  // Decompressed here, because tar's own decompression can block the main process for a tenth of a second.
   await pipeline(createReadStream(archive), createGunzip({ chunkSize: 256 * 1024 }), files);
 }
 
-/** After a power cut, too, a version's folder is whole. */
+/** Writes the files to the disk, so that a version is complete even after a power cut. */
 async function flushFiles(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;

@@ -1,4 +1,5 @@
-// What a launcher and the version that it starts agree on. The two may be years apart: this never changes.
+// What a launcher tells the version that it starts, and how that version exits. One can be years older than the other,
+// so this must never change.
 
 const VARIABLE = 'TOLVAN_LAUNCH';
 
@@ -16,7 +17,7 @@ export function leaveLaunchNote(note: LaunchNote): void {
   process.env[VARIABLE] = JSON.stringify(note);
 }
 
-/** Null without a launcher. The note is not for the programs that this one starts. */
+/** Reads the note and removes it, so that programs which this one starts do not get it. Null without a launcher. */
 export function takeLaunchNote(): LaunchNote | null {
   const text = process.env[VARIABLE];
   delete process.env[VARIABLE];

@@ -90,7 +90,7 @@ describe.skipIf(process.platform === 'win32')('tiny releases behind the real lau
     ['crashes', 'process.kill(process.pid, "SIGKILL")'],
     ['waits for ever', `${WATCH} watchTrial(100); setInterval(() => {}, 1000)`],
     ['spins', `${WATCH} watchTrial(100); for (;;);`],
-  ])('a version that %s gives way to the former, and is not offered again', async (_, main) => {
+  ])('a version that %s is replaced by the former one, and not offered again', async (_, main) => {
     await feed.publish('2.0.0', programs);
     await run('update');
     await feed.publish('3.0.0', { ...programs, 'main.js': main });
@@ -99,14 +99,14 @@ describe.skipIf(process.platform === 'win32')('tiny releases behind the real lau
     expect(readdirSync(updates)).toEqual(['2.0.0', 'current.json']);
   });
 
-  test('a version that has started in time outlives the limit', async () => {
+  test('a version that has started in time is not ended by the limit', async () => {
     const main = `${WATCH} await watchTrial(1000)(); setTimeout(() => import('./started.js'), 1500)`;
     await feed.publish('2.0.0', { ...programs, 'started.js': programs['main.js'] ?? '', 'main.js': main });
     await run('update');
     expect(await run()).toMatchObject({ version: '2.0.0', exitCode: 0 });
   });
 
-  test('a trial that hands over to another instance, or is told to end, is held again', async () => {
+  test('a trial that ends because of another instance or a signal is repeated', async () => {
     const main = `
       console.log('running 2.0.0');
       if (process.argv.includes('second')) process.exit(100);
@@ -130,7 +130,7 @@ describe.skipIf(process.platform === 'win32')('tiny releases behind the real lau
     expect(readdirSync(updates)).toEqual([]);
   });
 
-  test('killed at any step, the next start runs one version or the other, whole', async () => {
+  test('after a kill at any step, the next start runs a complete version', async () => {
     const parts = Object.fromEntries(Array.from({ length: 300 }, (_, number) => [`part-${number}`, 'x'.repeat(9000)]));
     await feed.publish('2.0.0', { ...programs, ...parts });
     const scratchHas = (path: string) => readdirSync(updates).some((name) => existsSync(join(updates, name, path)));

@@ -1,5 +1,5 @@
-// `app/launch.js`, which the launcher of a release runs: it starts the newest version that can start. There is
-// no log yet, only the terminal.
+// This becomes `app/launch.js`, which the launcher of a release runs. It starts the newest version that can start. It
+// writes to the terminal, because there is no log yet.
 /* oxlint-disable no-console */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -24,14 +24,18 @@ await start(newest.isOnTrial ? await tryOut(newest) : newest);
 
 async function start(chosen: StartableRelease): Promise<void> {
   if (chosen.release.node !== installed.release.node) process.exit((await runApart(chosen)).exitCode);
-  // The same Node: this process becomes the application, which spares every start a second one.
+  // If the Node version is the same, this process becomes the application. A second process would slow down every
+  // start.
   const { main } = releasePaths(chosen.folder);
   leaveLaunchNote({ installedFolder, updatesFolder: versions.folder, isOnTrial: false });
   process.argv[1] = main;
   await import(pathToFileURL(main).href);
 }
 
-/** Ends when the version does. Only when that could not start, it answers what to start instead. */
+/**
+ * Runs a version on trial, and exits when the version does. Returns only if the version could not start: then the one
+ * to start instead.
+ */
 async function tryOut(update: StartableRelease): Promise<StartableRelease> {
   const { version } = update.release;
   const { exitCode, wasToldToEnd } = await runApart(update);

@@ -9,7 +9,7 @@ const manifestSchema = z.object({
   version: z.string().regex(VERSION_PATTERN),
   platform: z.string(),
   arch: z.string(),
-  /** Lies beside the manifest. */
+  /** The archive's name. The archive is in the manifest's folder. */
   file: z.string().regex(/^\w[\w.-]*$/),
   size: z.int().positive(),
   sha256: z.string().regex(/^[\da-f]{64}$/),
@@ -22,13 +22,13 @@ export function manifestName({ platform, arch }: Target): string {
   return `manifest-${platform}-${arch}.json`;
 }
 
-/** Without a key it is unsigned, and no installation takes it. */
+/** Without a key, the manifest has no signature, and no installation accepts it. */
 export function formatManifest(manifest: Manifest, privateKey?: KeyObject): string {
   const signature = privateKey && sign(null, signedBytes(manifest), privateKey).toString('base64');
   return `${JSON.stringify({ ...manifest, signature }, null, 2)}\n`;
 }
 
-/** Fails unless the holder of the key has written exactly this. */
+/** Fails unless the manifest was signed with the key's private half. */
 export function parseManifest(text: string, publicKey: string): Manifest {
   const { signature, ...manifest } = parseShape(text);
   if (!signature) throw new Error('アップデートに署名がないため、使用できません。');
@@ -42,7 +42,7 @@ export function parsePublicKey(text: string): KeyObject {
   return createPublicKey({ key: Buffer.from(text, 'base64'), format: 'der', type: 'spki' });
 }
 
-/** The address of a file in a web folder. Fails for one that others could listen in on. */
+/** The address of a file in a web folder. Fails for an address without encryption, except on this machine. */
 export function fileAddress(folder: string, name: string): URL {
   const url = new URL(name, folder.endsWith('/') ? folder : `${folder}/`);
   if (url.protocol === 'https:' || (url.protocol === 'http:' && isLoopback(url))) return url;

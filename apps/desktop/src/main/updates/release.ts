@@ -2,8 +2,9 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PROGRAM_ID } from '@zorva-agent/shared/branding';
 
-// A release is one folder that works wherever it lies: a launcher, `runtime/node` and `app/`. The launcher of an old
-// installation starts the updates that come years later, so what this module says of the folder never changes.
+// A release is one folder, which works in any place. It contains a launcher, `runtime/node` and `app/`. The launcher of
+// an old installation starts updates that are made years later, so the layout that this module describes must never
+// change.
 
 export interface Target {
   platform: string;
@@ -11,13 +12,13 @@ export interface Target {
 }
 
 export interface Feed {
-  /** Of a static web folder. */
+  /** The address of a static web folder. */
   url: string;
-  /** Ed25519, as the line between the two marks of a PEM file. */
+  /** An Ed25519 key: the line between the two marks of its PEM file. */
   publicKey: string;
 }
 
-/** What stands in `app/release.json`. */
+/** The content of `app/release.json`. */
 export interface Release extends Target {
   version: string;
   /** The version of `runtime/node`. */

@@ -45,23 +45,23 @@ export async function startFeed() {
   const feed = {
     address,
     privateKey,
-    /** Is served. */
+    /** The files that the feed serves. */
     folder,
-    /** For whatever else a test needs. Goes with the feed. */
+    /** A folder for a test's other files. It is removed with the feed. */
     scratch,
     manifestFile: join(folder, manifestName(process)),
-    /** What the release command needs to build for this feed, and into it. */
+    /** The environment variables with which the release command builds for this feed, into its folder. */
     env: {
       TOLVAN_UPDATE_URL: address.url,
       TOLVAN_UPDATE_PUBLIC_KEY: publicKey,
       TOLVAN_UPDATE_PRIVATE_KEY_FILE: privateKeyFile,
       TOLVAN_RELEASE_DIR: folder,
     },
-    /** The names of the files that were asked for. */
+    /** The names of the requested files. */
     requests: [] as string[],
-    /** By a file's name: what is answered in its place. */
+    /** Answers that replace a file, by its name. */
     answers: new Map<string, RequestListener>(),
-    /** Makes a tiny release the newest. */
+    /** Publishes a tiny release as the newest one. */
     async publish(version: string, files?: Record<string, string>, fields?: Partial<Release>): Promise<Manifest> {
       const release = { ...releaseOf(version, address), ...fields };
       const staged = mkdtempSync(join(scratch, 'staged-'));
@@ -84,7 +84,7 @@ export function releaseOf(version: string, feed?: Feed): Release {
   return { version, platform: process.platform, arch: process.arch, node: process.versions.node, feed };
 }
 
-/** Its Node is the one that runs the tests. `files` lie in `app`. */
+/** The release's Node is the one that runs the tests. `files` are put into `app`. */
 export async function writeTinyRelease(
   folder: string,
   release: Release,

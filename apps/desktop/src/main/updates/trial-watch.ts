@@ -1,11 +1,11 @@
 import { Worker } from 'node:worker_threads';
 
-/** Far beyond the slowest start: a version that is ended by it is never offered again. */
+/** Much longer than the slowest start, because a version that exceeds it is never offered again. */
 const START_LIMIT_MS = 120_000;
 
 /**
- * Kills this process unless the answered function is called in time, so that the launcher starts the former version.
- * It waits in a thread of its own, since the main one may be what hangs.
+ * Kills this process unless the returned function is called in time. The launcher then starts the former version. The
+ * timer runs in a thread of its own, because the main thread may hang.
  */
 export function watchTrial(limit = START_LIMIT_MS): () => Promise<unknown> {
   const watch = new Worker(`setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${limit})`, { eval: true });

@@ -36,7 +36,7 @@ function start(release: Release | null = releaseOf('1.9.0', feed.address)) {
     onProgress: (percent) => progress.push(percent),
     quit,
   });
-  /** A check and its download. */
+  /** Runs a check, and waits for its download. */
   const update = async () => {
     await updater.checkForUpdates();
     await expect.poll(() => updater.getUpdateInfo().downloadState).not.toBe('downloading');
@@ -132,7 +132,7 @@ test.each(['1.9.0', '1.8.99'])('%s is no update', async (version) => {
   expect(stored()).toEqual([]);
 });
 
-test('what is ready outlasts a failed check and a failed newer download; a running download outlasts a check', async () => {
+test('a ready update survives a failed check or download, and a running download survives a check', async () => {
   const manifest = await feed.publish('2.0.0');
   let finish = () => {};
   feed.answers.set(
@@ -160,7 +160,7 @@ test('what is ready outlasts a failed check and a failed newer download; a runni
   expect(startsNext()).toBe('2.0.0');
 });
 
-test("an earlier run's download is ready at once, but only when it is the feed's archive", async () => {
+test("an earlier run's download is ready at once, if it is still the feed's archive", async () => {
   await feed.publish('2.0.0');
   await start().update();
   expect(await start().updater.checkForUpdatesOnLaunch()).toEqual({ action: 'ready', version: '2.0.0' });
@@ -172,7 +172,7 @@ test("an earlier run's download is ready at once, but only when it is the feed's
   expect(readFileSync(join(versions.folderOf('2.0.0'), 'app/main.js'), 'utf8')).toBe('// mended');
 });
 
-test('an update that has vanished is not installed, and the application goes on', async () => {
+test('an update whose files are gone is not installed, and the application continues', async () => {
   await feed.publish('2.0.0');
   const { updater, states, quit, update } = start();
   await update();

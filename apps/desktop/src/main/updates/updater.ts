@@ -10,12 +10,12 @@ import type { Versions } from './versions.ts';
 const log = createLogger('updates');
 
 export interface UpdaterOptions {
-  /** The one that runs; null in a checkout. */
+  /** The running release, or null if the application runs from its sources. */
   release: Release | null;
   versions: Versions;
   onChange(info: UpdateInfo): void;
   onProgress(percent: number): void;
-  /** Ends the application. While `isUpdating`, that starts it again. */
+  /** Quits the application, which then starts again if `isUpdating`. */
   quit(): unknown;
 }
 
@@ -24,11 +24,11 @@ export type UpdateOnLaunchResult =
   | { action: 'skipped'; reason: 'dismissed'; version: string | null }
   | { action: 'ready' | 'downloading'; version: string | null };
 
-/** Finds, downloads and installs newer releases, and keeps the one record of where that stands. */
+/** Finds, downloads and installs newer releases. Keeps the state that the windows show. */
 export class Updater {
   readonly #options: UpdaterOptions;
   #info: UpdateInfo;
-  /** Checked and unpacked whole. */
+  /** The downloaded version that can be installed. */
   #readyVersion: string | null = null;
   #checking: Promise<UpdateInfo> | undefined;
   #tidying: Promise<void> | undefined;
@@ -52,7 +52,7 @@ export class Updater {
     return this.#info.downloadState === 'installing';
   }
 
-  /** The start has finished: a version on trial stays. */
+  /** Call this when the start has finished. A version on trial then stays in use. */
   confirmStart(): void {
     const { release, versions } = this.#options;
     if (release) versions.passTrial(release.version);
@@ -71,7 +71,7 @@ export class Updater {
     return { action: downloadState === 'ready' ? 'ready' : 'downloading', version };
   }
 
-  /** Resolves once the feed has answered; a download goes on behind it. Never fails. */
+  /** Resolves once the feed has answered. A download continues in the background. Never fails. */
   checkForUpdates(): Promise<UpdateInfo> {
     return (this.#checking ??= this.#check()
       .catch((error: unknown) => this.#fail('Check failed', error))
@@ -96,10 +96,10 @@ export class Updater {
     this.#options.quit();
   }
 
-  /** From now on the launcher starts the update that is ready, if there is one. */
+  /** Makes the launcher start the update that is ready, if there is one. */
   switchToReadyUpdate(): void {
     const version = this.#readyVersion;
-    this.#readyVersion = null; // also when the switch fails: only a check can tell that it is still there
+    this.#readyVersion = null; // also if the switch fails, because the version may no longer exist
     if (version) this.#options.versions.switchTo(version, this.#info.currentVersion);
   }
 
@@ -152,7 +152,7 @@ export class Updater {
     this.#change({ available: true, latestVersion: version, downloadState: 'ready', downloadProgress: 100, error });
   }
 
-  /** What is ready stays so: it needs no network. */
+  /** Shows a failure. An update that is ready stays ready, because it needs no network. */
   #fail(what: string, failure: unknown): void {
     log.error(`${what}:`, failure);
     const error = failure instanceof Error ? failure.message : 'Check failed';
@@ -166,7 +166,10 @@ export class Updater {
     else this.#options.onProgress(this.#info.downloadProgress);
   }
 
-  /** Once, and before any download, whose scratch folder it would take for a leftover. */
+  /**
+   * Removes old versions, only once. This happens before any download, because it would remove the download's scratch
+   * folder too.
+   */
   async #tidy(): Promise<void> {
     const { release, versions } = this.#options;
     if (!release) return;

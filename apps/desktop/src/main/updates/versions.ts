@@ -7,14 +7,17 @@ import { readRelease, type Release, VERSION_PATTERN } from './release.ts';
 
 const CHOICE_FILE = 'current.json';
 
-/** The one file that installing replaces. Launchers of every age read it: its fields keep their meaning. */
+/**
+ * The content of the file that an installation replaces. Old and new launchers read it, so the meaning of its fields
+ * must never change.
+ */
 interface Choice {
   version?: string;
-  /** What ran before it. */
+  /** The version that ran before. */
   former?: string;
   /** `version` has never finished a start. */
   isOnTrial?: boolean;
-  /** These could not start. */
+  /** The versions that could not start. */
   failed: string[];
 }
 
@@ -25,8 +28,8 @@ export interface StartableRelease {
 }
 
 /**
- * The user's folder of updates. A folder in it that is named like a version is whole: it gets that name last, and loses
- * it first.
+ * The user's folder of updates. A folder in it that is named like a version is always complete: it gets this name at
+ * the end of its installation, and loses it at the beginning of its removal.
  */
 export class Versions {
   readonly folder: string;
@@ -74,20 +77,20 @@ export class Versions {
     return this.#read().failed.includes(version);
   }
 
-  /** A new folder for unfinished work. What a killed process leaves there goes with the next `tidy`. */
+  /** Creates a folder for unfinished work. If the process is killed, the next `tidy` removes it. */
   async makeScratch(): Promise<string> {
     const scratch = join(this.folder, `scratch-${randomUUID()}`);
     await mkdir(scratch, { recursive: true, mode: 0o700 });
     return scratch;
   }
 
-  /** Gives a whole release its version's name. */
+  /** Adds a complete release, by renaming its folder to the version. */
   async add(version: string, unpacked: string): Promise<void> {
     await this.#remove(version);
     await rename(unpacked, this.folderOf(version));
   }
 
-  /** Keeps the running version, the one before it, and what waits to be installed. */
+  /** Removes all versions but the running one, the one before it, and those that wait to be installed. */
   async tidy(running: string): Promise<void> {
     const { version, former, failed } = this.#read();
     const isWaiting = (name: string) => compareVersions(name, running) > 0 && !failed.includes(name);
@@ -103,7 +106,7 @@ export class Versions {
     await rm(leaving, { recursive: true, force: true });
   }
 
-  // By hand: the launcher reads this at every start, and has no time to load a library.
+  // Checked without a schema library, because the launcher reads this at every start and has no time to load one.
   #read(): Choice {
     const isVersion = (value: unknown): value is string => typeof value === 'string' && VERSION_PATTERN.test(value);
     try {
