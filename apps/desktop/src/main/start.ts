@@ -62,7 +62,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   }
 }
 
-/** Ends the process when that does not show whether this version can start. */
+/** Ends the process in a way that says nothing about whether this version can start. */
 function exitUntried(exitCode: 0 | 1): never {
   process.exit(application.isOnTrial ? UNTRIED_EXIT + exitCode : exitCode);
 }

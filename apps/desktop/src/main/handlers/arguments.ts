@@ -10,8 +10,8 @@ export const texts = z.array(text);
 export const flag = z.boolean();
 
 /**
- * The schemas of all fields of a record. A schema drops the fields that it does not name, so `satisfies FieldsOf<Record>`
- * refuses one that lacks a field.
+ * The schemas of a record's fields. A schema drops every field that it does not name. With `satisfies FieldsOf<…>`, the
+ * code does not compile if one is missing.
  */
 export type FieldsOf<Value> = Record<keyof Value, z.ZodType>;
 

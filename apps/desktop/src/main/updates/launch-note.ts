@@ -1,5 +1,5 @@
-// What a launcher tells the version that it starts, and how that version exits. One can be years older than the other,
-// so this must never change.
+// The note that a launcher leaves for the version that it starts, and the exit codes with which that version answers.
+// One can be years older than the other, so this must never change.
 
 const VARIABLE = 'TOLVAN_LAUNCH';
 
