@@ -20,7 +20,7 @@ function pictureOf(code: string): string {
   try {
     return renderMermaidSvg(code, THEME_COLORS);
   } catch {
-    // Expected for diagrams that the renderer does not support. The page then shows the code.
+    // Expected for diagrams that the renderer does not support. For an empty result, the page shows the code.
     return '';
   }
 }

@@ -22,7 +22,8 @@ const MarkdownMermaidBlock = lazy(async () => ({
 }));
 
 /**
- * The key is the word after the opening fence, as the agents are instructed to write it. Other words give a code block.
+ * The blocks by the language after the opening fence. Agents are instructed to use exactly these names. Every other
+ * language is shown as code.
  */
 const RICH_BLOCKS = new Map<string | undefined, RichBlock>([
   ['diff', { name: 'MarkdownDiffBlock', Block: MarkdownDiffBlock, language: 'diff' }],

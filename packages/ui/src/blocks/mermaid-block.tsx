@@ -35,7 +35,7 @@ function Diagram({ svg, code }: { svg: string; code: string }) {
 
   const size = parseSvgSize(svg);
   const shown = size && fitDiagram(size, column || ASSUMED_COLUMN);
-  // Auto margins could end on half a pixel, and thin lines would blur there. So this margin is rounded.
+  // Rounds the margin, because thin lines blur if they begin at half a pixel. Automatic margins would not be rounded.
   const marginLeft = shown?.isCentered && column ? Math.floor((column - shown.width) / 2) : 0;
   return (
     <div ref={measure} data-diagram className="group/block relative">

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 
 export interface RichBlockProps {
-  /** The text between the fences. */
+  /** The text inside the fenced code block, without the fences. */
   code: string;
-  /** The same text as a code block, for content that the block cannot show. */
+  /** A plain code block with this text. The rich block shows it if the text is not valid. */
   fallback: ReactNode;
 }

@@ -11,7 +11,7 @@ import { BlockFrame, Note } from '../ui/block-frame.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
 import type { RichBlockProps } from './rich-block-props.ts';
 
-/** Rows are drawn as the reader scrolls, but each row is drawn with all its cells. */
+/** Tables with more columns are not shown, because every visible row is drawn with all its cells. */
 const MAX_COLUMNS = 300;
 
 export function MarkdownDatatableBlock(props: RichBlockProps) {

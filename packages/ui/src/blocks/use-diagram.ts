@@ -4,19 +4,24 @@ import { WorkerQueue } from '../lib/worker-queue.ts';
 const KEPT_PICTURES = 100;
 const TIME_LIMIT_MS = 60_000;
 
-/** Uses a worker, because a few dozen links can take seconds to lay out and the engine cannot be interrupted. */
+/**
+ * Draws the diagrams in a worker, because a diagram with a few dozen arrows can take seconds, and only a worker can be
+ * stopped in the meantime.
+ */
 const painter = new WorkerQueue<string, string>(
   TIME_LIMIT_MS,
   () => new Worker(new URL('./diagram-worker.ts', import.meta.url), { type: 'module' }),
 );
 
 /**
- * Finished pictures by their code, the most recently used last. They are kept because a block is mounted again when its
- * answer ends or its session is reopened.
+ * Finished pictures. The key is the diagram's code, and the most recently used picture is the last. They are kept
+ * because a diagram is mounted again when its answer ends or its session is reopened.
  */
 const pictures = new Map<string, string>();
 
-/** Returns a diagram's SVG. It is undefined until the layout is done, and empty if the code cannot be drawn. */
+/**
+ * Returns a diagram's SVG. The result is undefined until the layout is done, and empty if the diagram cannot be drawn.
+ */
 export function useDiagram(code: string): string | undefined {
   const [own, setOwn] = useState<{ code: string; svg: string }>();
   useEffect(() => {

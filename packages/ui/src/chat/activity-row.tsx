@@ -190,7 +190,10 @@ function backgroundNote({ taskId, shellId, elapsedSeconds }: ActivityItem): stri
   return elapsedSeconds ? `${id}, ${formatDuration(elapsedSeconds * 1000)} elapsed` : id;
 }
 
-/** Each event of a running turn creates new activity objects, but most have the same fields as before. */
+/**
+ * Compares the fields and not the objects, because each event of a running turn creates new activity objects, mostly
+ * with the same fields as before.
+ */
 function isSameRow(
   { activity: before, ...given }: ActivityRowProps,
   { activity: after, ...next }: ActivityRowProps,

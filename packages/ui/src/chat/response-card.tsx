@@ -62,7 +62,7 @@ export function ResponseCard(props: ResponseCardProps) {
           className={cn(
             SHOWN_ON_HOVER,
             'absolute z-local bg-background group-hover/card:opacity-100',
-            // On the edge of an answer, the button covers neither the text nor the scroll bar.
+            // On an answer, the button sits on the card's edge, so that it covers neither the text nor the scroll bar.
             variant === 'plan' ? 'top-1 right-1' : '-top-3 right-8 size-[24px] shadow-minimal hover:bg-foreground-5',
           )}
           onClick={() => setFullscreen(true)}

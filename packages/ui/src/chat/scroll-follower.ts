@@ -3,13 +3,16 @@ const END_DISTANCE = 20;
 /** Up to this many pixels from the top, `onNearTop` is called so that earlier content can be loaded. */
 const TOP_DISTANCE = 100;
 /**
- * For this long after opening, the view jumps to the end, because fonts, pictures and highlighted code still change
- * sizes.
+ * For this long after opening, the view jumps to the end instead of scrolling smoothly, because fonts, pictures and
+ * highlighted code still change sizes.
  */
 const SETTLE_MS = 500;
 /** In this time, the smooth scrolling covers about two thirds of the remaining distance. */
 const GLIDE_MS = 70;
-/** The smooth scrolling pauses for this long after the reader scrolls up, because it would undo small steps. */
+/**
+ * The smooth scrolling pauses for this long after the reader scrolls up. Without the pause, it would undo the reader's
+ * small steps.
+ */
 const PULL_MS = 150;
 
 /**

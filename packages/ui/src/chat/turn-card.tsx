@@ -23,9 +23,12 @@ import type { ActivityItem, AssistantTurn } from './turn-utils.ts';
 
 export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'> {
   sessionId?: string;
-  /** File paths are shown relative to it. */
+  /** File paths are shown relative to this folder. */
   sessionFolderPath?: string;
-  /** The caller may control what is expanded, here and below. Otherwise the card keeps that state itself. */
+  /**
+   * Whether the list of activities is open. If this is undefined, the card keeps the state itself. The same holds for
+   * `expandedActivityGroups`.
+   */
   isExpanded?: boolean;
   defaultExpanded?: boolean;
   onExpandedChange?: (isExpanded: boolean) => void;
@@ -37,7 +40,7 @@ export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'>
   onOpenDetails?: () => void;
   onOpenActivityDetails?: (activity: ActivityItem) => void;
   onOpenMultiFileDiff?: () => void;
-  /** By default, the card derives this from `activities`. */
+  /** Whether the menu offers to show the changes. By default, this depends on `activities`. */
   hasEditOrWriteActivities?: boolean;
   renderActionsMenu?: () => ReactNode;
   onAcceptPlan?: () => void;
@@ -49,7 +52,7 @@ export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'>
   compactMode?: boolean;
 }
 
-/** A little longer than the list takes to open. */
+/** The list scrolls to its end after this time, when its opening animation is over. */
 const SCROLL_DELAY_MS = 260;
 
 /**
@@ -137,7 +140,7 @@ function TurnParts(props: TurnCardProps) {
   );
 }
 
-/** The header line, and the rows that it opens onto. */
+/** The card's header line, and the list of activities that a click on the header opens. */
 function Steps({ turn, rows, thinking }: { turn: TurnCardProps; rows: ActivityItem[]; thinking?: string }) {
   const [isOwnExpanded, setOwnExpanded] = useState(turn.defaultExpanded ?? false);
   const [ownGroups, setOwnGroups] = useState<ReadonlySet<string>>(() => new Set());

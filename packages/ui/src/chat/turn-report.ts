@@ -42,7 +42,10 @@ function activityLines({ type, status, toolName, intent, toolInput, content, err
   return lines;
 }
 
-/** Makes the fence longer than any inside the text, so that the text cannot end it and be read as Markdown. */
+/**
+ * Puts the text into a fenced code block. The fence is longer than any row of backticks in the text, so that the text
+ * cannot end the block.
+ */
 function fenced(text: string, language = ''): string {
   const longest = (text.match(/`+/g) ?? []).reduce((length, run) => Math.max(length, run.length), 2);
   const fence = '`'.repeat(longest + 1);

@@ -105,7 +105,8 @@ function addMessage(turn: AssistantTurn, message: Message): void {
     turn.isStreaming = false;
     turn.isComplete = true;
   } else if (message.isIntermediate || isPending) {
-    // Text that still arrives is commentary until it turns out to be the answer.
+    // While a text is still arriving, it counts as commentary, because the agent may continue with a tool call after
+    // it.
     turn.activities.push({
       ...row,
       type: 'intermediate',

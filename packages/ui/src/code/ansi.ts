@@ -22,8 +22,8 @@ const OTHER_SIGNS = new RegExp(
 );
 
 /**
- * Returns no colour for black and white on the default background, because each is invisible in the light or the dark
- * theme.
+ * Returns undefined for black and white text without a background, because black is invisible in the dark theme and
+ * white in the light theme. The caller then uses the theme's text colour.
  */
 export function textColorOf({ fg, bg }: Pick<AnsiSegment, 'fg' | 'bg'>): string | undefined {
   return !bg && [NORMAL[0], NORMAL[7], BRIGHT[7]].includes(fg) ? undefined : fg;

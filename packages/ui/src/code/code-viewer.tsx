@@ -9,16 +9,18 @@ import { cutText, selectedText, type TextPiece } from './text-pieces.ts';
 
 export interface ShikiCodeViewerProps {
   code: string;
-  /** By default, the extension of `filePath` decides. */
+  /** By default, this depends on the extension of `filePath`. */
   language?: string;
   filePath?: string;
   startLine?: number;
-  /** The viewer stands among other content, and is only as high as its text. */
+  /** True if the viewer stands among other content. The viewer is then only as high as its text. */
   isInline?: boolean;
   className?: string;
 }
 
-/** Browsers limit a page's height to some thirty million physical pixels, and a row is 21 CSS pixels high. */
+/**
+ * With more rows, the text would exceed the height that browsers allow, which is some thirty million physical pixels.
+ */
 const MAX_ROWS = 1_500_000;
 
 /** Shows a text of any length with line numbers. Only the pieces near the visible part are drawn. */

@@ -28,7 +28,10 @@ export function countUnifiedDiffChanges(unifiedDiff: string): DiffChangeCounts {
   return { additions: body.match(/^\+/gm)?.length ?? 0, deletions: body.match(/^-/gm)?.length ?? 0 };
 }
 
-/** Keeps the line breaks, so that a last line that gains one counts as changed. */
+/**
+ * Splits a text into lines. Each line keeps its line break, so a line break that is added at the end of the text counts
+ * as a change.
+ */
 export function linesOf(text: string): string[] {
   return text ? text.split(/(?<=\n)/) : [];
 }

@@ -22,7 +22,8 @@ const MAX_DRAWN_LINES = 10_000;
 const OWN_RULES = ':host { --diffs-bg: var(--background); background: none; } [data-no-newline] { opacity: 0.5; }';
 
 /**
- * A diff is drawn without colours, which a worker adds later, because a grammar can take very long for a single line.
+ * Highlights the diffs in a worker, because a single line can take very long. A diff is shown without colours until the
+ * worker is done.
  */
 const workers = () =>
   getOrCreateWorkerPoolSingleton({
@@ -34,7 +35,7 @@ const workers = () =>
     highlighterOptions: { theme: THEMES, lineDiffType: 'word' },
   });
 
-/** Loads the highlighter, so that diffs have their full height as soon as they are drawn. */
+/** Loads the highlighter in advance, because a diff reaches its full height only when the highlighter is loaded. */
 export function prepareDiffViews(): Promise<void> {
   return preloadHighlighter({ themes: Object.values(THEMES), langs: [] });
 }

@@ -11,7 +11,10 @@ const MAX_HIGHLIGHTED_LENGTH = 20_000;
 const HEADERS =
   /^(--- .*\n\+\+\+ .*|(@@ -\d|diff |index |\\ |(new|old|deleted) (file )?mode |similarity index |rename (from|to) ).*)(\n|$)/gm;
 
-/** The renderer passes both options to the library that compares the texts, but its types declare only the first. */
+/**
+ * Options for the library that compares the texts. The renderer passes on both, although its types declare only the
+ * first.
+ */
 const COMPARISON = { preferredDiffLib: 'jsdiff', maxEditLength: MAX_EDIT_LENGTH } as const;
 
 export function diffTexts(original: string, modified: string, name: string, language?: string): FileDiff | undefined {
@@ -42,7 +45,8 @@ export function toUnifiedPatch(body: string, name = 'file'): string {
 }
 
 /**
- * Returns the files of a patch. The parser drops lines that are not in the exact format, and then this returns none.
+ * Returns the files of a patch. Returns none if the patch has a line in the wrong format, because the parser would
+ * leave out that line.
  */
 export function parseWholePatch(text: string, name = 'file'): FileDiff[] {
   const body = text.replace(/(?<!\n)\n+$/, '').replace(/^$/gm, ' ');

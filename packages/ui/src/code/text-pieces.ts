@@ -14,7 +14,10 @@ export interface CutText {
   /** In characters. */
   longestRow: number;
   lineCount: number;
-  /** The index where the text is cut off, because the page would otherwise become too high. */
+  /**
+   * The index at which the text is cut off. Without this limit, a very long text would make the page too high for the
+   * browser.
+   */
   end: number;
 }
 
@@ -61,7 +64,10 @@ export function cutText(text: string, maxRows: number): CutText {
   return { pieces, longestRow, lineCount, end };
 }
 
-/** Returns the selected part of a text. `elements` show its pieces, but are empty while a piece is not drawn. */
+/**
+ * Returns the selected part of a text. Each of the `elements` shows one piece, and is empty while that piece is not
+ * drawn.
+ */
 export function selectedText(range: Range, text: string, pieces: TextPiece[], elements: HTMLCollection): string {
   return pieces
     .map(({ start, end }, index) => {

@@ -17,7 +17,10 @@ export interface TokenRequest {
   colors?: ThemeRegistration;
 }
 
-/** The caller limits the time. A time limit for each line would include the compiling of the grammar. */
+/**
+ * Sets no time limit for each line, because that limit would include the time to compile the grammar. The caller limits
+ * the time for the whole text.
+ */
 const LINE_LIMITS = { tokenizeMaxLineLength: 1000, tokenizeTimeLimit: 0 };
 /** Every token becomes an element, so the lines after this many tokens are not coloured. */
 const MAX_TOKENS = 15_000;

@@ -6,8 +6,8 @@ export interface MarkdownSettings {
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;
   /**
-   * A diagram at the start of the text. It has no full-screen button, because the card's own button is in the same
-   * place.
+   * The code of a diagram at the start of the text. This diagram gets no full-screen button, because the button of the
+   * card around the text is in the same place.
    */
   leadingDiagram?: string;
 }

@@ -22,7 +22,10 @@ const merge = extendTailwindMerge({
   extend: { classGroups: { z: [{ z: LAYERS }], shadow: [{ shadow: SHADOWS }] } },
 });
 
-/** Joins class names. If two set the same property, the later one wins. This includes our own layers and shadows. */
+/**
+ * Joins class names. If two of them set the same property, the later one wins, also for the layers and shadows that the
+ * application defines.
+ */
 export function cn(...classes: ClassValue[]): string {
   return merge(clsx(classes));
 }

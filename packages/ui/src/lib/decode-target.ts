@@ -3,7 +3,7 @@ export function decodeTarget(target: string): string {
   try {
     return decodeURIComponent(target);
   } catch {
-    // Expected if the name itself contains a "%".
+    // Expected for a file name with a plain "%", such as "100%.txt".
     return target;
   }
 }

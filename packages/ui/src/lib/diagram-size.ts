@@ -4,7 +4,10 @@ export interface Size {
 }
 
 export const TARGET_HEIGHT = 280;
-/** A picture that is too wide by less than this is made smaller, so that nobody has to scroll for so little. */
+/**
+ * A diagram that is up to this many pixels too wide is shrunk to the width of the column, so that the reader does not
+ * have to scroll.
+ */
 const WIDTH_TOLERANCE = 200;
 
 export function parseSvgSize(svg: string): Size | undefined {
@@ -14,7 +17,10 @@ export function parseSvgSize(svg: string): Size | undefined {
   return width && height ? { width, height } : undefined;
 }
 
-/** Calculates the size of a picture in a column. A picture that is still too wide scrolls sideways. */
+/**
+ * Calculates the size at which a diagram is shown in a column. If the diagram is much wider than the column, the result
+ * is also wider, and the reader scrolls it sideways.
+ */
 export function fitDiagram({ width, height }: Size, column: number): Size & { isCentered: boolean } {
   const isTall = (height * column) / width >= TARGET_HEIGHT;
   const wanted = isTall ? 1 : Math.min(TARGET_HEIGHT / height, 1);

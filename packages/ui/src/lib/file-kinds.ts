@@ -20,7 +20,7 @@ const code = (language: string, label?: string): FileKind => ({ preview: 'code',
 /** Everything that the application knows about a file from its extension. */
 const FILE_KINDS = byEachKey<FileKind>({
   'png jpg jpeg gif webp svg bmp ico avif': { preview: 'image', icon: 'image' },
-  // A browser cannot show these.
+  // Browsers cannot show these image formats, so they have no preview.
   'tiff tif heic heif': { icon: 'image' },
   ts: code('typescript', 'TypeScript'),
   tsx: code('typescript', 'React TSX'),

@@ -1,4 +1,7 @@
-/** More characters than one line can show. Longer texts are cut first, because some patterns take quadratic time. */
+/**
+ * The greatest length of a text for one line. A longer text is cut before the patterns are applied, because some
+ * patterns take quadratic time.
+ */
 const LINE_LENGTH = 200;
 
 const REPLACEMENTS: [RegExp, string][] = [

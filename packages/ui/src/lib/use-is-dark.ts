@@ -4,7 +4,10 @@ export function isDarkDocument(): boolean {
   return document.documentElement.classList.contains('dark');
 }
 
-/** For choices that a style sheet cannot make, such as a highlighting theme or a colour that comes as data. */
+/**
+ * Whether the page is dark. Only needed for choices that a style sheet cannot make, such as a highlighting theme or a
+ * colour that comes as data.
+ */
 export function useIsDark(): boolean {
   return useSyncExternalStore(watchRootClass, isDarkDocument);
 }

@@ -11,7 +11,7 @@ export function useScrollFade(fadeWidth = 32) {
       setCanScrollLeft(box.scrollLeft > 1);
       setCanScrollRight(box.scrollLeft + box.clientWidth < box.scrollWidth - 1);
     };
-    // The observer also reports the initial size.
+    // The observer also calls `measure` for the initial size.
     const observer = new ResizeObserver(measure);
     for (const element of [box, ...box.children]) observer.observe(element);
     box.addEventListener('scroll', measure, { passive: true });

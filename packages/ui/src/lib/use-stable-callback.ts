@@ -1,6 +1,9 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 
-/** Returns the same function at each render. It calls the newest `callback`. Undefined while there is none. */
+/**
+ * Returns the same function at each render. This function calls the newest `callback`. Without a `callback`, the result
+ * is undefined.
+ */
 export function useStableCallback<Arguments extends unknown[]>(callback: ((...args: Arguments) => void) | undefined) {
   const newest = useRef(callback);
   useLayoutEffect(() => {

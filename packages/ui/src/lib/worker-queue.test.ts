@@ -3,7 +3,7 @@ import { WorkerQueue } from './worker-queue.ts';
 
 afterEach(() => vi.useRealTimers());
 
-test('an idle worker ends, never during a request, and the next request starts a new one', async () => {
+test('an idle worker ends, a busy one does not, and the next request starts a new one', async () => {
   vi.useFakeTimers();
   const workers: StandInWorker[] = [];
   const queue = new WorkerQueue<number, string>(60_000, () => {

@@ -2,8 +2,8 @@
 const REST_MS = 30_000;
 
 /**
- * Runs requests in a worker, one after the other, and ends a worker that takes too long. For work that some texts make
- * very slow.
+ * Runs requests in a worker, one after the other, and ends a worker that takes too long. Used for work that can be very
+ * slow for some texts.
  */
 export class WorkerQueue<Request, Answer> {
   readonly #timeLimitMs: number;
@@ -20,7 +20,7 @@ export class WorkerQueue<Request, Answer> {
   /** Creates the request when its turn comes. Returns undefined if the signal was aborted before that. */
   ask(request: () => Request, signal: AbortSignal): Promise<Answer | undefined> {
     const answer = this.#last.then(() => (signal.aborted ? undefined : this.#run(request)));
-    // The caller handles the failure.
+    // The caller of `ask` handles a failure. Here a failure must not stop the next request.
     this.#last = answer.catch(() => undefined);
     return answer;
   }

@@ -1,8 +1,8 @@
 import type { Element, ElementContent } from 'hast';
 
 /**
- * Reads the content of a `pre` element. If `isAsCode` is true, it is shown as code even if its language has a rich
- * block.
+ * Reads the content of a `pre` element. If `isAsCode` is true, the caller shows plain code, even if there is a rich
+ * block for the language.
  */
 export function readFence(pre: Element): { code: string; language?: string; isAsCode: boolean } {
   const [inner] = pre.children;

@@ -23,7 +23,7 @@ export function splitAtLimits(text: string): [formatted: string, plain: string] 
     DEEP_NESTING.exec(head)?.index ?? Infinity,
     afterCount(head, '\n', MAX_LINES),
     afterCount(head, '|', MAX_TABLE_CELLS),
-    // Two characters before the rule, its header line ends. The cut must lie before that line.
+    // Subtracts 2 to reach the header line, which ends right before the rule. So the cut comes before the whole table.
     ([...head.matchAll(TABLE_RULE)][MAX_TABLES]?.index ?? Infinity) - 2,
   );
   const end = limit === text.length ? limit : text.lastIndexOf('\n', limit) + 1;
@@ -31,14 +31,15 @@ export function splitAtLimits(text: string): [formatted: string, plain: string] 
 }
 
 /**
- * Limits one run of the parser. Too many marks in a paragraph become plain text, and a run that takes too long throws.
+ * Limits one run of the parser. If a paragraph contains too many marks such as "*", the last ones become plain text. If
+ * the run takes too long, it throws.
  */
 export function boundedSyntax(): Extension {
   const deadline = performance.now() + MAX_PARSING_MS;
   const checkTime = () => {
     if (performance.now() > deadline) throw new Error('The text takes too long to parse');
   };
-  // The parser uses a separate context for each paragraph, heading and cell.
+  // The number of marks in each paragraph, heading or cell. The parser uses a separate context for each of these.
   const marks = new WeakMap<TokenizeContext, number>();
 
   const mark: Construct = {

@@ -14,19 +14,19 @@ const JAPANESE = '\\u3000-\\u30FF\\u4E00-\\u9FFF\\uFF01-\\uFF9F';
 const ENDING = `\\.(?:${PREVIEWABLE_EXTENSION_PATTERN})`;
 
 /**
- * What may stand before a path. Japanese has no spaces, so a particle may stand there: "設定は/etc/a.json". Other letters
- * before the slash are the name of a folder: "仕事/memo.md".
+ * What may come before a path. Japanese has no spaces, so a path can directly follow a particle: "設定は/etc/a.json".
+ * After other letters, the slash belongs to a relative path, which is not linked: "仕事/memo.md".
  */
 const PATH_START = '(?:^|[\\s\\p{Ps}<、。，：；！？・]|[はをへ]|[^ぁ-ん][がにのとやもで])\\*{0,3}';
 
-/** A path, which may contain Japanese. It ends where Japanese text follows a known extension. */
+/** Matches a path, which may contain Japanese. The path ends where Japanese text follows a known file extension. */
 const PATH_PATTERN = new RegExp(
   `(?<=${PATH_START})[~.]?/(?:(?!(?<=${ENDING})[${JAPANESE}])[\\p{L}\\p{M}\\p{N}_./@・-])+`,
   'giu',
 );
 /**
- * The match up to its known extension. Excludes texts such as "~/shopのREADME.md", where a Latin letter follows
- * hiragana, because the path may end before the hiragana.
+ * Matches a text found by `PATH_PATTERN` up to its known file extension. Rejects texts such as "~/shopのREADME.md",
+ * where a Latin letter follows hiragana, because the path may end before the hiragana.
  */
 const WHOLE_PATH = new RegExp(`^(?!.*[ぁ-ん][a-z]).*${ENDING}(?=\\.*$)`, 'iu');
 const PATH_END = new RegExp(`^[\\s)\\]}.,:;!?>*${JAPANESE}]?$`);
@@ -50,7 +50,7 @@ export function detectLinks(text: string): DetectedLink[] {
 
 /** Returns the file or folder that a link's target names. Returns undefined for an address, even without a scheme. */
 export function filePathOf(target: string): string | undefined {
-  // Agents add a line number, as in "a.ts:12" or "a.ts#L12".
+  // Removes the line number that agents often add, as in "a.ts:12" or "a.ts#L12".
   const path = decodeTarget(target.replace(/#.*/, '')).replace(/(:\d+){1,2}$/, '');
   if (/^([a-z][a-z\d+.-]+:|[/\\]{2})/i.test(path)) return undefined;
   return isKnownFile(path) || findAddresses(path)[0]?.start !== 0 ? path : undefined;
@@ -62,7 +62,7 @@ function findAddresses(text: string): DetectedLink[] {
   let offset = 0;
   for (const piece of text.split(SENTENCE_EDGE)) {
     for (const { schema, raw, url, index, lastIndex } of finder.match(piece) ?? []) {
-      // "py", "md" and "sh" are also top-level domains.
+      // Names such as "run.sh" are files, although "sh" is also a top-level domain.
       if (schema === '' && classifyFile(raw.replace(/[/:#?].*/, '')).canPreview) continue;
       links.push({
         type: schema === 'mailto:' ? 'email' : 'url',

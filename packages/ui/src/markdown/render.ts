@@ -18,7 +18,10 @@ import {
   showOtherTagsAsText,
 } from './transforms.ts';
 
-/** These are disabled, because they treat the rest of a Japanese sentence as part of the address. */
+/**
+ * The parser's own links for bare addresses. They are disabled, because they would include the rest of a Japanese
+ * sentence.
+ */
 const BARE_LINK_SYNTAX = ['protocolAutolink', 'wwwAutolink', 'emailAutolink'];
 const HTML_SYNTAX = ['htmlFlow', 'htmlText'];
 
@@ -56,7 +59,7 @@ export function renderMarkdown(
     components,
     // Single tildes are common in ranges and paths, and rarely mean strikethrough.
     remarkPlugins: [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, ownSyntax],
-    // The sanitizer adds a prefix to every id already.
+    // No prefix for ids here, because the sanitizer already adds one.
     remarkRehypeOptions: { clobberPrefix: '' },
     rehypePlugins,
     urlTransform: (url, attribute) =>

@@ -19,8 +19,8 @@ const ANY_KEPT_TAG = new RegExp(`<${KEPT_TAG}`);
 const OTHER_TAGS = new RegExp(`<(?!${KEPT_TAG})`, 'g');
 
 /**
- * If such a tag is never closed, the parser opens it again in every later block. It repeats at most three identical
- * tags, so their attributes are removed to make them identical.
+ * The parser repeats an unclosed tag of this kind in every later block, but it repeats at most three identical tags. So
+ * their attributes are removed to make them identical.
  */
 const REOPENED_TAGS = /<(b|code|em|i|s|strike|strong|tt)[\s/][^>]*>?/g;
 const MAX_RAW_TAGS = 5000;
@@ -50,7 +50,7 @@ export function keepBareTargetsWhole(tree: Root, source: string): void {
   let isInTarget: Uint8Array | undefined;
   replaceNodes(tree, (node) => {
     const start = node.position?.start.offset;
-    // Links without a position were guessed by the parser.
+    // A link without a position was guessed by the parser, so only its text is kept.
     if (node.type === 'link' && start === undefined) return node.children;
     if ((node.type !== 'strong' && node.type !== 'emphasis') || start === undefined || source[start] !== '_')
       return [node];
@@ -63,7 +63,10 @@ export function keepBareTargetsWhole(tree: Root, source: string): void {
   });
 }
 
-/** Shows an unfinished diagram as code. It could mislead, and would be laid out again for every new line. */
+/**
+ * Shows a diagram as code until its fence is closed. An unfinished diagram could mislead, and would be laid out again
+ * for every new line.
+ */
 export function markUnfinishedDiagrams(tree: Root, source: string): void {
   if (!source.includes('mermaid')) return;
   replaceNodes(tree, (node) => {

@@ -100,7 +100,7 @@ function OpenOverlay({
 
 /**
  * Scrolls its content under faded edges, and centres shorter content. A child with `data-scrolls-itself` fills the body
- * and scrolls by itself. Its value is "inline" if it stands among other content and must not fill the body.
+ * and scrolls by itself. With the value "inline", the child stands among other content and does not fill the body.
  */
 export function OverlayBody({ error, children, ...props }: { error?: OverlayError } & ComponentProps<'div'>) {
   return (

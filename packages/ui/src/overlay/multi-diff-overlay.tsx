@@ -13,14 +13,20 @@ import { FIT_CONTENT, OVERLAY_CARD, type OverlayProps, PreviewOverlay } from './
 
 interface Props extends OverlayProps {
   changes: FileChange[];
-  /** Puts the changes of each file together. Otherwise, all changes are in the order in which they were made. */
+  /**
+   * If true, the changes of each file are shown together. If false, all changes are shown in the order in which they
+   * were made.
+   */
   consolidated?: boolean;
   focusedChangeId?: string;
   diffViewerSettings?: Partial<DiffViewerSettings>;
   onDiffViewerSettingsChange?: (settings: DiffViewerSettings) => void;
 }
 
-/** Also loads the highlighter. Then all diffs appear at their full height, and the one scrolled to stays in place. */
+/**
+ * Loads the viewers together with the highlighter, so that all diffs appear at their full height. A diff that grew
+ * later would move the one that the user wants to see.
+ */
 async function loadViewers() {
   const viewers = await import('../code/diff-viewer.tsx');
   await viewers

@@ -35,7 +35,7 @@ function PreviewBox({ error, children, className, ...header }: FullscreenOverlay
 }
 
 export const OVERLAY_CARD = 'overflow-hidden rounded-[14px] bg-background shadow-strong';
-/** The usual width. Wider content gets the width that it needs, up to that of the window. */
+/** The usual width of a card. Wider content makes the card wider, up to the width of the window. */
 export const FIT_CONTENT = 'w-fit max-w-full min-w-[min(850px,100%)]';
 
 /** The card in the middle of an overlay. */

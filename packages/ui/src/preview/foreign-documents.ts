@@ -12,13 +12,14 @@ const REFUSED_TAGS = /<(?:link|base|meta|iframe|frame|frameset|fencedframe|objec
 const REMOTE_IMAGES = /(?:\b(?:src|srcset|background|poster)\s?=\s?|url\()\s?["']?(?:https?:)?\/\/([^\s/"')>?#]+)/gi;
 
 /**
- * Prepares a document for a sandboxed frame. It loads nothing from the network, except images if `loadsImages` is set.
+ * Prepares a document for a sandboxed frame. The document then loads nothing from the network, except images if
+ * `loadsImages` is set.
  */
 export function confineHtml(html: string, loadsImages: boolean): string {
   const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src 'self' data:; img-src data:${loadsImages ? ' http: https:' : ''}`;
   const head = `<meta http-equiv="Content-Security-Policy" content="${policy}"><meta http-equiv="x-dns-prefetch-control" content="off"><meta name="referrer" content="no-referrer">`;
-  // A tag's name can be written in only one way, so this works however the rest is parsed. `basefont` is empty and
-  // invisible.
+  // Replaces the names of the refused tags. HTML has only one way to write a tag's name, so this also works for
+  // malformed tags. A `basefont` element is empty and invisible.
   return head + html.replace(REFUSED_TAGS, '<basefont');
 }
 

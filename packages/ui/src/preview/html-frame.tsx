@@ -16,8 +16,8 @@ interface Props {
 }
 
 /**
- * Shows a document without running its scripts. It shares the page's origin only so that the page can read its clicks
- * and its size.
+ * Shows a document without running its scripts. The document shares the page's origin only so that the page can read
+ * its clicks and its size.
  */
 export function HtmlFrame({ html, title, style, onLoad }: Props) {
   const onOpenUrl = useStableCallback(usePlatform().onOpenUrl);
@@ -43,7 +43,7 @@ export function HtmlFrame({ html, title, style, onLoad }: Props) {
     });
     onLoad?.(inner);
     void lendFont(inner).then((isLent) => {
-      // The new font changes the size of the document.
+      // Reports the document a second time, because the new font changes its size.
       if (isLent && frame.contentDocument === inner) onLoad?.(inner);
     });
   };

@@ -5,10 +5,10 @@
 const INSTALLED = ['Hiragino Sans', 'Yu Gothic UI', 'Meiryo', 'Noto Sans CJK JP'];
 const SHIPPED = 'Noto Sans JP Variable';
 
-/** Adds the application's Japanese font to a document if the machine has none. Returns whether it did. */
+/** Adds the application's Japanese font to a document if the machine has none. Returns whether the font was added. */
 export async function lendFont(inner: Document): Promise<boolean> {
   if (await isInstalled()) return false;
-  // Elements with a name can hide the document's own methods.
+  // Takes the method from the prototype, because an element with a name can hide the document's own method.
   const elements = Document.prototype.querySelectorAll.call(inner, '*');
   const [root] = elements;
   if (!root) return false;
@@ -18,8 +18,8 @@ export async function lendFont(inner: Document): Promise<boolean> {
   const looks: string[] = [];
   for (const element of elements) {
     const { fontFamily, fontSize } = getComputedStyle(element);
-    // Browsers use a smaller size if `monospace` is the only family. Adding a family would change it, so the size is
-    // fixed.
+    // Browsers use a smaller font size if `monospace` is the only family. This size is kept, because the second family
+    // would otherwise enlarge the text.
     const size = fontFamily === 'monospace' ? `font-size: ${fontSize} !important` : '';
     const look = `font-family: '${SHIPPED}', ${fontFamily} !important; ${size}`;
     if (!looks.includes(look)) looks.push(look);

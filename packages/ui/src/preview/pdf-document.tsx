@@ -40,7 +40,7 @@ const PAPER_RATIO = 1.3;
 
 export function PdfDocument({ bytes, isCover, onError }: Props) {
   const { onOpenUrl } = usePlatform();
-  // Copies the bytes, because the worker takes the original ones away.
+  // Passes a copy of the bytes, because the worker takes over the memory of the array that it receives.
   const file = useMemo(() => ({ data: bytes.slice() }), [bytes]);
   const [pageCount, setPageCount] = useState(0);
   const follow = (event: MouseEvent) => interceptLink(event.nativeEvent, onOpenUrl);
@@ -62,7 +62,8 @@ export function PdfDocument({ bytes, isCover, onError }: Props) {
         className="flex flex-col items-center gap-4"
         onLoadSuccess={({ numPages }) => setPageCount(numPages)}
         onLoadError={onError}
-        // The library itself finds only pages that are already drawn.
+        // Scrolls to the target of a link inside the document. The library itself finds only pages that are already
+        // drawn.
         onItemClick={({ pageNumber }) =>
           box.current?.querySelector(`[data-sheet="${pageNumber}"]`)?.scrollIntoView({ block: 'start' })
         }
@@ -84,7 +85,8 @@ export function PdfFile(props: DocumentProps) {
       options={OPTIONS}
       loading={<Note>Rendering...</Note>}
       error={<Note isError>Failed to render PDF</Note>}
-      // Otherwise the library would ask for a password in a browser dialog that cannot be cancelled.
+      // Refuses to enter a password. Without this, the library would ask for one in a browser dialog that cannot be
+      // cancelled.
       onPassword={(answer) => answer(null)}
       {...props}
     />

@@ -80,7 +80,10 @@ export function columnType({ type = '' }: Pick<TableColumn, 'type'>): ColumnType
   return (Object.hasOwn(COLUMN_TYPES, type) && COLUMN_TYPES[type]) || TEXT;
 }
 
-/** In both directions, values that the column's type cannot read come after all others, and empty cells come last. */
+/**
+ * Sorts the rows in either direction. Values that the column's type cannot read come after all others, and empty cells
+ * come last.
+ */
 export function sortRows(rows: TableRow[], column: TableColumn, direction: SortDirection): TableRow[] {
   const { reading = (value) => (typeof value === 'number' || typeof value === 'bigint' ? value : undefined) } =
     columnType(column);

@@ -20,14 +20,17 @@ export interface TableBlockData {
 
 export type TableKind = 'datatable' | 'spreadsheet';
 
-/** Reads the text between the fences. It contains a table, or names the file with the table's rows. */
+/** Reads the content of a table's code block. This content is either the table or the name of a file with its rows. */
 export function readTableBody(code: string): (TableBlockData & { src?: string }) | undefined {
   const body = fieldsIn(parseJson(code));
   const src = textIn(body.src) || undefined;
   return src || (listIn(body.columns) && listIn(body.rows)) ? { ...readTable(body), src } : undefined;
 }
 
-/** Takes the rows from the file. Its other fields are used only if the body does not have them. */
+/**
+ * Combines the table in `body` with its file, whose content is `text`. The rows come from the file. Every other field
+ * comes from the file only if `body` does not have it.
+ */
 export function withTableFile(
   body: TableBlockData,
   text: string,

@@ -10,7 +10,7 @@ const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
-/** Their ids start at 164, because lower ids are built in. */
+/** The ids of these formats start at 164, because lower ids belong to built-in formats. */
 const NUMBER_FORMATS = ['$#,##0', '0.0%', '#,##0'];
 /** Plain, green, red, bold, grey. */
 const FONTS = ['', '<color rgb="FF16A34A"/>', '<color rgb="FFDC2626"/>', '<b/>', '<color rgb="FF737373"/>'];
@@ -83,7 +83,7 @@ function cell(reference: string, style: number, value: string | number): string 
 }
 
 function textElement(text: string): string {
-  // Without the attribute, spaces at the start and the end are lost.
+  // Without `xml:space`, spaces at the start and the end are lost.
   return `<t${text === text.trim() ? '' : ' xml:space="preserve"'}>${escapeXml(text)}</t>`;
 }
 

@@ -60,7 +60,7 @@ export function toolMessageToActivity(message: Message): ActivityItem {
 }
 
 export function getActivityStatus(message: Message): ActivityStatus {
-  // The result was too long and was saved to a file, which the agent reads instead.
+  // The tool succeeded, but its result was too long. The result was saved to a file, which the agent reads instead.
   if (message.errorCode === 'response_too_large') return 'completed';
   if (message.isError) return 'error';
   if (hasResult(message)) return 'completed';

@@ -84,8 +84,8 @@ function changesOf(activity: ActivityItem): FileChange[] {
 }
 
 /**
- * Adds a line break to pieces of a file that end without one. Otherwise the diff would show that the file itself ends
- * there.
+ * Adds a line break to both texts unless they already end with one. Without it, the diff would report a missing line
+ * break at the end of the file, although the texts are only parts of the file.
  */
 function asWholeLines({ original, modified }: Pick<FileChange, 'original' | 'modified'>) {
   const end = [original, modified].every((text) => !text || text.endsWith('\n')) ? '' : '\n';

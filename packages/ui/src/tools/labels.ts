@@ -47,8 +47,7 @@ export function formatToolInputSummary(
   if (call.kind === 'llm' || call.kind === 'todos') return '';
   if (call.kind === 'edit' || call.kind === 'patch' || call.kind === 'write')
     return relativePath(call.path ?? '', sessionFolderPath);
-  // Without the command's folder or time limit, because they would look like another argument: "rm -rf build
-  // /home/ann".
+  // Shows only the command itself. Its folder or time limit would look like another argument: "rm -rf build /home/ann".
   if (call.kind === 'command') return summarize(call.command);
   return Object.entries(fieldsIn(toolInput))
     .filter(([key, value]) => value !== undefined && value !== null && !UNSUMMARIZED_KEYS.includes(key))

@@ -42,8 +42,8 @@ function readResult(activity: ActivityItem): OverlayData {
       const file = { type: 'code', mode: 'read', filePath, command: call.command } as const;
       if (fileResult?.kind === 'picture') return { type: 'image', filePath };
       if (fileResult?.kind === 'lines') return { ...file, content: text, startLine: fileResult.startLine };
-      // Messages from older versions have no `fileResult`, and results for PDFs have none either. A shell command
-      // prints the file itself, so numbers at the start of its lines belong to the file.
+      // Without a `fileResult`, as in messages from older versions and for PDFs, the line numbers are read from the text.
+      // After a shell command, numbers at the start of the lines belong to the file itself.
       const result = call.command ? { content: text } : parseReadResult(text);
       const { type } = classifyFile(call.path ?? '');
       // The result for an image or a PDF contains no text, unless the file was read line by line, such as an SVG

@@ -23,7 +23,8 @@ function ImageIcon({ src, fallback }: { src: string; fallback: ReactNode }) {
     <>
       {!isLoaded && fallback}
       <img
-        // An image that the page has already loaded appears in the first frame.
+        // Also checks at once whether the image is loaded, because an image from the page's cache should appear in the
+        // first frame.
         ref={(image) => {
           if (image?.complete && image.naturalWidth > 0) setLoaded(true);
         }}

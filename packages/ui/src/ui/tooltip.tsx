@@ -21,7 +21,8 @@ export function Tooltip({ children, ...props }: ComponentProps<typeof Primitive.
   const isOpen = state === 'open';
   useEffect(() => {
     if (!isOpen) return;
-    // The topmost layer handles the key at the document. This listener on the window closes the tooltip before that.
+    // Closes the tooltip before the key reaches the document. There, Escape closes only the topmost layer, and an open
+    // tooltip would be that layer.
     const dismiss = ({ key }: KeyboardEvent) => key === 'Escape' && flushSync(() => setState('dismissed'));
     window.addEventListener('keydown', dismiss, true);
     return () => window.removeEventListener('keydown', dismiss, true);
@@ -50,7 +51,7 @@ export function TooltipProvider(props: ComponentProps<typeof Primitive.Provider>
   return <Primitive.Provider delayDuration={300} disableHoverableContent {...props} />;
 }
 
-/** Dark in the light theme too. */
+/** The tooltip is dark in both themes. */
 export function TooltipContent({ className, ...props }: ComponentProps<typeof Primitive.Content>) {
   const isDismissed = useContext(StateContext) === 'dismissed';
   return (
