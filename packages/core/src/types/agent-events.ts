@@ -3,7 +3,7 @@ import type { FileResult } from './file-results.ts';
 
 /**
  * An event that an agent reports while it works on a message. The events are the same for all runtimes. A turn ends
- * with "complete". If its events stop without it, the turn was interrupted.
+ * with "complete". If the events of a turn stop without "complete", the turn was interrupted.
  */
 export type AgentEvent =
   | ((TextEvent | ToolEvent) & InTurn)
@@ -64,7 +64,7 @@ interface InTurn {
    * ones.
    */
   turnId?: string;
-  /** The tool call that started the sub-agent in which this happened. */
+  /** For an event from a sub-agent, the `toolUseId` of the call that started the sub-agent. */
   parentToolUseId?: string;
 }
 

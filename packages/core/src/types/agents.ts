@@ -15,7 +15,7 @@ export interface AgentDefinition {
   enabledSourceSlugs: string[];
   schedules: AgentSchedule[];
   heartbeat?: HeartbeatConfig;
-  /** Schedules and heartbeat run only while it is true. */
+  /** The agent's schedules and heartbeat run only while this is true. */
   isActive: boolean;
   createdAt: number;
   updatedAt: number;

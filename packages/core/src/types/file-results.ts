@@ -3,9 +3,9 @@
  * because the call's input contains the texts. Messages from older versions have none either.
  */
 export type FileResult =
-  /** The call's result contains lines of the file that its input names. */
+  /** The call read lines of a file. Its result contains the text, and `startLine` is the number of the first line. */
   | { kind: 'lines'; startLine: number }
-  /** The file that the call's input names is a picture, and the model has seen it. */
+  /** The call read a picture, and the model has seen the picture. */
   | { kind: 'picture' }
   | { kind: 'changes'; files: ChangedFile[] };
 

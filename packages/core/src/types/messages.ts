@@ -50,7 +50,7 @@ interface MessageContent {
   /** The model's own short label for the call. */
   toolDisplayName?: string;
   toolDisplayMeta?: ToolDisplayMeta;
-  /** The tool call that started the sub-agent in which this happened. */
+  /** For a message from a sub-agent, the `toolUseId` of the call that started the sub-agent. */
   parentToolUseId?: string;
   taskId?: string;
   shellId?: string;
@@ -67,7 +67,7 @@ interface MessageContent {
 
   /** True for a text between the tool calls of a turn, which is not the answer. */
   isIntermediate?: boolean;
-  /** True for a text that was still arriving when the file was written. The complete text has the same id. */
+  /** True for a text that was saved before it was complete. The complete text is saved later, with the same id. */
   isPartial?: boolean;
   turnId?: string;
 

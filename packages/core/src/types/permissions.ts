@@ -12,7 +12,7 @@ export interface BasePermissionRequest {
   command?: string;
   description: string;
   type?: 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation';
-  /** The call's arguments, as they will run. */
+  /** The arguments that the tool will receive. */
   input?: unknown;
   /** The user's permission is valid only for this call. Later calls need a new one. */
   isOnceOnly?: true;

@@ -33,7 +33,7 @@ export interface SessionPersistentFields {
   isArchived?: boolean;
   archivedAt?: number;
   parentSessionId?: string;
-  /** Set after the user has reordered the parent's sub-sessions. */
+  /** The position among the parent's sub-sessions. Absent until the user has reordered them. */
   siblingOrder?: number;
   /** The rudozivori agent whose run created the session. */
   agentSlug?: string;

@@ -8,7 +8,7 @@ export const SOURCE_TYPES = ['api', 'mcp', 'local'] as const;
 
 export type SourceType = (typeof SOURCE_TYPES)[number];
 
-/** The configuration of a source contains the block of its type, which says where the source is. */
+/** An "api" source has an `api` block in its configuration, and so on for the other types. */
 interface SourceBlocks {
   api: ApiSourceConfig;
   mcp: McpSourceConfig;
@@ -126,7 +126,8 @@ export interface LoadedSource {
   workspaceRootPath: string;
   iconPath?: string;
   /**
-   * Changes with every edit of the configuration. Pages need it, because they receive only a part of the configuration.
+   * Changes with every edit of the configuration. Pages receive only a part of the configuration, so they notice an
+   * edit by this value.
    */
   configModifiedAt?: number;
 }

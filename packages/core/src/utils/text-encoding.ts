@@ -2,8 +2,8 @@
 const ENCODINGS = ['utf-8', 'euc-jp', 'shift_jis'];
 
 /**
- * Decodes a text in the given encoding, or else in the first one that fits its bytes. Set `isCut` for a text that may
- * end in the middle of a character. That character is then left out.
+ * Decodes a text in the given encoding. Without an encoding, the first one that fits the bytes is used. If `isCut` is
+ * true, an incomplete character at the end of the text is left out.
  */
 export function decodeText(bytes: Uint8Array, encoding?: string, { isCut = false } = {}): string {
   const options = { stream: isCut };

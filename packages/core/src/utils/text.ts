@@ -2,12 +2,15 @@ export function capitalize(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
-/** Removes consecutive line numbers from the start of the lines. Returns undefined for a text without them. */
+/**
+ * Removes consecutive line numbers from the start of the lines. Returns undefined if the lines have no such numbers.
+ */
 export function readNumberedLines(text: string): { content: string; startLine: number; numLines: number } | undefined {
   const startLine = Number(/^ *(\d+)\t/.exec(text)?.[1]);
   if (Number.isNaN(startLine)) return undefined;
   const lines = text.replace(/(?<!\n)\n+$/, '').split('\n');
-  // The last line may be empty. Then its tab may be missing, because white space at the end of the result was removed.
+  // A number without a tab is also accepted. An empty last line has lost its tab if the white space at the end of the
+  // text was removed.
   const numbers = lines.map((line, index) => new RegExp(`^ *${startLine + index}(?:\\t|$)`).exec(line)?.[0]);
   if (numbers.includes(undefined)) return undefined;
   const content = lines.map((line, index) => line.slice(numbers[index]?.length)).join('\n');
