@@ -54,7 +54,10 @@ export interface ClassDiagram {
   relationships: ClassRelationship[];
 }
 
-/** Each type has two arrows, with the marker at the first class and at the second class. */
+/**
+ * The two arrows of each relationship type: the first has its marker at the first class, the second at the second
+ * class.
+ */
 const ARROWS: [type: RelationshipType, from: string, to: string][] = [
   ['inheritance', '<|--', '--|>'],
   ['realization', '<|..', '..|>'],
@@ -120,7 +123,8 @@ function parseRelationshipArrow(arrow: string): Pick<ClassRelationship, 'type' |
 }
 
 function addMember(node: ClassNode, text: string): boolean {
-  // A relationship or a single brace in a class body shows that the body was not closed in time.
+  // Refuses a relationship or a single brace among the members, because it means that the closing brace of the class is
+  // missing.
   if (/--|\.\.\|?>|<\|?\.\./.test(text) || text.includes('{') !== text.includes('}')) return false;
   const annotation = /^<<([^<>]+)>>$/.exec(text)?.[1];
   if (annotation) node.annotation = annotation;

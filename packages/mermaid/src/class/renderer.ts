@@ -71,7 +71,8 @@ function classSize(node: ClassNode, relationships: ClassRelationship[]): Size {
       memberParts(member).reduce((sum, [text]) => sum + estimateMonoTextWidth(text, FONTS.member), 0),
     ),
   ];
-  // The links of a side are spread evenly, and each needs space for the cardinality on its left.
+  // The links at the top or bottom of a class are spread evenly. Each of them needs space for the cardinality on its
+  // left.
   const sides = [
     relationships.filter(({ source }) => source === node).map((link) => link.fromCardinality),
     relationships.filter(({ target }) => target === node).map((link) => link.toCardinality),

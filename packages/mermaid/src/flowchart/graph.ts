@@ -73,7 +73,7 @@ export class GraphBuilder {
     return node;
   }
 
-  /** Sets the label and shape of a node if it has none yet. Returns whether it did. */
+  /** Sets the label and shape of a node. Returns false if the node already has them. */
   describe(node: MermaidNode, label: string, shape: NodeShape): boolean {
     if (this.#withText.has(node)) return false;
     this.#withText.add(Object.assign(node, { label, shape }));
@@ -91,7 +91,7 @@ export class GraphBuilder {
     return group;
   }
 
-  /** A node belongs to the first closed group that mentions it. */
+  /** Opens a group. If several groups mention a node, the node belongs to the group that is closed first. */
   open(group: MermaidSubgraph, line: Line, closer: RegExp): void {
     this.#open.push({ group, named: [] });
     const onClose = () => this.#open.pop()?.named.forEach((node) => (node.parent ??= group));

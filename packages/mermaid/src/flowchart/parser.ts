@@ -12,8 +12,8 @@ const IDS = `${ID}(?:,${ID})*`;
 const NODE_ID = new RegExp(`^${ID}`, 'u');
 const CLASS_SUFFIX = /^:::(\w+(?:-\w+)*)/;
 /**
- * In "A---oB", the "o" is a marker at the end of the link, not part of a name. An "x" is one too. Such markers are not
- * supported, so the link does not match.
+ * Matches a link. In "A---oB", the "o" is a marker at the end of the link and not part of a name, and so is an "x".
+ * Links with these markers are not supported, so the pattern does not match them.
  */
 const LINK = /^(<?)(--->|-->|-\.->|==>|(?:---|-\.-|===)(?![xo]))(?:\s?\|("[^"]*"|[^|]*)\|)?\s?/;
 /** A link with a label inside, such as `a -- yes --> b`. The label ends where the second part of the line begins. */
@@ -59,7 +59,10 @@ export function parseFlowchart(body: Line[], header: string): MermaidGraph {
   return graph;
 }
 
-/** Keeps punctuation marks. Without them, the group "C++" would have the id of a node C and take its links. */
+/**
+ * Creates the id of a group from its title. Punctuation marks stay in the id. Without them, the group "C++" would have
+ * the id of a node C and take its links.
+ */
 function idOfTitle(title: string): string {
   return title.replace(/\s/g, '_').replaceAll('"', '');
 }
@@ -80,7 +83,7 @@ function parseEdgeLine(text: string, builder: GraphBuilder, classNames: Map<stri
     else if (!node.rest.startsWith('&')) return false;
     rest = link?.rest ?? node.rest.slice(1).trimStart();
   }
-  // A line with only a group's name would have to move that group into the open one, which is not supported.
+  // A line with only the name of another group would move that group into the open group, which is not supported.
   if (builder.innermost && builder.group(text) && builder.group(text) !== builder.innermost) return false;
 
   let previous: Reference[] = [];
@@ -114,7 +117,7 @@ function readShape(text: string) {
     const isQuoted = quoted !== undefined && inside.startsWith(close, quoted.length);
     const end = isQuoted ? quoted.length : inside.indexOf(close);
     const label = inside.slice(0, end);
-    // A label that contains the shape's own brackets extends into the next node.
+    // A label that contains the shape's own brackets extends into the next node, so the text does not have this shape.
     const bracket = close.slice(-1);
     const hasRunOn = label.includes(bracket) || label.includes(OPENING_BRACKETS[bracket] ?? bracket);
     if (end < 1 || (hasRunOn && !isQuoted)) continue;

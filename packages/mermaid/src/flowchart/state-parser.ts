@@ -25,7 +25,7 @@ export function parseStateDiagram(body: Line[]): MermaidGraph {
 
   function endpoint(name: string, shape: 'state-start' | 'state-end'): Reference {
     if (name !== '[*]') return builder.name(name).id;
-    // Each marker becomes a separate node, with an id that no state can have.
+    // Each "[*]" becomes a separate node, with an id that no state can have.
     const marker = builder.name(`${name}${++markers}`);
     builder.describe(marker, '', shape);
     return marker;

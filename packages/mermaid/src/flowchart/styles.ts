@@ -1,6 +1,6 @@
 export type StyleProps = Partial<Record<'fill' | 'stroke' | 'stroke-width' | 'color', string>>;
 
-/** Only these values may become attributes, because the browser would load a `url(…)` without a click. */
+/** Only plain colours are accepted, because the browser would load the address in a `url(…)` without a click. */
 const COLOR =
   /^(?:#(?:[\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})|[a-z]+|(?:rgba?|hsla?|hwb|(?:ok)?l(?:ab|ch))\((?:[\d\s.,%/+-]|deg)+\))$/i;
 const WIDTH = /^(?:1?\d(?:\.\d+)?|\.\d+)(?:px)?$/;
@@ -17,8 +17,8 @@ export function parseStyleProps(text: string): StyleProps {
 }
 
 /**
- * Chooses a text colour that fits a node's own fill, because the theme's text colour is not readable on it in both
- * light and dark.
+ * Returns a readable text colour for a node that has its own fill colour. The theme's text colour does not work there,
+ * because it changes between light and dark, and the fill colour does not.
  */
 export function textColor({ color, fill = 'none' }: StyleProps = {}): string | undefined {
   const isOpaque = /^(?:#\w{3}|#\w{6}|(?!none|transparent)[a-z]+|\w+\([^,/]+(?:,[^,]+,[^,]+)?\))$/i.test(fill);

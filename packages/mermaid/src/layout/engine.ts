@@ -3,7 +3,8 @@ import type { ElkNode } from 'elkjs/lib/elk-api.js';
 import * as engineModule from 'elkjs/lib/elk-worker.min.js';
 
 /**
- * The engine's replacement for a worker. Its `postMessage` answers after a timer, but its dispatcher answers at once.
+ * The object that the engine uses in place of a worker. This code calls its dispatcher, because `postMessage` would
+ * answer only after a timer.
  */
 interface EngineWorker {
   onmessage: (event: { data: { data?: ElkNode; error?: unknown } }) => void;

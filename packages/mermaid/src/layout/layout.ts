@@ -64,7 +64,7 @@ const QUICK_OPTIONS = {
 /** Keeps siblings in the order of the text, unless more links would cross. */
 const IN_WRITTEN_ORDER = { 'elk.layered.considerModelOrder.strategy': 'NODES_AND_EDGES' };
 
-/** All positions are absolute and whole numbers. Throws if a link has no route. */
+/** Returns absolute positions in whole pixels. Throws if a link has no route. */
 export function layoutGraph<AnyLink extends Link>(request: LayoutRequest<AnyLink>): Layout<AnyLink> {
   // The engine does not keep a minimum width in every direction, and does not centre the content of a wider group. So a
   // group that is narrower than its title is laid out again with more padding.
@@ -117,7 +117,10 @@ function layoutOnce<AnyLink extends Link>(
   };
 }
 
-/** Returns the engine's graph, and the ids of the edges that make up each link, from its source to its target. */
+/**
+ * Creates the graph for the layout engine. A link can consist of several edges, so `pieceIds` lists the edge ids of
+ * each link, from its source to its target.
+ */
 export function buildLayoutGraph(request: LayoutRequest<Link>, widening = new Map<Item, number>()) {
   const { boxes, groups = new Map<Item, Size>(), spacing, links } = request;
   // If all groups are laid out together, fewer links cross. But then they all have the same direction, and a group
@@ -165,7 +168,7 @@ export function buildLayoutGraph(request: LayoutRequest<Link>, widening = new Ma
 
   const pieceIds = links.map(({ source, target, labelSize }, linkIndex) => {
     const { left, entered, common } = found(crossings[linkIndex]);
-    // If groups are laid out separately, a link crosses each border through a port.
+    // If groups are laid out separately, a link crosses each border through a port, which is a point on the border.
     const portOn = (group: Item) => {
       const port = { id: newId(), width: 0, height: 0 };
       (nodeOf(group).ports ??= []).push(port);
@@ -174,7 +177,7 @@ export function buildLayoutGraph(request: LayoutRequest<Link>, widening = new Ma
     // A link between a group and something inside it starts or ends at the group's border.
     const isInward = entered[0] === source;
     const isOutward = left.at(-1) === target;
-    // If a group has ports, a link without a port would end in its corner.
+    // A link to a group with ports also ends at a port. Without the port, the link would end in the group's corner.
     const endOn = (item: Item) => (crossed.has(item) && !isInward && !isOutward ? portOn(item) : nodeOf(item).id);
     const stops = [endOn(source), ...(isSeparate ? [...left, ...entered].map(portOn) : []), endOn(target)];
     const owners = isSeparate ? [...left, common, ...entered] : [common];
@@ -186,7 +189,7 @@ export function buildLayoutGraph(request: LayoutRequest<Link>, widening = new Ma
     return pieces.map((piece) => {
       const edge: ElkExtendedEdge = { id: newId(), sources: [piece.from], targets: [piece.to] };
       if (labelSize && piece === labelled) {
-        // The engine ignores a label without a text.
+        // The engine ignores a label without a text, so this one has a placeholder.
         edge.labels = [
           { text: '-', ...labelSize, layoutOptions: { 'elk.edgeLabels.inline': String(source !== target) } },
         ];

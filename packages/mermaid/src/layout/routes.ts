@@ -7,9 +7,9 @@ const JOG = 10;
 export type Span = [from: Point, to: Point];
 
 /**
- * Rounds a route to whole pixels, makes all its parts horizontal or vertical, and removes small sideways steps. For
- * that, the route may lose a third of its distance to other boxes and links. It may not lose more, because they can
- * move closer too.
+ * Rounds a route to whole pixels, makes all its parts horizontal or vertical, and removes small sideways steps.
+ * Removing a step can move the route closer to another box or link, but by no more than a third of the distance,
+ * because the other link can move closer too.
  */
 export function orthogonalizePoints(route: Point[], around: Span[] = []): Point[] {
   let points = corners(route.map(rounded).flatMap((point, index, all) => squareOff(all[index - 1] ?? point, point)));

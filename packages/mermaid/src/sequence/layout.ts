@@ -47,7 +47,7 @@ export function layoutSequenceDiagram(diagram: SequenceDiagram): PositionedSeque
 
   const actors = diagram.actors.map((actor) => {
     const more = evenUp(extraHeight(actor.label, FONTS.nodeLabel));
-    // The name of a figure is below it.
+    // An actor that is drawn as a figure has its name below the figure.
     const [height, below] = actor.type === 'actor' ? [ACTOR_HEIGHT, 24 + more] : [ACTOR_HEIGHT + more, 0];
     return { actor, box: boxOf(columns.boxOf(actor), PADDING, height), lifelineTop: PADDING + height + below };
   });

@@ -66,8 +66,8 @@ export function parseSequenceDiagram(body: Line[]): SequenceDiagram {
   const scopes: Scope[] = [];
   const counts = { message: 0, note: 0, block: 0, divider: 0 };
   /**
-   * For each actor, whether its open activation bars are drawn. A bar that starts with a separate "activate" line is
-   * not.
+   * The open activation bars of each actor. True means that the bar is drawn, and false that it started with a separate
+   * "activate" line, which is not drawn.
    */
   const bars = new Map<string, boolean[]>();
   let lastMessage: SequenceMessage | undefined;

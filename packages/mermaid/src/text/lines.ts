@@ -25,7 +25,7 @@ const NAME_PART = String.raw`(?:(?!\.\.)[^\s\-:;,"'\x60<>()[\]{}|~]){1,100}`;
  */
 export const NAME = `${NAME_PART}(?:-${NAME_PART}){0,20}`;
 
-/** Creates a pattern for a whole statement. A space in it matches any white space. */
+/** Creates a pattern for a whole statement. A space in the template matches any white space. */
 export function whole(template: TemplateStringsArray, ...parts: string[]): RegExp {
   return new RegExp(`^(?:${String.raw(template, ...parts).replaceAll(' ', String.raw`\s`)})$`, 'u');
 }
