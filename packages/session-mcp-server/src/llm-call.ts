@@ -9,8 +9,9 @@ const resultSchema = z.union([
 ]);
 
 /**
- * Uses the result that came with the call, if there is one. Otherwise it asks the session's agent. Without the agent's
- * port, it asks the provider, with the API key from the environment.
+ * Creates the function that answers `call_llm`. If the call already contains a result, the function returns that
+ * result. If not, it asks the session's agent through the given port. Without a port, it asks the provider, with the
+ * API key from the environment.
  */
 export function createLlmCall(givenPort: string | undefined): SessionToolContext['callLlm'] {
   const port = givenPort ?? process.env.ZORVA_LLM_CALLBACK_PORT;

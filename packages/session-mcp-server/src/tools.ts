@@ -18,8 +18,8 @@ export function createTools(sessionId: string, workspacePath: string, callbackPo
 }
 
 /**
- * Writes the event to stderr for anybody who watches this program. The session itself notices a plan or a sign-in
- * request when it sees the tool call succeed.
+ * Reports the event on stderr, for any program that reads it. The application does not need this report, because it
+ * handles a plan or a sign-in request when it sees the tool call succeed.
  */
 function writeCallback(kind: string, fields: object): void {
   process.stderr.write(`__CALLBACK__${JSON.stringify({ __callback__: kind, ...fields })}\n`);

@@ -30,7 +30,7 @@ function startSession(permissionMode: PermissionMode) {
   return { ...session, agent, run };
 }
 
-test('in Explore mode, a node script makes a table of a long text without a question', async () => {
+test('in Explore mode, a node script makes a table of a long text without asking the user', async () => {
   const { run, write, folder } = startSession('safe');
   write('sessions/s/long_responses/all.txt', 'One of many lines\n'.repeat(5000));
   const script = `const fs = require('fs'); const [input, output] = process.argv.slice(2);

@@ -5,7 +5,7 @@ import { signInTools } from './sources/index.ts';
 import { submitPlan } from './submit-plan.ts';
 import { inProcessTools, sessionTools } from './table.ts';
 
-/** These tools only call a callback and change nothing themselves, so it is safe to run a call again. */
+/** Tools that can safely run a second time, because they only call a callback and change nothing themselves. */
 const HANDING_OVER: Tool<SessionToolContext>[] = [submitPlan, ...signInTools];
 
 /** The part of an agent's configuration that provides the session's tools. */

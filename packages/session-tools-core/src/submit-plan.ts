@@ -26,7 +26,7 @@ The plan will be displayed to the user in a special formatted view.
       );
     }
     try {
-      // Reading a pipe would block the whole process.
+      // Refuses a named pipe, because reading it would block the whole process.
       if (!statSync(planPath).isFile()) throw new Error(`${planPath} is not a regular file`);
       readFileSync(planPath);
     } catch (error) {

@@ -57,7 +57,9 @@ For a source that does not sign in with OAuth. The user sees a secure form, whos
   },
 });
 
-/** Explains why the source could never use the credential, and what to change. Returns null if it can. */
+/**
+ * Explains why the source could never use the credential, and what to change. Returns null if the source can use it.
+ */
 function findMisfit(config: FolderSourceConfig, mode: CredentialInputMode, names: string[]): string | null {
   if (config.type === 'local') return 'is a local folder, which takes no credential.';
   if (config.type === 'mcp' && config.mcp.transport === 'stdio') {

@@ -17,7 +17,7 @@ type RequestBase = ReturnType<typeof beginRequest>;
 interface Trigger {
   name: string;
   displayName: string;
-  /** Absent for MCP servers, because they say themselves where to sign in. */
+  /** Absent for MCP servers, because each MCP server names the address for its sign-in. */
   provider?: 'Google' | 'Slack' | 'Microsoft';
   description: string;
   /** The end of the error message for a source with another provider. */
@@ -107,7 +107,7 @@ async function requestSignIn(trigger: Trigger, context: SourceToolContext, slug:
   const { provider, elsewhere = '' } = trigger;
   const id = provider?.toLowerCase();
   if (id && config.provider !== id) {
-    // A file without a provider is loaded with the provider "custom".
+    // A configuration file without a provider is loaded with the provider "custom".
     const hint =
       config.provider === 'custom'
         ? `Add "provider": "${id}" to config.json and retry.`

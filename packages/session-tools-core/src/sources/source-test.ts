@@ -46,7 +46,7 @@ async function testSource(root: string, slug: string, signal: AbortSignal): Prom
   const source = loadSource(root, slug);
   if (!source) return errorResponse([`Failed to load source config for '${slug}'.`, ...faults].join('\n'));
 
-  // This comes first, because it renews an expired token, which the connection test needs.
+  // Checks the sign-in first, because this renews an expired token, which the connection test needs.
   const authentication = await checkAuthentication(source);
   const connection = await testConnection(source, signal);
   const lines = [
@@ -120,11 +120,11 @@ async function checkAuthentication(source: LoadedSource): Promise<string[]> {
     : ['⚠ Source marked authenticated but token missing or refresh failed', '  Re-authenticate to refresh credentials'];
 }
 
-/** Saves the result for the source's page. Returns whether it did. */
+/** Saves the result for the source's page. Returns whether the result was saved. */
 function record(tested: LoadedSource, { outcome }: ConnectionTest, lacksSignIn: boolean): boolean {
   const { workspaceRootPath: root } = tested;
   const config = loadSourceConfig(root, tested.config.slug);
-  // The file may have changed while the test was running.
+  // Saves nothing if the file has changed while the test was running.
   if (!config || !isDeepStrictEqual(config, tested.config) || !validateSource(root, config.slug).valid) return false;
   try {
     saveSourceConfig(root, { ...config, ...(!lacksSignIn && outcome), lastTestedAt: Date.now() });

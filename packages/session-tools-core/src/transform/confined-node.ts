@@ -123,9 +123,11 @@ export function confinedNodeArguments(readableFolder: string, outputPath: string
     // Each path is granted only once, because Node 20 crashes if a path is granted twice.
     `--allow-fs-read=${readableFolder}`,
     `--allow-fs-write=${outputPath}`,
-    // Otherwise, the script could compile code outside its context, with the constructor of any function from there.
+    // Forbids `eval` and `new Function` outside the script's context. Without this, the script could compile code
+    // there, with the constructor of any function that it receives from there.
     '--disallow-code-generation-from-strings',
-    // Otherwise, a getter on the outer Object.prototype would receive objects that Node itself uses.
+    // Makes the built-in prototypes outside the script's context read-only. Without this, a script could define a
+    // getter on that `Object.prototype`, and the getter would receive Node's own objects.
     '--frozen-intrinsics',
     '--no-warnings',
     '--eval',

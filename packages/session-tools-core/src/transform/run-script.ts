@@ -64,8 +64,8 @@ export async function runScript(script: Script, signal: AbortSignal): Promise<Sc
 }
 
 /**
- * Resolves all links in the paths, because a confined script cannot use a path with a link in it. The session's own
- * folder may be behind a link.
+ * Resolves all symbolic links in the paths, because a confined script cannot use a path with a link in it. Even the
+ * session's own folder may be behind a link.
  */
 function withoutLinks(script: Script): Script {
   const follow = (path: string) => followLinks(path) ?? path;
@@ -104,7 +104,8 @@ function runProgram({ command, args, env, input }: Program, script: Script, sign
     child.once('exit', () => {
       endGroup(child);
       if (env.ZORVA_SCRIPT_ID) endProcessesWith(`ZORVA_SCRIPT_ID=${env.ZORVA_SCRIPT_ID}`);
-      // A process that has left both the group and the environment would keep the streams open.
+      // A process that has left the group and changed its environment can still be running. It would keep the streams
+      // open, so they are closed after a short time.
       setTimeout(() => child.stdio.forEach((stream) => stream?.destroy()), LAST_OUTPUT_MS).unref();
     });
     child.once('close', (status) => resolve({ status, stdout: stdout(), stderr: whyKilled ?? stderr() }));

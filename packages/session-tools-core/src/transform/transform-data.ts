@@ -84,7 +84,7 @@ Use it for 20 rows or more, and for HTML that has to be extracted or decoded. Th
  */
 function findOutputFault(outputPath: string, dataFolder: string): string | null {
   if (!isBelow(outputPath, dataFolder)) return 'must be within the session data directory';
-  // Node treats it as a wildcard.
+  // Node treats a "*" in a permitted path as a wildcard.
   if (outputPath.includes('*')) return 'must not contain "*"';
   for (let path = outputPath; path !== dirname(dataFolder); path = dirname(path)) {
     const entry = lstatSync(path, { throwIfNoEntry: false });
