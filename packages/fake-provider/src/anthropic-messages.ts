@@ -4,7 +4,6 @@ import { type Fields, fieldsIn, stringOf, textOf } from './request-body.ts';
 import type { Answer, Turn } from './rules.ts';
 import { newId, toolCallsOf, usageOf, type Wire } from './wire.ts';
 
-/** Anthropic's Messages API. */
 export const anthropicMessages: Wire = { path: /\/messages$/, read, write, errorBody };
 
 function read(body: Fields): Turn {
@@ -20,8 +19,8 @@ function entriesOf({ role, content }: Fields): Entry[] {
   if (role !== 'user') return [{ from: 'model', text: '' }];
   if (typeof content === 'string') return [{ from: 'user', text: content }];
   const blocks = fieldsIn(content);
-  // Texts beside tool results come from the agent runtime, for example the instructions of a skill. Texts after an
-  // interruption come from the user.
+  // In a message with tool results, the other texts come from the agent runtime, for example the instructions of a
+  // skill. Only texts after an interruption come from the user.
   let isUserSpeaking = !blocks.some((block) => block.type === 'tool_result');
   return blocks.flatMap((block): Entry[] => {
     if (block.type === 'tool_result') return [{ from: 'tool', text: withoutReminders(textOf(block.content)) }];
@@ -32,7 +31,10 @@ function entriesOf({ role, content }: Fields): Entry[] {
   });
 }
 
-/** A content block: `whole` is the complete block, `start` opens it in a stream, and `delta` adds a piece of `text`. */
+/**
+ * A content block. `whole` is the complete block. In a stream, the block begins as `start`, and then `delta` is called
+ * for each piece of `text`.
+ */
 interface Block {
   whole: object;
   start: object;

@@ -4,7 +4,6 @@ import { type Fields, fieldsIn, stringOf, textOf } from './request-body.ts';
 import type { Answer, ToolCall, Turn } from './rules.ts';
 import { newId, toolCallsOf, usageOf, type Wire } from './wire.ts';
 
-/** OpenAI's Responses API. */
 export const openaiResponses: Wire = { path: /\/responses$/, read, write, errorBody: openaiError };
 
 function read(body: Fields): Turn {
@@ -32,7 +31,8 @@ function toolNames(tools: unknown): string[] {
 }
 
 /**
- * An output item: `whole` is the complete item, `start` has its fields that are empty at first, and `text` is streamed.
+ * An output item. `whole` is the complete item. In a stream, the item begins with the empty fields of `start`, and then
+ * `text` follows in pieces.
  */
 interface Item {
   whole: Fields & { id: string };

@@ -171,7 +171,7 @@ test('a mistyped tool input is explained in the chat', async () => {
   expect((await ask(chat, chat.said('!tool look {at: it}'))).text).toContain('{at: it}');
 });
 
-// The Claude runtime sends both kinds of texts beside the latest tool results.
+// The Claude runtime sends these texts in the same message as the latest tool results.
 test.each([
   ['a message after an interruption', ['[Request interrupted by user for tool use]\n', '!say new'], 'new'],
   ['the instructions of a skill', ['Base directory for this skill: /x'], 'The tool said: result'],

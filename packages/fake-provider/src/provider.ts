@@ -105,7 +105,8 @@ export async function startFakeProvider(options: FakeProviderOptions = {}): Prom
     try {
       return ruleBook.choose(turn);
     } catch (error) {
-      // Status 400 shows the mistake in the client at once, because no runtime tries again after it.
+      // Answers with status 400, because the agent runtimes show such an error at once and do not send the request
+      // again.
       return { status: 400, message: `a rule of the fake provider failed: ${error}` };
     }
   }
@@ -146,7 +147,10 @@ export async function startFakeProvider(options: FakeProviderOptions = {}): Prom
 
 const WIRES = [anthropicMessages, openaiResponses, openaiChat];
 
-/** Codex sends zstd if the user has signed in with ChatGPT. Node can read it from version 22.15. */
+/**
+ * Codex compresses its requests with zstd if the user has signed in with ChatGPT. Node can read zstd from version
+ * 22.15.
+ */
 const { zstdDecompressSync }: typeof zlib & { zstdDecompressSync?: (bytes: Buffer) => Buffer } = zlib;
 
 const DECODERS: Record<string, ((bytes: Buffer) => Buffer) | undefined> = {
@@ -168,8 +172,8 @@ function parse(text: string): unknown {
 function answerWithoutModel(method: string, path: string, text: string): [status: number, data: object] {
   if (path.endsWith('/count_tokens')) return [200, { input_tokens: Math.ceil(text.length / 4) }];
   if (path.endsWith('/models')) return [200, modelList()];
-  // Codex tries a WebSocket first. After status 426 it uses plain HTTP at once, but after any other it retries for
-  // seconds.
+  // Codex tries a WebSocket first. After status 426 it uses plain HTTP at once. After any other status it would try the
+  // WebSocket again for several seconds.
   if (method === 'GET' && path.endsWith('/responses')) return [426, {}];
   return [path === '/' ? 200 : 404, {}];
 }

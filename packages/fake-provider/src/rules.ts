@@ -3,7 +3,7 @@ export interface Turn {
   model: string;
   /** The user's latest text, without the texts that the agent runtime added. */
   userText: string;
-  /** The number of tool rounds since that text. */
+  /** The number of tool rounds since the user's latest text. */
   round: number;
   /** The texts of the latest tool results. */
   toolResults: string[];
