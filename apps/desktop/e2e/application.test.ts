@@ -70,7 +70,7 @@ describe('a quit in the middle of an answer', () => {
     });
 
     const ended = once(application.process, 'exit');
-    // Rejects, because the page closes before it can answer.
+    // This call fails, because the page closes before it can answer.
     if (way === 'menu') void main.evaluate(() => window.appBridge.menuQuit()).catch(() => {});
     else application.process.kill(way);
     expect(await ended).toEqual([0, null]);
@@ -92,9 +92,10 @@ test('a crashed page is reloaded, and the next start opens the last window that 
   const page = await application.onlyPage();
   await expectRoute(page, 'flagged');
   const crashed = page.waitForEvent('crash');
-  void page.goto('chrome://crash').catch(() => {}); // Rejects, because the page crashes.
+  void page.goto('chrome://crash').catch(() => {}); // This call fails, because the page crashes.
   await crashed;
-  // Repeated, because a driver that connects before the page has been restored never sees it.
+  // Connects the driver again until it finds the page, because a driver that connects before the page is restored never
+  // finds it.
   const countPages = () => application.lookAgain().then(() => application.pages().length);
   await expect.poll(countPages, { interval: 1000 }).toBe(1);
   const again = await application.onlyPage();
@@ -106,7 +107,7 @@ test('a crashed page is reloaded, and the next start opens the last window that 
   const { windows } = JSON.parse(readFileSync(join(sample.home, '.zorva-agent/window-state.json'), 'utf8'));
   expect(windows).toMatchObject([{ workspaceId: 'private', bounds: { width: expect.any(Number) } }]);
 
-  // There is no tray here, so the window opens in spite of this option.
+  // This machine has no tray, so the window opens in spite of this option.
   await sample.restart({ args: ['--hidden'] });
   expect(queryOf(await sample.application.onlyPage())).toEqual({ workspaceId: 'private', route: 'flagged' });
 });

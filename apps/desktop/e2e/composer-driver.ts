@@ -27,7 +27,10 @@ export class ComposerDriver {
     await untilShown(this.page, sessionId);
   }
 
-  /** Suspends the main process during `act`, so that it receives nothing until then, even on a slow machine. */
+  /**
+   * Runs `act` while the main process is suspended. The main process receives the page's messages only after that, so
+   * it cannot answer too early, even on a slow machine.
+   */
   async whileMainProcessWaits(act: () => Promise<void>): Promise<void> {
     const { process } = this.#sample.application;
     process.kill('SIGSTOP');

@@ -182,7 +182,7 @@ test('Enter during a file search selects the file that is found, or sends the me
   await composer.untilIdle();
 });
 
-test('text that is typed right after such an Enter stays after the file, or in the next message', async () => {
+test('text that is typed right after Enter in a file search stays after the file, or in the next message', async () => {
   await composer.whileMainProcessWaits(async () => {
     await composer.type('See @zebr');
     await composer.press('Enter');

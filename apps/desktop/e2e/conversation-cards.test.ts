@@ -123,7 +123,7 @@ test('name and notes survive closing the panel at once, and a failed save says s
       .click();
   await togglePanel();
 
-  // The saved name has no space at its end, but the field must keep the typed one.
+  // The saved name has no space at its end, but the field must keep the space that was typed.
   const name = page.getByLabel('名前', { exact: true });
   await name.fill('Two ');
   await page.getByRole('heading', { name: 'Two' }).waitFor();

@@ -120,7 +120,7 @@ test('the view follows a working agent until the user scrolls away, and then sta
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
   expect(await placeAtRest(read)).toBe(place);
 
-  // At the end, the view stays there even if the message field grows.
+  // A view that is at the end stays there, even if the message field grows.
   await page.locator(VIEWPORT).evaluate((view) => view.scrollTo(0, view.scrollHeight));
   await composer(page).click();
   await page.keyboard.insertText('line\n'.repeat(8));
@@ -130,8 +130,7 @@ test('the view follows a working agent until the user scrolls away, and then sta
 test('the scroll position is kept when content shrinks and grows within a frame, and at the end also when zooming', async () => {
   await openSession(page, 'long');
   await started(page);
-  // Forces a layout between the two changes, as a card does that measures itself. In this layout there is less to
-  // scroll.
+  // Forces a layout while the content is shorter, as a card does that measures itself.
   const shake = () =>
     page.locator(VIEWPORT).evaluate(async (view) => {
       const last = [...view.querySelectorAll<HTMLElement>('[data-turn]')].at(-1);
@@ -230,12 +229,13 @@ test('the search marks the visible matches, moves between them, and does not cha
   await searchBox.fill('needle');
   await row(page, 'hay').click();
 
-  // The oldest match is forty turns above those that an opened session shows first.
+  // The oldest match is forty turns above the first turn that is drawn when a session opens.
   await expect.poll(() => marked('search-match-current')).toEqual(['NEEDLE']);
   await expect.poll(currentIsInSight).toBe(true);
   expect(await marked('search-match')).toEqual(['NEEDLE', 'needle', 'needle']);
 
-  // The last match is at the end of an answer that has its own scroll bar. Further presses stay there.
+  // The last match is at the end of an answer that has its own scroll bar. The third press stays there, because no
+  // match follows.
   for (let press = 0; press < 3; press++) await page.keyboard.press('ControlOrMeta+g');
   const currentLine = () =>
     page.evaluate(() => [...(CSS.highlights.get('search-match-current') ?? [])][0]?.startContainer.textContent);

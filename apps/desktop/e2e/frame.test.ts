@@ -53,7 +53,8 @@ test('a text delta, a key in the composer and a move of an edge render no row of
   const words = async () => (await page.locator('main').innerText()).split('word').length;
   await expect.poll(words).toBeGreaterThan(3);
 
-  // React replaces an element's properties whenever it renders the element.
+  // React replaces the properties that it stores in an element whenever it renders the element. So a row with other
+  // properties than before was rendered again.
   const rows = await page.evaluateHandle(() => {
     const propsOf = (row: Element) => Object.entries(row).find(([key]) => key.startsWith('__reactProps'))?.[1];
     const all = [...document.querySelectorAll('[data-row-id], [data-count], [data-session-id]')];
@@ -160,13 +161,13 @@ test('a narrow window shows the right sidebar as a drawer, and a page without a 
   await page.keyboard.press('Escape');
   await region('drawer').waitFor({ state: 'detached' });
 
-  // The smallest window keeps enough space for the chat. A drag that has no effect there does not change the stored
-  // width.
+  // In the smallest window, the list cannot become wider, because the chat needs the space. So this drag has no effect,
+  // and must not change the stored width.
   await page.setViewportSize({ width: 800, height: 600 });
   await expect.poll(widths).toEqual([180, 240]);
   await dragEdge('リストの幅', 30);
 
-  // A zoomed window has no space for the sidebar, so it opens only on request.
+  // A zoomed window has no space for the sidebar, so the sidebar opens only on request.
   await page.setViewportSize({ width: 533, height: 400 });
   await expect.poll(widths).toEqual([0, 240]);
   await hotkey('ControlOrMeta+b');
@@ -175,7 +176,8 @@ test('a narrow window shows the right sidebar as a drawer, and a page without a 
   await page.setViewportSize({ width: 800, height: 600 });
   await expect.poll(widths).toEqual([180, 240]);
 
-  // A window for a single session has no other regions, and therefore enough space.
+  // A window for a single session shows neither the sidebar nor the list, so there is space for the right sidebar as a
+  // column.
   const address = page.url();
   await page.goto(`${address}&focused=true`);
   await button('サイドバーを開く').click();

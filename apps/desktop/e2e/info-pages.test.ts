@@ -76,7 +76,7 @@ test('a local server shows its tools, and is restarted only by changes that conc
   sample.write('permissions.json', { blockedTools: ['mcp__all__get-sum'] });
   await expect.poll(() => verdict('get-sum')).toBe('Ask');
 
-  // The page does not receive the arguments, but must react to their change.
+  // The page does not receive the server's arguments, but must notice that they have changed.
   sample.write('sources/all/config.json', countedServer(sample.home, ['-e', 'process.exit(3)']));
   await section('ツール').getByRole('status').filter({ hasText: /\w/ }).waitFor();
   await section('権限').getByRole('button', { name: 'toggle' }).waitFor();

@@ -65,7 +65,10 @@ export class KeyboardUser {
     await untilClosed(this.page, 'menu');
   }
 
-  /** Starts from the buttons below the message field, because Shift+Tab in the field itself changes the mode. */
+  /**
+   * Uses a control above the message field. Starts from the buttons below the field, because Shift+Tab in the field
+   * itself changes the mode.
+   */
   async useAbove(control: Locator): Promise<void> {
     await this.reach(this.page.getByRole('button', { name: 'Attach Files' }));
     await this.use(control, 'Shift+Tab');

@@ -3,8 +3,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { caughtUp, composer, go, routeOf, started, storedSession } from './window-driver.ts';
 
-// Tests that each key and each click has only one effect. An open layer receives it first, and typed text goes to the
-// focused field.
+// Tests that each key and each click has only one effect. An open menu or dialog receives a key first, and typed text
+// goes to the focused field.
 
 let sample: RunningSample;
 let page: Page;

@@ -7,7 +7,7 @@ import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { composer, go, send, started } from './window-driver.ts';
 
-// Tests what is kept after the application was killed, because it then cannot save anything.
+// Tests what is kept after the application was killed. A killed application cannot save anything at its end.
 
 const numbers = Array.from({ length: 2000 }, (_, index) => `n${index}`);
 

@@ -9,8 +9,8 @@ import { furnishHome, type SampleHome } from './sample-home.ts';
 import { fakeBrowser } from './sign-in-provider.ts';
 import { routeOf, started } from './window-driver.ts';
 
-// Tests how the application handles events from outside: links, errors, a sign-in and a chosen folder. Its terminal has
-// already been closed.
+// Tests how the application handles events from outside: links, errors, a sign-in and a chosen folder. The terminal in
+// which the application was started has already been closed.
 
 /** Causes errors in the main process on a signal, as a fault in our own code would. */
 const FAILING = `process.on('SIGUSR2', () => {
@@ -87,7 +87,7 @@ test('a window receives events only for sessions of its own workspace, and also 
     await window.appBridge.sessionCommand('cart', { type: 'unflag' });
     await window.appBridge.broadcastThemePreferences({ mode: 'dark', colorTheme: 'default', font: 'system' });
   });
-  // Events arrive in order, so after the theme no other event can follow.
+  // Events arrive in order. So after the theme change, no event for the session can follow.
   await expect.poll(() => heardByOther.jsonValue()).toEqual(['dark']);
   await other.locator('html.dark').waitFor();
   expect(await heard.jsonValue()).toEqual(['session_unflagged']);

@@ -21,7 +21,7 @@ const SITES = [
 const CLAUDE_USER = { account: { uuid: 'a', email: 'a@example.com' }, organization: {} };
 const COPILOT_USER = { login: 'someone', endpoints: { api: 'https://api.githubcopilot.com' } };
 
-/** Sent to the model instead of the runtime's own request, because Node may not support its compression. */
+/** Sent to the model instead of the runtime's own request, because Node may not be able to decompress that request. */
 const QUESTION = {
   stream: true,
   input: [{ type: 'message', role: 'user', content: [{ type: 'input_text', text: '!say hi' }] }],
@@ -71,7 +71,7 @@ export async function startProviderStandIn(modelUrl: string) {
     const send = (status: number, body: object) =>
       response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
 
-    // Refused, because Codex also requests an API key, which we do not use.
+    // Codex also requests an API key here. The request is refused, because the application does not use such a key.
     if (body.includes('token-exchange')) return void send(400, {});
     if (/\/(oauth\/token|access_token)$/.test(path)) {
       return void (standIn.refusesTokens

@@ -30,7 +30,8 @@ export class RunningApplication {
   #browser: Browser;
 
   static async start(home = emptyHome(), options: StartOptions = {}): Promise<RunningApplication> {
-    // Removes the file of a killed application, whose browser may still be running for a moment.
+    // Removes the file with the address of the previous browser. If the application was killed, that browser may still
+    // be running for a moment, and the driver must not connect to it.
     rmSync(debuggingFile(shellFolder(home)), { force: true });
     const application = startProcess(home, options);
     const ended = once(application, 'exit').then(() => {
@@ -58,14 +59,13 @@ export class RunningApplication {
       .flatMap((context) => context.pages().filter((page) => page.url().includes('.html')));
   }
 
-  /** Waits until there are this many pages, and returns them. */
   async waitForPages(count: number): Promise<Page[]> {
     const deadline = Date.now() + PATIENCE_MS;
     while (this.pages().length !== count) {
       if (Date.now() > deadline) throw new Error(`Waited for ${count} pages, there are ${this.pages().length}`);
       await sleep(20);
     }
-    // Otherwise the driver would answer the browser's dialogs before the application can.
+    // Adds a listener, because without one the driver would answer the browser's dialogs before the application can.
     for (const page of this.pages()) page.on('dialog', () => {});
     return this.pages();
   }

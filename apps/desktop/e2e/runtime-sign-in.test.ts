@@ -15,7 +15,8 @@ import { go, send, started } from './window-driver.ts';
 // The real runtimes sign in to a simulated provider. A runtime that ignored the proxy would contact the real provider,
 // so the tests run without internet access.
 
-// Has no time limit, because each of the tests that it runs has its own.
+// This test runs the file again without internet access. It has no time limit, because each test in that run has its
+// own.
 test.runIf(canLendLoopback)('with only loopback', { timeout: 0 }, async () => {
   expect(await testWithLoopbackOnly(import.meta.filename)).toBe(0);
 });
@@ -58,7 +59,8 @@ describe.runIf(hasOnlyLoopback)('without a sign-in client in the environment', (
 
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const alertText = () => page.getByRole('alert').innerText();
-  // The Claude runtime soon replaces its command line with a name.
+  // Finds the processes of the agent runtimes. The command line of the Claude runtime contains "cli.js" at first, and
+  // soon begins with "claude".
   const runtimes = () =>
     findProcessesWith(`HOME=${home}`).filter(({ commandLine }) =>
       /app-server|--stdio|cli\.js|^claude/.test(commandLine),

@@ -43,8 +43,8 @@ const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], 
 export async function startTour() {
   const env = {
     TOLVAN_DOCS_URL: 'https://docs.example.com',
-    // Without these client ids, the sign-ins would run through an agent runtime, which contacts the real provider.
-    // GitHub's sign-in then fails, because its addresses are missing.
+    // With these client ids, the application itself signs in. Without them, an agent runtime would do so and contact
+    // the real provider. The sign-in to GitHub fails in these scenes, because its addresses are missing.
     CLAUDE_OAUTH_CLIENT_ID: 'client',
     GITHUB_OAUTH_CLIENT_ID: 'client',
   };

@@ -189,7 +189,8 @@ test('the search finds titles and messages, and nothing else', async () => {
   await field.waitFor({ state: 'detached' });
 });
 
-// On every system except macOS, the search program cannot be started with such a long query.
+// The search fails, because such a long query does not fit on the command line of the search program. On macOS it does
+// fit, so the test is skipped there.
 test.skipIf(process.platform === 'darwin')('failures of sharing and of searching are reported', async () => {
   await show('allSessions/session/s0');
   await openMenu('s0');
@@ -204,7 +205,8 @@ test.skipIf(process.platform === 'darwin')('failures of sharing and of searching
 });
 
 test('a session that is the only selected one is opened', async () => {
-  // This session is archived and not in the list, so the range has no starting point.
+  // A click with Shift selects the range from the open session to the clicked one. Here, the open session is archived
+  // and not in the list, so only the clicked one is selected.
   await show('allSessions/session/s45');
   await press('s1', { modifiers: ['Shift'] });
   await expect.poll(() => routeOf(page)).toBe('allSessions/session/s1');

@@ -129,7 +129,7 @@ test('a hand-written connection is shown at once, even if its creation time is m
   writeFileSync(configFile(), JSON.stringify(config));
   await rowOf('手書き').waitFor();
 
-  // Such an invalid entry triggers no event, but is listed after loading the page again.
+  // An entry without a name is invalid. It triggers no event, but it is listed after the page is loaded again.
   config.llmConnections.push({ slug: 'nameless' });
   writeFileSync(configFile(), JSON.stringify(config));
   await page.reload();

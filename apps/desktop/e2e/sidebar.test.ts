@@ -181,8 +181,8 @@ test('statuses are reordered by pointer and by keyboard, and a failed change is 
 
   await dropped();
   await row('state:done').press('Space');
-  // Repeated, because the status can be moved only a moment after it was picked up. Further presses at the end of the
-  // list have no effect.
+  // The status can be moved only a moment after it was picked up. So the key is pressed until the status is the last
+  // one. At the end of the list, the key has no effect.
   await expect
     .poll(async () => {
       await page.keyboard.press('ArrowDown');

@@ -64,8 +64,8 @@ const get = (slug: string, path: string) => ({ name: `mcp__${slug}__api_${slug}`
 const sessionFolder = (id: string) => join(sample.workspace.rootPath, 'sessions', id);
 
 /**
- * Makes the model call these tools one after the other when it reads the text. Returns the answer that the model
- * receives in the given round.
+ * When the user's message ends with this text, the model calls these tools one after the other. Returns the result of
+ * the tool call with the number `round`, which is the last call by default.
  */
 async function onMessage(text: string, tools: ToolCall[], round = tools.length): Promise<string | undefined> {
   const isMeant = (turn: { userText: string; tools: string[] }) =>
@@ -137,7 +137,7 @@ test('the bridge program gives the same answers as the tools of the application'
   expect(api.requests.at(-1)?.headers.authorization).toBe('Bearer k3y-newer');
   expect(await call('open')).toMatchObject({ isError: true, content: [{ text: 'Unknown tool: api_open' }] });
 
-  // The input is closed at once, as if the runtime had died.
+  // The input of the program is closed at once, as if the runtime had died.
   const run = (...commandLine: string[]) => spawnSync(process.execPath, commandLine, { env, encoding: 'utf8' });
   expect(run(...args)).toMatchObject({ status: 0, stdout: '', stderr: expect.stringContaining('with 5 API sources') });
   expect(run(BRIDGE, '--config')).toMatchObject({ status: 1, stderr: expect.stringMatching(/^Usage: /) });

@@ -54,7 +54,7 @@ test.each<[string, (page: Page) => unknown]>([
   await city(settings).fill(`City at ${way}`);
   await notes(chat).fill(`Notes at ${way}`);
   await composer(chat).fill(`Message at ${way}`);
-  void Promise.resolve(end(chat)).catch(() => {}); // Rejects, because the page closes before it can answer.
+  void Promise.resolve(end(chat)).catch(() => {}); // This call fails, because the page closes before it can answer.
   expect(await hasEnded).toEqual([0, null]);
 
   await sample.restart();

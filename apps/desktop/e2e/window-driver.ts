@@ -35,15 +35,18 @@ export async function settled(page: Page): Promise<void> {
   );
 }
 
-/** Waits until a layer has closed. Until then it still handles Escape, and afterwards it moves the focus back. */
+/**
+ * Waits until a menu, dialog or list has closed and has returned the focus. While it is closing, it still handles
+ * Escape.
+ */
 export async function untilClosed(page: Page, role: Layer): Promise<void> {
   await page.getByRole(role, { includeHidden: true }).first().waitFor({ state: 'detached' });
   await caughtUp(page);
 }
 
 /**
- * Closes a layer with a single press of Escape. Waits first, because a layer is visible a moment before it handles
- * keys.
+ * Closes a menu, dialog or list with a single press of Escape. Waits first, because each of these is visible a moment
+ * before it handles keys.
  */
 export async function escapeFrom(page: Page, role: Layer): Promise<void> {
   await page.getByRole(role).first().waitFor();

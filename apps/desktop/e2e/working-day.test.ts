@@ -309,7 +309,8 @@ async function chatWith(connection: string, model: string, shellTool: string): P
   await user.choose(connection, new RegExp(`^${model}$`));
   await user.say(`!say ${connection} です`);
   await user.readAnswer(`${connection} です`);
-  // Combines all requests, because the one for the session's title also has tools and may arrive later.
+  // Combines the tools of all requests with this text, because the request for the session's title also has tools and
+  // may arrive later.
   const tools = requestsAbout(`${connection} です`).flatMap(({ turn }) => turn?.tools ?? []);
   expect(tools).toContain(shellTool);
 }
