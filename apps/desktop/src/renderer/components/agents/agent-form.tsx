@@ -38,7 +38,10 @@ export function toUpdates(changes: Partial<AgentDraft>): UpdateAgentOptions {
   return updates;
 }
 
-/** Does not contain the skills of the selected session's project, because the agent's own sessions do not have them. */
+/**
+ * The skills that an agent can use. The skills of the selected session's project are not included, because the agent's
+ * own sessions do not have them.
+ */
 const workspaceSkills = createResource<LoadedSkill[]>({
   name: 'skills for agents',
   initial: [],

@@ -44,7 +44,10 @@ export function useTeam(workspaceId: string, teamId: string) {
   return { team, members, handoffs };
 }
 
-/** Loads again when an agent changes, because a bulk change must start from the current instructions of the members. */
+/**
+ * Creates the resource for a team. It loads again when an agent changes, because a bulk change must start from the
+ * current instructions of the members.
+ */
 function createTeamResource(workspaceId: string, teamId: string) {
   return createResource<{ team?: AgentTeam | null; definitions: AgentDefinition[] }>({
     name: 'the team',

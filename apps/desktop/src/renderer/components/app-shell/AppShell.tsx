@@ -72,8 +72,8 @@ export function AppShell() {
 }
 
 /**
- * Aligned with the headers of the panels. Without the sidebar, it covers the navigator's header, except the button
- * there.
+ * The row with the app menu, at the height of the panels' headers. If the sidebar is hidden, the row covers the
+ * navigator's header, but leaves its button free.
  */
 function AppMenuRow({ isShown }: { isShown: boolean }) {
   const sidebarWidth = useAtomValue(sidebarRegion.widthAtom);

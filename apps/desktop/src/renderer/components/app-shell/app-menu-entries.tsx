@@ -55,7 +55,7 @@ type Icon = ComponentType<{ className?: string }>;
 /** Receives the command of the entry that the user has chosen. */
 export const ChooseContext = createContext((command: () => unknown): unknown => command());
 
-/** The keys are the names that the menu schema uses. */
+/** The icons of the menu entries, by the names that the menu schema uses. */
 const ICONS: Partial<Record<string, Icon>> = {
   AppWindow,
   ClipboardPaste,

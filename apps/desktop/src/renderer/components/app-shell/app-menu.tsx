@@ -65,7 +65,7 @@ function MenuButton() {
 function rememberFocus(): () => void {
   const element = document.activeElement;
   const selection = getSelection();
-  // Text fields keep their own selection.
+  // Remembers only a selection outside a text field, because text fields keep their own selection.
   const range = selection?.rangeCount && !element?.matches('input, textarea') && selection.getRangeAt(0).cloneRange();
   return () => {
     if (element instanceof HTMLElement) element.focus({ preventScroll: true });

@@ -35,7 +35,8 @@ export function RightSidebar() {
   const setOpen = useSetAtom(isRightSidebarOpenAtom);
   const close = () => setOpen(false);
 
-  // Waits until the window's address is applied, because every window starts without a session.
+  // Closes the sidebar if there is no session. Waits until the window's address is applied, because every window starts
+  // without a session.
   useEffect(() => {
     if (isAddressApplied && !hasSession) setOpen(false);
   }, [isAddressApplied, hasSession, setOpen]);
@@ -54,8 +55,7 @@ export function RightSidebar() {
         skipsAnimation={!hasSession}
         className="rounded-l-[10px] rounded-r-[14px] bg-background shadow-middle"
       >
-        {/* Removed while the sidebar is closed, so that it does not watch a folder. It stays until the column has
-            closed. */}
+        {/* The content is removed after the sidebar has closed, so that it no longer watches a folder. */}
         <AnimatePresence>
           {isShown && (
             <motion.div exit={{ opacity: 0 }} className="h-full">
@@ -68,11 +68,11 @@ export function RightSidebar() {
   );
 }
 
-/** On the same layer as the panels, so that its menus, tooltips and dialogs are above it. */
+/** The drawer is on the same layer as the panels, so that its menus, tooltips and dialogs are above it. */
 function Drawer({ onClose }: { onClose: () => void }) {
   const { focusZone } = useFocusContext();
   const ref = useRef<HTMLDivElement>(null);
-  // The drawer is still visible for a moment after it was closed. The chat already has the focus then.
+  // While the closed drawer fades out, the chat already gets the focus.
   const isOpen = useIsPresent();
   useEffect(() => {
     if (!isOpen) focusZone('chat', { intent: 'keyboard' });

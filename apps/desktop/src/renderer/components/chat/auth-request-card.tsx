@@ -69,7 +69,7 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
     } catch (error) {
       reportFailure(failure, error);
     }
-    // If the request was settled, another card has replaced this one by now.
+    // Enables the card again. If the request was settled, another card has already replaced this one.
     setWaitsFor(null);
   }
 

@@ -79,7 +79,7 @@ function ErrorMessage({ message }: { message: Message }) {
   );
 }
 
-/** The stored text begins with the title, for places that show no separate title. This removes it. */
+/** Removes the title from the start of the text, because the title is shown separately here. */
 function withoutTitle({ content, errorTitle }: Message): string {
   return errorTitle && content.startsWith(`${errorTitle}: `) ? content.slice(errorTitle.length + 2) : content;
 }

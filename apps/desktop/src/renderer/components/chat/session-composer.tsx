@@ -21,7 +21,7 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
   const labels = useAtomValue(labelsAtom);
   const { connections, connection } = useEffectiveConnection(session?.llmConnection);
 
-  // If there is no connection at all, no session counts as unavailable. The model picker leads to the settings instead.
+  // If there is no connection at all, the composer is not disabled, because its model picker leads to the settings.
   const hasConnections = connections.length > 0;
   const isUnavailable = hasConnections && isSessionConnectionUnavailable(session?.llmConnection, connections);
 

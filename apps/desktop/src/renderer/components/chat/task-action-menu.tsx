@@ -22,7 +22,7 @@ interface TaskActionMenuProps {
   onShowOverlay(overlay: OverlayState): void;
 }
 
-/** The badge disappears when the shell has ended. */
+/** Ends a shell in the background. Its badge disappears when the shell has ended. */
 async function killTask(sessionId: string, taskId: string): Promise<void> {
   await window.appBridge.killShell(sessionId, taskId).catch((error) => console.warn('Failed to stop a shell:', error));
 }

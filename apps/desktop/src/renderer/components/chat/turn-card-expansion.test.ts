@@ -9,7 +9,7 @@ function show(sessionId: string) {
   return renderHook(() => useTurnCardExpansion(sessionId)).result;
 }
 
-test('what is open is remembered for the hundred sessions that were shown last', () => {
+test('expanded cards are remembered for the hundred sessions that were shown last', () => {
   const expandIn = (sessionId: string) => {
     const session = show(sessionId);
     act(() => session.current.toggleTurn('turn', true));

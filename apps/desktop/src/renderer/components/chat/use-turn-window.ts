@@ -46,7 +46,7 @@ export function useTurnWindow(turnCount: number) {
     /** Draws the turn. The caller scrolls to it. */
     reveal(turnIndex: number): void {
       follower.current?.release();
-      // This may draw hundreds of turns. In a transition, the search box stays usable.
+      // Uses a transition, because this may draw hundreds of turns and the search box must stay usable.
       startTransition(() => setWantedFirst((first) => Math.min(first, Math.max(0, turnIndex - TURNS_ABOVE))));
     },
   };

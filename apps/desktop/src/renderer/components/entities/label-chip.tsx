@@ -57,7 +57,7 @@ export function LabelChip({ label, value, onValueChange, onRemove, open, onOpenC
   );
 }
 
-/** Not a `button` element, because in the session list it is inside one. */
+/** This is not a `button` element, because the session list shows it inside a button. */
 export function LabelBadge({ label, value, variant = 'badge', className, style, ...props }: LabelBadgeProps) {
   const color = useLabelColor(label) ?? 'var(--foreground)';
   const isSmall = variant === 'row';

@@ -7,13 +7,13 @@ export interface ValueEditorProps {
   label: LabelConfig;
   value?: string;
   /**
-   * Receives the value that the typed text means. The value is empty if there is no text, and null if the text cannot
-   * be stored.
+   * Reports the value after each change of the text. The value is empty for an empty text, and null for a text that
+   * cannot be stored, such as an unknown date.
    */
   onEdit: (value: string | null) => void;
-  /** Reports the last edit. */
+  /** Saves the value that was reported last. */
   onCommit: () => void;
-  /** Reports the last edit and closes the popover. */
+  /** Saves the value that was reported last, and closes the popover. */
   onDone: () => void;
 }
 

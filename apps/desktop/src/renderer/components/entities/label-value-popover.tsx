@@ -116,7 +116,10 @@ function TextEditor({ label, value, onEdit, onCommit, onDone }: ValueEditorProps
   );
 }
 
-/** React also passes events on to the elements around the trigger, so they are stopped here. */
+/**
+ * React passes events from the popover on to the elements around its trigger. This stops them, because they are not
+ * meant for those elements.
+ */
 function keepInside(event: SyntheticEvent): void {
   event.stopPropagation();
 }

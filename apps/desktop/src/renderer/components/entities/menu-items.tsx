@@ -46,7 +46,6 @@ export function StatusMenuItems({ activeStateId, onSelect }: StatusMenuItemsProp
   ));
 }
 
-/** Returns nothing if the workspace has no labels. */
 export function LabelSubmenu({ count, ...choice }: LabelChoice & { count?: number }) {
   const labels = useAtomValue(labelsAtom);
   if (labels.length === 0) return null;
@@ -81,7 +80,7 @@ interface SubmenuProps {
   icon: ReactNode;
   name: string;
   count?: number;
-  /** For the submenu's content. */
+  /** The class names of the submenu's content. */
   className?: string;
   children: ReactNode;
 }

@@ -20,7 +20,7 @@ interface SessionStatusMenuProps {
   className?: string;
 }
 
-/** No status can have this id. */
+/** The id of the entry for archiving. No status can have this id. */
 const ARCHIVE_ENTRY = ':archive';
 
 /** The content of a popover, with the workspace's statuses and a filter field. */

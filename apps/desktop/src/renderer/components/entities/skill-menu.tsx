@@ -17,8 +17,9 @@ interface SkillMenuProps {
 }
 
 /**
- * The menu entries for a skill, in its row and on its page. The main process only looks for a slug in the workspace's
- * own folder. For a skill from another place, it would find nothing, or a different skill with the same slug.
+ * The menu entries for a skill, in its row and on its page. Only a skill of the workspace can be deleted, because the
+ * main process looks for the slug only in the workspace's folder. For another skill, it would find nothing there, or a
+ * different skill with the same slug.
  */
 export function SkillMenu({ skill, texts }: SkillMenuProps) {
   const workspaceId = useAtomValue(windowWorkspaceIdAtom) ?? '';
@@ -29,7 +30,7 @@ export function SkillMenu({ skill, texts }: SkillMenuProps) {
     try {
       await window.appBridge.deleteSkill(workspaceId, slug);
       toast.success(texts?.deleted ?? `Deleted skill: ${slug}`);
-      // Otherwise, the list would select the deleted skill again.
+      // Reloads the list first, because the list would otherwise select the deleted skill again.
       await workspaceData.skills.reload();
       const state = store.get(navigationStateAtom);
       if (isSkillsNavigation(state) && state.details?.skillSlug === slug) navigate(routes.view.skills());

@@ -27,7 +27,7 @@ export function SourceMenu({ source, texts }: SourceMenuProps) {
     try {
       await window.appBridge.deleteSource(workspaceId, sourceSlug);
       toast.success(texts?.deleted ?? 'Deleted source');
-      // Otherwise, the list would select the deleted source again.
+      // Reloads the list first, because the list would otherwise select the deleted source again.
       await workspaceData.sources.reload();
       const state = store.get(navigationStateAtom);
       if (isSourcesNavigation(state) && state.details?.sourceSlug === sourceSlug) navigateToSource();

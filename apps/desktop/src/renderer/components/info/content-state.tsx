@@ -13,8 +13,8 @@ export interface ContentStateProps {
 const NEEDS_SIGN_IN = 'Source requires authentication';
 
 /**
- * Shows the content, or a message instead. Use `signInHint` for a table or a list, where the message is only one grey
- * line.
+ * Shows the content, or a message in its place. With a `signInHint`, the message is only one grey line, which fits into
+ * a table or a list.
  */
 export function ContentState({
   loading,

@@ -1,7 +1,10 @@
 import { AlertCircle } from 'lucide-react';
 import { Info_Alert } from './info-alert.tsx';
 
-/** Shown for a permissions file that cannot be read. Otherwise, the file would look like one without rules. */
+/**
+ * Shown for a permissions file that cannot be read. Without this message, the page would look as if the file had no
+ * rules.
+ */
 export function DamagedPermissions({ error }: { error: string }) {
   return (
     <Info_Alert role="alert" variant="error" icon={<AlertCircle className="text-destructive" />}>

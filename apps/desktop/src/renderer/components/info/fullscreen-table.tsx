@@ -55,8 +55,8 @@ export function FullscreenTable<Data extends RowData>({
       />
       {fullscreen && (
         <DataTableOverlay isOpen={isOpen} onClose={() => setOpen(false)} title={fullscreenTitle} subtitle={subtitle}>
-          {/* Keeps its height during a search. The overlay centres its content, so a shorter table would move the
-              search field while the user types. */}
+          {/* The table keeps its height during a search. The overlay centres its content, so a shorter table would move
+              the search field while the user types. */}
           <Info_DataTable {...table} className={cn(searchable && 'min-h-[calc(100dvh-7rem)]')} />
         </DataTableOverlay>
       )}

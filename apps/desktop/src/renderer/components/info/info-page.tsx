@@ -11,7 +11,7 @@ export interface Info_PageProps extends ContentStateProps {
 }
 
 export interface Info_PageHeroProps {
-  /** Must fill its frame. */
+  /** A picture that fills the frame around it. */
   avatar: ReactNode;
   title?: string;
   tagline?: string | null;

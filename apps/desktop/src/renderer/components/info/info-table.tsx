@@ -32,7 +32,7 @@ function Table({ children, footer, labelWidth = 120, className }: Info_TableProp
     <div className={className}>
       <dl
         className="grid divide-y divide-border/60 text-sm"
-        // The rows have a padding, which is part of the first and the last column.
+        // Adds the padding of the rows, because the first column includes it.
         style={{ gridTemplateColumns: `calc(${labelWidth}px + 1rem) minmax(0, 1fr)` }}
       >
         {children}

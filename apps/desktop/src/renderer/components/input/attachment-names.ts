@@ -18,7 +18,7 @@ export function namePastedFiles(files: readonly Pick<File, 'name' | 'type'>[], t
 export function attachmentTypeOf(mimeType: string, name: string): FileAttachment['type'] {
   if (mimeType.startsWith('image/')) return 'image';
   if (mimeType === 'application/pdf') return 'pdf';
-  // Checks only the start of the type, because "application/vnd.oasis.opendocument.text" is an archive.
+  // Checks only the start of the type, because "application/vnd.oasis.opendocument.text" is not text but an archive.
   if (mimeType.startsWith('text/') || /\.(txt|md|json|js|tsx?|py|css|html)$/i.test(name)) return 'text';
   return mimeType.includes('officedocument') || /\.(doc|xls|ppt)x?$/i.test(name) ? 'office' : 'unknown';
 }

@@ -60,7 +60,7 @@ export function CredentialForm(props: CredentialFormProps) {
   }
 
   return (
-    // The address only helps password managers to find the login. The form is never sent to it.
+    // This address only helps password managers to find the login. The form is never sent to the address.
     <form action={request.sourceUrl} method="post" onSubmit={submit} className={cn('flex flex-col', className)}>
       <div className="space-y-3 p-4">
         {children}

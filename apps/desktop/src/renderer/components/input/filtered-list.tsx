@@ -9,7 +9,7 @@ export interface ListRow {
   /** The texts that the filter searches. A row without them is always shown. */
   searchTexts?: string[];
   content: ReactNode;
-  /** Without it, the row cannot be chosen. */
+  /** A row without this function cannot be chosen. */
   onSelect?(): void;
 }
 

@@ -75,8 +75,8 @@ export function FreeFormInput(props: FreeFormInputProps) {
   }
 
   /**
-   * If Shift+Tab has just moved the focus here from the toolbar, the next Shift+Tab moves it further. Otherwise, it
-   * changes the permission mode.
+   * Remembers whether Shift+Tab has just moved the focus from the toolbar to the field. The next Shift+Tab then moves
+   * the focus further. In all other cases, Shift+Tab changes the permission mode.
    */
   function noteWalk({ key, shiftKey, target }: KeyboardEvent) {
     if (key !== 'Shift') isWalkingBack.current = key === 'Tab' && shiftKey && target !== field.current?.element;

@@ -20,7 +20,10 @@ export interface InputContainerProps extends Omit<FreeFormInputProps, 'inputRef'
   onAnimatedHeightChange?(difference: number): void;
 }
 
-/** A form appears only after this pause. Otherwise, it would receive the rest of the word that the user is typing. */
+/**
+ * A form appears only after the user has typed nothing for this long. An earlier form would receive the rest of the
+ * word.
+ */
 const TYPING_PAUSE_MS = 1000;
 
 /** The box at the bottom of a chat. The composer stays behind a form, so that its state is not lost. */

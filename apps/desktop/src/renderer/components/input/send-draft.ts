@@ -7,7 +7,9 @@ import type { RichTextInputHandle } from './rich-text-input.tsx';
 import { stateAt } from './field/pieces.ts';
 import { succeeds, type SourceSelection } from './use-source-selection.ts';
 
-/** Sends a draft. It leaves the composer at once, so that it cannot be sent twice. If sending fails, it comes back. */
+/**
+ * Sends a draft. The draft leaves the composer at once, so that it cannot be sent twice. If sending fails, it returns.
+ */
 export async function sendDraft(
   draftId: string,
   field: RichTextInputHandle | null,
@@ -20,7 +22,7 @@ export async function sendDraft(
   const draft = takeDraft(draftId);
   field?.replace(stateAt(''));
 
-  // The session must know its sources before it receives the message.
+  // Waits until the session's sources are up to date, because the agent needs them for the message.
   const own = sources.selectMentioned(text);
   const update = own ?? sources.getPending();
   if (update && !(await update)) {

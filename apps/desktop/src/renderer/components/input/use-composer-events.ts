@@ -10,7 +10,8 @@ import type { RichTextInputHandle } from './rich-text-input.tsx';
 const composers: string[] = [];
 
 /**
- * Handles the events that the rest of the page sends to a composer. An event without a session is for the topmost one.
+ * Handles the events by which other parts of the page focus a composer, paste files into it or accept a plan. An event
+ * without a session's id is for the topmost composer.
  */
 export function useComposerEvents(
   draftId: string,

@@ -3,7 +3,7 @@ import { useRef, useState, type DragEvent } from 'react';
 /** Returns handlers for an element that accepts files, and whether files are being dragged over it. */
 export function useFileDrop(onDrop: (files: File[]) => void) {
   const [isDraggingOver, setIsDraggingOver] = useState(false);
-  // Every child element that the pointer crosses causes its own enter and leave events.
+  // Counts the enter and leave events, because each child element that the pointer crosses causes its own.
   const depth = useRef(0);
 
   const handler = (act?: (data: DataTransfer) => void) => (event: DragEvent) => {

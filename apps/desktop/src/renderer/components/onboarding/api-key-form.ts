@@ -47,7 +47,10 @@ const ANTHROPIC_PRESETS: Presets = [
   CUSTOM,
 ];
 
-/** OpenAI has no other endpoint, but a stored connection may keep its own address. */
+/**
+ * Returns the endpoints that the user can choose. OpenAI has only its own, but a stored connection can keep another
+ * address.
+ */
 export function getPresetsForProvider(provider: KeyProvider, stored?: LlmConnection): Presets {
   if (provider === 'anthropic') return ANTHROPIC_PRESETS;
   return stored?.baseUrl ? [OPENAI, { ...CUSTOM, models: '' }] : [OPENAI];

@@ -4,7 +4,7 @@ import { StepOverlay } from './step-overlay.tsx';
 import { useOnboarding } from './use-onboarding.ts';
 
 interface ConnectionWizardProps {
-  /** The connection for which the user signs in again. Without it, the wizard adds a connection. */
+  /** The connection for which the user signs in again. If it is missing, the wizard adds a new connection. */
   connection?: LlmConnection;
   /** Called when the user cancels. */
   onClose: () => void;

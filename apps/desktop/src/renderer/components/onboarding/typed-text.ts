@@ -8,7 +8,7 @@ const AskBeforeContext = createContext<AskBefore>((leave) => leave());
 
 export const AskBeforeProvider = AskBeforeContext.Provider;
 
-/** For a button that leaves the step. */
+/** Returns the function that a button must call to leave the step. */
 export function useAskBefore(): AskBefore {
   return useContext(AskBeforeContext);
 }

@@ -32,14 +32,14 @@ export function useOnboarding(options: UseOnboardingOptions) {
   const [{ editing, initialState }] = useState(() => startOf(options));
   const [state, dispatch] = useReducer(reduceOnboarding, initialState);
   const method = state.apiSetupMethod;
-  // If the user enters a key instead of signing in, this creates a new connection.
+  // If the user changes to another method, such as a key instead of a sign-in, a new connection is created.
   const edited = method === initialState.apiSetupMethod ? editing : undefined;
 
-  // Cancels all attempts since the user last went back, because a Claude sign-in continues after the attempt that
-  // started it.
+  // Cancels all attempts that were started since the user last went back. Cancelling only the latest one is not enough,
+  // because a Claude sign-in continues after the attempt that started it.
   const attempts = useRef<AbortController>(null);
-  // A sign-in stores its connection before it loads the models, which may fail. The next attempt must use the same
-  // slug.
+  // A sign-in stores its connection before it loads the models, which may fail. The next attempt then uses the same
+  // slug, so that it does not create a second connection.
   const signInSlugs = useRef<Partial<Record<ApiSetupMethod, string>>>({});
 
   function cancelAttempts(): void {

@@ -6,7 +6,7 @@ export interface Section {
   key: string;
   label: string;
   sessions: SessionMeta[];
-  /** Set if the rows before these are not drawn yet. It draws more of them. */
+  /** Draws more of the rows before this section. Only set if some of them are not drawn yet. */
   loadBefore?: () => void;
 }
 

@@ -4,7 +4,7 @@ import { atom, useAtomValue } from 'jotai';
 import { formatShortDistance } from './dates.ts';
 
 /**
- * Changes every half minute, so that the times are drawn again. Otherwise, a row would show "2s" until its session
+ * Changes every half minute, so that the times are drawn again. Without this, a row would show "2s" until its session
  * changes.
  */
 export const tickAtom = atom(0);

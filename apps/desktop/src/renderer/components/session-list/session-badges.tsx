@@ -13,7 +13,7 @@ import { ListBadge } from '@/components/ui/list-row.tsx';
 import { DropdownMenuProvider } from '@/components/ui/menu-context.tsx';
 import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@/components/ui/styled-dropdown.tsx';
 
-/** If there is only one connection, its icon is not useful. */
+/** The connections whose icons are shown. If there is only one connection, its icon would not be useful. */
 const connectionsWithIconAtom = atom((get) => {
   const connections = get(llmConnectionsAtom);
   return get(showConnectionIconsAtom) && connections.length > 1 ? connections : [];

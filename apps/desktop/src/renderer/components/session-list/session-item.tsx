@@ -26,7 +26,10 @@ declare module 'react' {
   }
 }
 
-/** The same object for all rows as long as the list exists, so that a row is only redrawn if its own data changes. */
+/**
+ * The handlers that all rows share. They stay the same object as long as the list exists, so that a row is only redrawn
+ * if its own data changes.
+ */
 export interface RowHandlers {
   onPress(sessionId: string, event: MouseEvent): void;
   onKeyDown(event: KeyboardEvent<HTMLElement>): void;

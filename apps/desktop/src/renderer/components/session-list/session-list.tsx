@@ -41,7 +41,7 @@ export function SessionList() {
     onPress: list.onPress,
     onKeyDown: list.onRowKeyDown,
     onFocus: list.setActiveId,
-    // Waits until the menu has closed.
+    // Opens the dialog only after the menu has closed.
     onRename: (session) => requestAnimationFrame(() => setRenaming({ id: session.id, name: getSessionTitle(session) })),
   });
 
@@ -141,10 +141,11 @@ export function SessionListSectionHeader({ children }: { children: ReactNode }) 
   );
 }
 
-/** Calls `onReach` when it is nearly visible, even if it is visible from the start. */
+/** Calls `onReach` when this row is nearly visible, even if that is the case from the start. */
 function LoadMoreRow({ onReach }: { onReach: () => void }) {
   const ref = useRef<HTMLDivElement>(null);
-  // The spinner is not drawn before that, because an invisible spinner would keep an idle window painting.
+  // The spinner is drawn only after the row was reached, because an invisible spinner would keep an idle window
+  // painting.
   const [isReached, setReached] = useState(false);
   const reach = useEffectEvent(() => {
     setReached(true);

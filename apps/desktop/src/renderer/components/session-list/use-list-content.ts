@@ -14,7 +14,10 @@ import { useContentSearch } from './use-content-search.ts';
 
 const BATCH_SIZE = 20;
 
-/** The newest rows up to `end` are drawn. `far` contains the rows around an open session much further down. */
+/**
+ * The rows that are drawn: the newest ones up to `end`, and those in `far`, around an open session that is much further
+ * down.
+ */
 interface Drawn {
   end: number;
   far?: { start: number; end: number };
@@ -87,7 +90,8 @@ export function useListContent(filter: SessionFilter) {
   if (far && !(shown && farRows.includes(shown))) {
     draw({ end });
   } else if (shown && !rows.includes(shown) && isInView(shown)) {
-    // A link or a notification has opened this session.
+    // The open session is in this view, but its row is not drawn, for example because a link has opened the session. So
+    // the rows around it are drawn too.
     const place = sessions.slice(0, sessions.indexOf(shown)).filter(isInView).length;
     draw(joined({ end, far: { start: place - BATCH_SIZE, end: place + BATCH_SIZE } }));
   }

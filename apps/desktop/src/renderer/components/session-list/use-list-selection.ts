@@ -47,7 +47,7 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
     const shown = store.get(shownSessionIdAtom);
     if (store.get(navigationStateAtom).navigator !== 'sessions' || all.size > 1 || only === shown) return;
     if (only) open(only);
-    // No selected session is in the list any more.
+    // If nothing is selected any more, the open session is selected.
     else if (shown) selection.select(shown, rowIds.indexOf(shown));
   });
 

@@ -19,7 +19,7 @@ export interface SearchableModelInputProps {
   placeholder?: string;
   models: readonly ModelOption[];
   isLoading?: boolean;
-  /** Must report its own errors. */
+  /** This function must report its own errors. */
   onFetchModels?: () => void | Promise<void>;
   fetchDisabled?: boolean;
   className?: string;

@@ -46,7 +46,8 @@ export function CrossfadeAvatar({
       </span>
       {src && (
         <img
-          // An image that the page has already loaded appears in the first frame.
+          // Also checks at once whether the image is loaded, because an image from the page's cache should appear in
+          // the first frame.
           ref={(image) => {
             if (image?.complete && image.naturalWidth > 0) setLoadedSrc(src);
           }}

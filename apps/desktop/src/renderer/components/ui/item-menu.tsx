@@ -6,7 +6,7 @@ interface ItemMenuProps {
   onOpenInNewWindow: () => void;
   onShowInFinder: () => Promise<void>;
   deleteLabel: string;
-  /** Absent if the item cannot be deleted from here. */
+  /** Absent if the item cannot be deleted from this menu. */
   onDelete?: () => void;
 }
 

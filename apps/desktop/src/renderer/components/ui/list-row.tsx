@@ -7,8 +7,8 @@ import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from './
 
 interface ListRowProps extends Omit<ComponentProps<'div'>, 'contextMenu'> {
   /**
-   * Shown above the row's button, not inside it, so that it can be a button itself. If it is not a button, a click
-   * selects the row.
+   * The avatar covers a part of the row's button, but is not inside it. So the avatar can be a button itself. If it is
+   * not, a click on the avatar selects the row.
    */
   avatar: ReactNode;
   isSelected: boolean;

@@ -73,7 +73,7 @@ export function RenameDialog({
           }}
           onKeyDown={(event) => {
             if (isComposing(event) || event.key !== 'Enter') return;
-            // Otherwise, the same key would also press the element that gets the focus back.
+            // Without this, the same key press would also press the element that gets the focus back.
             event.preventDefault();
             if (!isBlank) finish();
           }}

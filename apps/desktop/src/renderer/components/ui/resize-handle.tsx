@@ -4,7 +4,7 @@ import { type CSSProperties, type KeyboardEvent, type PointerEvent, useRef, useS
 const KEY_STEP = 16;
 
 interface ResizeHandleProps {
-  /** The direction in which it is dragged. */
+  /** The direction in which the handle is dragged. */
   axis: 'x' | 'y';
   /** The size of the panel, in pixels. */
   value: number;

@@ -126,7 +126,7 @@ export function SortableList<Item extends SortableItemData>({
       measuring={{ droppable: { strategy: MeasuringStrategy.Always } }}
       accessibility={{
         container: document.body,
-        restoreFocus: false, // otherwise, the focus would move back from where the user has put it
+        restoreFocus: false, // a drag also ends when the user moves the focus away, and the focus must stay there
         screenReaderInstructions: {
           draggable:
             'スペースキーで項目を持ち上げ、矢印キーで動かし、もう一度スペースキーで置きます。Escキーで取り消します。',
@@ -151,8 +151,8 @@ export function SortableList<Item extends SortableItemData>({
           ))}
         </div>
       </SortableContext>
-      {/* Drawn in the body. A panel that has a backdrop filter, or cuts off its content, would keep the floating copy
-          inside. */}
+      {/* The floating copy is drawn in the body. A panel that has a backdrop filter, or cuts off its content, would
+          keep the copy inside. */}
       {createPortal(
         <DragOverlay dropAnimation={crossfade} zIndex={9999}>
           {activeItem && (

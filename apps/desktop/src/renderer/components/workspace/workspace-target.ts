@@ -4,13 +4,13 @@ const FALLBACK_SLUG = 'workspace';
 
 export interface WorkspaceTarget {
   path: string;
-  /** Why a workspace cannot be created there. */
+  /** Why no workspace can be created in this folder. */
   problem?: string;
 }
 
 /**
- * Finds the folder for a new workspace, in `parent` or in the default place. Slugs only contain Latin letters and digits, so
- * "AI研究" and "AI開発" would have the same one. Such a name gets the first free folder of a numbered series.
+ * Finds the folder for a new workspace, in `parent` or in the default place. Slugs only contain Latin letters and
+ * digits, so "AI研究" and "AI開発" would have the same one. Such a name gets the first free folder of a numbered series.
  */
 export async function findWorkspaceTarget(name: string, parent?: string): Promise<WorkspaceTarget> {
   const slug = toSlug(name);

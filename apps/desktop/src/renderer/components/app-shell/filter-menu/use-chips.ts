@@ -31,7 +31,10 @@ export const hasChips = ({ statuses, labels }: ViewFilters) => statuses.size + l
 export function useChips(filter: SessionFilter) {
   const [filters, setFilters] = useAtom(viewFiltersAtom(filter));
 
-  /** Whether the view itself consists of this status or label. Then the menu shows the filter, but cannot change it. */
+  /**
+   * Whether the view itself lists the sessions with this status or label. The menu then shows the filter, but cannot
+   * change it.
+   */
   const isPinned = ({ kind, id }: FilterTarget) =>
     kind === 'statuses'
       ? filter.kind === 'state' && filter.stateId === id

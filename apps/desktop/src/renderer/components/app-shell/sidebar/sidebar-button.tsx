@@ -41,7 +41,7 @@ export function SidebarButton({ link, isExpanded, className, ...props }: Sidebar
       onFocus={() => store.set(focusedSidebarItemIdAtom, id)}
       className={cn(
         ROW,
-        // The browser does not paint rows that are not visible. Otherwise, it would paint a long tree again for every
+        // Rows that are not visible are not painted. Without this, the browser would paint a long tree again for every
         // new count.
         '[contain-intrinsic-block-size:auto_19px] [content-visibility:auto]',
         link.compact ? 'py-[3px]' : 'py-[5px]',
@@ -70,7 +70,7 @@ export function SidebarButton({ link, isExpanded, className, ...props }: Sidebar
         )}
       </span>
       <span className="min-w-0 flex-1 truncate">{link.title}</span>
-      {/* Takes no space from the name while it is hidden. */}
+      {/* While this part is hidden, it takes no space from the name. */}
       <span className="-ml-2 flex w-0 shrink-0 items-center gap-1.5 overflow-hidden text-[11px] text-muted-foreground tabular-nums opacity-0 transition-opacity duration-150 group-hover/section:ml-0 group-hover/section:w-auto group-hover/section:opacity-100 group-focus-visible/row:ml-0 group-focus-visible/row:w-auto group-focus-visible/row:opacity-100 group-data-edit-active/row:ml-0 group-data-edit-active/row:w-auto group-data-edit-active/row:opacity-100 group-data-[state=open]/row:ml-0 group-data-[state=open]/row:w-auto group-data-[state=open]/row:opacity-100">
         {link.afterTitle}
         {link.count && <Count link={link} />}

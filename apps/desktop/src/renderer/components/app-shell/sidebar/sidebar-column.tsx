@@ -27,8 +27,8 @@ export const SidebarColumn = memo(function SidebarColumn() {
 });
 
 /**
- * Separate from its content, so that the content is not redrawn when the focus zone changes. The space at the top is
- * for the app menu.
+ * The sidebar's outer element. It is a component of its own, so that a change of the focus zone does not redraw the
+ * content. The space at the top is for the app menu.
  */
 function SidebarZone(props: ComponentProps<'div'>) {
   const { zoneRef, onKeyDown } = useSidebarKeys();

@@ -5,8 +5,8 @@ import { getEditConfig } from './edit-contexts.ts';
 import { EditPopover } from './edit-popover.tsx';
 
 /**
- * A popover for creating a label, which opens above this element. The last row of the "#" menu opens it. `request` is
- * null while it is closed.
+ * A popover for creating a label, which the last row of the "#" menu opens. While the popover is closed, `request` is
+ * null.
  */
 export function AddLabelPopover({ request, onClose }: { request: string | null; onClose(): void }) {
   const workspace = useAtomValue(activeWorkspaceAtom);

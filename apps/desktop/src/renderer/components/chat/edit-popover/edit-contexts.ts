@@ -34,7 +34,8 @@ export interface EditPromptResult {
 }
 
 /**
- * `file` is appended to the location. If `model` is set, a small agent with that model makes the edit in the popover.
+ * `file` is the path of the file below the `location` that `getEditConfig` receives. If `model` is set, a small agent
+ * with that model makes the edit in the popover.
  */
 type Row = [label: string, file: string, model: 'haiku' | 'sonnet' | null, example: string, placeholder?: string];
 

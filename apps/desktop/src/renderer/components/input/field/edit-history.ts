@@ -1,7 +1,7 @@
 import type { FieldState } from './pieces.ts';
 
 const MAX_STEPS = 200;
-/** A longer pause ends a step. */
+/** A longer pause between two edits ends a step. */
 const PAUSE_MS = 1000;
 
 /** Undo and redo for values. The browser's own history is lost whenever the content is rebuilt. */

@@ -36,8 +36,8 @@ export interface FieldHost {
 
 /**
  * Keeps an editable element and a plain text in sync. The browser handles the typing. The content is only rebuilt for
- * another text or other mentions, but never during a composition. Otherwise the composition would end without an event,
- * and this class would keep waiting for it.
+ * another text or other mentions, and never during a composition. Rebuilding would end the composition without an
+ * event, and this class would keep waiting for that event.
  */
 export class FieldEditor {
   readonly #root: HTMLElement;
@@ -191,8 +191,8 @@ export class FieldEditor {
       event.preventDefault();
       return this.travel(inputType === 'historyUndo' ? 'undo' : 'redo');
     }
-    // The browser treats the guard beside a chip as a letter. It would insert two line breaks, or delete only the
-    // guard.
+    // These keys are handled here, because the browser treats the invisible guard beside a chip as a letter. It would
+    // insert two line breaks, or delete only the guard.
     if (inputType === 'insertLineBreak' || inputType === 'insertParagraph') {
       event.preventDefault();
       return this.insert('\n');
@@ -209,7 +209,7 @@ export class FieldEditor {
     if (this.isComposing) return this.#host.onComposing(this.#readComposed());
     if (this.#phase !== 'idle' || !(event instanceof InputEvent)) return;
     const { inputType, data } = event;
-    // An undo that is started by a command has no "beforeinput" event.
+    // An undo from the app menu has no "beforeinput" event, so it is handled here.
     if (inputType.startsWith('history')) return this.travel(inputType === 'historyUndo' ? 'undo' : 'redo');
     this.#read(inputType, (inputType === 'insertText' && data) || undefined);
   }
@@ -257,8 +257,8 @@ export class FieldEditor {
   #read(group?: string, typed?: string): void {
     const before = this.#state;
     const value = readValue(this.#root);
-    // If the field has lost the focus during a composition, the selection may be gone. Then the text after the caret
-    // shows where the caret was.
+    // Without the focus, the field may have no selection any more. In that case, the caret is found by the text after
+    // it.
     const selection =
       (this.#hasFocus && readSelection(this.#root, value.length)) ||
       stateAt(value, this.#caretBeforeTail(value)).selection;

@@ -6,7 +6,7 @@ export interface MenuRow {
   /** The first row of each section has this heading. */
   section?: string;
   content: ReactNode;
-  /** Replaces the sign and the query. Without it, they are only removed. */
+  /** The text that replaces the sign and the query. If it is missing, both are removed. */
   insert?: string;
   onChoose?(): void;
 }

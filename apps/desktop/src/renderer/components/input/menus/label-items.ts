@@ -4,7 +4,7 @@ import { bestScore, rank } from './scoring.ts';
 export interface LabelMenuItem {
   label: string;
   config: LabelConfig;
-  /** The names of the labels above it, from the root down. */
+  /** The names of the labels above this label, from the root down. */
   ancestors: string[];
 }
 

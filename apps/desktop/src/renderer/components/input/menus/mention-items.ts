@@ -43,7 +43,7 @@ export function findMentionItems(
   const scoreOf = ({ label, id, description }: MentionItem) => {
     const score = bestScore([label, id], lower);
     if (isWord(query)) return containsQuery(query, label, id, description) ? score : null;
-    // A query that is more than a word may be a sentence, unless a name begins with it.
+    // A query of several words may be an ordinary sentence. So it only matches names that begin with it.
     return score === BEST_SCORE && !/\s$/.test(query) ? score : null;
   };
   const best = (items: MentionItem[]) => rank(items, scoreOf);

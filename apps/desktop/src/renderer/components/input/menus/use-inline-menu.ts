@@ -57,7 +57,7 @@ export function useInlineMenu(
 
   const reset = () => follow(null);
 
-  /** Closes the menu, unless a key is waiting for its rows. */
+  /** Closes the menu. It stays open if a key was pressed early and waits for the rows of the menu. */
   function close() {
     if (!earlyKey) reset();
   }

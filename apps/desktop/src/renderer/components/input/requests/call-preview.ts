@@ -39,7 +39,7 @@ function previewWrite(input: unknown): PreviewBlock[] {
   return [{ kind: 'added', text: content }, ...otherArguments(rest)];
 }
 
-/** For an added file, `diff` is the whole text. */
+/** For an added file, `diff` is the whole text of the file. */
 function previewPatchedFile({ path, kind, diff }: z.infer<typeof patchedFile>): PreviewBlock[] {
   const blocks: PreviewBlock[] = [
     { kind: 'subject', text: `${kind.type}: ${path}${kind.move_path ? ` → ${kind.move_path}` : ''}` },

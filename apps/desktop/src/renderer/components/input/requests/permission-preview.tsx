@@ -12,8 +12,8 @@ const LOOKS = {
 };
 
 /**
- * Shows what a call will do, and a hint if a part of it is not visible. It is lower in a small window, so that the
- * buttons below it stay visible.
+ * Shows what a call will do, and a hint if a part of it is not visible. In a small window, the preview is lower, so
+ * that the buttons below it stay visible.
  */
 export function PermissionPreview({ blocks }: { blocks: readonly PreviewBlock[] }) {
   const viewport = useRef<HTMLDivElement>(null);

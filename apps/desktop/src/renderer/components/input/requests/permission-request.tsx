@@ -20,7 +20,10 @@ interface PermissionRequestProps {
   unstyled?: boolean;
 }
 
-/** An earlier click was probably meant for what was in this place before. */
+/**
+ * The user can permit the call only after this time, because an earlier click was probably meant for something that was
+ * in the same place before.
+ */
 const READING_TIME_MS = 500;
 
 /** The form for a permission request. It needs the request's id as its key. */

@@ -8,7 +8,7 @@ export function modelsOf(connection?: LlmConnection): readonly ConnectionModel[]
   return connection?.models ?? ANTHROPIC_MODELS;
 }
 
-/** The only model of an endpoint that offers no choice. */
+/** Returns the model of an endpoint that has only one. Returns undefined if the user can choose between models. */
 export function fixedModelOf(connection?: LlmConnection): string | undefined {
   const hasChoice = !connection || !isCompatProvider(connection.providerType) || (connection.models?.length ?? 0) > 1;
   return hasChoice ? undefined : (connection.defaultModel ?? undefined);

@@ -34,8 +34,8 @@ export function ModelChoice(props: FreeFormInputProps) {
     );
   }
 
-  // Shown even if the current connection has only one model. Otherwise, a new session could never switch to another
-  // connection.
+  // The connections are shown even if the current one has only one model. Without this, a new session could never
+  // switch to another connection.
   if (isEmptySession && connections.length > 1) {
     return groupByProvider(connections).map(({ name, members }, index) => (
       <Fragment key={name}>
