@@ -182,8 +182,8 @@ function changeObjective<Result>(
 }
 
 /**
- * Writes the file unless `change` returns null or false. Throws if the file is damaged, because it may contain months
- * of check-ins.
+ * Writes the file unless `change` returns null or false. Throws if the file is damaged, so that nothing overwrites
+ * months of check-ins.
  */
 function changeGoals<Result>(
   workspaceId: string,

@@ -10,17 +10,17 @@ import {
   type AgentMessage,
 } from './message-bus.ts';
 
-/** Messages that one run of an agent has taken. Other runs do not get them in the meantime. */
+/** Messages that one run of an agent has taken. Other runs do not get these messages until the delivery ends. */
 export interface Delivery {
   /** The text to append to the run's prompt. Empty if there are no messages. */
   text: string;
-  /** Ends the delivery. If the run produced no answer, the next run gets the messages again. */
+  /** Ends the delivery. If the run produced no answer, the next run gets the same messages. */
   settle(isAnswered: boolean): void;
 }
 
 /**
- * In characters. Without this limit, a long backlog would exceed the model's context, and would make every further run
- * fail too.
+ * In characters. Without this limit, a long list of unread messages would exceed the model's context, and every further
+ * run would fail too.
  */
 const MAX_DELIVERY_LENGTH = 60_000;
 
@@ -36,7 +36,8 @@ export function takeMessages(workspaceId: string, agentSlug: string): Delivery {
 }
 
 /**
- * Releases the messages of runs that ended together with the application. Call this before the workspace's first run.
+ * Gives back the messages of runs that never ended because the application stopped. Call this before the workspace's
+ * first run.
  */
 export function releaseTakenMessages(workspaceId: string): void {
   const taken = loadMessages(workspaceId).filter(({ status }) => status === 'delivered');

@@ -29,8 +29,8 @@ export function readFileAttachment(path: string): FileAttachment | null {
   const attachment = { type, path: absolutePath, name, mimeType: getMimeType(absolutePath), size: file.size };
   try {
     const bytes = readFileSync(absolutePath);
-    // A text file includes its original bytes too. Its text may be cut, and a file with an unknown extension may really
-    // be binary, such as an archive.
+    // A text file includes its original bytes too. Its text may have been cut, or the file may really be binary, such
+    // as an archive with an unknown extension.
     const content = { ...attachment, base64: bytes.toString('base64') };
     return type === 'text' ? { ...content, text: toText(bytes) } : content;
   } catch (error) {

@@ -5,13 +5,13 @@ import { escapeRegex } from '../utils/index.ts';
 const PATH_KEYS = new Set(['file_path', 'path', 'directory', 'folder', 'source', 'destination', 'target']);
 
 /**
- * Shortens the paths in a tool's input: those inside the folder become relative to it. Does not change file contents
- * and commands.
+ * Makes the paths in a tool's input relative to the folder, if they are inside it. Does not change file contents and
+ * commands.
  */
 export function formatToolInputPaths(input: Record<string, unknown>, folder?: string): Record<string, unknown> {
   if (!folder) return input;
   const format = (key: string, value: unknown): unknown => {
-    // The input for a patch contains a list of files.
+    // The input of a patch tool contains a list of files.
     if (Array.isArray(value)) return value.map((item) => (isRecord(item) ? formatToolInputPaths(item, folder) : item));
     return PATH_KEYS.has(key) && typeof value === 'string' ? formatSinglePathToRelative(value, folder) : value;
   };

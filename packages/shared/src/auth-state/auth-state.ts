@@ -7,7 +7,9 @@ export async function getAuthState(): Promise<AuthState> {
   return { billing: await getBilling(), workspace: { hasWorkspace: active !== null, active } };
 }
 
-/** The setup is complete as soon as one connection can sign in, even if no credential is stored here. */
+/**
+ * The setup is complete as soon as one connection can sign in. Some connections can do so without a stored credential.
+ */
 export function getSetupNeeds({ billing: { type, hasCredentials } }: AuthState): SetupNeeds {
   return {
     needsBillingConfig: !hasCredentials && type === null,

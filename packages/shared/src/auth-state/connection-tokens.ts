@@ -20,8 +20,8 @@ interface Subscription {
   name: string;
   provider: AgentProvider;
   /**
-   * Refreshes the tokens if the application has its own client. Returns null if the provider has rejected the refresh
-   * token for good.
+   * Refreshes tokens that the application's own OAuth client has received. Returns null if the provider has permanently
+   * rejected the refresh token.
    */
   refresh(refreshToken: string): Promise<LlmOAuthCredentials | null>;
   /** The place where earlier versions, which had only one connection, stored the tokens. */
@@ -131,7 +131,7 @@ async function performTokenRefresh(
   try {
     const isCurrent = await getCredentialManager().replace(id, refreshToken, renewed);
     unstored.delete(refreshToken);
-    // The person has signed in again or signed out in the meantime.
+    // The person has signed in again or signed out during the renewal, so the renewed tokens are dropped.
     if (!isCurrent) return { accessToken: await readToken(subscription, connectionSlug) };
   } catch (error) {
     log.error(`Failed to store the refreshed ${subscription.name} OAuth token:`, error);
@@ -145,8 +145,8 @@ async function performTokenRefresh(
 }
 
 /**
- * Returns a credential with an empty value, which counts as missing, if the provider has rejected the refresh token for
- * good.
+ * Returns the renewed credential. If the provider has permanently rejected the refresh token, the returned credential
+ * has an empty value and counts as missing.
  */
 async function renew(
   subscription: Subscription,
@@ -187,7 +187,10 @@ async function readToken(subscription: Subscription, connectionSlug: string): Pr
   return credential?.value && Date.now() < (credential.expiresAt ?? Infinity) ? credential.value : null;
 }
 
-/** Returns the connection's own credential, or else the one that earlier versions stored for their only connection. */
+/**
+ * Returns the connection's own credential. If it has none, returns the credential that versions with only one
+ * connection stored.
+ */
 async function find(
   { sharedId }: Subscription,
   connectionSlug: string,

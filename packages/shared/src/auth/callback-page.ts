@@ -1,7 +1,7 @@
 import { ZORVA_LOGO_HTML } from '../branding/logo.ts';
 import type { OAuthSessionContext } from './types.ts';
 
-// Needs no Node, because the component playground shows this page too.
+// This module uses no Node functions, because the component playground shows the page too.
 
 export interface CallbackPageOptions {
   title: string;

@@ -4,7 +4,10 @@ import { generateCallbackPage } from './callback-page.ts';
 
 const TIME_LIMIT_MS = 10 * 60_000;
 
-/** The redirect addresses of a provider. Its path is registered there; most providers accept any port. */
+/**
+ * The redirect addresses that the application may use at a provider. The path is registered with the provider; most
+ * providers accept any port.
+ */
 export interface CallbackAddress {
   path: string;
   firstPort: number;
@@ -31,13 +34,16 @@ export interface CallbackServerOptions {
    * one server must not be sent to another.
    */
   issuer?: string;
-  /** The link on the page that leads back to the application. */
+  /** The browser's last page shows this link, which leads back to the application. */
   deeplinkUrl?: string;
   address?: CallbackAddress;
 }
 
 export interface OAuthCallbackResult {
-  /** `code`, or `error` and `error_description`, and what else the provider sent. */
+  /**
+   * The query fields of the callback: `code`, or `error` and `error_description`, and any others that the provider
+   * sent.
+   */
   query: Record<string, string>;
 }
 
@@ -100,7 +106,10 @@ export async function createCallbackServer({
   };
 }
 
-/** Shown for a request of another program, or for a page left over from an earlier sign-in. */
+/**
+ * The page for a callback that belongs to no running sign-in. Another program sent it, or it comes from an earlier
+ * sign-in.
+ */
 const REFUSED = {
   title: 'Security Error',
   isSuccess: false,
@@ -128,15 +137,15 @@ async function bindFirstFree({ firstPort, lastPort, portsTaken }: CallbackAddres
 }
 
 /**
- * Listens at the IPv4 and the IPv6 address of "localhost". Otherwise another program could listen at the free one and
- * receive the code. Returns null if the port is in use at either address.
+ * Listens at both the IPv4 and the IPv6 address of "localhost". If one of the two stayed free, another program could
+ * listen there and receive the code. Returns null if the port is in use at either address.
  */
 async function tryBind(port: number): Promise<Server[] | null> {
   const servers: Server[] = [];
   try {
     for (const host of ['127.0.0.1', '::1']) servers.push(await listen(port, host));
   } catch (error) {
-    // This machine has no IPv6.
+    // This machine has no IPv6, so the IPv4 server is enough.
     if (servers.length === 1 && hasCode(error, 'EADDRNOTAVAIL', 'EAFNOSUPPORT')) return servers;
     for (const server of servers) server.close();
     // Windows reserves some port ranges and reports EACCES for them.

@@ -144,7 +144,8 @@ async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onSta
       id_token_add_organizations: 'true',
     };
     onStatus('Opening browser for authentication...');
-    // Also ends when the callback server ends, so that cancelling does not wait until the browser has opened.
+    // The wait also ends when the callback server closes, so that cancelling does not have to wait for the browser to
+    // open.
     await Promise.race([openUrl(AUTH_URL, query), server.promise]);
     onStatus('Waiting for authentication...');
     const { code, error, error_description } = (await server.promise).query;

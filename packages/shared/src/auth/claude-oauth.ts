@@ -69,7 +69,7 @@ export async function exchangeClaudeCode(
     body: {
       grant_type: 'authorization_code',
       client_id: CLAUDE_OAUTH_CONFIG.CLIENT_ID,
-      // The page appends the state to the code.
+      // Removes the state. The provider's page shows it behind the code, so the person has pasted both.
       code: pasted.replace(/[#&].*/s, ''),
       redirect_uri: CLAUDE_OAUTH_CONFIG.REDIRECT_URI,
       code_verifier: signIn.codeVerifier,
@@ -82,8 +82,8 @@ export async function exchangeClaudeCode(
 }
 
 /**
- * Returns the old refresh token if the provider sends no new one. Returns null if the provider has rejected the refresh
- * token for good; throws for every other failure, which may be temporary.
+ * Returns the old refresh token if the provider sends no new one. Returns null if the provider has permanently rejected
+ * the refresh token. Throws for every other failure, because it may be temporary.
  */
 export async function refreshClaudeToken(refreshToken: string): Promise<TokenAnswer | null> {
   requireSettings('CLAUDE', CLAUDE_OAUTH_CONFIG);
@@ -99,7 +99,7 @@ export async function refreshClaudeToken(refreshToken: string): Promise<TokenAns
   }
 }
 
-/** Some answers give the reason as a code, others as a sentence. */
+/** Matches the refusal of a refresh token. Some answers give the reason as a code, others as a sentence. */
 const REFUSAL = /invalid_grant|invalid_refresh_token|Refresh token not found or invalid/;
 
 function isRefusal(error: unknown): boolean {

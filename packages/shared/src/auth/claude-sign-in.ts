@@ -4,8 +4,8 @@ import { signInThroughRuntime } from './runtime-sign-in.ts';
 import { signInWayOf } from './sign-in-ways.ts';
 import { SignInError } from './subscription-sign-in.ts';
 
-// The two steps of a Claude sign-in. They use our own client if there is one, otherwise the client of the Claude
-// runtime.
+// The two steps of a Claude sign-in: opening the provider's page, and entering the code that the page shows. If the
+// application has no OAuth client of its own, the Claude runtime does the sign-in with its client.
 
 interface AwaitedCode {
   state: string | null;

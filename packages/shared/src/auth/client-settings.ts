@@ -1,6 +1,6 @@
 /**
- * The application's own OAuth clients and their addresses, read once at the start. Each name is written out, because a
- * release build replaces these expressions with their values.
+ * The application's own OAuth clients and their addresses, read once at the start. Each `process.env` expression is
+ * written out, because a release build replaces it with the value.
  */
 export const clientSettings = {
   GOOGLE_OAUTH_CLIENT_ID: process.env.GOOGLE_OAUTH_CLIENT_ID,

@@ -10,7 +10,7 @@ import { isLoopback, isUrlSafeToFetch, leadsInside } from './url-safety.ts';
 
 const WELL_KNOWN = '/.well-known/oauth-authorization-server';
 const MAX_REDIRECTS = 5;
-/** Short, because many servers do not support the request. */
+/** Short, because a server without sign-in metadata may never answer. */
 const DISCOVERY_TIMEOUT_MS = 5000;
 
 const metadataSchema = z.object({
@@ -84,7 +84,10 @@ async function discoverViaProtectedResource(discovery: Discovery): Promise<OAuth
   }
 }
 
-/** Returns the address of the metadata, which the server sends when it refuses a request without a token. */
+/**
+ * Sends a request without a token. The server refuses it, and its answer names the address of the metadata. Returns
+ * that address.
+ */
 async function findHint(discovery: Discovery): Promise<string> {
   let answer = await follow(discovery, discovery.mcpUrl, 'HEAD', DISCOVERY_TIMEOUT_MS);
   if (answer.status === 405) {
@@ -145,8 +148,8 @@ async function tryFetchAuthServerMetadata(
 }
 
 /**
- * Accepts the server's own identifier only for its own host. Otherwise a server could name another one and receive
- * tokens that are valid there.
+ * Accepts the identifier that the MCP server gives for itself only if it is on the server's own host. If a server could
+ * name another host, it would receive tokens that are valid there.
  */
 function resourceOf({ mcpUrl, resource = '' }: Discovery): string {
   const isOwnName = URL.canParse(resource) && new URL(resource).origin === mcpUrl.origin;
@@ -187,7 +190,7 @@ async function follow(discovery: Discovery, url: URL, method: 'GET' | 'HEAD', ti
 async function refuseUnsafe(discovery: Discovery, url: string, what: string): Promise<void> {
   const safety = isUrlSafeToFetch(url);
   if (!safety.safe) refuse(discovery, `Unsafe ${what} rejected: ${safety.reason}`);
-  // Only a server inside a private network may name another address inside it.
+  // Only an MCP server that is itself inside the private network may name an address in that network.
   if ((await leadsInside(new URL(url))) && !(await leadsInside(discovery.mcpUrl))) {
     refuse(discovery, `Unsafe ${what} rejected: Private IP range not allowed`);
   }

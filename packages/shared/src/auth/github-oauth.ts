@@ -30,7 +30,8 @@ const deviceSchema = z.object({
   device_code: z.string().min(1),
   user_code: z.string().min(1),
   verification_uri: z.string().min(1),
-  // Both are in seconds. The limit prevents an overflow: a timer of many weeks would fire at once.
+  // `expires_in` and `interval` are in seconds. The upper limit prevents an overflow: a timer of many weeks would fire
+  // at once.
   expires_in: z.coerce.number().positive().max(86_400).catch(900),
   interval: z.coerce.number().positive().catch(5),
 });
@@ -45,7 +46,7 @@ let signIn = new AbortController();
 
 /**
  * Returns an access token without an expiry, once the person has agreed. Cancels a sign-in that is still running.
- * `onDeviceCode` is not called when the agent runtime signs in, because that way needs no code.
+ * `onDeviceCode` is not called if the agent runtime does the sign-in, because the person then needs no code.
  */
 export async function startGithubOAuth(
   onStatus: (status: string) => void = () => {},

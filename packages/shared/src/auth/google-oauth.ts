@@ -20,7 +20,7 @@ const GOOGLE_SERVICE_SCOPES: Record<GoogleService, string[]> = {
   docs: [scope('documents')],
   sheets: [scope('spreadsheets')],
 };
-/** Always requested, so that the account's address can be shown. */
+/** Requested at every sign-in, so that the application can show the account's e-mail address. */
 const EMAIL_SCOPE = scope('userinfo.email');
 
 /** Throws an error with the reason if the sign-in fails. */
@@ -65,7 +65,9 @@ export async function refreshGoogleToken(
   });
 }
 
-/** Whether a source can sign in. Its configuration may contain a client of its own. */
+/**
+ * Whether a source can sign in to Google: with the client from its own configuration, or with the application's client.
+ */
 export function isGoogleOAuthConfigured(clientId?: string, clientSecret?: string): boolean {
   return findClient(clientId, clientSecret) !== null;
 }

@@ -10,8 +10,8 @@ export interface HttpAnswer {
 }
 
 /**
- * Sends one request, with limits for time and size. Follows no redirect, because it could send secrets to another
- * server.
+ * Sends one request, with limits for time and size. Does not follow redirects, because a redirect could send secrets to
+ * another server.
  */
 export async function send(url: string, init: RequestInit, timeLimit = TIME_LIMIT_MS): Promise<HttpAnswer> {
   const timeout = AbortSignal.timeout(timeLimit);

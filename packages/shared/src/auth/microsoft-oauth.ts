@@ -20,7 +20,10 @@ const MICROSOFT_SERVICE_SCOPES: Record<MicrosoftService, string[]> = {
   teams: [permission('Chat.ReadWrite'), permission('ChannelMessage.Send')],
   sharepoint: [permission('Sites.ReadWrite.All')],
 };
-/** Always requested: the account's address, and a refresh token. */
+/**
+ * Requested at every sign-in. "User.Read" gives access to the account's e-mail address, "offline_access" to a refresh
+ * token.
+ */
 const COMMON_SCOPES = [permission('User.Read'), 'offline_access'];
 
 /** Throws an error with the reason if the sign-in fails. */

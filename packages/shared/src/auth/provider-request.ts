@@ -27,7 +27,7 @@ export interface TokenAnswer {
 
 /** Thrown if the provider answered with a refusal. A provider that cannot be reached causes an ordinary `Error`. */
 export class ProviderError extends Error {
-  /** Missing if the provider refuses with a success status. */
+  /** Missing if the provider sent the error with a success status. */
   readonly status: number | undefined;
   /** The provider's error code, such as "invalid_grant". */
   readonly code: string | undefined;

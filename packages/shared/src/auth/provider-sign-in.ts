@@ -32,7 +32,7 @@ interface ConsentPage {
   authUrl: string;
   /** The query fields of the consent page's address, besides `redirect_uri` and `state`. */
   fields: Record<string, string>;
-  /** Set for a provider that cannot redirect to this machine directly. */
+  /** Returns the redirect address for a provider that cannot redirect to this machine directly. */
   toRedirectUri?: (port: number) => string;
 }
 

@@ -4,14 +4,19 @@ import { openUrl } from './open-url.ts';
 import type { TokenAnswer } from './provider-request.ts';
 import { SignInError } from './subscription-sign-in.ts';
 
-// Signs in through the agent runtime, for providers where the application has no client of its own. The runtime uses
-// its own client.
+// Signs in through the agent runtime, for providers where the application has no OAuth client of its own. The runtime
+// uses its own client.
 
 /** How the runtime reaches the person who signs in. */
 export interface Person {
-  /** Opens the provider's page. After most sign-ins the browser returns to the runtime automatically. */
+  /**
+   * Opens the provider's page in the browser. Most providers then send the result to the runtime without further steps.
+   */
   open(url: string): Promise<void>;
-  /** Used if the browser does not return: the page then shows a code, and this resolves with it. */
+  /**
+   * Resolves with the code that the person enters. Needed for a provider whose page shows a code instead of sending the
+   * result to the runtime.
+   */
   readCode(url: string): Promise<string>;
 }
 

@@ -111,7 +111,7 @@ export class SourceCredentialManager {
     const { config, workspaceRootPath } = source;
     try {
       const { credential, account } = await signInToSource(config, callbacks, sessionContext);
-      // Checks again, because the person may have spent minutes in the browser.
+      // The sign-in may have taken minutes, and the source may have been deleted or replaced during this time.
       if (loadSourceConfig(workspaceRootPath, config.slug)?.id !== config.id) {
         throw new Error(`Source ${config.slug} was deleted during the sign-in`);
       }
@@ -151,11 +151,11 @@ export class SourceCredentialManager {
   }
 
   /**
-   * Whether a source without a valid credential can get one by itself, as soon as its provider can be reached. If not,
-   * marks the source, because the person has to sign in again.
+   * Whether a source without a valid token has a refresh token, so that it gets a new token as soon as the provider can
+   * be reached. If it has none, marks the source, because the person has to sign in again.
    */
   async canRecover(source: LoadedSource): Promise<boolean> {
-    // Keeps the reason that was stored when the provider refused.
+    // The source is already marked. Returns early, so that the stored reason is not replaced with a less exact one.
     if (!loadSourceConfig(source.workspaceRootPath, source.config.slug)?.isAuthenticated) return false;
     if ((await this.load(source))?.refreshToken) return true;
     this.markSourceNeedsReauth(source, 'Token missing or expired');
@@ -186,7 +186,8 @@ export class SourceCredentialManager {
         this.markSourceNeedsReauth(source, reason);
         return null;
       }
-      // Returns the token of a newer sign-in, or the old one until it expires.
+      // The person may have signed in again during the refresh. Returns that newer token, or the old one until it
+      // expires.
       return this.getToken(source);
     }
     if (!renewed) return null;

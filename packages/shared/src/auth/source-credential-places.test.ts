@@ -37,7 +37,10 @@ function shopOf(root: string): LoadedSource {
 
 const tokenOf = (root: string) => manager.getToken(shopOf(root));
 
-/** Stores a credential as earlier versions did: under the folder's name, and without the server. */
+/**
+ * Stores a credential in the way of earlier versions: the workspace is identified by its folder's name, and the server
+ * is not stored.
+ */
 const signInLongAgo = (root: string) =>
   getCredentialManager().set(
     { type: 'source_bearer', workspaceId: basename(root), sourceId: 'shop' },
@@ -100,7 +103,7 @@ test('an old credential that could belong to either of two workspaces is not use
   await signInLongAgo(a);
   await migrateSourceCredentials();
   expect([await tokenOf(a), await tokenOf(b)]).toEqual([null, null]);
-  // After one source is deleted, the other must not receive a token that may have been the deleted one's.
+  // The old credential may have belonged to the deleted source, so the other source must not receive it.
   await manager.delete(b, 'shop');
   expect(await getCredentialManager().list()).toEqual([]);
 });

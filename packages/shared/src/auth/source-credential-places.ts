@@ -29,7 +29,7 @@ export async function migrateSourceCredentials(): Promise<void> {
       if (owner && others.length === 0) await moveTo(owner, id);
     }
   } catch (error) {
-    // The application works without them, and the next start tries again.
+    // The application works without these credentials, and the next start tries again.
     log.error('Cannot move the stored credentials of sources:', error);
   }
 }

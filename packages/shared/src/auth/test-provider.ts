@@ -27,7 +27,10 @@ export interface ProviderAnswer {
 export class TestProvider {
   /** All received requests, oldest first. */
   readonly requests: ReceivedRequest[] = [];
-  /** Answers that replace the usual ones, by path. A promise that never settles simulates a provider that hangs. */
+  /**
+   * Answers that replace the usual ones, by path. A promise that never settles simulates a provider that does not
+   * answer.
+   */
   readonly answers = new Map<string, (request: ReceivedRequest) => ProviderAnswer | Promise<ProviderAnswer>>();
   /** What the person does at the consent page. */
   consent: 'given' | 'denied' | 'left open' = 'given';

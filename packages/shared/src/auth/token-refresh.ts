@@ -2,7 +2,10 @@ import type { LoadedSource } from '@zorva-agent/core';
 import { isOAuthSource, isSourceUsable } from '../sources/index.ts';
 import { getSourceCredentialManager } from './source-credential-manager.ts';
 
-/** The minimum time between two attempts. If a provider hangs, only one message in this time waits for it. */
+/**
+ * The minimum time between two refreshes of a source, so that a provider that does not answer delays only one message
+ * in this time.
+ */
 const COOLDOWN_MS = 60_000;
 /** The assumed lifetime of a token without an expiry. */
 const ASSUMED_LIFE_MS = 60 * 60_000;
@@ -40,6 +43,6 @@ async function ensureFreshToken(source: LoadedSource): Promise<void> {
   const sinceLast = Date.now() - (attempts.get(source.folderPath) ?? 0);
   if (sinceLast < (isEndKnown ? COOLDOWN_MS : ASSUMED_LIFE_MS)) return;
   await credentials.refresh(source);
-  // Set after the refresh, so that calls in the meantime wait for it instead of skipping it.
+  // Set only after the refresh, so that simultaneous calls wait for the refresh instead of skipping it.
   attempts.set(source.folderPath, Date.now());
 }

@@ -56,7 +56,7 @@ function hostOf({ hostname }: URL): string {
   return hostname.replace(/^\[|\]$|\.$/g, '');
 }
 
-/** `BlockList` also recognises IPv4 addresses in IPv6 notation. */
+/** IPv4 addresses in IPv6 notation need no conversion, because `BlockList` recognises them. */
 function isIn(list: BlockList, host: string): boolean {
   const family = isIP(host);
   return family !== 0 && list.check(host, family === 6 ? 'ipv6' : 'ipv4');

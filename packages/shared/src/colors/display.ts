@@ -12,7 +12,7 @@ export function getDefaultStatusColor(statusId: string): EntityColor {
   return defaultStatusColors.get(statusId) ?? 'foreground/50';
 }
 
-/** Returns the colour as CSS. For an invalid colour, returns that of the text. */
+/** Returns the colour as CSS. An invalid colour gives the colour of normal text. */
 export function resolveEntityColor(color: EntityColor, isDark: boolean): string {
   if (typeof color !== 'string') return isDark ? (color.dark ?? lighten(color.light)) : color.light;
   if (!isValidSystemColor(color)) return 'var(--foreground)';

@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { ifGiven } from '../validation/index.ts';
 import { isValidCSSColor, isValidSystemColor } from './formats.ts';
 
-// Separate from the other functions for colours, so that the pages do not have to load the schema library.
+// Separate from the other colour functions, so that pages can import those without loading the schema library.
 
 /** A valid colour in a file that people and agents edit. */
 export const EntityColorSchema = z.custom<EntityColor>().superRefine((color, context) => {
@@ -11,7 +11,7 @@ export const EntityColorSchema = z.custom<EntityColor>().superRefine((color, con
 });
 
 /**
- * Accepts every colour that can be displayed. An unknown colour name is accepted too, and shown in the colour of the
+ * Accepts every colour that can be displayed. Accepts unknown colour names too; these are shown in the colour of normal
  * text.
  */
 export const writtenColor = z.custom<EntityColor>(

@@ -18,7 +18,8 @@ test.each(readdirSync(folder).filter((name) => name.endsWith('.json')))(
     const theme = themeFileSchema.parse(JSON.parse(text));
     for (const appearance of theme.supportedModes ?? ['light', 'dark']) {
       expect.soft(weakColors(appearance === 'dark' ? { ...theme, ...theme.dark } : theme), appearance).toEqual(
-        // The base stylesheet uses the same orange, which is only for marks and not for text.
+        // This orange is too weak for text. It is allowed here, because the base stylesheet uses the same orange and
+        // only for marks.
         name === 'default.json' && appearance === 'light' ? ['info on background: 2.2'] : [],
       );
     }

@@ -10,7 +10,7 @@ import { toSlug } from '../utils/slugs.ts';
 import { DEFAULT_MODEL } from './models.ts';
 import { findProvider, PROVIDER_TYPES, PROVIDERS } from './providers.ts';
 
-// Derives facts from a connection's record alone. The pages import this module too, so it must not need Node.
+// These functions need only a connection's record. The pages import this module too, so it must not use Node functions.
 
 export function isValidProviderAuthCombination(providerType: LlmProviderType, authType: LlmAuthType): boolean {
   return findProvider(providerType)?.authTypes.includes(authType) ?? false;
@@ -122,7 +122,7 @@ export function getModelId(model: ConnectionModel): string {
 /** Returns the connection's small model, which is used for titles and side questions. */
 export function getMiniModel(connection: LlmConnection): string | undefined {
   const models = connection.models ?? [];
-  // The name "Gemini" contains "mini", but does not mean a small model.
+  // Excludes "gemini", which contains "mini" but does not mean a small model.
   const keyword = isAnthropicProvider(connection.providerType) ? /haiku/i : /(?<!ge)mini/i;
   const small = models.find((model) => keyword.test(searchText(model))) ?? models.at(-1);
   return small && getModelId(small);

@@ -6,12 +6,11 @@ import { getConfigPath, loadStoredConfig, parseConfig, saveConfig } from './stor
 import { WORKSPACES_DATA_DIR } from './workspace-data.ts';
 import { addWorkspace, syncWorkspaces } from './workspace-list.ts';
 
-// Creates the first configuration with a workspace, and removes the configuration again.
-
 /**
- * Creates the configuration and a workspace if they are missing. Must run before the first window opens. Returns the
- * path where a damaged configuration was kept, so that the user can be told, or null. Throws if the file exists but
- * cannot be read, because it may become readable again and must not be replaced.
+ * Creates the configuration and a workspace if they are missing. Must run before the first window opens. If the
+ * configuration was damaged, keeps the damaged file and returns its new path, so that the user can be told. Otherwise
+ * returns null. Throws if the file exists but cannot be read, because it may become readable again and must not be
+ * replaced.
  */
 export function ensureUsableConfig(): string | null {
   let keptFile: string | null = null;

@@ -153,14 +153,17 @@ function backfillAllConnectionModels(connections: LlmConnection[]): void {
   }
 }
 
-/** Makes each model that the user had chosen the default of the connection that offers it. */
+/**
+ * Versions with only one connection stored one chosen model for each provider. Makes this model the default of the
+ * connection that uses the provider now.
+ */
 function migrateModelDefaultsToConnections(
   { llmConnections = [], defaultLlmConnection }: StoredConfig,
   older: OlderSettings,
 ): void {
   const { anthropicBaseUrl, customModel, model } = older;
   const chosen = { ...older.modelDefaults };
-  // If the user had entered an address, the model for that address is used instead.
+  // With a custom address, `customModel` was used instead of `model`.
   if (model && !(anthropicBaseUrl && customModel)) {
     const isOpenAI = getModelProvider(model) === 'openai' || isCodexModel(model);
     chosen[isOpenAI ? 'openai' : 'anthropic'] = model;

@@ -1,7 +1,7 @@
 import type { AgentProvider, ModelDefinition } from '@zorva-agent/core';
 import { capitalize } from '@zorva-agent/core/utils';
 
-// The pages import this module too, so it must not need Node.
+// The pages import this module too, so it must not use Node functions.
 
 /** The models that the application knows without asking a provider. */
 export const MODEL_REGISTRY: readonly Readonly<ModelDefinition>[] = [

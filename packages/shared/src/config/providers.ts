@@ -1,7 +1,7 @@
 import type { AgentProvider, LlmAuthType, LlmConnection, LlmProviderType, ModelDefinition } from '@zorva-agent/core';
 import { ANTHROPIC_MODELS, COPILOT_MODELS, OPENAI_MODELS } from './models.ts';
 
-// The providers of models. The pages import this module too, so it must not need Node.
+// The providers of models. The pages import this module too, so it must not use Node functions.
 
 export interface Provider {
   name: string;
@@ -13,8 +13,8 @@ export interface Provider {
   address?: string;
   authTypes: LlmAuthType[];
   /**
-   * The models of a new connection. With an endpoint of the user's own they are only suggestions, because it may offer
-   * others.
+   * The models of a new connection. For an endpoint that the user enters, they are only suggestions, because the
+   * endpoint may offer other models.
    */
   models: readonly (string | Readonly<ModelDefinition>)[];
   /**
@@ -24,7 +24,7 @@ export interface Provider {
   templates?: Pick<LlmConnection, 'slug' | 'name' | 'authType'>[];
 }
 
-/** In the order in which lists show them. */
+/** Lists show the providers in this order. */
 export const PROVIDERS = {
   anthropic: {
     name: 'Anthropic API',

@@ -16,7 +16,7 @@ export const [getDefaultThinkingLevel, setDefaultThinkingLevel] = setting('defau
 
 /**
  * Returns a function that reads a setting and one that stores it. A setting that the user never changed has its default
- * value. Both functions throw if the configuration is damaged, because otherwise a default would look like the user's
+ * value. Both functions throw if the configuration is damaged, so that a default is never mistaken for the user's
  * choice.
  */
 export function setting<Key extends keyof Settings>(key: Key) {

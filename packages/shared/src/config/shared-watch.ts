@@ -8,8 +8,8 @@ interface SharedWatch {
 const watches = new Map<string, SharedWatch>();
 
 /**
- * Watches a folder, and returns a function that stops watching. All callers for a folder share one watch, because the
- * watcher of every workspace also needs the configuration folder.
+ * Watches a folder, and returns a function that stops watching. Callers with the same folder share one watch. The
+ * configuration folder has many callers, because the watcher of every workspace watches it.
  */
 export function watchShared(
   folder: string,

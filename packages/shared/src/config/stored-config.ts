@@ -95,12 +95,15 @@ export function loadUndamagedConfig(): StoredConfig | null {
   return config;
 }
 
-/** Saves the configuration. If the old file contained something unreadable, keeps a copy and returns its path. */
+/**
+ * Saves the configuration. If the old file had invalid parts, keeps a copy of that file and returns the copy's path.
+ */
 export function saveConfig(config: StoredConfig): string | null {
   ensureConfigDir();
   const workspaces = config.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
   return writeJsonFileSync(getConfigPath(), withActiveWorkspace({ ...config, workspaces }), {
-    // Keeps a copy if the old file has invalid entries, because loading left them out and saving would lose them.
+    // Loading leaves out invalid entries, so saving would lose them. This check therefore fails for them, which causes
+    // the copy.
     readOld: (file) => wholeConfigSchema.parse(readJsonFileSync(file)),
   });
 }
@@ -123,8 +126,8 @@ function withActiveWorkspace(config: StoredConfig): StoredConfig {
 }
 
 function restoreWorkspaceConfig({ rootPath, name }: Workspace): void {
-  // Only a folder with sessions is restored. An empty one may be the mount point of a missing drive, where a new
-  // workspace would hide the real one.
+  // Restores only a folder that contains sessions. An empty folder may be the mount point of a drive that is not
+  // connected, and a new workspace there would hide the real one.
   if (isValidWorkspace(rootPath) || !isFolder(getWorkspaceSessionsPath(rootPath))) return;
   try {
     createWorkspaceAtPath(rootPath, name);

@@ -1,6 +1,6 @@
 import type { ShikiThemeConfig, ThemeColors, ThemeOverrides } from '@zorva-agent/core';
 
-// Converts a theme into the CSS variables of a page. Must not need Node, because the pages import it.
+// Converts a theme into the CSS variables of a page. The pages import this module, so it must not use Node functions.
 
 const COLOR_KEYS = ['background', 'foreground', 'accent', 'info', 'success', 'destructive'] as const;
 const SURFACE_KEYS = ['paper', 'navigator', 'input', 'popover', 'popoverSolid'] as const;
@@ -11,7 +11,7 @@ export const DEFAULT_SHIKI_THEME = { light: 'github-light', dark: 'github-dark' 
 /** The background colour for places that cannot use a CSS variable. */
 export const BACKGROUND_HEX = { light: '#faf9fb', dark: '#302f33' };
 
-/** The reference theme. Without any theme, a page uses the colours of its stylesheet instead. */
+/** The reference theme. A page without a theme does not use it, but the colours of its stylesheet. */
 export const DEFAULT_THEME: ThemeOverrides = {
   background: 'oklch(0.98 0.003 265)',
   foreground: 'oklch(0.185 0.01 270)',

@@ -87,9 +87,9 @@ export function resetPresetTheme(themeId: string): boolean {
 }
 
 /**
- * Embeds the theme's background image as a data URL, because a page cannot read files. A web address stays as it is.
- * The file must really be inside the theme's folder, also when links are followed. Otherwise a theme from somebody else
- * could show a page any file of the disk.
+ * Embeds the theme's background image as a data URL, because a page cannot read files. Does not change a web address.
+ * Refuses a file outside the theme's folder, even if a symbolic link in the folder leads to it, because a theme from
+ * somebody else could otherwise show a page any file of the disk.
  */
 export function resolveThemeBackgroundImage(theme: ThemeFile, themePath: string): ThemeFile {
   const { backgroundImage } = theme;

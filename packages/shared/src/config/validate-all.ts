@@ -13,8 +13,8 @@ import { validateConfig, validatePreferences } from './validate-config.ts';
 import { workspaceFileAt, type WatchedFile } from './watched-files.ts';
 
 /**
- * Checks the application's own files. With `sourcesRoot` also the sources of that workspace, and with `workspaceRoot`
- * its other files.
+ * Checks the application's own files. If `sourcesRoot` is given, also checks the sources of that workspace. If
+ * `workspaceRoot` is given, also checks the other files of that workspace.
  */
 export function validateAll(sourcesRoot?: string, workspaceRoot?: string): ValidationResult {
   return joinResults([
@@ -30,7 +30,6 @@ export function validateAll(sourcesRoot?: string, workspaceRoot?: string): Valid
   ]);
 }
 
-/** The check for each kind of file. */
 const CHECKS = {
   source: validateSourceConfigContent,
   skill: validateSkillContent,

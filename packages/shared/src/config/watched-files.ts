@@ -27,7 +27,7 @@ const WORKSPACE_FILES: Record<string, WatchedFile> = {
   'statuses/config.json': { kind: 'statuses' },
   'labels/config.json': { kind: 'labels' },
   'views.json': { kind: 'views' },
-  // Reported when the whole folder was moved.
+  // A moved folder is reported as one change of the folder itself.
   sources: { kind: 'sources-folder' },
   skills: { kind: 'skills-folder' },
 };
@@ -44,7 +44,10 @@ export function coversConfigFolder(relativeFolder: string): boolean {
   return relativeFolder === 'themes' || relativeFolder === 'permissions';
 }
 
-/** Excludes the folders inside a session, and files that other programs keep in a workspace. */
+/**
+ * The folders of a workspace to watch. Leaves out the folders inside a session, and the files that other programs keep
+ * in the workspace.
+ */
 export function coversWorkspaceFolder(relativeFolder: string): Coverage {
   if (/^sessions\/[^/]+$/.test(relativeFolder)) return 'soon';
   return /^(sources|skills)(\/[^/]+)?$|^statuses(\/icons)?$|^(labels|sessions)$/.test(relativeFolder);

@@ -12,7 +12,8 @@ import type {
 import type { ValidationResult } from '../validation/index.ts';
 
 /**
- * `workspaceId` is always that of the watcher's own workspace. Null means that the item was deleted or cannot be read.
+ * `workspaceId` is always the watcher's own workspace. A null argument means that the item was deleted or cannot be
+ * read.
  */
 export interface ConfigWatcherCallbacks {
   onConfigChange?: (config: StoredConfig) => void;
@@ -40,8 +41,8 @@ export interface ConfigWatcherCallbacks {
   onPresetThemeChange?: (themeId: string, theme: PresetTheme | null) => void;
   onPresetThemesListChange?: (themes: PresetTheme[]) => void;
   /**
-   * Called instead of the change callback, so that the receiver keeps the last valid content. For permissions and
-   * skills, both are called.
+   * Called for an invalid file instead of the change callback, so that the receiver keeps the last valid content. For
+   * permissions and skills, the change callback is called too.
    */
   onValidationError?: (file: string, result: ValidationResult) => void;
   onError?: (file: string, error: Error) => void;

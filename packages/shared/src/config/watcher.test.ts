@@ -162,7 +162,7 @@ test('the rules of a source no longer apply after its folder was removed', async
   write('sources/crm/permissions.json', { allowedWritePaths: ['~/notes/**'] });
   await expect.poll(() => calls).toContainEqual(['onSourcePermissionsChange', 'crm']);
   expect(allowed()).toEqual(['~/notes/**']);
-  // Moves the folder, as deleting it to the trash does. The system then reports none of the files inside.
+  // Moves the folder, as deleting it to the trash does. The system then sends no event for the files inside.
   renameSync(join(workspace, 'sources/crm'), join(workspace, 'old-crm'));
   mkdirSync(join(workspace, 'sources/crm'));
   await expect.poll(allowed).toEqual([]);

@@ -48,8 +48,8 @@ import type { ConfigWatcherCallbacks } from './watcher-callbacks.ts';
 const log = createLogger('config');
 
 /**
- * Combines quick successive changes, because editors save a file in several steps and a streaming answer rewrites its
- * session constantly.
+ * Changes within this time are reported together, because editors save a file in several steps and a streaming answer
+ * rewrites its session constantly.
  */
 const DEBOUNCE_MS = 100;
 
@@ -91,7 +91,7 @@ export class ConfigWatcher {
     try {
       if (isValidWorkspace(this.workspaceDir)) for (const folder of [sourcesDir, skillsDir]) ensureFolder(folder);
     } catch (error) {
-      // The drive may be read-only. Folders that are created later are found anyway.
+      // The drive may be read-only. This is no problem, because folders that are created later are found too.
       log.debug('Cannot complete the workspace:', error);
     }
     this.#isRunning = true;
@@ -104,7 +104,7 @@ export class ConfigWatcher {
     watch(this.workspaceDir, coversWorkspaceFolder, workspaceFileAt);
     span.mark('watchWorkspaceDir');
 
-    // No change is reported before these lists are complete, because every report waits for a timer.
+    // These lists are complete before the first report, because every report waits for a timer.
     addAll(this.#knownSources, tryListFolders(sourcesDir));
     span.mark('scanSources');
     addAll(this.#knownSkills, tryListFolders(skillsDir));
@@ -273,7 +273,8 @@ export class ConfigWatcher {
   }
 
   #reportSession(id: string): void {
-    // Skips reading the file, because every agent has a watcher and sessions are written constantly.
+    // Returns before the file is read if nobody listens. Every agent has a watcher, and sessions are written
+    // constantly.
     if (!this.#callbacks.onSessionMetadataChange) return;
     const file = getSessionFilePath(this.workspaceDir, id);
     const header = existsSync(file) ? (readSessionHeader(file) ?? readLongSessionHeader(file)) : null;

@@ -15,7 +15,10 @@ export function getWorkspaceDataPath(workspaceId: string): string {
   return join(WORKSPACES_DATA_DIR, workspaceId);
 }
 
-/** Deletes all this data. A failure is only logged, because the workspace is already removed from the list. */
+/**
+ * Deletes all data that is stored for the workspace outside its folder. A failure is only logged, because the workspace
+ * is already removed from the list.
+ */
 export function deleteWorkspaceData(workspaceId: string): void {
   try {
     rmSync(getWorkspaceDataPath(workspaceId), { recursive: true, force: true });

@@ -38,8 +38,8 @@ export function getWorkspaceByNameOrId(nameOrId: string): Workspace | null {
 }
 
 /**
- * Whether the workspace exists. Used before a window opens or a link is followed, and therefore returns false instead
- * of throwing if the configuration cannot be read.
+ * Whether the workspace exists. Returns false instead of throwing if the configuration cannot be read, because callers
+ * ask before they open a window or follow a link.
  */
 export function hasWorkspace(id: string): boolean {
   return loadStoredConfig()?.workspaces.some((entry) => entry.id === id) ?? false;
@@ -58,7 +58,7 @@ export function addWorkspace(workspace: Partial<Workspace> & Pick<Workspace, 'na
   const config = loadUndamagedConfig();
   if (!config) throw new Error('No config found');
   const given = { ...workspace, rootPath: expandPath(workspace.rootPath) };
-  // A workspace gets the name of its folder, but the root of a drive has no name.
+  // Refuses the root of a drive. It has no folder name, and a workspace takes its name from its folder.
   if (!basename(given.rootPath)) {
     throw new Error('ドライブ全体はワークスペースにできません。その中のフォルダを選んでください。');
   }
@@ -145,8 +145,8 @@ function hasRootPath(rootPath: string): (entry: Workspace) => boolean {
 }
 
 /**
- * Returns a web address as it is stored, or else the address of the folder's icon file. Adds the file's time, so that a
- * page loads a changed image.
+ * Returns the address of the workspace's icon: the stored web address, or else the icon file in the folder. A file's
+ * address includes the time of its last change, so that a page loads a changed image.
  */
 function getIconUrl({ rootPath, iconUrl }: Workspace): string | undefined {
   if (iconUrl && isIconUrl(iconUrl)) return iconUrl;

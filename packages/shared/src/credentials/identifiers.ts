@@ -36,8 +36,8 @@ export function isSourceCredential(type: CredentialType): boolean {
 }
 
 /**
- * Returns the `workspaceId` for credentials of sources. It is the whole path, because the folders of two workspaces may
- * have the same name.
+ * Returns the `workspaceId` for credentials of sources. It contains the whole path, because two workspaces may have the
+ * same folder name.
  */
 export function credentialScopeOf(workspaceRoot: string): string {
   return normalizePathForComparison(workspaceRoot);

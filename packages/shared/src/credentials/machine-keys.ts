@@ -34,8 +34,8 @@ export interface Passwords {
 }
 
 /**
- * An empty `machineId` means that the machine has none, and null that it could not be read. Login name and home folder
- * replace it in both cases.
+ * An empty `machineId` means that the machine has no identifier, and null that the identifier could not be read. In
+ * both cases, the login name and the home folder are used instead.
  */
 export function passwordsOf(machineId: string | null): Passwords {
   const login = loginName();
@@ -74,7 +74,7 @@ async function lookUpMachineId(): Promise<string | undefined> {
     const key = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography';
     return /REG_SZ\s+(\S+)/.exec(await readOutput(reg, 'query', key, '/v', 'MachineGuid', '/reg:64'))?.[1];
   }
-  // Until the system's first start is complete, the file contains other text.
+  // The file contains other text until the system's first start is complete.
   return /^[0-9a-f]{32}$/m.exec(await readFile('/etc/machine-id', 'utf8'))?.[0];
 }
 

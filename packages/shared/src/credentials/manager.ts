@@ -47,7 +47,10 @@ export interface ServiceAccountCredentials {
   email?: string;
 }
 
-/** Access tokens count as expired this long before their real end, so that a request still arrives in time. */
+/**
+ * Access tokens count as expired this long before they really expire, so that a request with the token still arrives in
+ * time.
+ */
 const EXPIRY_MARGIN_MS = 5 * 60_000;
 
 let manager: CredentialManager | undefined;
@@ -81,9 +84,9 @@ export class CredentialManager {
   }
 
   /**
-   * Stores the result of a token refresh, unless the credential has changed since. That can happen while the provider
-   * answers: the person may sign in again or sign out, or another instance of the application may refresh too. Returns
-   * whether it was stored.
+   * Stores the result of a token refresh. Stores nothing if the credential has changed while the provider answered,
+   * because the person may have signed in again or signed out, or another instance of the application may have
+   * refreshed the token too. Returns whether the result was stored.
    */
   async replace(id: CredentialId, sentRefreshToken: string, credential: StoredCredential): Promise<boolean> {
     const isReplaced = await this.storage.replace(id, sentRefreshToken, credential);
@@ -255,7 +258,7 @@ export class CredentialManager {
     }
   }
 
-  /** Whether the secret for this way of signing in is stored. True if that way needs no secret. */
+  /** Whether the secret that this `authType` needs is stored. Also true if it needs none. */
   async hasLlmCredentials(
     connectionSlug: string,
     authType: LlmAuthType,
@@ -314,7 +317,10 @@ export class CredentialManager {
     return !credentials.expiresAt || !this.isExpired(credentials) || Boolean(credentials.refreshToken);
   }
 
-  /** Ignores records with an empty secret. The Claude sign-in leaves such a record when its tokens are refused. */
+  /**
+   * Ignores records with an empty secret. Such a record remains when the provider has refused the tokens of a Claude
+   * sign-in.
+   */
   private async getUsable(id: CredentialId): Promise<StoredCredential | null> {
     const credential = await this.get(id);
     return credential?.value ? credential : null;

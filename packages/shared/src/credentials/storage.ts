@@ -11,8 +11,8 @@ import { newSalt, saltOf, seal, unseal } from './sealed-file.ts';
 
 const log = createLogger('credentials');
 /**
- * A fixed name, so that each write also removes the file that a killed write left behind. This is safe because writers
- * hold a lock.
+ * The name of the temporary file is always the same, so that each write also removes what a killed write left behind.
+ * Two writers cannot use it at once, because they hold a lock.
  */
 export const TEMPORARY_NAME = 'credentials.enc.tmp';
 
@@ -43,7 +43,7 @@ type CredentialFile =
 
 const credentialStoreSchema = z.object({
   version: z.number(),
-  // Not checked further, because only the application can write a file that a key of this machine opens.
+  // The entries need no further check, because only the application can write a file that this machine's key opens.
   credentials: z.record(z.string(), z.custom<StoredCredential>()),
   metadata: z.object({ createdAt: z.number(), updatedAt: z.number() }),
 });
@@ -104,7 +104,7 @@ export class SecureStorageBackend {
     );
   }
 
-  /** Replaces the credential only if it still has this refresh token. Returns whether it did. */
+  /** Stores the credential only if the stored one still has this refresh token. Returns whether it was stored. */
   replace(id: CredentialId, refreshToken: string, credential: StoredCredential): Promise<boolean> {
     const account = credentialIdToAccount(id);
     return this.enqueue(() =>
@@ -149,7 +149,7 @@ export class SecureStorageBackend {
     );
   }
 
-  /** `edit` returns whether it changed anything. The file is written only then. */
+  /** Writes the file only if `edit` returns true. */
   private async change(edit: (credentials: CredentialStoreFile['credentials']) => boolean): Promise<boolean> {
     const passwords = await this.passwords();
     return whileLocked(lockFile(), async () => {
@@ -208,7 +208,7 @@ export class SecureStorageBackend {
       if (!store) return { state: 'corrupted', reason: 'The content of the credential file is malformed' };
       return { state: 'open', store, salt, hasOldKey: password !== current && !isStandIn };
     }
-    // The file may still belong to this machine. Reporting it as undecryptable would cause it to be replaced.
+    // The file may still belong to this machine. As "undecryptable", it would be replaced at the next change.
     if (isStandIn) return { state: 'unreadable', reason: 'コンピューターの識別子を確認できません。' };
     return {
       state: 'undecryptable',

@@ -39,7 +39,7 @@ export function loadConfigDefaults(): ConfigDefaults {
   return schema.parse(readJsonFileSync(file));
 }
 
-/** Copies the current version's defaults into the configuration folder. Works only once in each process. */
+/** Copies the defaults of the current version into the configuration folder. Works only once in each process. */
 export function syncConfigDefaults(): void {
   if (isSynced) return;
   isSynced = true;

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
-// The folders of all user data that belongs to no workspace. They do not change while the process runs.
+// The folders of all user data that does not belong to a workspace. Their paths do not change while the process runs.
 
 const usualConfigDir = join(homedir(), '.tolvan-rudozivori');
 
@@ -16,8 +16,8 @@ export const CONFIG_DIR = process.env.TOLVAN_CONFIG_DIR || process.env.ZORVA_CON
 export const LEGACY_CONFIG_DIR = join(homedir(), '.zorva-agent');
 
 /**
- * The folder for data that two instances must not share. An instance with another configuration folder keeps it in that
- * folder.
+ * The folder for data that each instance of the application must have for itself. For an instance with its own
+ * configuration folder, it is inside that folder.
  */
 const instanceDir = resolve(CONFIG_DIR) === usualConfigDir ? LEGACY_CONFIG_DIR : join(CONFIG_DIR, '.zorva-agent');
 
@@ -47,7 +47,7 @@ function ensurePrivateDir(folder: string): string {
 
 let assetsRoot: string | undefined;
 
-/** Sets the folder of the main process's program. Called once, at the start. */
+/** Sets the folder of the main process's program, which contains the built-in assets. Called once, at the start. */
 export function setBundledAssetsRoot(folder: string): void {
   assetsRoot = folder;
 }

@@ -8,8 +8,8 @@ import { loadProviderDomainsCache } from '../icons/index.ts';
 import { parseGuideMarkdown } from '../sources/index.ts';
 import { expandPath } from '../utils/index.ts';
 
-// Finds the complete example files in a guide, because agents copy them. Each one follows a line that contains only its
-// path.
+// Finds the complete example files in a guide, because agents copy them. In a guide, a line with only the file's path
+// stands before each example.
 
 const shownFile = /^`([^`\n]+)`:\n\n(`{3,})\w+\n([^]*?)^\2$/gm;
 
@@ -29,7 +29,7 @@ function findFaults(path: string, content: string): unknown[] {
   const configFile = detectConfigFileType(file, workspaceRoot) ?? detectAppConfigFileType(file);
   if (configFile) {
     const { errors, warnings } = validateConfigFileContent(configFile, content);
-    // The example explains this mode, so this one warning is expected.
+    // The example explains the mode "allow-all", so this one warning is expected.
     return [...errors, ...warnings.filter(({ message }) => !message.startsWith('permissionMode "allow-all"'))];
   }
   if (dirname(file) === getAppThemesDir()) return validateThemeContent(content).errors;

@@ -14,7 +14,7 @@ import { createLogger, endProcessesWith } from '../utils/index.ts';
 import type { Variables } from './environment.ts';
 
 export interface ExecuteCommandOptions {
-  /** Added to the environment of this process. */
+  /** Variables that the command gets in addition to the environment of this process. */
   variables?: Variables;
   timeout?: number;
   permissionMode?: PermissionMode;
@@ -24,13 +24,13 @@ export interface CommandResult {
   success: boolean;
   stdout: string;
   stderr: string;
-  /** True if the command was not started, because it might change something. */
+  /** True if the permission rules refused the command, so that it was not started. */
   blocked?: boolean;
 }
 
 const DEFAULT_TIMEOUT_MS = 60_000;
 const SIGKILL_GRACE_MS = 5000;
-/** Short, so that the user does not wait long for the application to quit. */
+/** The grace period when the application quits. Short, so that the user does not wait long. */
 const QUIT_GRACE_MS = 500;
 const MAX_OUTPUT_LENGTH = 64_000;
 
@@ -46,9 +46,9 @@ const log = createLogger('command-executor');
  */
 export class CommandExecutor {
   readonly #workspaceRootPath: string;
-  /** Functions that end a running process group. Their argument is the time before the group is killed. */
+  /** Functions that end a running process group. Each waits for at most `graceMs` before it kills the group. */
   readonly #endings = new Set<(graceMs: number) => Promise<void>>();
-  /** A unique id in the environment of every command, to find its processes later. */
+  /** A unique id in the environment of every command. Processes that leave their group can be found by it. */
   #mark?: string;
   #isDisposed = false;
 
@@ -77,7 +77,7 @@ export class CommandExecutor {
   async dispose(): Promise<void> {
     this.#isDisposed = true;
     await Promise.all([...this.#endings].map((end) => end(QUIT_GRACE_MS)));
-    // Ends processes that have left their group.
+    // Ends the processes that have left their group. They still have the id in their environment.
     if (this.#mark) endProcessesWith(`ZORVA_HOOKS_ID=${this.#mark}`);
   }
 
@@ -94,7 +94,7 @@ export class CommandExecutor {
       const end = async (graceMs: number) => {
         whyEnded ??= this.#isDisposed ? QUITTING : 'It ran out of time';
         await endGroup(child.pid, graceMs);
-        // A process that has left the group may keep these streams open forever.
+        // Closes the streams, because a process that has left the group may keep them open forever.
         child.stdout.destroy();
         child.stderr.destroy();
       };
@@ -131,8 +131,8 @@ async function endGroup(pid: number | undefined, graceMs: number): Promise<void>
 }
 
 /**
- * Resolves when the group has ended, including processes that the command left in the background. After that, its id
- * may belong to another group.
+ * Resolves when the group has ended, including processes that the command left in the background. Do not send signals
+ * to the group after that, because another group may have got the same id.
  */
 async function whenGone(pid: number | undefined): Promise<void> {
   while (signalGroup(pid, 0)) await sleep(1000, undefined, { ref: false });

@@ -2,8 +2,8 @@ import { StringDecoder } from 'node:string_decoder';
 import type { AGENT_EVENTS } from '../hooks/index.ts';
 import { timeOf, type AppEvent, type EventPayload } from './events.ts';
 
-// Builds the environment variables that describe an event to a hook. A command receives the values only through them,
-// because text that is inserted into the command could be run.
+// Builds the environment variables that describe an event to a hook. Values are never inserted into the command's text,
+// because the shell could run them as code.
 
 export type Variables = Record<string, string>;
 type AgentEvent = (typeof AGENT_EVENTS)[number];
@@ -66,8 +66,8 @@ export function buildEnvFromSdkInput(event: AgentEvent, input: Record<string, un
 }
 
 /**
- * Escapes the text. Existing scripts may rely on this form. It does not protect a script that evaluates the value as a
- * command.
+ * Escapes the text in a form that existing scripts may rely on. A script that evaluates the value as a command is still
+ * at risk.
  */
 export function sanitizeForShell(text: string): string {
   return text

@@ -35,7 +35,7 @@ export class WorkspaceEventBus {
 
   /** Counts the event. Returns whether it is within its limit. */
   #count(event: AppEvent): boolean {
-    const now = performance.now(); // The monotonic clock, because the system time may be set back.
+    const now = performance.now(); // Uses the monotonic clock, because the system time may be set back.
     const last = this.#windows.get(event);
     const { count, start } = last && now - last.start < RATE_WINDOW_MS ? last : { count: 0, start: now };
     const limit = event === 'SchedulerTick' ? SCHEDULER_RATE_LIMIT : DEFAULT_RATE_LIMIT;

@@ -9,7 +9,10 @@ const log = createLogger('hook-system');
 const FLUSH_DELAY_MS = 100;
 const MAX_RETRIES = 3;
 const RETRY_DELAY_MS = 100;
-/** Limits the memory while the workspace's drive is disconnected, because a line is added every minute. */
+/**
+ * The maximum number of waiting lines. While the workspace's drive is disconnected, a line is added every minute and
+ * none can be written.
+ */
 const MAX_KEPT_LINES = 1000;
 
 /**
@@ -44,7 +47,7 @@ export class HookEventLogger {
     this.#timer ??= setTimeout(() => void this.flush(), FLUSH_DELAY_MS);
   }
 
-  /** Writes the waiting lines. Never rejects: if they cannot be written, they stay for the next attempt. */
+  /** Writes the waiting lines. Never rejects: lines that cannot be written are kept for the next attempt. */
   flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;

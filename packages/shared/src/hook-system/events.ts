@@ -44,8 +44,8 @@ export function* compareSnapshots(
 }
 
 /**
- * Returns the time of the event. A tick uses the time at which the scheduler read the clock, because the next minute
- * may have begun since.
+ * Returns the time of the event. For a scheduler tick, this is the time at which the scheduler read the clock, because
+ * the next minute may have begun since then.
  */
 export function timeOf({ utcTime, timestamp }: EventPayload): Date {
   return new Date(utcTime ?? timestamp);

@@ -30,9 +30,12 @@ import { toPendingPrompt } from './prompts.ts';
 export interface HookSystemOptions {
   workspaceRootPath: string;
   workspaceId: string;
-  /** Receives the prompts of one event, each for a new session. Its result is not awaited. */
+  /**
+   * Called with all prompts that one event starts. Each prompt is for a new session. The hook system does not wait for
+   * the result.
+   */
   onPromptsReady?: (prompts: PendingPrompt[]) => void;
-  /** Called at each tick with the tick's time. */
+  /** Called at every scheduler tick, which is once a minute. `time` is the time of the tick in milliseconds. */
   onTick?: (time: number) => void;
   /** Whether the user has removed the workspace from the list. If so, no command runs. */
   isRemoved?: () => boolean;
@@ -94,7 +97,8 @@ export class HookSystem {
    * Triggers an event for each difference from the last snapshot, one after the other. Returns the names of the events.
    */
   async updateSessionMetadata(sessionId: string, snapshot: HookSystemMetadataSnapshot): Promise<AppEvent[]> {
-    // Compared and stored without an `await` in between, because the session may be saved again while the commands run.
+    // There must be no `await` between comparing and storing the snapshot. The session may change again while the
+    // commands run, and the next call must compare with this snapshot.
     const changes = [...compareSnapshots(this.#lastKnownMetadata.get(sessionId) ?? {}, snapshot)];
     this.setInitialSessionMetadata(sessionId, snapshot);
     if (changes.length === 0) return [];
@@ -116,8 +120,8 @@ export class HookSystem {
   }
 
   /**
-   * Returns the hooks for one turn of the Claude runtime, which checks the patterns itself. These hooks cannot block or
-   * change anything there.
+   * Returns the hooks for one turn of the Claude runtime, which checks the patterns itself. The hooks cannot block the
+   * runtime or change what it does.
    */
   buildSdkHooks(): RuntimeHooks {
     const hooks: RuntimeHooks = {};

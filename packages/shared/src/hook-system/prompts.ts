@@ -5,8 +5,9 @@ import type { AppEvent } from './events.ts';
 import type { MatchedHook } from './matching.ts';
 
 /**
- * These events occur without a person. So a prompt is skipped while its earlier run still waits, either for a permission
- * or for its end. A session that changes the labels would otherwise trigger itself again and again.
+ * Events that occur without a person's action. For them, a prompt is skipped while its earlier run still waits for a
+ * permission, or has not ended yet. Without this rule, a session that changes the labels would start itself again and
+ * again.
  */
 const WAITS_FOR: Partial<Record<AppEvent, PendingPrompt['waitsFor']>> = {
   SchedulerTick: 'permission',
@@ -14,8 +15,8 @@ const WAITS_FOR: Partial<Record<AppEvent, PendingPrompt['waitsFor']>> = {
 };
 
 /**
- * Builds the prompt of a hook. An event's value may come from a model, as a session's name does. So values must not
- * activate a source or a skill.
+ * Builds the prompt of a hook. Mentions inside the event's values have no effect, because a model may have written a
+ * value such as a session's name.
  */
 export function toPendingPrompt(
   event: AppEvent,

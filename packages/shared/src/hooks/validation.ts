@@ -26,8 +26,8 @@ const { error, warning } = issuesOf(FILE);
 const MAX_REGEX_LENGTH = 500;
 
 /**
- * Patterns that could take years to search a long text. These checks are simple, so they also refuse some harmless
- * patterns.
+ * Regular expressions that could take years to search a long text. These checks are simple, so they also refuse some
+ * harmless patterns.
  */
 const BACKTRACKING_SHAPES = [
   /\([^)]*[+*][^)]*\)[+*{]/, // A repetition inside a repeated group.
@@ -53,8 +53,8 @@ export function validateHooks(workspaceRoot: string): ValidationResult {
 export function validateHooksContent(text: string): ValidationResult {
   let content: unknown;
   try {
-    // Unlike other files, this one must not begin with a byte-order mark, because the hook system does not accept it
-    // either.
+    // Does not remove a byte-order mark at the start, as the checks of other files do, because the hook system refuses
+    // a file with such a mark.
     content = JSON.parse(text);
   } catch (reason) {
     return toResult([error('', `Invalid JSON: ${reasonOf(reason)}`)]);
@@ -161,7 +161,7 @@ function isTimezone(name: string): boolean {
   }
 }
 
-/** Uses the event names and positions of the file itself, so that people find the place. */
+/** The reported places contain the event names and positions as they stand in the file, so that people find them. */
 function* findUnknownLabels(file: HooksFile, workspaceRoot: string): Generator<ValidationIssue> {
   for (const [name, matchers] of Object.entries(file.hooks)) {
     for (const [i, { labels = [] }] of matchers.entries()) {
@@ -181,7 +181,7 @@ function hasLabel(workspaceRoot: string, labelId: string): boolean {
   try {
     return isValidLabelId(workspaceRoot, labelId);
   } catch {
-    // The labels file is damaged, so nothing can be checked here. Its own validation reports the damage.
+    // The labels file is damaged, so no label can be checked. The validation of the labels file reports the damage.
     return true;
   }
 }

@@ -1,4 +1,4 @@
-// The pages import this module too, so it must not need Node.
+// The pages import this module too, so it must not use Node functions.
 
 /** The extensions of icon files, in the order in which they are searched. */
 export const ICON_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp', '.gif'];
@@ -6,7 +6,7 @@ export const ICON_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp'
 const EMOJI_REGEX =
   /^(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)(?:\u200D(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F))*$/u;
 
-/** Whether the text is a single emoji. It may be joined from several ones. */
+/** Whether the text is a single emoji. The emoji may consist of several joined ones, as a family does. */
 export function isEmoji(text: string): boolean {
   return text.length <= 20 && EMOJI_REGEX.test(text);
 }

@@ -76,8 +76,8 @@ async function fetchIcon(folder: string, url: string, logScope: string, baseName
 }
 
 /**
- * Whether the icon is a web address whose image has not been downloaded yet. An image that was not downloaded belongs
- * to the user, and is not replaced.
+ * Whether the icon is a web address whose image has not been downloaded yet. False if the user has put an image of
+ * their own into the folder, because that image must not be replaced.
  */
 export function needsIconDownload(icon: string | undefined, localPath: string | undefined): boolean {
   if (icon === undefined || !isIconUrl(icon)) return false;
@@ -86,7 +86,7 @@ export function needsIconDownload(icon: string | undefined, localPath: string | 
     const [address, digest] = readFileSync(originFile(localPath), 'utf8').split('\n');
     return address !== icon && digest === digestOf(readFileSync(localPath));
   } catch {
-    return false; // Without the origin file, the image belongs to the user.
+    return false; // The file with the icon's origin is missing, so the user has added the image.
   }
 }
 

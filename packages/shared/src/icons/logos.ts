@@ -53,7 +53,7 @@ const TWO_PART_SUFFIXES = ['co.uk', 'com.au', 'co.nz', 'co.jp', 'com.br', 'co.in
 interface ServiceAddresses {
   provider?: string;
   api?: { baseUrl?: string };
-  /** A local server has a transport, but no address. */
+  /** The configuration of a local server contains a transport, but no address. */
   mcp?: { transport?: string; url?: string };
 }
 

@@ -17,7 +17,7 @@ export function toggleLabel(entryLists: readonly string[][], labelId: string): s
     : entryLists.map((entries) => (hasLabel(entries, labelId) ? entries : [...entries, labelId]));
 }
 
-/** Without a value, the entry contains only the label. */
+/** Replaces the value of the entry at this position. Removes the value if none is given. */
 export function setLabelValueAt(entries: readonly string[], position: number, value?: string): string[] {
   return entries.map((entry, index) => (index === position ? formatLabelEntry(extractLabelId(entry), value) : entry));
 }

@@ -3,7 +3,8 @@ import { toFreeId } from '../utils/index.ts';
 import { loadLabelConfig, saveLabelConfig } from './storage.ts';
 import { collectAllIds, findLabelById, getDescendantIds } from './tree.ts';
 
-// Each operation reads the tree, changes it and writes all of it. If an operation throws, the file is unchanged.
+// Each operation reads the label tree, changes it and writes the whole tree. If an operation throws, the file is
+// unchanged.
 
 export interface LabelUpdates {
   name?: string;

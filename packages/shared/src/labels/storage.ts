@@ -43,8 +43,8 @@ export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
 }
 
 /**
- * Throws if the existing file is damaged. Loading has then returned the built-in labels, and saving them would
- * overwrite the user's own.
+ * Throws if the existing file is damaged. For a damaged file, `loadLabelConfig` returns the built-in labels, and saving
+ * those would overwrite the user's labels.
  */
 export function saveLabelConfig(workspaceRoot: string, config: WorkspaceLabelConfig): void {
   refuseDamagedFile(workspaceRoot, LABEL_CONFIG_FILE, readLabelFile);
@@ -74,7 +74,7 @@ export function isValidLabelId(workspaceRoot: string, labelId: string): boolean 
 
 const text = optional(z.string());
 
-/** Accepts a single entry instead of a list. */
+/** Also accepts a single entry in place of a list. */
 const looseListOf = <Entry>(schema: z.ZodType<Entry>) =>
   z.preprocess(
     (value) => (Array.isArray(value) || value === undefined ? value : [value].filter((entry) => entry !== null)),
@@ -83,7 +83,7 @@ const looseListOf = <Entry>(schema: z.ZodType<Entry>) =>
 
 const ruleSchema = z.looseObject({ pattern: z.string(), flags: text, valueTemplate: text, description: text });
 
-/** Checks only what the rest of the code relies on. The validation reports further errors. */
+/** Checks only the fields that the rest of the code relies on. `validate.ts` reports further errors. */
 const labelSchema: z.ZodType<LabelConfig> = z
   .looseObject({
     id: z.string().catch(''),

@@ -20,14 +20,14 @@ export function parseLabelEntry(entry: string): ParsedLabelEntry {
   return rawValue === undefined ? { id } : { id, rawValue, value: readValue(rawValue) };
 }
 
-/** A date includes its time up to the minute, in UTC. Midnight is omitted. */
+/** A date is written in UTC, up to the minute. The time is omitted if it is midnight. */
 export function formatLabelEntry(labelId: string, value?: string | number | Date): string {
   if (value === undefined) return labelId;
   const text = value instanceof Date ? value.toISOString().slice(0, 16).replace('T00:00', '') : value;
   return `${labelId}${VALUE_SEPARATOR}${text}`;
 }
 
-/** Returns the value as it is shown. Dates are formatted, everything else stays as the user typed it. */
+/** Returns the value as it is shown. Dates are formatted; all other values stay as the user typed them. */
 export function formatDisplayValue(rawValue: string, valueType?: LabelValueType): string {
   const date = valueType === 'date' ? readDate(rawValue) : undefined;
   if (!date) return rawValue;
@@ -35,7 +35,7 @@ export function formatDisplayValue(rawValue: string, valueType?: LabelValueType)
     year: 'numeric',
     month: 'short',
     day: 'numeric',
-    // A date without a time must not change with the time zone.
+    // Uses UTC for a date without a time, because the local time zone could turn it into the day before.
     timeZone: rawValue.includes('T') ? undefined : 'UTC',
   });
 }
@@ -51,7 +51,7 @@ function readValue(text: string): string | number | Date {
   return (isWholeDate && readDate(text)) || text;
 }
 
-/** Reads a year, a month, a day or a minute, in UTC. */
+/** Accepts a year, a month, a day, or a day with hour and minute. The time is in UTC. */
 function readDate(text: string): Date | undefined {
   if (!/^\d{4}(-\d\d(-\d\d(T\d\d:\d\d)?)?)?$/.test(text)) return undefined;
   const date = new Date(text.includes('T') ? `${text}:00Z` : text);

@@ -15,8 +15,8 @@ export const BLOCKED_ENV_VARS: readonly string[] = [
 ];
 
 /**
- * Returns the environment for a program that is not ours: that of this process without those keys, plus the program's
- * own variables.
+ * Returns the environment for a program that is not ours: the environment of this process without `BLOCKED_ENV_VARS`,
+ * plus the program's own variables.
  */
 export function childEnvironment(own: Record<string, string> = {}): Record<string, string> {
   const inherited = Object.entries(process.env).filter(

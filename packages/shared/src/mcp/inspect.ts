@@ -101,8 +101,8 @@ async function prepareProgram({ command, args, env, cwd }: McpServerConfig & { t
     transport,
     stderr: () => stderr.toString(),
     async end(signal) {
-      // Gives the server a moment to end by itself, because it may hold a lock or a container. After Stop there is no
-      // such moment.
+      // Gives the server up to 300 ms to end by itself, because it may have to release a lock or a container. Does not
+      // wait if the user has pressed Stop.
       await withinLimit(transport.close(), 300, signal).catch(() => {});
       // Ends all processes of the server. The library would end only the one that it started, which is often a wrapper.
       endProcessesWith(`ZORVA_CHECK_ID=${id}`);
@@ -125,7 +125,7 @@ async function listTools(client: Client, transport: Transport): Promise<Tool[]> 
   return tools;
 }
 
-/** Enforces the time limit, because the library's own limit has no effect while it waits for an event stream. */
+/** Enforces the time limit. The library has a limit of its own, but ignores it while it waits for an event stream. */
 function withinLimit<Value>(work: Promise<Value>, limit: number, signal?: AbortSignal): Promise<Value> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new Timeout()), limit).unref();
@@ -141,8 +141,8 @@ function explainProgram(failure: unknown, command: string, stderr: string): stri
   }
   if (codeOf(failure) === 'EACCES') return `Permission denied running "${command}". Check file permissions.`;
   if (failure instanceof Timeout) return 'Server startup timeout. The process may be hanging or waiting for input.';
-  // After a crash, the output begins with a path and ends with the stack trace. Removes the trace, and keeps the last
-  // lines before it.
+  // After a crash, the output ends with the stack trace, and the message stands in the lines before it. Removes the
+  // trace and keeps the last lines of the rest.
   const lines = stderr.split('\n').filter((line) => line.trim() && !/^\s+at /.test(line));
   return `Process error: ${lines.slice(-12).join('\n').slice(-1500).trim() || reasonOf(failure)}`;
 }
@@ -165,7 +165,7 @@ function codeOf(failure: unknown): unknown {
 function redactorOf(server: McpServerConfig): (text: string) => string {
   const redact = createRedactor(
     server.type === 'stdio'
-      ? Object.values(server.env ?? {}).filter(({ length }) => length >= 8) // Skips words such as "true" and "debug".
+      ? Object.values(server.env ?? {}).filter(({ length }) => length >= 8) // Shorter ones are words such as "true".
       : Object.values(server.headers ?? {}).map((value) => value.replace(/^Bearer /, '')),
   );
   return (text) => withoutSecrets(redact(text));

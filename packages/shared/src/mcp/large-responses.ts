@@ -55,14 +55,14 @@ export async function handleLargeResponse(response: ToolResponse): Promise<strin
   return lines.join('\n');
 }
 
-/** Returns the file's path relative to the session's folder, or null if it cannot be written. */
+/** Returns the path of the new file relative to the session's folder, or null if the file cannot be written. */
 function saveLargeResponse({ text, sessionPath, context: { toolName, path = '' } }: ToolResponse): string | null {
   const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 23);
   const label = path.replace(/[^a-z\d]/gi, '_').slice(0, 30);
   const name = `${time}_${toolName.replace(/[^\w.-]/g, '_')}_${label}`;
   try {
     const folder = ensureFolder(join(sessionPath, LONG_RESPONSES_DIR));
-    // Simultaneous calls may end in the same millisecond.
+    // Chooses a free name, because simultaneous calls may end in the same millisecond.
     const file = `${firstFreeName(name, (taken) => existsSync(join(folder, `${taken}.txt`)))}.txt`;
     atomicWriteFileSync(join(folder, file), text);
     return `${LONG_RESPONSES_DIR}/${file}`;

@@ -2,7 +2,7 @@
 /* oxlint-disable no-console */
 import { serveOnStdio, type ToolService } from './stdio-protocol.ts';
 
-// Programs import this file directly, because the folder's index would load too much before they can answer.
+// Tool programs import this file directly. The folder's index would load many more modules and delay the first answer.
 
 /** A tool server that runs as its own process, for runtimes that cannot use tools of the main process. */
 export interface StdioProgram {
@@ -21,15 +21,18 @@ export interface StdioProgram {
   };
 }
 
-/** Thrown to end the program with only this message, such as its usage or what is missing. */
+/**
+ * Thrown by `start` if the program cannot start, for example because a switch is missing. The program then prints only
+ * this message and exits.
+ */
 export class StartRefusal extends Error {}
 
-/** Time for running calls to end what they have started. */
+/** After `close`, running calls have this long to end what they have started. */
 const LAST_MOMENT_MS = 100;
 
 /** Serves the tools on standard input and output, until they close or a signal arrives. */
 export function runStdioProgram(program: StdioProgram): void {
-  // Standard output is reserved for the protocol.
+  // The protocol uses standard output, so messages go to standard error.
   console.log = console.info = console.debug = console.error;
 
   let close = () => {};

@@ -2,15 +2,15 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { readLines } from '../utils/read-lines.ts';
 import { toJson } from '../utils/to-json.ts';
 
-// The part of MCP that a tool server needs. The official library takes longer to load than Node to start, and the first
-// message of a session would have to wait for it.
+// The part of MCP that a tool server needs. The official library is not used, because it takes longer to load than Node
+// takes to start, and the first message of a session would have to wait.
 
 export interface ToolService {
   list(): unknown;
   call(name: string, input: unknown, signal: AbortSignal): Promise<object>;
 }
 
-/** Newest first. They do not differ for tools that answer with text. */
+/** The supported versions of the protocol, newest first. For tools that return text, all of them are the same. */
 const PROTOCOL_VERSIONS = ['2025-11-25', '2025-06-18', '2025-03-26', '2024-11-05'];
 
 const METHOD_NOT_FOUND = -32601;
@@ -65,6 +65,6 @@ function parseMessage(line: string): Fields {
   try {
     return Object(JSON.parse(line));
   } catch {
-    return {}; // Without an id there is no request to answer.
+    return {}; // Without an id, the line is not a request, so no answer is sent.
   }
 }

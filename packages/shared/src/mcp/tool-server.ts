@@ -14,7 +14,7 @@ export interface ToolServerOptions<Context> {
 
 /** Creates a server in the form that the Claude runtime needs. Each server accepts only one connection. */
 export async function createInProcessServer<Context>(options: ToolServerOptions<Context>) {
-  // Loaded only when needed, because loading them would slow down the start of the application.
+  // The library is loaded here and not at the start of the application, because it would slow down the start.
   const [{ McpServer }, { CallToolRequestSchema, ListToolsRequestSchema }] = await Promise.all([
     import('@modelcontextprotocol/sdk/server/mcp.js'),
     import('@modelcontextprotocol/sdk/types.js'),
@@ -63,7 +63,7 @@ export function describeTool<Context>({ name, description, input, isReadOnly }: 
   return { name, description, inputSchema, ...(isReadOnly && { annotations: { readOnlyHint: true } }) };
 }
 
-/** Returns only text, because a runtime would show structured content instead of it. */
+/** Returns only text. If the answer also had structured content, a runtime would show that instead of the text. */
 function toResult({ text, isError }: ToolAnswer) {
   return { content: [{ type: 'text' as const, text }], ...(isError && { isError }) };
 }

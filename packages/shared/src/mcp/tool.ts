@@ -7,9 +7,11 @@ export interface Tool<Context, Input extends z.ZodObject = z.ZodObject> {
   displayName: string;
   description: string;
   input: Input;
-  /** The tool changes nothing. A runtime runs such calls in parallel, and all others one after another. */
+  /**
+   * True if the tool changes nothing. A runtime may run such calls in parallel; it runs all others one after another.
+   */
   isReadOnly?: boolean;
-  /** The tool runs in every permission mode without asking. */
+  /** True if the tool runs in every permission mode without asking. */
   isHarmless?: boolean;
   /** `signal` is aborted when the user stops the model. `callId` is set only for the Claude runtime. */
   run(context: Context, input: z.output<Input>, signal: AbortSignal, callId?: string): ToolAnswer | Promise<ToolAnswer>;

@@ -1,5 +1,5 @@
 // Mentions in the text of a message: [source:slug], [skill:slug] or [skill:plugin:slug], [file:path] and [folder:path].
-// The pages import this module too, so it must not need Node.
+// The pages import this module too, so it must not use Node functions.
 
 export * from './plan-message.ts';
 export * from './standalone/skill-mentions.ts';
@@ -24,7 +24,7 @@ export interface ParsedMentions {
 /** The plugin name of global and project skills. Skills of a workspace have the workspace's own plugin name. */
 export const AGENTS_PLUGIN_NAME = '.agents';
 
-/** Matches a character of the plugin name that may stand before a skill's slug. Part of a regular expression. */
+/** Part of a regular expression. Matches one character of the plugin name that may stand before a skill's slug. */
 export const WS_ID_CHARS = '[\\w .-]';
 
 /** Matches the name of a folder, which may be any name that a person chose. */
@@ -94,8 +94,8 @@ export function stripAllMentions(text: string): string {
 }
 
 /**
- * Adds a space to everything that looks like a mention, so that it stays readable but has no effect. For texts from
- * outside that become part of a message.
+ * Adds a space to everything that looks like a mention, so that it stays readable but has no effect. Use this for text
+ * from outside before it becomes part of a message.
  */
 export function withoutMentions(text: string): string {
   return text.replace(new RegExp(`\\[(?=(?:${TYPES.join('|')}):)`, 'g'), '[ ');

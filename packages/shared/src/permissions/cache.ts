@@ -7,7 +7,7 @@ import {
   loadPermissionsFile,
 } from './rules-file.ts';
 
-/** Determines which files with rules apply. */
+/** The workspace and the sources whose rules apply. */
 export interface PermissionsContext {
   workspaceRootPath: string;
   activeSourceSlugs?: string[];

@@ -16,8 +16,8 @@ const log = createLogger('permissions');
 let isEnsured = false;
 
 /**
- * Installs the built-in rules in the configuration folder. An existing file gets the rules that were added since its
- * version. Works only once in each process.
+ * Installs the built-in rules in the configuration folder. If the file already exists, adds only the rules that are
+ * newer than the file's version. Works only once in each process.
  */
 export function ensureDefaultPermissions(): void {
   if (isEnsured) return;
@@ -48,7 +48,7 @@ function installRules(bundledFile: string, file: string): void {
   log.debug(`Migrated from ${versionOf(installed)} to ${versionOf(bundled)}`);
 }
 
-/** Returns the installed rules, followed by the built-in ones that are missing. Keeps everything else in the file. */
+/** Returns the installed rules, followed by the built-in rules that are missing. Keeps everything else in the file. */
 function migratePermissions(installed: PermissionsConfigFile, bundled: PermissionsConfigFile): PermissionsConfigFile {
   const { allowedBashPatterns, allowedMcpPatterns } = usableRules.parse(installed);
   const newBash = findNewEntries(allowedBashPatterns, bundled.allowedBashPatterns);

@@ -86,7 +86,7 @@ function compileRules(file: PermissionsConfigFile, sourceSlug?: string) {
 
 /** Compiles the pattern. Returns an empty list if it is invalid, so that the other rules still apply. */
 function compile(kind: string, pattern: string): RegExp[] {
-  // An empty pattern would match everything, and so allow every call.
+  // An empty pattern would match every call and allow it, so it is refused.
   const regex = pattern.trim() === '' ? null : validateRegex(pattern);
   if (regex) return [regex];
   log.debug(`Invalid ${kind}, skipping: ${pattern}`);

@@ -6,7 +6,7 @@ export interface PermissionModeConfig {
   /** Shown beside the name in a form. */
   summary: string;
   description: string;
-  /** The path of the mode's icon, in a square of 24 units. It is drawn as an outline. */
+  /** The path of the mode's icon, in a square of 24 units. The icon is drawn as an outline. */
   svgPath: string;
   /** `border` is the colour for the edge of a badge with the class "shadow-tinted". */
   colorClass: { text: string; bg: string; border: string };

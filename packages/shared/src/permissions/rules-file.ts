@@ -8,7 +8,8 @@ import { ifGiven, listOf } from '../validation/index.ts';
 
 const log = createLogger('permissions');
 
-// Reads the files with the rules of Explore mode. The application has one, and so may each workspace and each source.
+// Reads the files with the rules of Explore mode. The application has one such file, and each workspace and each source
+// may have one.
 
 export function getAppPermissionsDir(): string {
   return join(CONFIG_DIR, 'permissions');
@@ -47,10 +48,10 @@ const rulesFile = (list: <Rule>(schema: z.ZodType<Rule>) => z.ZodType<Rule[]>): 
   });
 
 export const PermissionsConfigSchema = rulesFile(z.array);
-/** Leaves out invalid rules. */
+/** Like `PermissionsConfigSchema`, but leaves out invalid rules instead of failing. */
 export const usableRules = rulesFile(listOf);
 
-/** Returns null if the file is missing. Throws if it is invalid; the message names the place. */
+/** Returns null if the file is missing. Throws if the file is invalid; the message says where the error is. */
 export function readPermissionsFile(path: string): PermissionsConfigFile | null {
   if (!existsSync(path)) return null;
   const { data, error } = PermissionsConfigSchema.safeParse(readJsonFileSync(path));
@@ -59,9 +60,9 @@ export function readPermissionsFile(path: string): PermissionsConfigFile | null 
 }
 
 /**
- * Returns the valid rules of a file, or null if it has none. An invalid rule is ignored. But if it belongs to
- * `blockedTools`, the file allows nothing, because one of its other rules might allow the very tool that should be
- * blocked.
+ * Returns the valid rules of a file, or null if the file is missing or unreadable. If an entry of `blockedTools` is
+ * invalid, returns only the other blocked tools. The file's remaining rules might allow the tool that the invalid entry
+ * should block.
  */
 export function loadPermissionsFile(path: string): PermissionsConfigFile | null {
   try {

@@ -1,7 +1,7 @@
 import { DOC_REFS } from '../docs/index.ts';
 
-// The sections of the system prompt about special blocks in an answer, such as tables and diagrams. The conversation
-// view displays them.
+// These sections of the system prompt explain special blocks that the conversation view can display, such as tables and
+// diagrams.
 
 export const DIFFS = `## Code Diffs and Visualization
 

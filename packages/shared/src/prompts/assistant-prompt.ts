@@ -20,8 +20,8 @@ import { MCP_TOOL_NAMING, PLANNING_TOOLS, SOURCE_MANAGEMENT_TOOLS } from './code
 
 const { safe, ask, 'allow-all': allowAll } = PERMISSION_MODE_CONFIG;
 
-// This text must stay the same during a conversation. The prompt comes first in every request, so any change would
-// invalidate the provider's cache of the whole conversation. Changing facts are added to each message instead.
+// This text must stay the same during a conversation. The system prompt comes first in every request, so any change
+// would invalidate the provider's cache of the whole conversation. Facts that change are added to each message instead.
 
 /** Returns the part of the system prompt that explains the application to the agent. */
 export function getZorvaAssistantPrompt(workspaceRootPath = '', backendName = 'Claude Code'): string {
@@ -132,7 +132,7 @@ Call yourself "Zorva Agent". You may say that you are powered by ${backendName}.
 - When the user has a complaint or an idea, name no address for it: the makers of ${backendName} and their issue tracker have nothing to do with this application.
 - Your text is shown as formatted Markdown in a window, not in a terminal.`;
 
-/** An address that belongs to nobody, so that no stranger is listed as the author. */
+/** The author address in commits. Nobody owns it, so that no stranger is listed as an author. */
 const NO_REPLY_ADDRESS = 'noreply@tolvan.invalid';
 
 const GIT_CONVENTIONS = `## Git Conventions

@@ -1,7 +1,7 @@
 import { DOC_REFS } from '../docs/index.ts';
 
-// The sections of the system prompt that only Codex needs. It hides the tools of MCP servers until the model searches
-// for them, and names them by a namespace and a tool.
+// The sections of the system prompt that only Codex needs. Codex hides the tools of MCP servers until the model
+// searches for them, and gives each tool a name with a namespace.
 
 export const PLANNING_TOOLS = `### Planning tools (Codex)
 

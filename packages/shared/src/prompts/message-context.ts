@@ -1,7 +1,7 @@
 import { asFact } from './outside-text.ts';
 
-// This text is added to every message. It is not in the system prompt, because a change there would invalidate the
-// provider's cache.
+// The date and time are added to every message. They are not in the system prompt, because a change there would
+// invalidate the provider's cache.
 
 export function getDateTimeContext(): string {
   const now = new Date().toLocaleString('en-US', {
@@ -17,8 +17,8 @@ export function getDateTimeContext(): string {
 }
 
 /**
- * `shellFolder` is the folder in which the agent's shell starts. It differs from the working directory if that does not
- * exist.
+ * `shellFolder` is the folder in which the agent's shell starts. It differs from the working directory if the working
+ * directory does not exist.
  */
 export function getWorkingDirectoryContext(
   workingDirectory: string | undefined,

@@ -1,6 +1,7 @@
-// Escapes texts from outside, such as a file's name or a service's answer, before they are shown to the model. The
+// Escapes texts from outside, such as a file's name or a service's answer, before the model receives them. The
 // application gives the model facts in blocks between tags, mostly one fact per line. A text from outside must not end
-// its block, start another one or add a line, because the model would take the rest for a statement of the application.
+// its block, start another block or add a line, because the model would take what follows for a statement of the
+// application.
 
 /** Escapes a text for a single line of a block. */
 export function asFact(text: string): string {

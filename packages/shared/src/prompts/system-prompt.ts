@@ -6,7 +6,7 @@ export interface SystemPromptParts {
   workspaceRootPath: string;
   /** The name of the agent runtime in the prompt. */
   backendName?: string;
-  /** The section about the user. */
+  /** The section that describes the user. */
   preferences: string;
   /** The path of the application's log. Set only for an agent in debug mode. */
   logFilePath?: string;
@@ -16,8 +16,8 @@ export interface SystemPromptParts {
 }
 
 /**
- * Returns the system prompt of a session. Sessions must not call this directly, but get it from their prompt builder,
- * which keeps it unchanged.
+ * Returns the system prompt of a session. Sessions must not call this directly. Their prompt builder calls it once and
+ * keeps the result, so that the prompt does not change.
  */
 export function getSystemPrompt(parts: SystemPromptParts): string {
   return [

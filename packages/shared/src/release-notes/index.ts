@@ -11,7 +11,6 @@ export interface ReleaseNote {
   content: string;
 }
 
-/** Limits the list, because nobody reads more. */
 export const MAX_DISPLAY_NOTES = 10;
 
 let isInitialized = false;

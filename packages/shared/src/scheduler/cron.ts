@@ -13,8 +13,8 @@ export function startOfMinute(time: number): number {
 export function matchesCron(expression: string, timezone?: string, time = Date.now()): boolean {
   try {
     const minute = startOfMinute(time);
-    // Does not use croner's `match`. At the change to summer time it never finds half past two, and at the change back
-    // it finds it twice.
+    // Does not use the `match` function of the library, because it is wrong when the clocks change. In spring it never
+    // finds half past two, and in autumn it finds it twice.
     const next = parseCron(expression, timezone).nextRun(new Date(minute - 1000));
     const matches = next !== null && startOfMinute(next.getTime()) === minute;
     log.debug(`"${expression}" (${timezone || 'default'}) at`, new Date(minute), 'fires next at', next, matches);

@@ -9,8 +9,8 @@ export interface Tick {
 }
 
 /**
- * If the clock is set back by more than this, the old time was probably wrong, so the repeated minutes are handled
- * again.
+ * If the clock is set back by at most this much, the repeated minutes do not tick again. A larger step means that the
+ * clock was probably wrong before, so all minutes tick.
  */
 const LONGEST_STEP_BACK_MS = 3 * 60 * MINUTE_MS;
 
@@ -43,7 +43,10 @@ export class SchedulerService {
     this.#timer = setTimeout(() => this.#wake(), startOfMinute(now) + MINUTE_MS - now);
   }
 
-  /** Compares the clock with the last tick, because a timer may fire early, late, or after the clock was changed. */
+  /**
+   * A timer may fire early, late, or after the clock was changed. So this compares the clock with the last tick before
+   * it ticks.
+   */
   #wake(): void {
     const now = Date.now();
     const minute = startOfMinute(now);

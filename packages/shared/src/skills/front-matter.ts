@@ -15,7 +15,7 @@ export function splitFrontMatter(text: string): FrontMatterText {
   if (!isFence(lines[0] ?? '')) return { data: {}, body: text };
   const end = lines.findIndex((line, index) => index > 0 && isFence(line));
   if (end === -1) throw new Error('There is no closing "---" line');
-  // The empty line replaces the opening "---", so that the line numbers in errors match the whole text.
+  // An empty line replaces the opening "---", so that the line numbers in error messages are those of the whole text.
   const yaml = ['', ...lines.slice(1, end), ''].join('\n');
   // Hides warnings, which the parser would otherwise print to the console.
   return { data: parse(yaml, { logLevel: 'error' }) ?? {}, body: lines.slice(end + 1).join('\n') };

@@ -17,7 +17,7 @@ export const SkillMetadataSchema = z.looseObject({
   alwaysAllow: texts,
 });
 
-/** Ignores invalid lists, so that they do not hide the skill. */
+/** For loading a skill. Here an invalid list counts as missing, so that the skill can still be used. */
 const loadedSchema = SkillMetadataSchema.extend({ globs: texts.catch(undefined), alwaysAllow: texts.catch(undefined) });
 
 /** Returns null if the front matter lacks a name or a description. */
@@ -45,12 +45,12 @@ export function formatSkillFile(
   content: string,
 ): string {
   const { name, description, icon } = metadata;
-  // Written as JSON strings, because these are also valid YAML and can contain any character.
+  // Values are written as JSON strings, because these are also valid YAML and can contain any character.
   const fields = Object.entries({ name, description, ...(icon && { icon }) });
   return ['---', ...fields.map(([key, value]) => `${key}: ${JSON.stringify(value)}`), '---', '', content].join('\n');
 }
 
-/** Returns the slugs in a list or a single value, without empty ones and duplicates. */
+/** Returns the slugs in `value`, which may be a list or a single slug. Leaves out empty slugs and duplicates. */
 export function normalizeRequiredSources(value: unknown): string[] | undefined {
   const entries: unknown[] = Array.isArray(value) ? value : [value];
   const slugs = entries.flatMap((entry) => (typeof entry === 'string' && entry.trim()) || []);

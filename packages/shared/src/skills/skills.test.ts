@@ -81,7 +81,7 @@ test('a refused skill leaves no folder behind, so that the next attempt works', 
 });
 
 test('a skill whose file cannot be written leaves its slug free', () => {
-  // The path of the skill's folder has the maximum length on Linux, so that the path of its file is too long.
+  // The folder's path is as long as Linux allows, so the path of the file in it is too long.
   const length = 4095 - '/skills/review'.length;
   const deep = `${workspace}${`/${'d'.repeat(200)}`.repeat(20)}`.slice(0, length - 101).padEnd(length - 100, 'd');
   const root = `${deep}/${'d'.repeat(99)}`;
@@ -97,7 +97,7 @@ test("a project's skill replaces the workspace's skill with the same slug, which
   write(join(workspace, 'skills', 'a', 'SKILL.md'), skillText('workspace a'));
   write(join(workspace, 'skills', 'c', 'SKILL.md'), skillText('workspace c'));
   write(join(project, '.agents', 'skills', 'c', 'SKILL.md'), skillText('project c'));
-  // A folder without a skill file replaces no skill.
+  // This folder contains no skill file, so it does not replace the skill with the same slug.
   write(join(project, '.agents', 'skills', 'a', 'notes.md'), '');
 
   const names = (projectRoot?: string) => loadAllSkills(workspace, projectRoot).map(({ metadata }) => metadata.name);

@@ -18,7 +18,7 @@ import { formatSkillFile, parseSkillFile } from './skill-file.ts';
 const log = createLogger('skills');
 
 // A skill is a folder with an instruction file. Every function reads the file again, because people and agents edit it.
-// None of them throws.
+// None of the functions throws.
 
 export const GLOBAL_AGENT_SKILLS_DIR = join(homedir(), '.agents', 'skills');
 
@@ -32,7 +32,10 @@ export interface NewSkill extends Pick<SkillMetadata, 'name' | 'description' | '
   content: string;
 }
 
-/** Returns the skills of all folders. If several have the same slug, returns only the one that replaces the others. */
+/**
+ * Returns the skills of all folders. If several skills have the same slug, returns the one from the last folder in
+ * `skillFolders`.
+ */
 export function loadAllSkills(workspaceRoot: string, projectRoot?: string): LoadedSkill[] {
   const skills = skillFolders(workspaceRoot, projectRoot).flatMap(([folder, origin]) =>
     loadSkillsFromDir(folder, origin),
@@ -112,7 +115,7 @@ export function createSkill(
     atomicWriteFileSync(join(path, SKILL_FILE), text);
   } catch (error) {
     log.debug(`Cannot write ${path}:`, error);
-    // Deletes the folder, because it would keep the slug occupied.
+    // Deletes the folder, because the slug would otherwise count as used.
     deleteSkill(workspaceRoot, slug);
     return null;
   }
@@ -147,7 +150,10 @@ export function skillNeedsIconDownload({ metadata, iconPath }: LoadedSkill): boo
   return needsIconDownload(metadata.icon, iconPath);
 }
 
-/** Returns the folders that contain skills. A skill replaces those with the same slug in earlier folders. */
+/**
+ * Returns the folders that contain skills. A skill replaces all skills with the same slug in the folders before its
+ * own.
+ */
 function skillFolders(workspaceRoot: string, projectRoot?: string): [folder: string, origin: SkillOrigin][] {
   const folders: [string, SkillOrigin][] = [
     [GLOBAL_AGENT_SKILLS_DIR, 'global'],

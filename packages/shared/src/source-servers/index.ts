@@ -24,14 +24,14 @@ export interface SourceServers {
 const log = createLogger('sources');
 
 /**
- * Builds the servers for sources that are enabled and signed in. A source whose token has expired gets no server. If it
- * cannot renew the token, it is marked, so that the user signs in again.
+ * Builds the servers for sources that are enabled and signed in. A source with an expired token gets no server. If the
+ * source also has no way to renew the token, it is marked, so that the user signs in again.
  */
 export async function buildServersFromSources(sources: LoadedSource[]): Promise<SourceServers> {
   const span = perf.span('sources.buildServers', { count: sources.length });
   const servers: SourceServers = { mcpServers: {}, apiServers: {} };
-  // Not in parallel, so that the order of the tools stays the same. Another order would invalidate the provider's cache
-  // of the conversation.
+  // Builds the servers one after another, so that the tools always have the same order. Another order would invalidate
+  // the provider's cache of the conversation.
   for (const source of sources) {
     const { slug } = source.config;
     const server = await buildMcpServer(source);
@@ -49,8 +49,9 @@ export async function buildServersFromSources(sources: LoadedSource[]): Promise<
 }
 
 /**
- * Returns the server's configuration. A program starts in `cwd`, which is the source's folder. The session's working
- * folder may contain a stranger's files, and `npx` or `python -m` would run those instead of the server.
+ * Returns the server's configuration. `cwd` is the folder in which a program starts. It must be the source's folder,
+ * because the session's working folder may contain a stranger's files, and `npx` or `python -m` would run those instead
+ * of the server.
  */
 export function toMcpServer(mcp: McpSourceConfig, token?: string | null, cwd?: string): McpServerConfig {
   if (mcp.transport === 'stdio') return { type: 'stdio', command: mcp.command, args: mcp.args, env: mcp.env, cwd };
@@ -82,7 +83,7 @@ async function buildMcpServer(source: LoadedSource): Promise<McpServerConfig | n
   return null;
 }
 
-/** True also for an expired token that can be renewed, because each call tries to renew it. */
+/** Also true for a source with an expired token that can be renewed, because each call tries to renew it. */
 async function isCallableApi(source: LoadedSource): Promise<boolean> {
   const { config } = source;
   if (config.type !== 'api') return false;
@@ -93,7 +94,7 @@ async function isCallableApi(source: LoadedSource): Promise<boolean> {
   return false;
 }
 
-/** Completes an address that lacks "/mcp" at the end, and removes a final slash. */
+/** Adds "/mcp" to an address that does not end with "/mcp" or "/sse". Removes a slash at the end. */
 function toServerAddress(address: string): { type: 'http' | 'sse'; url: string } {
   const url = new URL(address);
   const path = url.pathname.replace(/\/+$/, '');

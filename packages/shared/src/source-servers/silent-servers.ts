@@ -1,7 +1,10 @@
 import type { FolderSourceConfig, McpServerConfig } from '@zorva-agent/core';
 import { validateMcpConnection } from '../mcp/index.ts';
 
-/** The rest of the start takes another second, so a message waits 15 seconds at most. */
+/**
+ * How long a message waits for a server. Other steps of the start take about one more second, so the message waits 15
+ * seconds at most.
+ */
 export const SERVER_START_LIMIT_MS = 14_000;
 
 const RETRY_MS = 5 * 60_000;
@@ -15,8 +18,9 @@ export function noteSilentServer(server: McpServerConfig): void {
 }
 
 /**
- * Whether to leave out the source's server, because it did not answer. A server that was changed or tested successfully
- * since then is used again. Otherwise this checks the server again every few minutes, in the background.
+ * Whether to leave out the source's server, because it did not answer earlier. The server is used again as soon as
+ * somebody has changed it or tested it successfully. Until then, this function checks the server every few minutes in
+ * the background.
  */
 export function isSilentServer(server: McpServerConfig, source: FolderSourceConfig): boolean {
   const key = JSON.stringify(server);

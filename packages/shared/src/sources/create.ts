@@ -7,7 +7,7 @@ import { downloadSourceIcon } from './icon.ts';
 import { getSourcePath } from './layout.ts';
 import { assertSourceConfig, deleteSource, loadSourceConfig, saveSourceConfig } from './storage.ts';
 
-/** The field with the name of `type` says what to connect to. */
+/** The connection data is in the field that has the same name as `type`. */
 export interface CreateSourceInput extends Partial<Record<SourceType, object>> {
   name: string;
   provider: string;
@@ -16,12 +16,12 @@ export interface CreateSourceInput extends Partial<Record<SourceType, object>> {
   icon?: string;
 }
 
-/** The address of a new MCP source whose server is not known yet. This host name never resolves. */
+/** A new MCP source has this address until its real server is known. The host name never resolves. */
 const NO_SERVER: McpSourceConfig = { url: 'https://new-source.invalid/mcp', authType: 'none' };
 
 /**
- * Creates a source. Throws if the connection data of an API or a folder is missing, or if any of it is invalid; nothing
- * is left behind then. A missing icon is not an error.
+ * Creates a source. Throws if the connection data of an API or a folder is missing, or if any connection data is
+ * invalid. No files remain in that case. A missing icon is not an error.
  */
 export async function createSource(workspaceRoot: string, input: CreateSourceInput): Promise<FolderSourceConfig> {
   const { name, provider, type, enabled = true } = input;
@@ -43,11 +43,11 @@ export async function createSource(workspaceRoot: string, input: CreateSourceInp
   assertSourceConfig(config);
   try {
     saveSourceConfig(workspaceRoot, config);
-    // Written before the icon is downloaded, because meanwhile an agent may write its own guide, or somebody may delete
-    // the source.
+    // Written before the icon is downloaded. During the download, an agent may write its own guide, or somebody may
+    // delete the source.
     saveSourceGuide(workspaceRoot, slug, { raw: guideTemplate(name) });
   } catch (error) {
-    deleteSource(workspaceRoot, slug); // Otherwise the folder would keep the slug occupied.
+    deleteSource(workspaceRoot, slug); // The slug would otherwise count as used.
     throw error;
   }
   await fetchIcon(workspaceRoot, config);

@@ -17,7 +17,7 @@ export function loadSourceGuide(workspaceRoot: string, slug: string): SourceGuid
   }
 }
 
-/** Writes only `raw`. The parsed sections are ignored. */
+/** Writes only `raw`. The other fields are derived from it when the guide is read. */
 export function saveSourceGuide(workspaceRoot: string, slug: string, { raw }: SourceGuide): void {
   ensureSourcesDir(workspaceRoot);
   ensureFolder(getSourcePath(workspaceRoot, slug));

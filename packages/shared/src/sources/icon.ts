@@ -11,7 +11,10 @@ export function downloadSourceIcon(workspaceRoot: string, slug: string, url: str
   return downloadIcon(getSourcePath(workspaceRoot, slug), url, 'sources');
 }
 
-/** Whether the configuration names an image that has not been downloaded to the source's folder yet. */
+/**
+ * Whether the configuration contains an image's address, and the image has not been downloaded to the source's folder
+ * yet.
+ */
 export function sourceNeedsIconDownload(workspaceRoot: string, slug: string, { icon }: { icon?: string }): boolean {
   return needsIconDownload(icon, findSourceIcon(workspaceRoot, slug));
 }

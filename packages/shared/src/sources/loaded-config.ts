@@ -6,8 +6,8 @@ import { ApiSignInSchema, LoadedSourceConfigSchema } from './schema.ts';
 type Fields = Record<string, unknown>;
 
 /**
- * Converts a hand-written configuration into a usable source. Returns null if it does not say what to connect to. Any
- * other invalid field is left out or gets a default, so that it does not hide the source.
+ * Converts a hand-written configuration into a usable source. Returns null if the connection data is missing. Any other
+ * invalid field is left out or gets a default, so that the source stays usable.
  */
 export function toSourceConfig(written: unknown, folderName: string): FolderSourceConfig | null {
   if (!isRecord(written)) return null;
@@ -15,7 +15,8 @@ export function toSourceConfig(written: unknown, folderName: string): FolderSour
   const config = {
     id: folderName,
     name: folderName,
-    // Always the folder's name. With another slug, saving and looking up credentials would affect another source.
+    // The slug is always the folder's name. With another slug, saving the source or looking up its credential would
+    // affect a different source.
     slug: folderName,
     enabled: false,
     provider: 'custom',

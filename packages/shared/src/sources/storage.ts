@@ -39,7 +39,7 @@ export function getEnabledSources(workspaceRoot: string): LoadedSource[] {
   return loadWorkspaceSources(workspaceRoot).filter(({ config }) => config.enabled);
 }
 
-/** Would also include built-in sources, but there are none. */
+/** Returns the same as `loadWorkspaceSources`, because there are no built-in sources. */
 export const loadAllSources = loadWorkspaceSources;
 
 /** Returns the sources in the order of the slugs. Skips slugs that match no source. */
@@ -60,7 +60,7 @@ export function loadSource(workspaceRoot: string, slug: string): LoadedSource | 
   );
 }
 
-/** Whether the source is enabled, and signed in if it needs that. */
+/** Whether the source is enabled and, if it needs a sign-in, signed in. */
 export function isSourceUsable({ config }: LoadedSource): boolean {
   return config.enabled && (signInOf(config).kind === 'none' || config.isAuthenticated === true);
 }
@@ -69,7 +69,7 @@ export function sourceExists(workspaceRoot: string, slug: string): boolean {
   return isEntryName(slug) && existsSync(configFile(workspaceRoot, slug));
 }
 
-/** Returns null if there is no file, or if it does not say what to connect to. */
+/** Returns null if there is no file, or if the connection data in it is missing. */
 export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSourceConfig | null {
   if (!sourceExists(workspaceRoot, slug)) return null;
   try {
@@ -77,7 +77,7 @@ export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSou
     if (!config) log.debug(`The configuration of ${slug} does not say what to connect to`);
     return config && withLocalPath(config, expandPath);
   } catch {
-    // Logs no error message, because the parser's message quotes the file, which may contain keys.
+    // Does not log the error, because a parser's message quotes the file, which may contain keys.
     log.debug(`Cannot read the configuration of ${slug}`);
     return null;
   }
@@ -90,8 +90,8 @@ export function loadConfigByTool(workspaceRoot: string, toolName: string): Folde
 }
 
 /**
- * Writes the configuration into the folder that the slug names. Throws without writing if it is invalid. An existing
- * folder may have any name; only a new one must have a valid slug.
+ * Writes the configuration into the folder with the name `config.slug`. Throws without writing if the configuration is
+ * invalid. The slug of a new source must be valid, while an existing folder may have any name.
  */
 export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConfig): void {
   assertSourceConfig(config, sourceExists(workspaceRoot, config.slug) ? config.slug : undefined);
@@ -101,7 +101,8 @@ export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConf
   writeJsonFileSync(file, stored, {
     // The environment of an MCP server and the settings of an OAuth client may contain secrets.
     mode: 0o600,
-    // Keeps a copy if the old file has invalid fields, because loading left them out and saving would lose them.
+    // Loading leaves out invalid fields, so saving would lose them. This check fails for them, so that a copy of the
+    // old file is kept.
     readOld: (path) => LoadedSourceConfigSchema.parse(readJsonFileSync(path)),
   });
 }
@@ -134,7 +135,7 @@ export function assertSourceConfig(config: unknown, folderName?: string): assert
   throw new Error(`Invalid source config: ${errors.map(({ path, message }) => `${path}: ${message}`).join(', ')}`);
 }
 
-/** Converts the path of a local source. It is absolute in memory, and stored in the portable form. */
+/** Converts the path of a local source. The path is absolute in memory, and has the portable form in the file. */
 function withLocalPath(config: FolderSourceConfig, convert: (path: string) => string): FolderSourceConfig {
   return config.type === 'local' ? { ...config, local: { ...config.local, path: convert(config.local.path) } } : config;
 }

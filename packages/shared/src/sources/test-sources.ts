@@ -53,8 +53,8 @@ export async function startApi(answer: (request: SeenRequest, response: ServerRe
 }
 
 /**
- * Reports the port that the server really uses, because the server does not print it. A port that was chosen beforehand
- * could be in use when the server starts.
+ * A module that the server loads first. It sends the test the port on which the server really listens, because the
+ * server does not print it. The test cannot choose a port beforehand, because another program could take it.
  */
 const TELL_PORT = `data:text/javascript,${encodeURIComponent(`
   import { Server } from 'node:net';
@@ -70,7 +70,8 @@ export async function startReferenceServer(transport: 'stdio' | 'sse' | 'http') 
     const mcp: McpSourceConfig = { transport, command: process.execPath, args: [script, 'stdio'] };
     return { mcp, close() {} };
   }
-  // Gets an empty environment, because it listens on every network interface and shows its environment to anybody.
+  // The server's environment is empty, because the server listens on every network interface and shows its environment
+  // to everybody.
   const args = ['--import', TELL_PORT, script, transport === 'sse' ? 'sse' : 'streamableHttp'];
   const child = spawn(process.execPath, args, { env: { PORT: '0' }, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
   const port = await new Promise((resolve, reject) => {

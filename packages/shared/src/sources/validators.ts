@@ -16,7 +16,7 @@ import { getWorkspaceSourcesPath } from '../workspaces/index.ts';
 import { FolderSourceConfigSchema, LoadedSourceConfigSchema } from './schema.ts';
 
 /**
- * Checks a configuration. If `folderName` is given, accepts it as the slug, because people may give a source's folder
+ * Checks a configuration. If the slug equals `folderName`, it is not checked, because people may give a source's folder
  * any name.
  */
 export function validateSourceConfig(config: unknown, folderName?: string): ValidationResult {

@@ -36,7 +36,7 @@ export function statusNeedsIconDownload(workspaceRoot: string, { id, icon }: Sta
   return needsIconDownload(icon, isBuiltIn ? undefined : file);
 }
 
-/** Downloads the image and replaces the status's icon file. Returns the new file, or null if that failed. */
+/** Downloads the image and replaces the status's icon file. Returns the new file, or null if the download failed. */
 export async function downloadStatusIcon(workspaceRoot: string, statusId: string, url: string): Promise<string | null> {
   if (!STATUS_ID.test(statusId)) return null;
   try {

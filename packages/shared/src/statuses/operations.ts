@@ -2,8 +2,8 @@ import type { StatusConfig } from '@zorva-agent/core';
 import { toFreeId } from '../utils/index.ts';
 import { getDefaultStatusConfig, loadStatusConfig, saveStatusConfig } from './storage.ts';
 
-// Each operation reads the statuses, changes them and writes all of them. If an operation throws, the file is
-// unchanged. After a status was deleted, the caller has to update the sessions that used it.
+// Each operation reads the list of statuses, changes it and writes the whole list. If an operation throws, the file is
+// unchanged. After deleting a status, the caller has to update the sessions that used it.
 
 export type CreateStatusInput = Pick<StatusConfig, 'label' | 'color' | 'icon' | 'category'>;
 
@@ -43,7 +43,7 @@ export function deleteStatus(workspaceRoot: string, statusId: string): void {
   });
 }
 
-/** Statuses that are not in the list keep their order number. */
+/** Sets the order of the given statuses. All other statuses keep their order number. */
 export function reorderStatuses(workspaceRoot: string, orderedIds: string[]): void {
   editStatuses(workspaceRoot, (statuses) => {
     for (const [order, id] of orderedIds.entries()) {

@@ -19,7 +19,9 @@ export interface WorkspaceStatusConfig {
   defaultStatusId: string;
 }
 
-/** Statuses that every workspace needs, because new sessions start in "todo" and finished ones end in the others. */
+/**
+ * Every workspace needs these statuses. New sessions start in "todo", and finished ones end in "done" or "cancelled".
+ */
 export const REQUIRED_FIXED_STATUS_IDS = ['todo', 'done', 'cancelled'];
 
 export function getDefaultStatusConfig(): WorkspaceStatusConfig {
@@ -63,8 +65,8 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
 }
 
 /**
- * Throws if the existing file is damaged. Loading has then returned the built-in statuses, and saving them would
- * overwrite the user's own.
+ * Throws if the existing file is damaged. For a damaged file, `loadStatusConfig` returns the built-in statuses, and
+ * saving those would overwrite the user's statuses.
  */
 export function saveStatusConfig(workspaceRoot: string, config: WorkspaceStatusConfig): void {
   refuseDamagedFile(workspaceRoot, STATUS_CONFIG_FILE, readStatusFile);
@@ -80,7 +82,7 @@ export function listStatuses(workspaceRoot: string): StatusConfig[] {
   return loadStatusConfig(workspaceRoot).statuses.toSorted((a, b) => a.order - b.order);
 }
 
-// If you check many sessions, load the configuration once and pass it as `config`.
+// To check many sessions, load the configuration once and pass it as `config`. Otherwise every call reads the file.
 
 export function getStatus(
   workspaceRoot: string,
@@ -103,14 +105,14 @@ export function getStatusCategory(
 }
 
 /**
- * Deleted statuses that were already logged. Sessions keep a deleted status, so it would be logged each time a list is
- * built.
+ * Deleted statuses that were already logged. A session keeps the id of its deleted status, so the same message would
+ * otherwise be logged each time a list is built.
  */
 const reportedMissing = new Set<string>();
 
 /**
- * Returns the status with which a session is shown: its own, or "todo" if it has none or its own no longer exists. The
- * session's file keeps the old status, because somebody may add it to the workspace again.
+ * Returns the status with which a session is shown. This is "todo" if the session has no status, or if its status was
+ * deleted. The session's file keeps the deleted status, because somebody may add the status to the workspace again.
  */
 export function validateSessionStatus(
   workspaceRoot: string,
@@ -129,7 +131,7 @@ export function validateSessionStatus(
 
 const flag = z.boolean().catch(false);
 
-/** Checks only what the rest of the code relies on. The validation reports further errors. */
+/** Checks only the fields that the rest of the code relies on. `validate.ts` reports further errors. */
 const statusSchema = z
   .looseObject({
     id: z.string().catch(''),

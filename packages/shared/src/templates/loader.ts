@@ -25,7 +25,7 @@ export interface TemplateWarning {
   message: string;
 }
 
-/** Returns null if the source has no such template. A template without a header is named after its file. */
+/** Returns null if the source has no such template. If the file has no header with a name, the file's name is used. */
 export function loadTemplate(sourceFolder: string, id: string): LoadedTemplate | null {
   const filePath = join(sourceFolder, 'templates', `${id}.html`);
   if (!isEntryName(id) || !existsSync(filePath)) {
@@ -46,7 +46,7 @@ export function loadTemplate(sourceFolder: string, id: string): LoadedTemplate |
 
 export function parseTemplateHeader(text: string): TemplateMeta | null {
   const header = /^\s*<!--(.*?)-->/s.exec(text)?.[1] ?? '';
-  // Also accepts a value on the next line, unless that line begins with another tag.
+  // A value may also stand on the next line, unless that line begins with another tag.
   const tag = (name: string) =>
     new RegExp(`@${name}\\s+(?:(?=@(?:template|name|description|required|optional)\\b)|(.*))`)
       .exec(header)?.[1]

@@ -1,5 +1,5 @@
-// Supports variables, unescaped variables, sections, inverted sections and comments. Never throws: unknown and
-// incomplete tags are tolerated.
+// Renders HTML templates. Supports variables, unescaped variables, sections, inverted sections and comments. Never
+// throws: an unknown variable gives an empty text, and an incomplete tag is kept as text.
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 
@@ -7,7 +7,7 @@ export function renderMustache(template: string, data: Record<string, unknown>):
   return renderWithStack(template, [data]);
 }
 
-/** `stack` contains the nested contexts, the innermost one last. */
+/** `stack` contains the data of the nested sections, the innermost one last. */
 function renderWithStack(template: string, stack: unknown[]): string {
   let output = '';
   let position = 0;
@@ -59,7 +59,7 @@ function findMatchingEnd(template: string, start: number, name: string): number 
   }
 }
 
-/** Returns the value from the innermost context that has this name. Null counts as a value. */
+/** Returns the value from the innermost section whose data contains this name. Null counts as a value. */
 function resolve(name: string, stack: unknown[]): unknown {
   if (name === '.') return stack.at(-1);
   const parts = name.split('.');

@@ -7,7 +7,7 @@ import { encodeIconToDataUrl } from './icon-encoder.ts';
 const ToolIconSchema = z.object({
   id: z.string(),
   displayName: z.string(),
-  /** The name of a file in the same folder. */
+  /** The name of the icon's file, which is in the same folder as the list. */
   icon: z.string().refine(isEntryName),
   commands: z.array(z.string()),
 });
@@ -27,12 +27,12 @@ export function loadToolIconConfig(toolIconsDir: string): ToolIconConfig | null 
       .parse(readJsonFileSync(join(toolIconsDir, 'tool-icons.json')));
     return { tools: tools.flatMap((tool) => ToolIconSchema.safeParse(tool).data ?? []) };
   } catch {
-    // Without the list, only the icons are missing. The validation reports the error.
+    // Tools are then shown without icons. The validation reports the error in the list.
     return null;
   }
 }
 
-/** Returns the first tool in a command line that has an icon. */
+/** Returns the icon and name of the first program in the command line that has an icon. */
 export function resolveToolIcon(
   commandLine: string,
   toolIconsDir: string,

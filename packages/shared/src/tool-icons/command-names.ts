@@ -1,14 +1,14 @@
-// Finds the programs in a command line, in order to choose an icon. The result need not be exact, because a mistake
-// only shows another icon.
+// Finds the programs in a command line, so that an icon can be chosen for it. The result need not be exact, because a
+// mistake only shows another icon.
 
-/** Programs that run the command after them. */
+/** Programs that run the command after their own name. */
 const PREFIX_COMMANDS = new Set(
   'sudo time nice nohup env timeout strace ltrace ionice taskset watch caffeinate'.split(' '),
 );
 
 const SHELLS = new Set(['bash', 'zsh', 'sh']);
 
-// A quote that is not closed ends at the end of the text.
+// A quotation without a closing quote extends to the end of the text.
 const QUOTED = /'[^']*'?|"(?:\\.|[^"\\])*"?|\\./.source;
 const COMMAND = new RegExp(`(?:${QUOTED}|&(?!&)|[^'"\\\\&|;])+`, 'gs');
 const WORD = new RegExp(`#[^\\n]*|(?:${QUOTED}|[^\\s'"\\\\&|;<>()])+`, 'gs');

@@ -5,7 +5,7 @@ import { createLogger } from '../utils/index.ts';
 
 const log = createLogger('tool-icons');
 
-/** The folder with the icons of command-line tools, and the list that assigns them to commands. */
+/** The folder with the icons of command-line tools, and the list that says which commands have which icon. */
 export function getToolIconsDir(): string {
   return join(CONFIG_DIR, 'tool-icons');
 }
@@ -14,7 +14,7 @@ export function ensureToolIcons(): void {
   try {
     addMissingAssets('tool-icons', getToolIconsDir());
   } catch (error) {
-    // Ignored, because saving the configuration also installs the icons, and must not fail for such a reason.
+    // Only logged. Saving the configuration also installs the icons, and must not fail because of them.
     log.debug('Could not install the built-in icons:', error);
   }
 }

@@ -3,7 +3,7 @@ import { extname } from 'node:path';
 import { getMimeType } from '../attachments/index.ts';
 import { ICON_EXTENSIONS, isEmoji } from '../icons/index.ts';
 
-/** Limits the size, because every tool call stores a copy of its icon. */
+/** Small, because every stored tool call contains a copy of its icon. */
 const MAX_ICON_BYTES = 50 * 1024;
 
 /** Returns an icon file as a data URL. Returns undefined if the file is not an icon or too large. */

@@ -86,7 +86,10 @@ const namedIconsSchema = z.object({
   tools: z.array(z.object({ id: z.string().catch(''), icon: z.string().catch('') }).catch({ id: '', icon: '' })),
 });
 
-/** Also works for a list that has other errors, so that all problems are reported together. */
+/**
+ * Returns an issue for each icon file that does not exist. Also works if the list has other errors, so that all
+ * problems are reported together.
+ */
 function findMissingIcons(text: string): ValidationIssue[] {
   let table: z.infer<typeof namedIconsSchema>;
   try {

@@ -8,7 +8,7 @@ const CONTENT_TYPES: [RegExp, ContentType][] = [
   [/\.ya?ml$/i, 'yaml'],
 ];
 
-/** Returns the type of a configuration file, judged by its name. */
+/** Returns the format of a configuration file, judged by the extension. */
 export function getContentType(path: string): ContentType | null {
   return CONTENT_TYPES.find(([pattern]) => pattern.test(path))?.[1] ?? null;
 }

@@ -1,4 +1,4 @@
-// The pages import this module too. They have no environment variables, so their log stays off.
+// The pages import this module too. A page has no environment variables, so its debug log stays off.
 interface Host {
   process?: { env: Record<string, string | undefined>; stderr: { write(text: string): unknown } };
 }

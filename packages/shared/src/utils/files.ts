@@ -9,22 +9,25 @@ import { followLinks } from './links.ts';
 
 const log = createLogger('utils');
 
-// Writes all files of the application, so that a reader always finds either the old or the new content, never a part of
-// it.
+// Writes the application's files in such a way that a reader always finds either the whole old content or the whole new
+// content.
 
 export interface WriteOptions {
   /** The mode of a new file. An existing file keeps its mode. */
   mode?: number;
-  /** Waits until the disk has stored the new content before the old file is replaced. For keys and settings. */
+  /** Waits until the disk has stored the new content before the old file is replaced. Used for keys and settings. */
   flush?: boolean;
-  /** A fixed name for the temporary file. By default each write has its own. */
+  /** A fixed name for the temporary file. Without it, each write uses a new name. */
   temporaryName?: string;
   /**
-   * Reads the old file to check it. If this throws, the old file is kept beside the new one, because the new content
+   * Reads the old file to check it. If this function throws, a copy of the old file is kept, because the new content
    * may lack something.
    */
   readOld?: (file: string) => unknown;
-  /** Receives the finished temporary file right before it replaces the old one. If this throws, the old file stays. */
+  /**
+   * Receives the path of the finished temporary file right before this file replaces the old one. If the function
+   * throws, the old file stays.
+   */
   beforeReplacing?: (temporary: string) => void;
 }
 
@@ -41,7 +44,7 @@ export function atomicWriteFileSync(
   try {
     fs.rmSync(temporary, { force: true });
     fs.writeFileSync(temporary, content, { flag: 'wx', mode, flush: options.flush });
-    // Sets the mode again, because the process's umask may have restricted it.
+    // Sets the mode again, because the process's umask may have removed some permissions from the new file.
     if (mode !== undefined) fs.chmodSync(temporary, mode);
     const keptFile = options.readOld ? keepDamagedFile(target, options.readOld, linkOrMove) : null;
     options.beforeReplacing?.(temporary);
@@ -123,7 +126,7 @@ export function keepDamagedFile(
   }
 }
 
-/** Younger files may belong to another process that is still writing. */
+/** A younger temporary file may belong to another process that is still writing. */
 const LEFTOVER_AGE_MS = 60_000;
 const clearedFiles = new Set<string>();
 
@@ -141,13 +144,13 @@ function removeLeftovers(file: string): void {
       if (isLeftover && Date.now() - fs.statSync(path).mtimeMs > LEFTOVER_AGE_MS) fs.rmSync(path);
     }
   } catch {
-    // The files only waste space, and the next start tries again.
+    // The remaining files only waste space, and the next start tries to remove them again.
   }
 }
 
 /**
- * Adds a second name for the file, so that it also stays in place until the new one replaces it. Moves it if the disk
- * supports no such links.
+ * Keeps the old file under a second name. Uses a hard link, so that the file also stays in its place until the new one
+ * replaces it. If the disk supports no hard links, the file is moved.
  */
 function linkOrMove(from: string, to: string): void {
   try {
@@ -157,7 +160,7 @@ function linkOrMove(from: string, to: string): void {
   }
 }
 
-/** Returns the file that a link points to, because writing must not replace the link itself. */
+/** Returns the file that a symbolic link points to, because writing must not replace the link itself. */
 function findTarget(file: string): string {
   const target = followLinks(file);
   if (target === null) throw new Error(`Too many links: ${file}`);
@@ -175,7 +178,10 @@ function planWrite(file: string, options: WriteOptions): { target: string; tempo
   };
 }
 
-/** On Windows a rename fails briefly while a virus scanner or an indexer reads the file. */
+/**
+ * On Windows, renaming fails for a moment while a virus scanner or an indexer reads the file. So it is tried again
+ * after these delays.
+ */
 const RENAME_DELAYS_MS = [20, 100, 400];
 
 function isHeldFor(error: unknown): boolean {

@@ -6,8 +6,8 @@ import { createLogger } from './debug.ts';
 const log = createLogger('utils');
 
 /**
- * Creates a folder if it is missing, but no parent folders. If a parent is missing, its drive may not be connected, and
- * a new folder would appear in place of the drive.
+ * Creates a folder if it is missing, but not its parent folders. If a parent folder is missing, its drive may not be
+ * connected, and the new folder would take the drive's place.
  */
 export function ensureFolder(path: string): string {
   try {
@@ -53,7 +53,7 @@ export function isFolderEntry(folder: string, entry: Dirent): boolean {
   return entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name)));
 }
 
-/** False also for a broken link. */
+/** Also false for a broken link. */
 export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory();
@@ -62,7 +62,10 @@ export function isFolder(path: string): boolean {
   }
 }
 
-/** False also for a folder that cannot be read. An empty folder may be the mount point of a missing drive. */
+/**
+ * Whether the folder contains anything. Also false if the folder cannot be read. Use this before adding files to a
+ * workspace, because an empty folder may be the mount point of a drive that is not connected.
+ */
 export function hasEntries(folder: string): boolean {
   try {
     return readdirSync(folder).length > 0;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { hasCode } from '@zorva-agent/core/utils';
 
-/** Far longer than any operation holds a lock. An older lock was left behind by a crash. */
+/** No operation holds a lock nearly this long, so an older lock was left behind by a crash. */
 const ABANDONED_AFTER_MS = 5000;
 const RETRY_AFTER_MS = 10;
 
@@ -11,14 +11,14 @@ export async function whileLocked<Result>(lockFile: string, operation: () => Pro
   const owner = randomUUID();
   while (!takeLock(lockFile, owner)) {
     const takenAt = statSync(lockFile, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-    // The difference may be negative, because the clock may have been set back.
+    // The clock may have been set back since the lock was taken, so the difference may be negative.
     if (Math.abs(Date.now() - takenAt) > ABANDONED_AFTER_MS) rmSync(lockFile, { force: true });
     else await new Promise((resolve) => setTimeout(resolve, RETRY_AFTER_MS));
   }
   try {
     return await operation();
   } finally {
-    // The lock may belong to another process by now, for example after the machine was asleep.
+    // Another process may have taken the lock in the meantime, for example while the computer was asleep.
     if (readOwner(lockFile) === owner) rmSync(lockFile, { force: true });
   }
 }

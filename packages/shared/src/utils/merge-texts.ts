@@ -6,9 +6,9 @@ interface Change {
 }
 
 /**
- * Merges the edit of a person into a file that has changed in the meantime. The person edited `read` into `typed`, and
- * the file now contains `stored`. If both changed the same lines, the result contains both versions, the stored one
- * first.
+ * Merges a person's edit into a file that has changed in the meantime. `read` is the content that the person began
+ * with, `typed` is the content after the edit, and `stored` is the file's current content. If both changed the same
+ * lines, the result contains both versions, the stored one first.
  */
 export function mergeTexts(read: string, typed: string, stored: string): string {
   if (stored === read || stored === typed) return typed;

@@ -33,7 +33,7 @@ test('a path is resolved through all its links, even if the file does not exist 
     at('real/new.md'),
     folder,
   ]);
-  // A shell and a file tool would open different files, or the path is relative.
+  // For these paths, a shell and a file tool would open different files. One of them is relative.
   const unclear = ['~/linked/../a', 'a', '~bob/a', '~/a\\b', '~/circle'];
   expect(unclear.map((path) => processor.findFile(path))).toEqual(unclear.map(() => null));
 });

@@ -14,8 +14,8 @@ const CONFIG_FILE_PATTERNS = [
 ];
 
 /**
- * Decides which file a path means. The permission checks, the file tools of the runtimes and the pages all use it, so
- * that they agree.
+ * Decides which file a path means. The permission checks, the file tools of the runtimes and the pages all use this
+ * class, so that they agree.
  */
 export class PathProcessor {
   readonly #homeDir: string | undefined;
@@ -25,12 +25,13 @@ export class PathProcessor {
   }
 
   /**
-   * Returns the file that a tool opens for this path, through any link. The file need not exist. Returns null if the
-   * result is uncertain: for a relative path, and if a tool and a shell would open different files.
+   * Returns the file that a tool opens for this path. Follows symbolic links. The file need not exist. Returns null for
+   * a relative path, and if a file tool and a shell would open different files.
    */
   findFile(path: string): string | null {
     const written = this.expandTilde(path);
-    // On systems where a backslash is an ordinary character, the patterns would still treat it as a separator.
+    // On Linux and macOS, a backslash is an ordinary character of a name. The patterns of permission rules would treat
+    // it as a separator, so such a path is refused.
     if (!isAbsolute(written) || (sep === '/' && written.includes('\\'))) return null;
     if (sep === '\\' && isReadTwoWaysByWindows(written)) return null;
     const file = followLinks(written);
@@ -44,7 +45,8 @@ export class PathProcessor {
   }
 
   /**
-   * Expands only the user's own "~". Does not expand "~bob", because only a shell knows that folder, and no variables.
+   * Expands "~" at the start, which means the user's own home folder. Does not expand "~bob", because only a shell can
+   * find that folder, and does not expand variables.
    */
   expandTilde(path: string): string {
     return expandTilde(path, this.getHomeDir());
@@ -66,7 +68,7 @@ export class PathProcessor {
     return pathStartsWith(resolve(file), resolve(folder));
   }
 
-  /** Whether this is a configuration file of the application, or a common one of a project. */
+  /** Whether the path matches one of `CONFIG_FILE_PATTERNS`. */
   isConfigFile(path: string): boolean {
     return matchesPath(CONFIG_FILE_PATTERNS, resolve(expandPath(path)));
   }
@@ -104,12 +106,13 @@ export class PathProcessor {
   }
 }
 
-/** Uses the home folder of the user who runs the application. */
+/** The processor for the home folder of the user who runs the application. */
 export const paths = new PathProcessor();
 
 /**
- * Whether Windows could read this path in two ways. Windows drops dots and spaces at the end of a name, treats text
- * after a colon as a part of the file, and does not interpret a path that begins with `\\?\`. `nul.txt` is a device.
+ * Whether Windows may open another file than the path says. Windows drops dots and spaces at the end of a name, treats
+ * text after a colon as a part of the file, and does not interpret a path that begins with `\\?\`. A name such as
+ * `nul.txt` means a device.
  */
 export function isReadTwoWaysByWindows(path: string): boolean {
   return /^[\\/]{2}[?.][\\/]|(?<!^[a-z]):|[^\\/. ][. ]+(?=[\\/]|$)|[\\/](?:aux|con|nul|prn|com\d|lpt\d)(?:\.[^\\/]*)?$/i.test(

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { isAbsolute, normalize, resolve, sep } from 'node:path';
 import { escapeRegex } from './escape-regex.ts';
 
-// Paths inside the home folder are stored with a leading "~", so that they stay valid if that folder moves.
+// Paths inside the home folder are stored with "~" at the start, so that they stay valid if the home folder moves.
 
 /** Returns the absolute form of a stored path. Returns an empty or missing path unchanged. */
 export function expandPath(path: string, baseFolder?: string): string;
@@ -36,7 +36,7 @@ export function toPortablePath(path: string | undefined): string | undefined {
 
 /**
  * Matches the positions in a text where a path may begin. A path may follow a compiler option (`-I/home/ann/include`)
- * or an escaped line break in JSON, but must not be the middle of a longer path.
+ * or an escaped line break in JSON. It must not be the middle of a longer path.
  */
 const BEFORE_A_PATH = String.raw`(?<=^|[^\w.-]|(?:^|[^\w.-])-[A-Za-z]|\\[nrt])`;
 
@@ -44,7 +44,7 @@ const BEFORE_A_PATH = String.raw`(?<=^|[^\w.-]|(?:^|[^\w.-])-[A-Za-z]|\\[nrt])`;
 export function shortenHomePaths(text: string): string {
   const home = homedir();
   const names = [...new Set([home, normalizePath(home)])].map(escapeRegex).join('|');
-  // A dot may follow the path, because it may end the sentence.
+  // A dot at the end of a sentence may follow the path.
   return text.replace(new RegExp(String.raw`${BEFORE_A_PATH}(${names})(?![\w-]|\.[\w-])`, 'g'), '~');
 }
 
@@ -54,8 +54,8 @@ export function normalizePath(path: string): string {
 }
 
 /**
- * Whether the name can only mean an entry directly inside a folder. Check this before you build a path from a name that
- * comes from outside.
+ * Whether the name can only mean an entry directly inside a folder, so that it cannot lead to another folder. Check
+ * this before you build a path from a name that comes from outside.
  */
 export function isEntryName(name: unknown): name is string {
   return typeof name === 'string' && name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name);

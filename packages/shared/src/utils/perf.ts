@@ -1,10 +1,10 @@
 import { debug, isDebugEnabled } from './debug.ts';
 
-// Measures named operations, to show where the time of a slow start or a slow session goes.
+// Measures how long named operations take, to find out why a start or a session is slow.
 
 export interface PerfMetric {
   name: string;
-  /** In milliseconds of the monotonic clock, like the other times. */
+  /** In milliseconds of the monotonic clock. The same holds for the other times in this file. */
   startTime: number;
   endTime: number;
   duration: number;
@@ -44,7 +44,7 @@ export interface PerfConfig {
 }
 
 const MAX_RECENT_METRICS = 1000;
-/** The number of latest durations from which the percentiles are calculated. */
+/** The percentiles are calculated from this many latest durations. */
 const PERCENTILE_WINDOW = 100;
 
 let config: PerfConfig = { enabled: false, minDurationMs: 0 };

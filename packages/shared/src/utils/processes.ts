@@ -16,12 +16,12 @@ export function findProcessesWith(variable: string): RunningProcess[] {
 }
 
 /**
- * Replacing a program takes a tenth of a second on a busy system. It never completes if the program is on a
- * disconnected network drive.
+ * The time limit for `isStartingProgram`. Replacing a program takes a tenth of a second on a busy system, but never
+ * ends if the program is on a disconnected network drive.
  */
 const PROGRAM_START_LIMIT_MS = 1000;
 
-/** False also for a process that has ended but that its parent has not collected yet. */
+/** Also false for a process that has ended, but whose parent has not read its exit status yet. */
 export function isProcessRunning(pid: number): boolean {
   try {
     process.kill(pid, 0);
@@ -32,12 +32,12 @@ export function isProcessRunning(pid: number): boolean {
 }
 
 /**
- * Kills all processes that have this entry in their environment. Other marks are not reliable, because a command of the
- * model may have left its parent and its process group. `spared` processes and their children are not killed.
+ * Kills all processes that have this entry in their environment. Searching by parent or process group would not find
+ * all of them, because a command of the model may have left both. `spared` processes and their children are not killed.
  */
 export function endProcessesWith(variable: string, spared: ReadonlySet<number> = new Set()): void {
-  // Repeated, because a process may be starting another one right now. The limit is for processes that cannot be
-  // killed.
+  // Searches several times, because a process may start another one during a search. The number of rounds is limited,
+  // because some processes cannot be killed.
   for (let round = 0; round < 20; round++) {
     const processes = withoutFamilies(findProcessesWith(variable), spared);
     if (processes.length === 0) return;
@@ -67,7 +67,7 @@ function listProcessesWith(variable: string): RunningProcess[] {
       .filter((pid) => readTexts(pid, 'environ').includes(variable))
       .map((pid) => ({ pid, parent: readParent(pid), commandLine: readTexts(pid, 'cmdline').join(' ') }));
   }
-  if (process.platform === 'win32') return []; // Windows does not show a process the environment of another one.
+  if (process.platform === 'win32') return []; // Windows does not show the environment of other processes.
   const list = execFileSync('ps', ['-axEww', '-o', 'pid=,ppid=,command='], { encoding: 'utf8', maxBuffer: Infinity });
   return list
     .split('\n')
@@ -92,8 +92,9 @@ function readTexts(pid: number, file: 'environ' | 'cmdline'): string[] {
 }
 
 /**
- * Whether the process is just replacing its program. Until the new program runs, the command line and the environment
- * of the process look empty. On a busy system this lasts a tenth of a second. Throws if the process has ended.
+ * Whether the process is just replacing its program with another. Until the new program runs, the command line and the
+ * environment of the process look empty. On a busy system this takes a tenth of a second. Throws if the process has
+ * ended.
  */
 function isStartingProgram(pid: number, file: 'environ' | 'cmdline'): boolean {
   readlinkSync(`/proc/${pid}/exe`);
@@ -106,7 +107,8 @@ function isStartingProgram(pid: number, file: 'environ' | 'cmdline'): boolean {
 
 /** Throws if the process has ended. */
 function readFields(pid: number): (number: number) => string | undefined {
-  // The first two fields are the process id and the name in parentheses. The name may contain spaces.
+  // The first two fields are the process id and, in parentheses, the program's name, which may contain spaces. So this
+  // splits the text after the name.
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)?.split(' ') ?? [];
   return (number) => fields[number - 3];
 }

@@ -5,15 +5,18 @@ const SECRETS =
   /\bsk-[\w.*-]+|\b(?:gh[opsur]|github_pat)_\w{16,}|(?<=\bBearer )[\w.~+/=-]{16,}|(?<=:\/\/)[^\s/@]+(?=@)/gi;
 
 /**
- * Also matches a token's beginning without the rest. Otherwise the search would run through a long word again for each
- * "eyJ" in it.
+ * Matches a signed token. Also matches the beginning of one, so that the search goes on after it. Otherwise a long word
+ * with many "eyJ" in it would be searched again from each of them.
  */
 const SIGNED_TOKEN = /\beyJ[\w-]+(\.[\w.-]+)?/gi;
 
-/** Longer than any secret that is searched for. */
+/** No secret that `withoutSecrets` finds is longer than this. */
 const MAX_SECRET_LENGTH = 10_000;
 
-/** Removes secrets from the output of a program or a provider, because some of them quote the key that they refuse. */
+/**
+ * Removes secrets from the output of a program or a provider, because some programs and providers quote the key that
+ * they refuse.
+ */
 export function withoutSecrets(text: string): string {
   return text
     .replace(SECRETS, '[REDACTED]')
@@ -21,20 +24,23 @@ export function withoutSecrets(text: string): string {
 }
 
 /**
- * Returns the beginning of a text without its secrets. Does not search the rest, so that a very long text takes no
- * longer.
+ * Returns the beginning of a text without its secrets. Searches only this part, so that the time does not depend on the
+ * length of the text.
  */
 export function beginningWithoutSecrets(text: string, maxLength: number, redact = withoutSecrets): string {
   const searchedLength = maxLength + MAX_SECRET_LENGTH;
   if (text.length <= searchedLength) return cutText(redact(text), maxLength);
-  // The first cut may split a secret, which is then not found. The second cut removes the rest of it.
+  // The first cut may split a secret, which is then not found. The second cut removes the rest of that secret.
   return cutText(redact(text.slice(0, searchedLength)).slice(0, -MAX_SECRET_LENGTH), maxLength);
 }
 
-/** Shorter secrets are ignored. They would match in many places, and the gaps would reveal them. */
+/** Shorter secrets are not removed from texts. They would match in many places, and the gaps would reveal them. */
 const MIN_SECRET_LENGTH = 4;
 
-/** Returns a function that removes these secrets from a text, even if they are escaped for an address or for JSON. */
+/**
+ * Returns a function that removes these secrets from a text. Also finds secrets that are escaped for a web address or
+ * for JSON.
+ */
 export function createRedactor(secrets: string[]): (text: string) => string {
   const patterns = secrets
     .map((secret) => secret.trim())
@@ -53,7 +59,8 @@ function anySpellingOf(character: string): string {
       .padStart(digits, '0')
       .replace(/[a-f]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
   const spellings = [
-    // `%25` is an escaped "%". It occurs repeatedly if the query of an address contains another address.
+    // `%25` is an escaped "%". If a web address contains another address in its query, characters are escaped several
+    // times.
     [...Buffer.from(character)].map((byte) => `%(?:25)*${hex(byte, 2)}`).join(''),
     character.replace(/[^]/g, (unit) => `\\\\u${hex(unit.charCodeAt(0), 4)}`),
     escapeRegex(JSON.stringify(character).slice(1, -1)),

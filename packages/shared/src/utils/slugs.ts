@@ -1,6 +1,6 @@
 /**
- * Converts a name to lower-case letters, digits and single hyphens. Returns an empty string if the name has no such
- * letters or digits.
+ * Converts a name to lower-case Latin letters, digits and single hyphens. Returns an empty string if the name has no
+ * Latin letters and no digits.
  */
 export function toSlug(name: string, maxLength = Infinity): string {
   return name

@@ -4,19 +4,19 @@ import { dirname, join } from 'node:path';
 import { hasCode } from '@zorva-agent/core/utils';
 import { endProcessesWith } from './processes.ts';
 
-// For tests. Their folders may change at any time, because programs in them create and delete locks and temporary
-// files.
+// For tests. The contents of a test's folder may change at any time, because programs that the test has started create
+// and delete locks and temporary files there.
 
 /**
- * Removes a folder, and kills the processes that use it as their home folder. A runtime or a browser keeps writing for
- * a moment after it was told to end. `rmSync` would fail then, because it lists a folder only once.
+ * Removes a folder, and kills the processes that use it as their home folder. Tries several times, because a runtime or
+ * a browser may write another file while the folder is being removed.
  */
 export async function removeTestFolder(folder: string): Promise<void> {
   endProcessesWith(`HOME=${folder}`);
   await rm(folder, { recursive: true, force: true, maxRetries: 20 });
 }
 
-/** Creates the parent folders too. Writes a record as JSON. */
+/** Writes a file, and creates its parent folders. A record is written as JSON. */
 export function writeFile(path: string, content: string | Uint8Array | object = ''): string {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, typeof content === 'string' || content instanceof Uint8Array ? content : JSON.stringify(content));

@@ -26,6 +26,6 @@ test('a rule may contain the slug instead of the name', () => {
     `^mcp__${toServerName('仕事')}__(list|get)|mcp__a__b`,
   );
   expect(withServerNames('mcp__(?:a|b)__x')).toBe('mcp__(?:a|b)__x');
-  // This is one of the application's own tools.
+  // "session" is one of the application's own servers, so its name does not change.
   expect(withServerNames('mcp__session__call_llm')).toBe('mcp__session__call_llm');
 });

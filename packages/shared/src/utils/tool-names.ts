@@ -2,7 +2,8 @@ import { shortHash } from './short-hash.ts';
 import { toSlug } from './slugs.ts';
 
 // Builds the names of tools and their servers. Agent runtimes and providers accept only ASCII letters, digits, "-" and
-// "_" in a tool's name, and two underscores end the server's name. The folder of a source may have any name.
+// "_" in a tool's name, and two underscores end the server's name. The folder of a source may have any name, so its
+// name may have to be converted.
 
 const FITTING_NAME = /^_?[a-z\d-]+(?:_[a-z\d-]+)*$/i;
 /** The application's own servers. A source with the same name would replace one of them. */
@@ -11,7 +12,7 @@ const OWN_SERVERS = new Set(['api-bridge', 'preferences', 'session', 'zorva-agen
 const RUNTIME_SERVERS = new Set(['claude-in-chrome', 'computer-use', 'ide']);
 
 /**
- * Returns the name of a source's tool server. This is the slug, unless the slug is invalid or reserved; then it is a
+ * Returns the name of a source's tool server. This is the slug. If the slug is invalid or reserved, the result is a
  * unique name derived from the slug.
  */
 export function toServerName(slug: string): string {
@@ -20,8 +21,8 @@ export function toServerName(slug: string): string {
 }
 
 /**
- * Returns the skill's name for the Claude runtime. The runtime would replace every character of a Japanese name with
- * "-".
+ * Returns the skill's name for the Claude runtime. Converts a name with characters such as Japanese ones, because the
+ * runtime would replace each of them with "-".
  */
 export function toSkillName(slug: string): string {
   return /^[\w-]+$/.test(slug) ? slug : `${toSlug(slug, 20) || 'skill'}-${shortHash(slug)}`;
@@ -44,8 +45,8 @@ export function findToolSource(toolName: string, slugs: Iterable<string>): strin
 }
 
 /**
- * Replaces the slugs in a rule with the names of the servers, because people write the slug. The rule is a tool's full
- * name or a pattern for it.
+ * People write slugs in their rules. Replaces each slug with the name of its server. The rule is a tool's full name or
+ * a pattern for it.
  */
 export function withServerNames(pattern: string): string {
   return pattern.replace(/mcp__([^\\^$.*+?()[\]{}|]+?)__/g, (name, slug: string) =>

@@ -6,30 +6,27 @@ import { isFolder, isFolderEntry } from './folders.ts';
 
 const log = createLogger('utils');
 
-/** How often a missing root folder is looked for. */
+/** How often this looks for a root folder that is missing. */
 const RETURN_CHECK_MS = 1000;
-/** Opening this many watches takes a few milliseconds. */
+/** Watches with the coverage "soon" are opened in groups of this size. A group takes a few milliseconds. */
 const FOLDERS_AT_ONCE = 50;
 
 /**
- * Whether a folder is watched. "soon" is for folders that may exist in thousands: their watches are opened in the
- * background.
+ * Whether a folder is watched. "soon" is for folders that may exist in thousands: their watches are opened later, in
+ * the background.
  */
 export type Coverage = boolean | 'soon';
 
 /**
  * Watches a folder, and the folders below it that `covers` accepts. Calls `onChange` with the path of each changed
- * entry, relative to the folder and with "/". May report one save several times. Returns a function that stops
- * watching.
- *
+ * entry, relative to the root folder and with "/". May report the same change several times. Returns a function that
+ * stops watching.
  * Uses one watch for each folder and none for files. For ten thousand sessions this takes a third of a second and a few
- * megabytes; watching their files would take seconds and hundreds of megabytes. It also notices a file that is replaced
- * again and again, which the platform's recursive watch does not.
- *
- * A watch with the coverage "soon" begins later. It then reports every change since the process started, because the
- * old content may already have been read.
- *
- * The root folder may disappear and return, for example with its drive. Everything in it is then reported.
+ * megabytes; watching their files would take seconds and hundreds of megabytes. Also notices a file that is replaced
+ * again and again, which the recursive watch of the platform does not.
+ * A watch with the coverage "soon" is opened later. It then reports every change since the process started, because the
+ * caller may have read the old content before that.
+ * The root folder may disappear and return, for example with its drive. When it returns, everything in it is reported.
  */
 export function watchFolders(
   root: string,
@@ -41,8 +38,9 @@ export function watchFolders(
   let isStopped = false;
 
   /**
-   * Opens a watch for the folder, and reports those existing entries that `isNews` accepts. Without `isNews`, reports
-   * none and leaves the folders with the coverage "soon" for later.
+   * Opens a watch for the folder and the covered folders in it. Also reports each existing entry for which `isNews`
+   * returns true. At the first start there is no `isNews`: nothing is reported, and folders with the coverage "soon"
+   * have to wait for `openWaiting`.
    */
   const open = (folder: string, isNews?: (path: string) => boolean): void => {
     try {
@@ -90,7 +88,7 @@ export function watchFolders(
 
   const follow = (folder: string): void => {
     close(folder);
-    // Reports all entries, because some may have been created before the watch began.
+    // Some entries may have been created before the new watch began, so all entries are reported.
     if (isFolder(join(root, folder))) open(folder, () => true);
   };
 
@@ -109,14 +107,17 @@ export function watchFolders(
 }
 
 /**
- * Compares the creation time and not the inode number, because a new folder may reuse the number, and some network
- * drives change it.
+ * Whether both are the same folder. Compares the creation time and not the inode number, because a new folder may get
+ * the number of a deleted one, and some network drives change it.
  */
 function isSameFolder(a: Stats, b: Stats): boolean {
   return a.dev === b.dev && a.birthtimeMs === b.birthtimeMs;
 }
 
-/** Uses the time of the last status change, because a copied file may keep the modification time of its original. */
+/**
+ * Uses the time of the last status change. The modification time is not reliable, because a copied file may keep that
+ * of its original.
+ */
 function hasChangedSinceStart(path: string): boolean {
   const stats = statSync(path, { throwIfNoEntry: false });
   return stats !== undefined && stats.ctimeMs >= performance.timeOrigin;

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { reasonOf } from '@zorva-agent/core/utils';
 
 /**
- * Throws if the existing file is damaged. Call this before writing a file whose readers fall back to built-in content,
- * because that content would otherwise overwrite the user's.
+ * Throws if the existing file is damaged. Call this before writing a file for which loading returns built-in content if
+ * the file is damaged. Saving that content would overwrite the user's.
  */
 export function refuseDamagedFile(folder: string, name: string, read: (file: string) => unknown): void {
   const file = join(folder, name);

@@ -7,7 +7,9 @@ export interface ValidationResult {
 }
 
 export interface ValidationIssue {
-  /** Relative to the workspace's folder or the configuration folder, such as "sources/github/config.json". */
+  /**
+   * The path relative to the workspace's folder or to the configuration folder, such as "sources/github/config.json".
+   */
   file: string;
   /** The position in the file. Empty if the issue concerns the whole file. */
   path: string;

@@ -4,8 +4,8 @@ import type * as z from 'zod';
 import { listFolders, safeJsonParse } from '../utils/index.ts';
 import { issuesOf, joinResults, toResult, type ValidationIssue, type ValidationResult } from './results.ts';
 
-// The shared steps of all validators for configuration files. Invalid content is reported in the result and never
-// throws.
+// The shared steps of all validators for configuration files. An error in the content is returned in the result, not
+// thrown.
 
 /**
  * Checks a text before it is written as a configuration file. `findIssues` runs only if the schema accepts the content.

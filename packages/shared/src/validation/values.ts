@@ -8,7 +8,7 @@ export const thinkingLevel = z.enum(THINKING_LEVEL_ORDER, {
   error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
 });
 
-// Three ways to read values of hand-written files. None of them returns null.
+// Three ways to read values of hand-written files. All of them treat null as a missing value.
 
 /** For a field whose errors are reported. Null counts as missing. */
 export const ifGiven = <Value>(schema: z.ZodType<Value>) =>
@@ -17,7 +17,7 @@ export const ifGiven = <Value>(schema: z.ZodType<Value>) =>
 /** For an unimportant field. An invalid value counts as missing, so that the rest of the record stays usable. */
 export const optional = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
 
-/** For a list. Leaves out invalid entries; `withLeftOut` adds them again before the file is written. */
+/** For a list. Leaves out invalid entries. `withLeftOut` adds these again before the file is written. */
 export const listOf = <Entry>(schema: z.ZodType<Entry>) =>
   z.array(z.unknown()).transform((written) => {
     const others: unknown[] = [];
@@ -33,8 +33,8 @@ export const listOf = <Entry>(schema: z.ZodType<Entry>) =>
 const leftOut = new WeakMap<object, unknown[]>();
 
 /**
- * Returns a copy for writing to the file. Adds the entries that `listOf` has left out to the end of their lists. This
- * works only for lists that were changed in place, not for replaced ones.
+ * Returns a copy for writing to the file. The copy also contains the invalid entries that `listOf` has left out, at the
+ * end of their lists. This works only if the code has changed the loaded list itself, not if it has replaced the list.
  */
 export function withLeftOut(value: unknown): unknown {
   if (Array.isArray(value)) return [...value.map(withLeftOut), ...(leftOut.get(value) ?? [])];

@@ -6,7 +6,10 @@ export function getAppVersion(): string {
   return APP_VERSION;
 }
 
-/** Returns a positive number if `a` is newer. Compares only the first three numbers. */
+/**
+ * Returns a positive number if `a` is newer, and a negative one if `b` is newer. Compares only the first three numbers
+ * of each version.
+ */
 export function compareVersions(a: string, b: string): number {
   const [left, right] = [a, b].map((version) => version.split('.').map(Number));
   for (const place of [0, 1, 2]) {

@@ -35,7 +35,9 @@ export function findExpressionFault(expression: string): string | null {
   }
 }
 
-/** Prepares the views. Leaves out a view whose expression is invalid, so it matches no session. */
+/**
+ * Compiles the expressions of the views. Leaves out a view with an invalid expression, so that it matches no session.
+ */
 export function compileAllViews(
   views: readonly ViewConfig[],
   onBroken?: (view: ViewConfig, error: unknown) => void,
@@ -59,8 +61,8 @@ function matches(view: CompiledView, context: ViewEvaluationContext): boolean {
   try {
     return Boolean(view.evaluate(context));
   } catch {
-    // An operator got a value of the wrong type, so this view does not match this session. Other views are not
-    // affected.
+    // The expression has used a value of the wrong type, such as a text in a calculation. So this view does not match
+    // the session. Other views are not affected.
     return false;
   }
 }

@@ -23,8 +23,8 @@ const onValues =
 const onNumbers = (apply: (a: number, b: number) => unknown) => onValues((a, b) => apply(asNumber(a), asNumber(b)));
 
 /**
- * `not` binds less tightly than a comparison, and more tightly than `and`. `!` and the sign apply only to the next
- * value.
+ * `not` binds less tightly than a comparison, and more tightly than `and`. `!` and a sign such as "-" apply only to the
+ * value right after them.
  */
 const NOT_STRENGTH = 3;
 const SIGN_STRENGTH = 7;
@@ -53,7 +53,7 @@ export function compileExpression(text: string, { sample, functions }: Vocabular
   const take = (token: string) => tokens[0] === token && tokens.shift() !== undefined;
   const unexpected = (token: string | undefined) => new Error(`Unexpected ${token ?? 'end'}`);
 
-  /** Parses up to the next operator that does not bind more tightly than `floor`. */
+  /** Parses up to the next operator whose strength is at most `floor`. */
   function expression(floor = 0): Expression {
     let left = operand();
     for (;;) {

@@ -12,7 +12,7 @@ const log = createLogger('views');
 /** Relative to the workspace's folder. */
 export const VIEWS_FILE = 'views.json';
 
-/** Unknown fields stay in the file, and so do entries that are not views. */
+/** Unknown fields of a view and invalid entries of the list stay in the file. */
 export const viewSchema: z.ZodType<ViewConfig> = z.looseObject({
   id: z.string(),
   name: z.string(),
@@ -57,14 +57,14 @@ export function getDefaultViews(): ViewConfig[] {
   ];
 }
 
-/** Reads a workspace's views. Returns the built-in ones if the file is damaged, and does not change the file. */
+/** Returns a workspace's views. If the file is damaged, returns the built-in views and does not change the file. */
 export function listViews(workspaceRoot: string): ViewConfig[] {
   return loadViewsConfig(workspaceRoot).views;
 }
 
 /**
- * Throws if the existing file is damaged. Loading has then returned the built-in views, and saving them would overwrite
- * the user's own.
+ * Throws if the existing file is damaged. For a damaged file, `listViews` returns the built-in views, and saving those
+ * would overwrite the user's views.
  */
 export function saveViews(workspaceRoot: string, views: ViewConfig[]): void {
   refuseDamagedFile(workspaceRoot, VIEWS_FILE, readViewsFile);
@@ -86,7 +86,8 @@ function loadViewsConfig(workspaceRoot: string): ViewsFile {
 
 function saveViewsConfig(workspaceRoot: string, content: ViewsFile): ViewsFile {
   try {
-    // Checks the folder first, because writing would create it in place of a missing drive.
+    // Writing would create the missing folder of a workspace whose drive is not connected, so this checks the folder
+    // first.
     if (!isFolder(workspaceRoot)) throw new Error(`There is no folder ${workspaceRoot}`);
     writeJsonFileSync(join(workspaceRoot, VIEWS_FILE), withLeftOut(content));
     return content;
@@ -104,7 +105,7 @@ function seedDefaults(workspaceRoot: string): ViewsFile {
 
 const labelsWithViews = z.looseObject({ smartLabels: listOf(viewSchema) });
 
-/** Moves the "smart labels" of earlier versions, which stored views in the labels file. */
+/** Moves the "smart labels" into the views file. Earlier versions stored views under this name in the labels file. */
 function migrateFromSmartLabels(workspaceRoot: string): ViewsFile | null {
   const labelFile = join(workspaceRoot, LABEL_CONFIG_FILE);
   let old: z.infer<typeof labelsWithViews>;

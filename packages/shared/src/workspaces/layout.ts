@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { DEFAULT_WORKSPACES_DIR, ensureInstanceDir } from '../directories/index.ts';
 import { firstFreeName, toSlug, tryListFolders } from '../utils/index.ts';
 
-// A workspace is a folder anywhere on the disk. These functions return the places of its files, and the places for new
+// A workspace is a folder anywhere on the disk. These functions return the paths of its files, and the paths for new
 // workspaces.
 
 export function getWorkspaceConfigPath(rootPath: string): string {

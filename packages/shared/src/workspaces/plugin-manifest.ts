@@ -4,17 +4,17 @@ import * as z from 'zod';
 import { extractWorkspaceSlugFromPath } from '../mentions/index.ts';
 import { writeJsonFileSync } from '../utils/index.ts';
 
-// The Claude runtime loads the workspace as a plugin, and calls its skills `<plugin name>:<skill>`.
+// The Claude runtime loads the workspace as a plugin, and names its skills `<plugin name>:<skill>`.
 
 const manifestPath = (rootPath: string) => join(rootPath, '.claude-plugin', 'plugin.json');
 
 /**
- * Creates the manifest if there is no valid one. Keeps a valid one, because renaming the workspace must not rename its
- * skills.
+ * Creates the plugin's manifest if there is no valid one. Keeps a valid manifest, even if the workspace was renamed,
+ * because a new plugin name would change the names of all skills.
  */
 export function ensurePluginManifest(rootPath: string, workspaceName: string): void {
   if (readPluginName(rootPath) !== null) return;
-  // Also replaces an invalid manifest, because the runtime refuses it and then loads no skills of the workspace.
+  // An invalid manifest is replaced, because the runtime would refuse it and load no skills of the workspace.
   const name = `zorva-workspace-${workspaceName.toLowerCase().replace(/[^a-z0-9]+/g, '-')}`;
   writeJsonFileSync(manifestPath(rootPath), { name, version: '1.0.0' }, { readOld: readManifestName });
 }
@@ -33,7 +33,7 @@ export function extractWorkspaceSlug(rootPath: string, fallbackId: string): stri
   return readPluginName(rootPath) ?? extractWorkspaceSlugFromPath(rootPath, fallbackId);
 }
 
-/** Accepts the same files as the runtime: they need a name, and must not begin with a byte-order mark. */
+/** Accepts the same manifests as the runtime. A manifest needs a name, and must not begin with a byte-order mark. */
 function readManifestName(file: string): string {
   return z.object({ name: z.string().min(1) }).parse(JSON.parse(readFileSync(file, 'utf8'))).name;
 }

@@ -45,7 +45,7 @@ export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): 
   writeJsonFileSync(getWorkspaceConfigPath(rootPath), saved);
 }
 
-/** Changes the displayed name. The folder is not renamed. */
+/** Changes the displayed name. The folder keeps its name. */
 export function renameWorkspaceFolder(rootPath: string, newName: string): boolean {
   const config = loadWorkspaceConfig(rootPath);
   if (!config) return false;
@@ -57,7 +57,7 @@ export function getWorkspaceColorTheme(rootPath: string): string | undefined {
   return loadWorkspaceConfig(rootPath)?.defaults.colorTheme;
 }
 
-/** Without `themeId`, the workspace uses the theme of the application. */
+/** If `themeId` is missing, the workspace uses the theme of the application. */
 export function setWorkspaceColorTheme(rootPath: string, themeId?: string): void {
   const config = loadWorkspaceConfig(rootPath);
   if (!config) return;

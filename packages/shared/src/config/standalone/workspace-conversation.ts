@@ -4,9 +4,9 @@ import type { StoredMessage } from '@zorva-agent/core';
 import { createLogger, readJsonFileSync, writeJsonFileSync } from '../../utils/index.ts';
 import { getWorkspaceDataPath } from '../workspace-data.ts';
 
-// For other programs that use these files. The application itself does not use this module.
+// Other programs use this module. The application itself does not.
 
-// Older versions stored one conversation and one plan for each workspace.
+// The files in which older versions stored one conversation and one plan for each workspace.
 
 const log = createLogger('config');
 

@@ -16,9 +16,9 @@ export interface AutoLabelMatch {
 const MAX_MATCHES_PER_MESSAGE = 10;
 
 /**
- * Returns the labels that the rules of a label tree find in a message. Each label has each value only once. People and
- * models write the patterns of the rules, and a bad one could search for years. So `limit` runs each search, and throws
- * if it takes too long.
+ * Returns the labels that the rules of a label tree find in a message. If a rule finds the same value several times,
+ * the value is returned once. `limit` runs each search and throws if the search takes too long, because people and
+ * models write the patterns, and a bad pattern could search for years.
  */
 export function evaluateAutoLabels(
   messageText: string,

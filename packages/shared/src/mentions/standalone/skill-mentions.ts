@@ -1,4 +1,4 @@
-// For other programs that read messages. The application itself does not use this module.
+// Other programs that read messages use this module. The application itself does not.
 
 // Matches the older form of a skill mention: "@slug" at the start of the text or after white space.
 

@@ -164,7 +164,7 @@ describe('files', () => {
     ['filename=".."', 'a', /^download_[\dT-]{19}\.pdf$/],
     [`filename*=UTF-8''${encodeURIComponent('請'.repeat(150))}.pdf`, 'a', /^請{83}\.pdf$/],
   ])('the name by %s', async (disposition, path, name) => {
-    // Sends no length, because Node would then change the bytes of this header.
+    // Sends no `Content-Length`, because Node would then change the bytes of the `Content-Disposition` header.
     const shop = await connect((_, response) => {
       response.setHeader('content-disposition', disposition).write(PDF);
       response.end();

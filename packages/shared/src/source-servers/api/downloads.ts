@@ -6,7 +6,7 @@ import { cutText } from '../../utils/index.ts';
 import { getMimeExtension } from './file-types.ts';
 import { readFilename } from './headers.ts';
 
-/** An error whose message is the tool's whole answer. */
+/** An error whose message is sent to the model as the tool's whole answer. */
 export class DownloadFailure extends Error {}
 
 export interface Download {

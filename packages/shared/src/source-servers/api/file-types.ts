@@ -58,7 +58,10 @@ export function isTextContentType(contentType: string | null): boolean {
   return !contentType || TEXT_TYPE.test(bareType(contentType));
 }
 
-/** Ignores bytes above 127, because they are part of the letters in most languages. */
+/**
+ * Whether the bytes are probably not text. Ignores bytes above 127, because the letters of most languages contain such
+ * bytes.
+ */
 export function looksLikeBinary(bytes: Buffer): boolean {
   const ascii = bytes.subarray(0, HEAD_SIZE).filter((byte) => byte < 128);
   const unprintable = ascii.filter((byte) => byte < 9 || (byte >= 14 && byte < 32));

@@ -31,7 +31,7 @@ function decodeLoosely(name: string): string {
     try {
       return new TextDecoder('utf-8', { fatal: true }).decode(toBytes(text));
     } catch {
-      // The name has another encoding.
+      // The name is not UTF-8 in this form, so the next form is tried.
     }
   }
   return name;

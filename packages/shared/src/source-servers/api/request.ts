@@ -9,7 +9,7 @@ export interface ApiAccess {
 
 export interface ApiRequest {
   method: string;
-  /** If missing, the base address itself is requested. */
+  /** If missing, the request goes to the base address itself. */
   path?: string;
   /** Sent as the query of a GET request, and as the body of any other. */
   params?: Record<string, unknown>;
@@ -21,8 +21,8 @@ export class RequestTimeout extends Error {}
 const MAX_REDIRECTS = 20;
 
 /**
- * Sends the request. `timeLimit` is in milliseconds and applies until the headers have arrived. `signal` also ends
- * reading the body.
+ * Sends the request. `timeLimit` is in milliseconds and ends when the response's headers arrive. `signal` can cancel
+ * the request and also the reading of the body.
  */
 export async function sendApiRequest(
   access: ApiAccess,
@@ -45,7 +45,7 @@ export function buildUrl({ api, credential }: ApiAccess, { method, path, params 
   // Removes everything after "#". Otherwise the escaping below would turn "https://shop.example#@other.example" into an
   // address of other.example.
   const base = api.baseUrl.replace(/#.*/s, '');
-  // Joined as text. If the path were resolved against the base address, it could name another host.
+  // Joins the texts. `new URL(path, base)` would let a path such as "//other.example" replace the host.
   const address = path === undefined ? base : base.replace(/\/$/, '') + path.replace(/^\/?/, '/');
   const isKeyInQuery = api.authType === 'query' && typeof credential === 'string';
   const pairs = Object.entries(method === 'GET' ? params : {})
@@ -57,26 +57,29 @@ export function buildUrl({ api, credential }: ApiAccess, { method, path, params 
   ]
     .filter(Boolean)
     .join('&');
-  // Escapes each "#", because the text after it would not be sent.
+  // Escapes each "#", because `fetch` never sends the text after a "#".
   return address.replaceAll('#', '%23') + (query && (address.includes('?') ? '&' : '?') + query);
 }
 
 /**
- * Returns a function that removes the credential from texts. APIs repeat it in their errors and links, and `fetch`
- * quotes a header that it refuses.
+ * Returns a function that removes the credential from texts. This is needed because APIs repeat the credential in their
+ * errors and links, and `fetch` quotes a header that it refuses.
  */
 export function redactorOf({ credential }: Pick<ApiAccess, 'credential'>): (text: string) => string {
   if (credential === null) return createRedactor([]);
   if (typeof credential === 'string') return createRedactor([credential]);
   if (isMultiHeaderCredential(credential)) return createRedactor(Object.values(credential));
   const { username, password } = credential;
-  // Some APIs use a key as the user name, which is secret. A person's name or address is not removed, because it may
+  // Some APIs use a secret key as the user name. An ordinary name or e-mail address is not removed, because it may
   // occur in any answer.
   const isNameSecret = !password || /^[^@\s]{16,}$/.test(username);
   return createRedactor([encodeBasic(username, password), password, isNameSecret ? username : '']);
 }
 
-/** Follows redirects itself, because `fetch` would send every header except `Authorization` to the other host. */
+/**
+ * Follows redirects itself, because `fetch` removes only the `Authorization` header when it is redirected to another
+ * host. The key may be in a different header.
+ */
 async function followRedirects(access: ApiAccess, request: ApiRequest, signal: AbortSignal): Promise<Response> {
   let { method } = request;
   let url = new URL(buildUrl(access, request));
@@ -95,8 +98,8 @@ async function followRedirects(access: ApiAccess, request: ApiRequest, signal: A
     if (status === 303 ? method !== 'HEAD' : status < 303 && method === 'POST') [method, body] = ['GET', null];
     if (url.origin === origin) continue;
     headers = new Headers(body === null ? {} : { 'content-type': 'application/json' });
-    // Removes the key from the query, because the redirecting server may have copied it. An address without the key is
-    // not changed, because it may be signed.
+    // Removes the key from the query, because the redirecting server may have copied it into the new address. An
+    // address without the key is not changed, because its query may be signed.
     const name = queryParamOf(access.api);
     if (url.searchParams.getAll(name).some((value) => value === access.credential)) url.searchParams.delete(name);
   }

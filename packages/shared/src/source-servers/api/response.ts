@@ -13,7 +13,10 @@ export interface ResponseContext {
   redact(text: string): string;
 }
 
-/** Returns the response's text without the credential. Saves a file, and returns the record that says where it is. */
+/**
+ * Returns the response's text without the credential. If the response is a file, saves the file and returns a record
+ * that says where it is.
+ */
 export async function readResponse(
   response: Response,
   { path, sessionPath, redact }: ResponseContext,
@@ -23,11 +26,11 @@ export async function readResponse(
   const mimeType = response.headers.get('content-type');
   const origin = { path, disposition: redact(response.headers.get('content-disposition') ?? '') };
   const { head, content } = await peek(withinSizeLimit(response));
-  // An error response never contains the requested file.
+  // The body of an error response is an error message, so it is never saved as a file.
   const folder = response.ok ? sessionPath : undefined;
   const isBinary = looksLikeBinary(head);
   if (folder && (isBinary || !isTextContentType(mimeType))) {
-    // Text with an unknown type, such as JSON Lines, may also repeat the key.
+    // A file with an unknown type may be text, such as JSON Lines, and may repeat the key.
     const isText = !isBinary && !getMimeExtension(null, head);
     const file = {
       mimeType: mimeType && redact(mimeType),
@@ -47,7 +50,7 @@ export async function readResponse(
     : redact(text);
 }
 
-/** Counts the bytes, because the server may declare no size or only the compressed one. */
+/** Counts the received bytes. The declared size is not enough, because it may be missing or be the compressed size. */
 async function* withinSizeLimit({ body }: Response): AsyncGenerator<Uint8Array> {
   let size = 0;
   for await (const chunk of body ?? []) {
@@ -73,7 +76,8 @@ async function peek(chunks: AsyncGenerator<Uint8Array>) {
 }
 
 /**
- * Processes whole lines, so that no key is split. Decoding as Latin-1 keeps all other bytes, whatever their encoding.
+ * Removes the credential from a text file. Processes whole lines, so that the credential is never split between two
+ * parts. Decodes as Latin-1, because this keeps all bytes of any encoding unchanged.
  */
 async function* redacted(chunks: AsyncIterable<Uint8Array>, redact: ResponseContext['redact']) {
   const clean = (lines: Uint8Array[]) => Buffer.from(redact(Buffer.concat(lines).toString('latin1')), 'latin1');
@@ -88,7 +92,10 @@ async function* redacted(chunks: AsyncIterable<Uint8Array>, redact: ResponseCont
 
 const mailAttachmentSchema = z.object({ data: z.string().min(101), size: z.number() });
 
-/** Decodes a file that a mail API has embedded in JSON. */
+/**
+ * Some mail APIs send an attachment as Base64 text inside JSON. Returns the attachment, or null if the text is not of
+ * this kind.
+ */
 function decodeMailAttachment(text: string): Buffer | null {
   try {
     const { data, size } = mailAttachmentSchema.parse(JSON.parse(text));
