@@ -132,8 +132,8 @@ export function getActiveObjectives(workspaceId: string, agentSlug: string): Obj
 }
 
 /**
- * Returns the progress in whole percent. Each key result counts at most 100%, so that one above its target does not
- * compensate for another.
+ * Returns the progress in whole percent. Each key result counts at most 100%, so that a key result above its target
+ * does not make up for one below its target.
  */
 export function getObjectiveProgress({ keyResults }: Objective): number {
   const sum = keyResults.reduce((total, keyResult) => total + Math.min(shareOf(keyResult), 1), 0);

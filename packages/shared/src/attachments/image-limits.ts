@@ -12,7 +12,7 @@ export const IMAGE_LIMITS = {
   OPTIMAL_EDGE: OPTIMAL_IMAGE_EDGE,
   /** The quality of a photo that was scaled down. */
   JPEG_QUALITY_HIGH: 90,
-  /** The quality of the second attempt, if the first one is still too large. */
+  /** The quality for a second attempt, if the photo is too large with the first quality. */
   JPEG_QUALITY_FALLBACK: 75,
 } as const;
 

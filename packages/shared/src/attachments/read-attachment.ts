@@ -39,7 +39,10 @@ export function readFileAttachment(path: string): FileAttachment | null {
   }
 }
 
-/** Returns undefined also for an invalid path, and for one that leads through a file. */
+/**
+ * Returns undefined if there is no file at this path. Also handles invalid paths, and paths that use a file like a
+ * folder.
+ */
 function findFile(path: string): Stats | undefined {
   try {
     const entry = statSync(path);

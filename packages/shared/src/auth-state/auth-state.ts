@@ -19,8 +19,8 @@ export function getSetupNeeds({ billing: { type, hasCredentials } }: AuthState):
 }
 
 /**
- * Returns the billing type of the first connection that can sign in. If there is none, returns that of the default
- * connection.
+ * Returns the billing type of the first connection that can sign in. If there is none, returns the billing type of the
+ * default connection.
  */
 async function getBilling(): Promise<AuthState['billing']> {
   const connections = getPreferredLlmConnections();

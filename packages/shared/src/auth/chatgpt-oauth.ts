@@ -74,7 +74,7 @@ export async function exchangeChatGptCode(
 
 /**
  * Refreshes the tokens. A refresh token works only once, so simultaneous calls with the same token share one request.
- * The answer may have no id token; the one from the sign-in then stays valid.
+ * The answer may have no id token; the id token of the sign-in then stays valid.
  */
 export function refreshChatGptTokens(refreshToken: string): Promise<TokenAnswer> {
   return joinRunning(refreshes, refreshToken, () => requestRefresh(refreshToken));

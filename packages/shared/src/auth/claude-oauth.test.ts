@@ -65,8 +65,8 @@ test('after a wrong code or without an answer, the user can paste a code again',
   provider.answers.set(TOKEN_PATH, ({ fields }) => ({ status: 500, body: `${fields.code} ${fields.code_verifier}` }));
   await expect(exchangeClaudeCode(shownCode())).rejects.toThrow(/^Token exchange failed: 500 - … …$/);
 
-  // The time limit ends only after the request has reached the provider. The provider would otherwise process the
-  // request later, and the code would be used up.
+  // Triggers the time limit only after the request has arrived. If the request arrived later, the provider would give
+  // tokens for it, and the code could not be used again.
   const limit = new AbortController();
   vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal);
   provider.answers.set(TOKEN_PATH, () => {

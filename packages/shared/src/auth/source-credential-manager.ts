@@ -69,8 +69,8 @@ export class SourceCredentialManager {
   }
 
   /**
-   * Deletes every credential of a source. Called before a source is deleted, and also before one is created:
-   * credentials are stored by slug, so an earlier source with the same slug may have left some behind.
+   * Deletes every credential of a source. Called before a source is deleted, and also before one is created.
+   * Credentials are stored by slug, so an earlier source with the same slug may have left credentials behind.
    */
   delete(workspaceRoot: string, slug: string): Promise<void> {
     return deleteSourceCredentials(workspaceRoot, slug);
@@ -125,8 +125,8 @@ export class SourceCredentialManager {
   }
 
   /**
-   * Refreshes the access token. Simultaneous calls share one request. If the provider cannot be reached, this returns
-   * the old token until it expires, then null. If the person has to sign in again, it returns null and marks the
+   * Refreshes the access token. Simultaneous calls share one request. If the provider cannot be reached, returns the
+   * old token until it expires, and null after that. If the person has to sign in again, returns null and marks the
    * source. Never rejects.
    */
   refresh(source: LoadedSource): Promise<string | null> {

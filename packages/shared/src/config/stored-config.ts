@@ -31,7 +31,7 @@ const workspaceSchema: z.ZodType<Workspace> = z.looseObject({
   sessionId: optional(z.string()),
 });
 
-/** Requires only the slug, because older versions wrote fewer fields. A migration adds the others. */
+/** Requires only the slug, because older versions wrote fewer fields. A migration adds the missing ones. */
 const connectionSchema = z.custom<LlmConnection>(
   (value) => z.looseObject({ slug: z.string() }).safeParse(value).success,
 );
@@ -86,8 +86,8 @@ export function loadStoredConfig(): StoredConfig | null {
 }
 
 /**
- * Returns null only if the file does not exist. Throws if it cannot be read, so that no caller mistakes it for an empty
- * one.
+ * Returns null only if the file does not exist. Throws if the file cannot be read, so that no caller takes it for an
+ * empty configuration.
  */
 export function loadUndamagedConfig(): StoredConfig | null {
   const config = loadStoredConfig();
@@ -102,8 +102,8 @@ export function saveConfig(config: StoredConfig): string | null {
   ensureConfigDir();
   const workspaces = config.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
   return writeJsonFileSync(getConfigPath(), withActiveWorkspace({ ...config, workspaces }), {
-    // Loading leaves out invalid entries, so saving would lose them. This check therefore fails for them, which causes
-    // the copy.
+    // Throws if the old file has invalid entries, so that a copy of it is kept. Loading has left these entries out, so
+    // the new file does not contain them.
     readOld: (file) => wholeConfigSchema.parse(readJsonFileSync(file)),
   });
 }

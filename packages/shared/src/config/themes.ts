@@ -122,7 +122,7 @@ export function listThemeFiles(folder: string): string[] {
   try {
     return readdirSync(folder).filter((name) => name.endsWith('.json'));
   } catch {
-    // Without the folder there are no themes, and the windows use their own colours.
+    // The folder cannot be read, so there are no themes. The windows then use their own colours.
     return [];
   }
 }

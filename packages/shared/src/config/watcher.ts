@@ -173,8 +173,8 @@ export class ConfigWatcher {
         this.#isValid(`sources/${file.slug}/permissions.json`, validateSourcePermissions(workspaceDir, file.slug));
         return;
       case 'workspace-config':
-        // Skips the report while one of the two files is only half written, because listeners read both. Its next
-        // change triggers another report.
+        // Listeners read the configuration of the workspace and that of the application. If one of the files is only
+        // half written, nothing is reported now, because the rest of the writing causes another report.
         if (!loadWorkspaceConfig(workspaceDir) || !loadStoredConfig()) return;
         return callbacks.onWorkspaceConfigChange?.(workspaceId);
       case 'hooks':

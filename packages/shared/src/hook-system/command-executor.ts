@@ -116,7 +116,9 @@ function findShell(): string {
   return existsSync('/bin/bash') ? '/bin/bash' : (process.env.CLAUDE_CODE_GIT_BASH_PATH ?? 'bash');
 }
 
-/** Collects the beginning of the output. Also reads the rest, because the command would otherwise block. */
+/**
+ * Collects the beginning of the output. Reads and drops the rest, because a command waits if nobody reads its output.
+ */
 function collect(stream: Readable): () => string {
   let text = '';
   stream.setEncoding('utf8').on('data', (more: string) => (text += more.slice(0, MAX_OUTPUT_LENGTH - text.length)));

@@ -104,7 +104,8 @@ async function prepareProgram({ command, args, env, cwd }: McpServerConfig & { t
       // Gives the server up to 300 ms to end by itself, because it may have to release a lock or a container. Does not
       // wait if the user has pressed Stop.
       await withinLimit(transport.close(), 300, signal).catch(() => {});
-      // Ends all processes of the server. The library would end only the one that it started, which is often a wrapper.
+      // Ends all processes of the server. The library would end only the process that it has started, which is often a
+      // wrapper.
       endProcessesWith(`ZORVA_CHECK_ID=${id}`);
     },
   };
@@ -165,7 +166,7 @@ function codeOf(failure: unknown): unknown {
 function redactorOf(server: McpServerConfig): (text: string) => string {
   const redact = createRedactor(
     server.type === 'stdio'
-      ? Object.values(server.env ?? {}).filter(({ length }) => length >= 8) // Shorter ones are words such as "true".
+      ? Object.values(server.env ?? {}).filter(({ length }) => length >= 8) // Shorter values are words such as "true".
       : Object.values(server.headers ?? {}).map((value) => value.replace(/^Bearer /, '')),
   );
   return (text) => withoutSecrets(redact(text));

@@ -1,4 +1,4 @@
-// These messages go to the calling program or the terminal, not to the log.
+// This module writes to the console, because its messages are for the calling program or the terminal, not for the log.
 /* oxlint-disable no-console */
 import { serveOnStdio, type ToolService } from './stdio-protocol.ts';
 

@@ -115,7 +115,7 @@ export function createSkill(
     atomicWriteFileSync(join(path, SKILL_FILE), text);
   } catch (error) {
     log.debug(`Cannot write ${path}:`, error);
-    // Deletes the folder, because the slug would otherwise count as used.
+    // Deletes the folder again, so that the slug is free for the next attempt.
     deleteSkill(workspaceRoot, slug);
     return null;
   }

@@ -47,7 +47,7 @@ export async function createSource(workspaceRoot: string, input: CreateSourceInp
     // delete the source.
     saveSourceGuide(workspaceRoot, slug, { raw: guideTemplate(name) });
   } catch (error) {
-    deleteSource(workspaceRoot, slug); // The slug would otherwise count as used.
+    deleteSource(workspaceRoot, slug); // Frees the slug for the next attempt.
     throw error;
   }
   await fetchIcon(workspaceRoot, config);

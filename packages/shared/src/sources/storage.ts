@@ -101,8 +101,8 @@ export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConf
   writeJsonFileSync(file, stored, {
     // The environment of an MCP server and the settings of an OAuth client may contain secrets.
     mode: 0o600,
-    // Loading leaves out invalid fields, so saving would lose them. This check fails for them, so that a copy of the
-    // old file is kept.
+    // Throws if the old file has invalid fields, so that a copy of it is kept. Loading has left these fields out, so
+    // the new file does not contain them.
     readOld: (path) => LoadedSourceConfigSchema.parse(readJsonFileSync(path)),
   });
 }

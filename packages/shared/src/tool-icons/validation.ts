@@ -41,7 +41,7 @@ export function validateToolIconsContent(text: string): ValidationResult {
   ]);
 }
 
-/** Checks the list, and whether the icon files in it exist. */
+/** Checks the list of tool icons, and whether the icon files in it exist. */
 export function validateToolIcons(): ValidationResult {
   return validateFile(
     join(getToolIconsDir(), 'tool-icons.json'),

@@ -1,8 +1,8 @@
 import type { Readable } from 'node:stream';
 
 /**
- * Reads a stream with one JSON record on each line. Does not use `readline`, because newer versions of Node also split
- * at U+2028, which JSON texts may contain.
+ * Reads a stream with one JSON record on each line. Does not use `readline`, because newer versions of Node also end a
+ * line at the character U+2028, which JSON texts may contain.
  */
 export function readLines(stream: Readable, onLine: (line: string) => void): void {
   let begun = '';
