@@ -13,8 +13,8 @@ import { createSession } from '@zorva-agent/shared/sessions';
 import { appFolder } from '../apps/desktop/scripts/build.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-// Measures the Claude agent and prints the figures as JSON. Writes to the home folder, so the caller must set a
-// temporary one.
+// Measures the Claude agent and prints the figures as JSON. Writes to the home folder, so the caller must set HOME to a
+// temporary folder.
 
 const provider = await startFakeProvider();
 const apiKey = 'any key';
@@ -52,7 +52,10 @@ function timeRuntime(): Promise<number> {
   );
 }
 
-/** Reads to the end of the answer, so that it does not disturb the next measurement. */
+/**
+ * Returns the time until the first text. Reads the answer to its end, so that the rest does not disturb the next
+ * measurement.
+ */
 async function timeUntil<Item>(items: AsyncIterable<Item>, isFirstText: (item: Item) => boolean): Promise<number> {
   const start = performance.now();
   let time = Number.NaN;

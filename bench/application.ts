@@ -5,7 +5,8 @@ import { furnishHome, type SampleHome } from '../apps/desktop/e2e/sample-home.ts
 import { atEnd } from './endings.ts';
 
 /**
- * Returns the path of a home folder with sample data. In an empty one the application would show its first-run screen.
+ * Returns the path of a home folder with sample data. With an empty home folder, the application would show its
+ * first-run screen.
  */
 export async function sampleHome(prepare?: (sample: SampleHome) => Promise<void>): Promise<string> {
   const provider = await startFakeProvider();

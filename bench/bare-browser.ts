@@ -14,7 +14,7 @@ export interface BareBrowser extends PaintedPage {
 interface PaintedPage {
   /** In milliseconds since the epoch. */
   paintedAt: number;
-  /** A connection to the page, which sends every message back. */
+  /** A WebSocket to the page. The page sends every message back. */
   socket: WebSocket;
 }
 

@@ -11,7 +11,7 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 interface Connection {
   /** Makes this many calls one after the other, and returns the time of each. */
   callRepeatedly(count: number): Promise<number[]>;
-  /** Returns the time that the bytes take to the page and back. */
+  /** Returns the time until the bytes have arrived in the page and come back. */
   sendBackAndForth(bytes: Uint8Array): Promise<number>;
 }
 
@@ -66,8 +66,7 @@ async function openBridge(): Promise<Connection> {
   await isOpen;
   return {
     async callRepeatedly(count) {
-      // Measured in Node, because a page's clock is too coarse. The time between two arrivals is one complete round
-      // trip.
+      // Measures in Node, because a page's clock is too coarse. One call is complete between two arrivals.
       const times: number[] = [];
       let lastArrival = Number.NaN;
       shell.answer('called', () => {

@@ -67,7 +67,7 @@ async function timeKeys(page: Page, selector: string): Promise<number[]> {
   await page.focus(selector);
   const times: number[] = [];
   for (const letter of WORD) {
-    // A random delay, so that keys arrive at any moment between two frames, as they do when a person types.
+    // Waits for a random time, so that keys arrive at any moment between two frames, as they do when a person types.
     await page.waitForTimeout(40 + Math.random() * 17);
     await page.keyboard.press(letter);
     times.push(await page.evaluate<number>('keyPainted'));
@@ -76,7 +76,7 @@ async function timeKeys(page: Page, selector: string): Promise<number[]> {
 }
 
 async function countRedrawnByKeys(page: Page): Promise<Figure> {
-  // Types once before the comparison, so that everything that loads late has been rendered.
+  // Types once before the comparison, so that the elements that load late are already rendered.
   await timeKeys(page, FIELD);
   const count = await page.evaluate<number>(`(window.drawn = ${PROPERTIES_OF_TURNS}).length`);
   await timeKeys(page, FIELD);

@@ -9,7 +9,7 @@ const OPENINGS = 7;
 const ANSWERS = 3;
 const SENTENCE = 'The **total** is rounded once, in `sum`, and not for each line of the order that was placed.\n\n';
 
-/** Compares a long conversation with a short one. The figure of the short one is in the column "bare". */
+/** Compares a long conversation with a short one. The short one's figure is returned as `bare`. */
 export async function measureConversation(): Promise<Figure[]> {
   const starting = startSample({
     withSessions: false,
@@ -77,10 +77,10 @@ export async function measureConversation(): Promise<Figure[]> {
   ];
 }
 
-/** The start and the end of a measurement, in kilobytes of the answer. */
+/** The part of the answer during which the time is measured, from the start to the end in kilobytes. */
 type Span = [number, number];
 
-/** Measures the time from the request until the turns have been painted. */
+/** Measures the time from the request to show the session until its turns are painted. */
 function open(page: Page, sessionId: string): Promise<number> {
   return page.evaluate<number>(`(async () => {
     const before = document.querySelector('[data-turn]');

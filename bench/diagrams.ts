@@ -7,7 +7,7 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 
 const TURNS = 21;
 
-/** Compares the whole conversion from text to SVG with the layout engine alone on the same graph. */
+/** Compares the whole conversion from text to SVG with the layout engine alone. Both get the same graph. */
 export async function measureDiagrams(): Promise<Figure[]> {
   const figures: Figure[] = [];
   for (const boxes of [15, 100]) {
@@ -32,7 +32,7 @@ export async function measureDiagrams(): Promise<Figure[]> {
   return figures;
 }
 
-/** Returns a flowchart in the form of a tree. Every fifth box is a decision with a link back to an earlier one. */
+/** Returns a flowchart in the form of a tree. Every fifth box is a decision with an arrow back to an earlier box. */
 function flowchart(boxes: number): string {
   const lines = Array.from({ length: boxes - 1 }, (_, index) => {
     const box = index + 1;

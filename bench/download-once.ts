@@ -6,7 +6,8 @@ import { pipeline } from 'node:stream/promises';
 
 const [side, root = '', url = ''] = process.argv.slice(2);
 const download = side === 'ours' ? await prepareTool() : fetchIntoFile;
-// Sampled, because `maxRSS` also includes a value that the process inherits from its parent.
+// Measures the memory again and again. `maxRSS` cannot be used, because it includes a value that the process inherits
+// from its parent.
 let peak = 0;
 const sample = () => (peak = Math.max(peak, process.memoryUsage.rss()));
 setInterval(sample, 5).unref();

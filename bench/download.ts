@@ -11,12 +11,12 @@ import { percentile, takeTurns, type Figure } from './figures.ts';
 
 const MEGABYTES = 200;
 const TURNS = 5;
-/** In this folder, so that the program finds the installed packages. */
+/** The program is written to a folder in the repository, so that it finds the installed packages. */
 const PROGRAM = 'node_modules/.cache/bench-download/download.mjs';
 
 /**
- * Compares downloading a large file through the tool of a REST source with `fetch` that writes directly to a file. Each
- * download runs in its own process.
+ * Downloads a large file through the tool of a REST source, and compares this with `fetch` that writes directly to a
+ * file. Each download runs in its own process.
  */
 export async function measureDownload(): Promise<Figure[]> {
   const megabyte = randomBytes(1024 * 1024);

@@ -6,8 +6,8 @@ import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 const endings: (() => unknown)[] = [];
 
 /**
- * Registers a function that closes what a benchmark has opened. It runs when the benchmark is finished, has failed or
- * was interrupted.
+ * Registers a function that closes something that a benchmark has opened. The function runs when the benchmark has
+ * finished, has failed or was interrupted.
  */
 export function atEnd(end: () => unknown): void {
   endings.push(end);

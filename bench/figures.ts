@@ -2,9 +2,13 @@ export interface Figure {
   name: string;
   unit: string;
   ours: number;
-  /** The same measurement without our code. The ratio of both figures is comparable between machines. */
+  /**
+   * The result of the same measurement without our code. The ratio of `ours` to `bare` is comparable between machines.
+   */
   bare?: number;
-  /** The highest acceptable ratio, or the highest acceptable value of `ours` if there is no bare figure. */
+  /**
+   * The highest acceptable ratio of `ours` to `bare`. If there is no `bare`, the highest acceptable value of `ours`.
+   */
   aim?: number;
   /** What was measured and how often, such as `median of 9 starts`. */
   basis: string;
@@ -17,7 +21,10 @@ interface Both<Value> {
 
 type Measure = () => Promise<number | number[]>;
 
-/** Measures both sides alternately, so that other load on the machine affects both. Ignores the first round. */
+/**
+ * Runs the two measurements alternately, so that other load on the machine affects both. Ignores the results of the
+ * first round, because the first run of a program is slower.
+ */
 export async function takeTurns(turns: number, measure: Both<Measure>): Promise<Both<number[]>> {
   const results: Both<(number | number[])[]> = { ours: [], bare: [] };
   for (let turn = 0; turn <= turns; turn++) {
@@ -27,7 +34,7 @@ export async function takeTurns(turns: number, measure: Both<Measure>): Promise<
   return { ours: results.ours.slice(1).flat(), bare: results.bare.slice(1).flat() };
 }
 
-/** Returns the given percentile of each side. */
+/** Returns the given percentile of the results of `ours` and of those of `bare`. */
 export function percentile(percent: number, { ours, bare }: Both<number[]>): Both<number> {
   const pick = (samples: number[]) =>
     samples.toSorted((a, b) => a - b)[Math.ceil((samples.length * percent) / 100) - 1] ?? Number.NaN;

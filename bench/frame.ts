@@ -10,10 +10,13 @@ const SESSIONS = 10_000;
 const LABELS = 50;
 const KINDS = 200;
 const TURNS = 21;
-/** Repeats the bare measurement, because a single pass is too short to be measured. */
+/** A single run of the bare measurement is too short to be measured, so it runs this many times. */
 const PASSES = 10;
 
-/** Resolves when the count and the row have changed, and the frame with the changes has been painted. */
+/**
+ * A script for the page. Flags or unflags a session. Ends when the sidebar's count and the session's row have changed,
+ * and both changes have been painted.
+ */
 const flagAndPaint = (id: string) => `(async () => {
   const count = document.querySelector('[data-row-id="nav:flagged"] [data-count]');
   const row = document.querySelector('[data-session-id="${id}"]');
@@ -28,8 +31,8 @@ const flagAndPaint = (id: string) => `(async () => {
 })()`;
 
 /**
- * Shuffles the records, because they arrive sorted and sorting them again would take no time. The step has no common
- * factor with the number of records, so each record occurs once.
+ * Stores the sessions' records in the page, once sorted and once in mixed order. Sorting sorted records again would
+ * take almost no time. 6181 has no common factor with the number of records, so each record occurs exactly once.
  */
 const KEEP_RECORDS = `appBridge.getSessions().then((sorted) => {
   window.records = { sorted, mixed: sorted.map((_, at) => sorted[(at * 6181) % sorted.length]) };
@@ -40,8 +43,8 @@ const filterAndSort = (order: string) => `for (let pass = 0; pass < ${PASSES}; p
 }`;
 
 /**
- * Measures flagging a session in a window with many sessions and labels, and compares it with filtering and sorting the
- * records once.
+ * Measures flagging a session in a window with many sessions and labels. Compares this with filtering and sorting the
+ * session records once.
  */
 export async function measureFrame(): Promise<Figure[]> {
   const sample = await startSample({ withSessions: false, prepare: furnish });
@@ -70,8 +73,8 @@ export async function measureFrame(): Promise<Figure[]> {
 }
 
 /**
- * Returns a function that measures a script by the processor time of the page's thread. Waiting for a frame or for
- * other processes does not count.
+ * Returns a function that runs a script in the page and returns the processor time that the page's thread has used.
+ * Waiting for a frame or for other processes does not count.
  */
 async function workClock(page: Page): Promise<(script: string) => Promise<number>> {
   const session = await page.context().newCDPSession(page);

@@ -8,9 +8,12 @@ export interface Holding {
   amount: number;
 }
 
-/** Measures everything that could accumulate in the application over time. Collects garbage on both sides first. */
+/**
+ * Measures everything that could accumulate in the application over time. Before that, collects garbage in the page and
+ * in the main process.
+ */
 export async function readHoldings(pid: number, main: Inspector, page: CDPSession): Promise<Holding[]> {
-  // Repeated, because objects that one collection finalizes are freed only by the next one.
+  // Collects several times. Some objects are only finalized by one garbage collection, and freed by the next.
   for (let pass = 0; pass < 3; pass++) {
     await Promise.all([page.send('HeapProfiler.collectGarbage'), main.send('HeapProfiler.collectGarbage')]);
   }

@@ -8,7 +8,7 @@ export class Inspector {
   readonly #socket: WebSocket;
   #lastId = 0;
 
-  /** Returns the flags for Node's command line, and a function that connects to the process once it runs. */
+  /** Returns the flags for Node's command line, and a function that connects to the process after its start. */
   static async prepare() {
     const server = createServer().listen(0, '127.0.0.1');
     await once(server, 'listening');
@@ -49,8 +49,8 @@ export class Inspector {
   }
 
   /**
-   * Calls `measure` for every living object that inherits from `prototype`, and returns the sum. `measure` is the
-   * source text of a function.
+   * Calls `measure` for every existing object that inherits from `prototype`, and returns the sum of the results. Both
+   * arguments are source text.
    */
   async sumOver(prototype: string, measure: string): Promise<number> {
     const objectGroup = 'measured';
@@ -67,7 +67,7 @@ export class Inspector {
       objectId: objects.objectId,
       functionDeclaration: `function () { return this.map(${measure}).reduce((sum, value) => sum + value, 0); }`,
     });
-    // Otherwise the debugger would keep these objects alive.
+    // Releases the objects, because the debugger would keep them in memory.
     await this.send('Runtime.releaseObjectGroup', { objectGroup });
     return result.value;
   }

@@ -15,19 +15,19 @@ const SESSIONS = Array.from({ length: 20 }, (_, number) => `work-${number}`);
 const ROUNDS = 10;
 const SIDE_BY_SIDE = 5;
 /**
- * This session is shown during every measurement, because the others grow, and so does the number of elements that the
- * page needs for them.
+ * Every measurement is made while this session is shown. The other sessions grow, and so does the number of elements
+ * that the page needs to show them.
  */
 const UNCHANGED = 'unchanged';
-/** Time for the last saves, and for closing idle connections. */
+/** Waits this long, so that the last changes are saved and idle connections are closed. */
 const SETTLING_MS = 6000;
-/** Time until the message field's changing hints stop, and until the page has collected its garbage. */
+/** Waits this long, so that the changing hints in the message field stop and the page collects its garbage. */
 const CALMING_MS = 25_000;
 const IDLE_MS = 15_000;
 
 /**
- * Compares what the application holds in memory after 200 turns with what it held after 20. Then measures its processor
- * load while nobody uses it.
+ * Compares what the application holds in memory after 200 turns with what it held after 20 turns. Then measures its
+ * processor load while nobody uses it.
  */
 export async function measureLasting(): Promise<Figure[]> {
   if (process.platform !== 'linux') {
@@ -87,7 +87,7 @@ async function start(nodeFlags: string[]): Promise<RunningSample> {
     withSessions: false,
     launcher: process.execPath,
     args: [...nodeFlags, resolve('apps/desktop/dist/main.js')],
-    // Reuses the cache of compiled scripts. In a new home folder the runtime would otherwise be compiled first.
+    // The runtime is compiled when it first runs in a new home folder. This cache of compiled scripts avoids that.
     env: { BUN_RUNTIME_TRANSPILER_CACHE_PATH: resolve('node_modules/.cache/bun') },
     async prepare({ addSession, project }) {
       for (const id of SESSIONS) await addSession({ id, name: id, workingDirectory: project });
@@ -107,7 +107,7 @@ async function start(nodeFlags: string[]): Promise<RunningSample> {
   return sample;
 }
 
-/** Each answer is different, so that a cache without a limit becomes visible. */
+/** Each answer is different, so that a cache without a size limit becomes visible. */
 const answer = (number: number) => `## Order ${number}
 
 The **total** is rounded once, in \`sum\`:
@@ -125,8 +125,7 @@ const total = Math.round(sum(lines) + ${number});
 `;
 
 /**
- * Runs one turn in each session per round. Continues with the next session while some answers are still running, as a
- * person would.
+ * Runs `rounds` turns in each session. Sends the next message while a few answers are still running, as a person would.
  */
 async function work(page: Page, rounds: number): Promise<void> {
   await page.evaluate(`window.ended = 0;
@@ -148,8 +147,8 @@ async function work(page: Page, rounds: number): Promise<void> {
 }
 
 /**
- * Shows a session without reloading the page. After a reload the browser would keep the old page in memory, and both
- * would be counted.
+ * Shows a session without reloading the page. After a reload, the browser would keep the old page in memory, and the
+ * memory of both pages would be counted.
  */
 async function visit(page: Page, sessionId: string): Promise<void> {
   const detail = JSON.stringify({ route: `allSessions/session/${sessionId}` });

@@ -1,15 +1,15 @@
 import { closeSync, openSync, readdirSync, readSync } from 'node:fs';
 import { listSessions } from '@zorva-agent/shared/sessions';
 
-// Lists a workspace's sessions, or only reads the beginnings of their files for comparison. It is the first thing that
-// this process does, as at the start of the application. Prints the time in milliseconds, or the memory that is then in
-// use in MB.
+// Lists a workspace's sessions. For comparison, it can also only read the beginning of each session's file. Runs in its
+// own process, so that nothing is loaded before, as at the start of the application. Prints the time in milliseconds,
+// or the memory in use after it in MB.
 const [way, figure, workspace = ''] = process.argv.slice(2);
 const start = performance.now();
 if (way === 'ours') listSessions(workspace);
 else readStartsOfFiles(`${workspace}/sessions`);
 const time = performance.now() - start;
-// Uses the current memory, because the peak value includes that of the parent process.
+// Uses the current memory, because the peak value includes the memory of the parent process.
 console.log(figure === 'time' ? time : process.memoryUsage.rss() / 1e6);
 
 function readStartsOfFiles(folder: string): void {

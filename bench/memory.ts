@@ -5,7 +5,10 @@ import { temporaryFolder } from './endings.ts';
 import type { Figure } from './figures.ts';
 import { memoryOf, processTree } from './processes.ts';
 
-/** The browser's internal pages grow during the first ten seconds, and a page's idle workers end after thirty. */
+/**
+ * Waits this long before measuring. The browser's internal pages grow during the first ten seconds, and a page's idle
+ * workers end after thirty.
+ */
 const UNTIL_REST_MS = 40_000;
 
 /**

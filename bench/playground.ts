@@ -9,7 +9,7 @@ const onlyMainPage: Plugin = {
   options: (options) => ({ ...options, input: { main: resolve('apps/desktop/src/renderer/index.html') } }),
 };
 
-/** Measures how much the playground adds to the first load of a window that never shows it. */
+/** Measures how much the playground adds to the first load of a window that does not show it. */
 export async function measurePlayground(): Promise<Figure[]> {
   const ours = await firstLoad([]);
   const bare = await firstLoad([onlyMainPage]);

@@ -15,8 +15,8 @@ import { timeFirstPaint } from './start.ts';
 const starts = 5;
 
 /**
- * A script that is loaded into the main process. It watches the event loop between two signals, and then writes the
- * longest pause to a file.
+ * A script that is loaded into the main process. The first SIGUSR2 signal starts watching the event loop. The second
+ * one writes the longest pause to a file.
  */
 const PAUSE_WATCHER = `
 const delays = require('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 });

@@ -6,7 +6,10 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 const STATUSES = ['todo', 'backlog', 'done'];
 const TURNS = 20;
 
-/** Runs in the page. Measures the time from `act` until the list has changed and its layout is complete. */
+/**
+ * A function that runs in the page. Measures the time from the call of `act` until the list has changed and its layout
+ * is complete.
+ */
 const TIME_UNTIL_REDRAWN = `async (act) => {
   const list = () => document.querySelector('[aria-label=Sessions]');
   await new Promise((resolve) => setTimeout(resolve, 150));
@@ -26,7 +29,7 @@ const TIME_UNTIL_REDRAWN = `async (act) => {
   return performance.now() - start;
 }`;
 
-/** Compares a list of 10,000 sessions with one of 100. */
+/** Compares a list of 10,000 sessions with a list of 100. */
 export async function measureSessionList(): Promise<Figure[]> {
   const pages = { ours: await openWith(10_000), bare: await openWith(100) };
   const measure = async (name: string, ...acts: string[]): Promise<Figure> => {
@@ -63,8 +66,8 @@ export async function measureSessionList(): Promise<Figure[]> {
 }
 
 /**
- * Counts the other rows that are rendered again during an answer. React replaces an element's properties when it
- * renders the element again, so comparing them shows which rows were rendered.
+ * Counts the rows of other sessions that are rendered again during an answer. React replaces an element's properties
+ * when it renders the element again, so comparing the properties shows which rows were rendered.
  */
 async function countRowsRedrawnByText(page: Page): Promise<Figure> {
   const ours = await page.evaluate<number>(`new Promise((resolve) => {

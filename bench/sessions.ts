@@ -12,7 +12,7 @@ export async function measureSessions(): Promise<Figure[]> {
   return [...(await measureListing()), await measureSaving()];
 }
 
-/** Compares listing many sessions, as at every start, with reading only the first 8 KiB of each file. */
+/** Lists many sessions, as every start does. Compares this with reading only the first 8 KiB of each session's file. */
 async function measureListing(): Promise<Figure[]> {
   const session = sessionOf(10);
   await saveSession(session);

@@ -7,7 +7,10 @@ import { temporaryFolder } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
 const starts = 7;
-/** Longer than a start takes on an idle machine. */
+/**
+ * After a start, the benchmark waits this long before it connects to the browser, because connecting would slow down
+ * the start. A start takes less time than this on an idle machine.
+ */
 const undisturbedMs = 2500;
 
 /** A script for a page. It returns the time at which the first session's title was painted. */
@@ -48,7 +51,7 @@ export async function measureStart(): Promise<Figure[]> {
   ];
 }
 
-/** Compares the start with 10,000 sessions with a start with the few sessions of the sample data. */
+/** Compares a start with 10,000 sessions with a start that has only the few sessions of the sample data. */
 export async function measureLongStart(): Promise<Figure[]> {
   const few = await sampleHome();
   const many = await sampleHome(async ({ workspace, addSession }) => {
@@ -68,8 +71,8 @@ export function timeFirstPaint(home: string, options?: StartOptions): Promise<nu
 }
 
 /**
- * Starts the application and runs each script in its page. Returns the time from the start to the moment that each
- * script reports.
+ * Starts the application and runs each script in its page. Each script returns a moment. Returns the time from the
+ * start to each of these moments.
  */
 async function timeStart(home: string, scripts: string[], options?: StartOptions): Promise<number[]> {
   const start = Date.now();

@@ -9,7 +9,7 @@ export function measureTurns(): Promise<Figure[]> {
   return runInOwnHome('answer-messages');
 }
 
-/** Compares the Codex and Copilot agents with their bare runtimes in the same way. */
+/** Compares the Codex and Copilot agents with their bare runtimes. These also use a model provider on this machine. */
 export function measureKeptRuntimes(): Promise<Figure[]> {
   return runInOwnHome('kept-runtimes');
 }

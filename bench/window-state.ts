@@ -5,7 +5,7 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 const TURNS = 3;
 const DELTAS = 60;
 
-/** Compares a window with 10,000 sessions with one that has 10. */
+/** Compares a window with 10,000 sessions with a window with 10. */
 export async function measureWindowState(): Promise<Figure[]> {
   const [many, few] = [await startWith(10_000), await startWith(10)];
   const measure = async (name: string, time: (sample: RunningSample) => Promise<number>): Promise<Figure> => {
@@ -21,7 +21,9 @@ export async function measureWindowState(): Promise<Figure[]> {
   return [await measure('script for a text delta', timeDelta), await measure('start to the first list', timeStart)];
 }
 
-/** Measures the script time for each piece of text, in the middle of an answer in the displayed session. */
+/**
+ * Measures the script time for each piece of text that arrives, in the middle of an answer in the displayed session.
+ */
 async function timeDelta({ application }: RunningSample): Promise<number> {
   const page = await application.onlyPage();
   const browser = await page.context().newCDPSession(page);

@@ -18,7 +18,7 @@ import { measureKeptRuntimes, measureTurns } from '../bench/turns.ts';
 import { measureWindowState } from '../bench/window-state.ts';
 import { prepareApplication } from './prepare.ts';
 
-// npm run bench -- [word]: runs all benchmarks, or only those whose name contains the word.
+// `npm run bench -- [word]` runs all benchmarks, or only those whose name contains the word.
 const benchmarks: Record<string, () => Promise<Figure[]>> = {
   start: measureStart,
   'long-start': measureLongStart,

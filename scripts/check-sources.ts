@@ -10,7 +10,7 @@ const checks: Record<string, string[]> = {
 
 /**
  * Checks the format, the lint rules and the types of the whole repository in parallel, and prints all errors. Returns
- * whether there were none.
+ * true if there are no errors.
  */
 export async function checkSources(): Promise<boolean> {
   const results = await Promise.all(Object.entries(checks).map(([name, command]) => check(name, command)));

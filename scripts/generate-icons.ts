@@ -1,6 +1,6 @@
 import { generateIcons } from '../apps/desktop/scripts/generate-icons.ts';
 
-// node scripts/run.mjs generate-icons: run this after changing an image that the playground's samples use.
+// Run `node scripts/run.mjs generate-icons` after changing an image that the playground's samples use.
 const registry = 'apps/desktop/src/renderer/playground/registry';
 generateIcons(
   { toolIcons: 'apps/desktop/resources/tool-icons', sourceMarks: `${registry}/source-marks` },

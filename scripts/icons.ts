@@ -2,8 +2,8 @@ import { existsSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { generateIcons, generateInstallerBackground } from '../apps/desktop/scripts/icons.ts';
 
-// npm run icons -- [picture]: creates the application's icons from an image. The default is source.png in the resources
-// folder.
+// `npm run icons -- [picture]` creates the application's icons from an image. Without an argument, it uses source.png
+// in the resources folder.
 const resources = 'apps/desktop/resources';
 const [given] = process.argv.slice(2);
 const picture = given ? resolve(process.env.INIT_CWD ?? '', given) : resolve(resources, 'source.png');

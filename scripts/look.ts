@@ -3,7 +3,7 @@ import { openRoute } from '../apps/desktop/e2e/running-application.ts';
 import { startSample } from '../apps/desktop/e2e/sample-home.ts';
 import { prepareApplication } from './prepare.ts';
 
-// npm run look -- [route] [file] [--dark] [--size 800x600]: opens the route in the application, headless and with
+// `npm run look -- [route] [file] [--dark] [--size 800x600]` opens the route in the application, headless and with
 // sample data, and saves a screenshot of the window.
 const { positionals, values } = parseArgs({
   allowPositionals: true,

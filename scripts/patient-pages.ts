@@ -4,8 +4,8 @@ import { PATIENCE_MS } from '../apps/desktop/e2e/patience.ts';
 
 configure({ asyncUtilTimeout: PATIENCE_MS });
 
-// Waits for the timers with which closed menus and dialogs return the focus. They would fail after the test's window
-// has been removed.
+// Closed menus and dialogs use a short timer to return the focus. Such a timer would fail after the window of the test
+// has been removed, so this waits for it first.
 afterAll(async () => {
   vi.useRealTimers();
   cleanup();

@@ -13,8 +13,8 @@ export async function prepareApplication(options?: { withPages: boolean }): Prom
 }
 
 /**
- * Installs a missing browser, but only for root on Debian, as in a container or on a CI machine. Elsewhere the
- * application itself tells the user what to install.
+ * Installs a browser if there is none. Does this only for root on Debian, as in a container or on a CI machine. On
+ * other machines, the application itself tells the user what to install.
  */
 function installBrowserIfMissing(): void {
   const isDebianRoot = process.getuid?.() === 0 && existsSync('/etc/debian_version');

@@ -3,7 +3,7 @@ import { loadEnvironment, parseOptions, USAGE } from '../apps/desktop/scripts/pa
 import { makeRelease } from '../apps/desktop/scripts/packaging/release.ts';
 import { Refusal } from '../apps/desktop/scripts/packaging/steps.ts';
 
-// npm run release -- [platform] [arch] [options]
+// `npm run release -- [platform] [arch] [options]` creates a release.
 try {
   const options = parseOptions(process.argv.slice(2));
   if (options) await makeRelease(options, loadEnvironment(resolve('.env')));

@@ -14,7 +14,8 @@ export function runApplication(environment: NodeJS.ProcessEnv = {}): Promise<num
     stdio: 'inherit',
     env: { ...process.env, ...environment },
   });
-  // The terminal also sends this signal to the application, which ends by itself. Then this process ends too.
+  // The terminal sends this signal to the application too. The application then ends by itself, and this process ends
+  // after it.
   process.on('SIGINT', () => {});
   process.on('SIGTERM', () => application.kill());
   return new Promise((done) => application.on('exit', (code) => done(code ?? 1)));

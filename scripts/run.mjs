@@ -1,5 +1,5 @@
-// Starts every npm script of the repository: `run.mjs NAME ARGUMENTS` runs scripts/NAME.ts. It also works in a fresh
-// checkout, because it needs only Node and installs the packages whenever package-lock.json has changed.
+// Starts every npm script of the repository: `run.mjs NAME ARGUMENTS` runs scripts/NAME.ts. Uses only modules of Node,
+// so that it also works in a fresh checkout. Installs the packages whenever package-lock.json has changed.
 import { spawnSync } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -22,7 +22,8 @@ process.argv.splice(1, 2, script);
 await import(pathToFileURL(script).href);
 
 function installPackages() {
-  // npm writes this file after installing, so it is older than the lock file only if the lock file has changed.
+  // npm writes this file after each installation. If the file is older than package-lock.json, the lock file has
+  // changed since then.
   const installed = statSync('node_modules/.package-lock.json', { throwIfNoEntry: false });
   if (installed && installed.mtimeMs >= statSync('package-lock.json').mtimeMs) return;
   console.log('Installing packages …');

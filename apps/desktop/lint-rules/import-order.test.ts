@@ -23,7 +23,8 @@ const ORDERED = [
 test.each(ORDERED)('%s imports in the order of its table in docs/architecture.md', (root) => {
   const folders = foldersOfTable(root);
   const placeOf = (path: string) => folders.findIndex((folder) => `${path}/`.startsWith(`${root}/${folder}/`));
-  // A file directly in the root folder that is not in the table is an entry point, and may import anything.
+  // Leaves out files directly in the root folder that are not in the table. They are entry points, and may import
+  // anything.
   const modules = modulesIn(root).filter((file) => posix.dirname(file) !== root || placeOf(file) >= 0);
 
   const withoutPlace = modules.filter((file) => placeOf(file) < 0);
@@ -33,8 +34,8 @@ test.each(ORDERED)('%s imports in the order of its table in docs/architecture.md
 });
 
 /**
- * Returns the folders in the first column of the table that follows the root's name. The entry "`a/b`, `c`" means `a/b`
- * and `a/c`.
+ * Reads the table that follows the root's name in docs/architecture.md, and returns the folders in the first column.
+ * The entry "`a/b`, `c`" means `a/b` and `a/c`.
  */
 function foldersOfTable(root: string): string[] {
   const text = readFileSync(`${repository}docs/architecture.md`, 'utf8');
@@ -45,7 +46,7 @@ function foldersOfTable(root: string): string[] {
   });
 }
 
-/** Excludes tests and their helpers, because they may import anything. */
+/** Returns all modules in a folder except tests and their helpers, because those may import anything. */
 function modulesIn(folder: string): string[] {
   return readdirSync(repository + folder, { recursive: true, encoding: 'utf8' })
     .map((file) => `${folder}/${file.replaceAll('\\', '/')}`)
@@ -60,7 +61,7 @@ function findImports(files: string[], isWrong: (file: string, name: string) => b
   );
 }
 
-/** Returns everything that a file imports or re-exports. Our own modules are returned as paths in the repository. */
+/** Returns everything that a file imports or re-exports. For our own modules, returns their paths in the repository. */
 function importsOf(file: string): string[] {
   const code = readFileSync(repository + file, 'utf8');
   const names = Array.from(code.matchAll(/\b(?:from|import)\b[\s(]*['"]([^'"]+)/g), ([, name = '']) => name);

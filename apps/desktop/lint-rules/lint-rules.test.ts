@@ -98,7 +98,7 @@ interface Diagnostic {
 let root: string;
 let diagnostics: Diagnostic[];
 
-// Puts every case into its own folder, so that the linter can check all of them in one run.
+// Each case gets its own folder, so that the linter can check all cases in one run.
 function caseFile(file: string, code: string): string {
   return `${dirname(file)}/${createHash('sha1').update(code).digest('hex')}/${basename(file)}`;
 }

@@ -62,7 +62,8 @@ export default {
           Identifier(node) {
             if (!isIdentifier(node, 'localStorage')) return;
             const { parent } = node;
-            // The visitor above already reports `localStorage.anything`, and a type annotation stores nothing.
+            // The visitor above already reports `localStorage.anything`. A type annotation is allowed, because it
+            // stores nothing.
             const isCovered = parent.type === 'MemberExpression' && parent.object === node;
             if (!isCovered && parent.type !== 'TSTypeReference') {
               context.report({ node, messageId: 'noLocalStorage' });

@@ -3,8 +3,8 @@ import { basename } from 'node:path';
 import { isMember } from './syntax.mjs';
 
 const exemptFiles = [
-  'storage.ts', // Defines isSourceUsable.
-  'source-credential-manager.ts', // Sets the flag.
+  'storage.ts', // Defines `isSourceUsable`.
+  'source-credential-manager.ts', // Sets `isAuthenticated`.
 ];
 
 /** @type {import('./syntax.mjs').Plugin} */

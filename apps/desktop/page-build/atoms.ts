@@ -1,8 +1,8 @@
 import type { ESTree, Plugin } from 'vite';
 
 /**
- * Gives every top-level atom of a module its name as the debug label. In development, atoms also keep their value when
- * a module changes: the module runs again, but receives the atoms of its first run.
+ * Sets the debug label of every top-level atom to the atom's name. In development, also lets atoms keep their value
+ * when their module changes. The changed module runs again, but gets the atoms of its first run.
  */
 export function atoms(): Plugin {
   return {
@@ -19,7 +19,7 @@ export function atoms(): Plugin {
         const keep = (name: string) =>
           `;${name} = (globalThis.keptAtoms ??= {})[${JSON.stringify(`${file}/${name}`)}] ??= ${name}`;
 
-        // Only adds text after a declaration, so that the existing code does not move and source maps stay correct.
+        // Adds text only after a declaration. So the existing code does not move, and source maps stay correct.
         let result = code;
         for (const declaration of topLevelVariables(body).toReversed()) {
           const { start, end } = declaration;

@@ -43,7 +43,8 @@ test("a window's first load contains neither the playground nor its PDF renderer
     .filter((file) => /\.(js|css)$/.test(file))
     .map((file) => readFileSync(join(folder, 'assets', file), 'utf8'))
     .join();
-  // Text that occurs only in the playground's script, in its styles and in the PDF renderer.
+  // The first text occurs only in the playground's script, the second only in its styles, and the third only in the PDF
+  // renderer.
   const marks = ['Design System Playground', 'tile:#f0f0f0', 'GlobalWorkerOptions'];
   expect(marks.filter((mark) => all.includes(mark))).toEqual(marks);
   expect(marks.filter((mark) => loaded.includes(mark))).toEqual([]);

@@ -16,19 +16,19 @@ const shippedPolicy = {
 
 const inspectorAddress = 'http://localhost:8097';
 
-// Hot module replacement needs inline scripts and a WebSocket.
+// In development, hot module replacement needs inline scripts and a WebSocket.
 const developmentPolicy = {
   ...shippedPolicy,
   'script-src': `'self' 'unsafe-inline' ${inspectorAddress}`,
   'connect-src': `'self' ws: ${inspectorAddress}`,
 };
 
-/** Adds the content security policy to every page. The policy is strict in a build, and less strict in development. */
+/** Adds the content security policy to every page. The policy is stricter in a build than in development. */
 export function documentPolicy(): Plugin {
   return {
     name: 'document-policy',
     transformIndexHtml: {
-      // Runs after all other plugins, so that the policy precedes every script that they add.
+      // Runs after all other plugins, so that the policy stands before every script that they add.
       order: 'post',
       handler: (_html, { server }) => {
         const policy = Object.entries(server ? developmentPolicy : shippedPolicy);
@@ -45,7 +45,7 @@ const attachInspector = `if (location.hostname === 'localhost') {
   document.head.append(inspector);
 }`;
 
-/** In development, connects the page to the standalone component inspector if it is running. */
+/** In development, loads the script of the standalone component inspector if the inspector is running. */
 export function inspector(): Plugin {
   return {
     name: 'component-inspector',

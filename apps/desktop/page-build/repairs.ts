@@ -3,9 +3,9 @@ import type { Plugin } from 'vite';
 const cancelledEnd = /\w+\.useEffect\(\(\) => \(\) => window\.clearTimeout\(debounceTimerRef\.current\), \[\]\);/;
 
 /**
- * Repairs the scroll bar of the UI library. While its area scrolls, the scroll bar checks it in every frame until a
- * timer stops that. If the scroll bar is removed during this time, it cancels the timer, and the checks would continue
- * until the window is closed.
+ * Repairs the scroll bar of the UI library. During scrolling, the scroll bar checks its area in every frame until a
+ * timer ends the checks. If the scroll bar is removed during this time, it cancels the timer. Without this repair, the
+ * checks would then continue until the window is closed.
  */
 export function scrollBarRepair(): Plugin {
   return {

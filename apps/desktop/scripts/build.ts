@@ -11,7 +11,7 @@ export const INTERCEPTOR_ENTRY = 'packages/shared/src/agent/interceptor/preload.
 
 interface Step {
   name: string;
-  /** The files and folders that the result depends on. */
+  /** The files and folders that this step uses. If none of them has changed, the step is skipped. */
   sources: string[];
   run(): Promise<void>;
 }
@@ -57,8 +57,8 @@ const assets: Step = {
 };
 
 /**
- * Builds everything that has changed since the last build. In development, the pages come from the development server
- * instead.
+ * Builds everything that has changed since the last build. In development, set `withPages` to false, because the pages
+ * come from the development server.
  */
 export async function buildApplication({ withPages = true } = {}): Promise<void> {
   const steps = [mainProcess, interceptor, bridge, assets];

@@ -1,7 +1,10 @@
 import { basename, dirname, extname } from 'node:path';
 import { build } from 'esbuild';
 
-/** Bundles only our own packages, because they are TypeScript sources. Node loads the installed packages itself. */
+/**
+ * Bundles only our own packages, because they consist of TypeScript sources. All other packages are loaded by Node when
+ * the program runs.
+ */
 const ownPackagesOnly = {
   name: 'own-packages-only',
   /** @param {import('esbuild').PluginBuild} bundler */

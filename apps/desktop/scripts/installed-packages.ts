@@ -2,15 +2,18 @@ import type { Target } from '../src/main/updates/release.ts';
 
 export interface OutsidePackage {
   name: string;
-  /** The files that a release needs besides package.json and the licence. If missing, the whole package is needed. */
+  /**
+   * The files that a release needs, besides package.json and the licence. If missing, the release contains the whole
+   * package.
+   */
   files?(target: Target): string[];
-  /** Also ships the package's dependencies that match the target platform, completely. */
+  /** If true, the release also contains all dependencies of the package that match the target platform. */
   withDependencies?: boolean;
 }
 
 /**
- * The packages that are not bundled, because they are programs or are looked up by their path. All others are bundled,
- * in a checkout as well as in a release. A release ships only these packages.
+ * The packages that are not bundled, because they are programs or are looked up by their path. A release contains only
+ * these packages as separate folders. All other packages are bundled, even in a checkout.
  */
 export const OUTSIDE_PACKAGES: OutsidePackage[] = [
   {

@@ -8,7 +8,7 @@ const common = {
   target: 'node20',
   format: 'esm',
   external: [...OUTSIDE_PACKAGES.map(({ name }) => name), ...UNUSED_PACKAGES],
-  // Defines `require`, because packages in the older module format use it to load Node's own modules.
+  // Defines `require`, because packages in the older module format use it to load the modules of Node.
   banner: {
     js: "import { createRequire as __requireFrom } from 'node:module'; const require = __requireFrom(import.meta.url);",
   },
@@ -24,8 +24,8 @@ export const TOOL_PROGRAMS: Record<ToolProgram, string> = {
 };
 
 /**
- * Bundles the main process and the tool programs. Shared modules, and modules that are loaded later with `await
- * import`, go to the folder `chunks`. So a large package is loaded only when it is first used.
+ * Bundles the main process and the tool programs. Shared modules, and modules that are loaded with `await import`, go
+ * to separate files in the folder `chunks`. So a large package is loaded only when it is first used.
  */
 export async function bundlePrograms(outdir: string, options: BuildOptions): Promise<Metafile | undefined> {
   const result = await build({

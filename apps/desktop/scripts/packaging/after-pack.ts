@@ -16,8 +16,7 @@ export interface PackContext {
 }
 
 /**
- * Adds the compiled icon catalogue to a macOS bundle, if there is one, and signs all parts of the bundle. Never
- * rejects.
+ * Signs all parts of a macOS bundle. If there is a compiled icon catalogue, adds it to the bundle first. Never rejects.
  */
 export async function afterPack({ platform, outputFolder, projectFolder }: PackContext): Promise<void> {
   if (platform !== 'darwin') return console.log('Skipping Liquid Glass icon (not macOS)');

@@ -9,7 +9,10 @@ import { run } from './steps.ts';
 
 const BACKGROUND = 'apps/desktop/resources/dmg-background.tiff';
 
-/** The background image is 540 by 380 points. Its arrow points from one icon to the other. */
+/**
+ * Arranges the window of the disk image. The background is 540 by 380 points, and its arrow points from the
+ * application's icon to the folder's.
+ */
 const ARRANGE = `on run {mountPoint}
   set root to POSIX file mountPoint as alias
   set backdrop to POSIX file (mountPoint & "/.background/background.tiff") as alias

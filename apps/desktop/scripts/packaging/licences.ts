@@ -6,11 +6,11 @@ const LICENCE_FILE = /^(licen[cs]e|copying|notice)/i;
 
 export function findLicenceFiles(folder: string): string[] {
   const files = readdirSync(folder).filter((name) => LICENCE_FILE.test(name));
-  // Without a licence file, the readme states the licences of the package and of the code that it includes.
+  // If there is no licence file, the readme states the licences of the package and of the code that it includes.
   return files.length === 0 && existsSync(join(folder, 'README.md')) ? ['README.md'] : files;
 }
 
-/** Returns the folders of the installed packages whose code is in the bundle. */
+/** Returns the folders of the installed packages whose code is part of the bundle. */
 export function findBundledPackages(metafile: Metafile | undefined): string[] {
   const folders = Object.keys(metafile?.inputs ?? {}).map(
     (file) => /^.*node_modules\/(@[^/]+\/)?[^/]+/.exec(file)?.[0],
@@ -19,8 +19,9 @@ export function findBundledPackages(metafile: Metafile | undefined): string[] {
 }
 
 /**
- * Returns packages that the licence list of the page build omits. That list does not include packages that a stylesheet
- * or a worker imports. It also lacks the address of the source code, which the licence of elkjs requires.
+ * Returns packages that are missing or incomplete in the licence list of the page build. The list does not include
+ * packages that a stylesheet or a worker imports. It also lacks the address of the source code of elkjs, which the
+ * licence of elkjs requires.
  */
 export function findPageExtras(): string[] {
   const fonts = readdirSync('node_modules/@fontsource-variable').map((name) => `@fontsource-variable/${name}`);

@@ -36,7 +36,7 @@ export async function wrapForLinux({ release, staged, scratch, compression }: Jo
   await run('dpkg-deb', ['--root-owner-group', '-Zgzip', `-z${compression}`, '--build', root, file]);
 }
 
-/** Copies a folder with hard links, which takes almost no time or space. Returns the total size in bytes. */
+/** Copies a folder by creating hard links, which takes almost no time or space. Returns the total size in bytes. */
 async function linkFiles(from: string, to: string): Promise<number> {
   let size = 0;
   for (const entry of await readdir(from, { recursive: true, withFileTypes: true })) {

@@ -13,8 +13,8 @@ exec /usr/bin/osascript -l JavaScript "$resources/hand-on.js" "$resources/releas
 `;
 
 /**
- * macOS passes links to an application as events and not as arguments. This script receives such an event, runs the
- * launcher with the link and ends.
+ * macOS sends a clicked link to the application as an event and not as an argument. This script receives the event,
+ * runs the launcher with the link and ends.
  */
 const HAND_ON = `ObjC.import('Cocoa');
 function run([launcher]) {
@@ -50,8 +50,8 @@ function run([launcher]) {
 `;
 
 /**
- * Refuses a password in the environment. Apple's tool would need it on its command line, where every user of the
- * machine can read it.
+ * Throws if the environment contains the password for notarization. Apple's tool would need the password on its command
+ * line, where every user of the machine can read it.
  */
 export function checkNotarization(env: Environment): void {
   if (!env.APPLE_APP_SPECIFIC_PASSWORD || env.APPLE_KEYCHAIN_PROFILE) return;
@@ -62,8 +62,8 @@ export function checkNotarization(env: Environment): void {
 }
 
 /**
- * Creates a disk image with the application. On other systems than macOS nothing can be signed, so this creates an
- * archive of the bundle.
+ * Creates a disk image with the application. This works only on macOS. On other systems, creates an archive of the
+ * unsigned bundle.
  */
 export async function wrapForMac({ release, staged, scratch, compression, env }: Job, file: string): Promise<void> {
   const volume = join(scratch, 'volume');
@@ -98,7 +98,8 @@ async function sign(bundle: string, env: Environment): Promise<void> {
     '--sign',
     identity,
   ];
-  // Signs each program itself, because `--deep` ignores the resources folder, which contains them.
+  // Signs each program on its own. The option `--deep` would not sign them, because it ignores the resources folder,
+  // and the programs are in that folder.
   await run('codesign', [...options, ...(await findMachineCode(bundle)), bundle]);
 }
 

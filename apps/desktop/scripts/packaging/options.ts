@@ -32,7 +32,7 @@ export interface Options {
   script: boolean;
 }
 
-/** Returns null if the usage text is requested. */
+/** Returns null if the arguments ask for the usage text. */
 export function parseOptions(args: string[]): Options | null {
   let platform = PLATFORMS.find(({ id }) => id === process.platform);
   let arch: string | undefined;
@@ -56,8 +56,8 @@ export function parseOptions(args: string[]): Options | null {
 }
 
 /**
- * Returns the variables of this process and of the file. Does not add the file's variables to `process.env`, because
- * the bundlers and all other tools could read them there.
+ * Returns the variables of this process and those of the file. Does not add the file's variables to `process.env`,
+ * because the bundlers and all other tools could then read them.
  */
 export function loadEnvironment(file: string): Environment {
   return { ...(existsSync(file) ? parseEnv(readFileSync(file, 'utf8')) : {}), ...process.env };

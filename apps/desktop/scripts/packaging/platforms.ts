@@ -9,15 +9,15 @@ export interface Platform {
   id: 'linux' | 'darwin' | 'win32';
   /** The name of the platform on the command line. */
   word: string;
-  /** The first one is the default. */
+  /** The processors for which releases can be built. The first one is the default. */
   architectures: [string, ...string[]];
   /** The type of file that `wrap` creates. */
   artefact: { kind: string; extension: string };
   tool?: { program: string; advice: string };
-  /** Throws if a setting is wrong, before anything is built. */
+  /** Checks the settings before anything is built. Throws if one is wrong. */
   check?(env: Environment): void;
   writeLauncher(folder: string): Promise<void>;
-  /** Creates the file that people install the application from. */
+  /** Creates the file with which people install the application. */
   wrap(job: Job, file: string): Promise<void>;
 }
 

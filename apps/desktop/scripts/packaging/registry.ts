@@ -14,8 +14,8 @@ export interface PinnedPackage {
 }
 
 /**
- * Returns the folder of a package that is not installed. Downloads it with npm, and unpacks it only if its checksum is
- * correct.
+ * Returns the folder of a package that is not in `node_modules`. Downloads the package with npm, and unpacks it only if
+ * its checksum is correct.
  */
 export async function fetchPackage({ name, version, integrity }: PinnedPackage, cache = CACHE): Promise<string> {
   const folder = resolve(cache, integrity.replaceAll(/\W/g, '').slice(0, 40));

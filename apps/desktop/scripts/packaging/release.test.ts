@@ -14,7 +14,7 @@ import { fetchPackage } from './registry.ts';
 import { makeRelease } from './release.ts';
 import { type Environment, hasTool, put } from './steps.ts';
 
-// These tests use tiny releases. e2e/release.test.ts packs the real one.
+// These tests use tiny releases. e2e/release.test.ts packs a complete one.
 
 const nameOf = (target: string) => `Tolvan-Rudozivori-${getAppVersion()}-${target}`;
 const MAC = nameOf('darwin-arm64');
@@ -44,7 +44,7 @@ async function release(line: string, env: Environment = {}): Promise<void> {
   });
 }
 
-/** Turns the feed's folder into a store that accepts these files if the upload is signed with "key-id". */
+/** Lets the feed's server accept uploads of these files, if the upload is signed with "key-id". */
 function openStore(names: string[]): Environment {
   for (const name of names) {
     feed.answers.set(name, async (request, response) => {

@@ -62,15 +62,15 @@ export async function makeRelease(options: Options, env: Environment, stage = st
     await put(script, installScript(feed?.url ?? store.address, manifest), 0o755);
     await store.upload(script);
   }
-  // Uploaded last, so that everybody who reads a manifest finds the file that it names.
+  // The manifest is uploaded last, so that the file that it names already exists when somebody reads it.
   await store.upload(manifestFile, `${name}.json`);
   if (options.latest) await store.upload(manifestFile);
   console.log('\n=== Upload Complete ===');
 }
 
 /**
- * Deletes the files of earlier releases for this platform and processor only. The folder may also contain those of
- * others, and may be served directly as the update feed.
+ * Deletes the files of earlier releases for this platform and processor. Keeps all other files, because the folder may
+ * contain releases for other platforms, and may be served directly as the update feed.
  */
 async function clean(output: string, { platform, arch }: Release): Promise<void> {
   console.log('Cleaning previous builds...');

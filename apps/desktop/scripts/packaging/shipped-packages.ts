@@ -10,7 +10,7 @@ import { requirePath } from './steps.ts';
 const HINT = "Install the dependencies at the repository root first: run 'npm ci' there.";
 
 interface LockedPackage {
-  /** The package's real name, if it is installed under another one. */
+  /** The package's real name, if the package is installed under another name. */
   name?: string;
   version: string;
   integrity: string;
@@ -22,8 +22,8 @@ interface LockedPackage {
 }
 
 /**
- * Copies the packages that are not bundled into a release's `node_modules`, in the versions of the lock file. Returns
- * their folders.
+ * Copies the packages that are not bundled to the `node_modules` folder of a release. Uses the versions in the lock
+ * file. Returns the new folders.
  */
 export async function shipPackages(target: Target, modules: string): Promise<string[]> {
   const lock: Record<string, LockedPackage> = JSON.parse(readFileSync('package-lock.json', 'utf8')).packages;
@@ -55,8 +55,8 @@ export async function shipPackages(target: Target, modules: string): Promise<str
   };
   for (const outside of [...OUTSIDE_PACKAGES, ...programPackages(target)]) await ship(outside);
 
-  // The bun program has this path on every platform. For this machine, bun's install script has already put it there;
-  // for another target, it comes from a separate package.
+  // The program of bun has this path on every platform. For this machine, the install script of bun has already put the
+  // program there. For another target, the program comes from a separate package.
   const bun = join('bun', 'bin', 'bun.exe');
   const program = isForThisMachine(target)
     ? join('node_modules', bun)

@@ -7,28 +7,28 @@ import type { Feed, Release } from '../../src/main/updates/release.ts';
 import { type Environment, hashFile, Refusal, requirePath } from './steps.ts';
 
 export interface Signing {
-  /** Stored in the release. */
+  /** The address and the public key for updates. They become part of the release. */
   feed?: Feed;
-  /** Never stored in the release. */
+  /** The key that signs the manifest. It never becomes part of the release. */
   privateKey?: KeyObject;
 }
 
 /**
- * Reads and checks the settings for signing. Must run before anything is built, because a release with a wrong feed
- * could never update itself.
+ * Reads and checks the settings for signing. Must run before anything is built, because a release with a wrong update
+ * feed could never update itself.
  */
 export function readSigning(env: Environment): Signing {
   const { TOLVAN_UPDATE_URL: url, TOLVAN_UPDATE_PUBLIC_KEY: publicKey, TOLVAN_UPDATE_PRIVATE_KEY_FILE: keyFile } = env;
   const privateKey = keyFile ? readKey('TOLVAN_UPDATE_PRIVATE_KEY_FILE', () => readPrivateKey(keyFile)) : undefined;
   if (!url && !publicKey) {
     if (!privateKey) return {};
-    // Existing installations would update to this release, and then never find another update.
+    // Without these settings, existing installations would update to this release and then never find another update.
     throw new Refusal('ERROR: A signed release needs TOLVAN_UPDATE_URL and TOLVAN_UPDATE_PUBLIC_KEY');
   }
   if (!url || !publicKey)
     throw new Refusal('ERROR: Set both TOLVAN_UPDATE_URL and TOLVAN_UPDATE_PUBLIC_KEY, or neither');
   checkAddress('TOLVAN_UPDATE_URL', url);
-  // A login in the address would prevent every request, and a query would be lost.
+  // With a login in the address, every request would fail, and a query would be dropped.
   const { username, password, search, hash } = new URL(url);
   if (username || password || search || hash) {
     throw new Refusal('ERROR: TOLVAN_UPDATE_URL must name a folder, without a login or a query');

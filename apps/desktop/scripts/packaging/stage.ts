@@ -12,10 +12,7 @@ import type { Platform } from './platforms.ts';
 import { shipPackages } from './shipped-packages.ts';
 import { type Environment, put, requirePath } from './steps.ts';
 
-/**
- * The variables that identify the application to the services that people sign in to. Only these are built into a
- * release.
- */
+/** The variables that the sign-ins to other services need. No other variables are built into a release. */
 const SIGN_IN_SETTINGS = [...Object.keys(clientSettings), 'TOLVAN_CLAUDE_SIGN_IN'];
 
 /** Builds the complete release in this folder. Does not reuse the files of the everyday build. */
@@ -63,7 +60,7 @@ async function buildPages(outDir: string, licenceFile: string): Promise<void> {
       });
     },
   };
-  // This selects the version of React to bundle, so the caller's value must not matter.
+  // NODE_ENV decides which version of React is bundled, so this replaces the caller's value.
   process.env.NODE_ENV = 'production';
   const { build } = await import('vite');
   await build({
@@ -77,8 +74,8 @@ async function buildPages(outDir: string, licenceFile: string): Promise<void> {
 }
 
 /**
- * Sets the modes of all files, whatever they are on the build machine. Everybody may read a release, and only its owner
- * may change it.
+ * Sets the modes of all files and folders, because the modes on the build machine may differ. Everybody may read a
+ * release, and only its owner may change it.
  */
 async function openToAll(folder: string): Promise<void> {
   for (const name of ['.', ...(await readdir(folder, { recursive: true }))]) {

@@ -14,7 +14,7 @@ const VARIABLES = [
 
 export interface Store {
   address: string;
-  /** Uploads a file under its own name, or under the given one. */
+  /** Uploads a file. In the store, it has `name` or else its own name. */
   upload(file: string, name?: string): Promise<void>;
 }
 
@@ -33,9 +33,9 @@ export function openStore(env: Environment): Store {
     address,
     async upload(file, name = basename(file)) {
       console.log(`Uploading ${name}...`);
-      // A new manifest replaces the old one under the same name, so it must not be cached.
+      // A new manifest replaces the old one under the same name, so web caches must not keep it.
       const headers = name.endsWith('.json') ? { 'cache-control': 'no-cache' } : undefined;
-      // Signs only the headers, so that the file does not have to be read before sending.
+      // Signs only the headers. To sign the content too, the whole file would have to be read before sending.
       const signed = await client.sign(fileAddress(address, name).href, { method: 'PUT', headers });
       const request = {
         method: 'PUT',
