@@ -34,7 +34,7 @@ const Onboarding = lazy(async () => ({ default: (await import('@/components/onbo
 export function App() {
   const appState = useAtomValue(appStateAtom);
   const startError = useAtomValue(startErrorAtom);
-  useEffect(() => store.sub(updateInfoAtom, () => {}), []); // for its notices
+  useEffect(() => store.sub(updateInfoAtom, () => {}), []); // Mounts the atom, so that it shows update notices.
   return (
     <ModalProvider>
       <TooltipProvider delayDuration={0}>
@@ -85,14 +85,17 @@ function Workplace() {
       ) : (
         <FailureScreen title="セッションを読み込めませんでした" text={error} action="再試行" onAction={loadSessions} />
       )}
-      {/* After the frame: its effects find the frame's focus zones in place. */}
+      {/* Must come after `AppShell`, because its effects need the focus zones that `AppShell` creates. */}
       <WindowActions />
       <FilePreviewRenderer />
     </>
   );
 }
 
-/** Fades when the first list has come or has failed to, and does not return. A quick start needs none. */
+/**
+ * Covers the window until the first list of sessions is loaded or has failed to load. Then it fades out and never
+ * returns. If the list is already loaded at the first render, there is no splash screen.
+ */
 function Splash() {
   const isLoaded = useAtomValue(sessionsLoadedAtom);
   const hasFailed = useAtomValue(sessionsErrorAtom) !== null;
@@ -102,7 +105,8 @@ function Splash() {
   return <SplashScreen isExiting={phase === 'exiting'} onExitComplete={() => setPhase('gone')} />;
 }
 
-// Components of their own: what these hooks read must not draw the window again.
+// These hooks have their own components, so that a change in the data that they read does not render the whole window
+// again.
 
 function WindowCloseHandler() {
   useWindowCloseHandler();

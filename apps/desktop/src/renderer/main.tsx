@@ -18,11 +18,11 @@ function Root() {
   );
 }
 
-/** After this time the window is drawn without its sessions. */
+/** The window is drawn after this time at the latest, even if its sessions are not loaded yet. */
 const LONG_START_MS = 500;
 
 startCrashReports();
-// Drawn once, with all that it shows, and not first without.
+// Waits for the window's data, so that the window is complete when it is first drawn.
 void Promise.race([startWindow(), new Promise((resolve) => setTimeout(resolve, LONG_START_MS))]).finally(() =>
   mount(
     <CrashBoundary>

@@ -1,10 +1,11 @@
 import { type ReactNode, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 
-/** Draws a page in place of what its document shows while it loads. */
+/** Renders a page. It replaces what the document shows during loading. */
 export function mount(page: ReactNode): void {
   const root = document.getElementById('root');
   if (!root) throw new Error('The page document has no element #root');
-  // A boundary tells of what it has caught itself: logged as an error here, it would be reported twice.
+  // An error boundary reports the errors that it catches. They are logged as warnings here, because errors in the log
+  // are reported too.
   createRoot(root, { onCaughtError: (error) => console.warn(error) }).render(<StrictMode>{page}</StrictMode>);
 }

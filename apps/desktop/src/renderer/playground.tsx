@@ -1,3 +1,4 @@
-// What this page imports at its start may join the chunk that every window loads. So it imports nothing there.
+// Imports the playground dynamically. With a static import, its modules could become part of a file that every window
+// loads.
 // oxlint-disable-next-line no-restricted-imports
 void import('./playground/start.tsx');

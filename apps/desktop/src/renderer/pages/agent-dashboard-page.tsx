@@ -14,7 +14,7 @@ import { KEYS, onChangeElsewhere } from '@/lib/local-storage.ts';
 
 type DashboardTab = 'agents' | 'teams';
 
-/** Both tabs stay mounted, and so keep what was typed into their forms. */
+/** Hides the inactive tab instead of removing it, so that both tabs keep the text in their forms. */
 const TAB_CLASSES = 'mt-4 flex flex-col gap-4 rounded-xl data-[state=inactive]:hidden';
 
 export function AgentDashboard({ workspaceId }: { workspaceId: string }) {

@@ -15,7 +15,8 @@ import { reportFailure } from '@/lib/failure.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 
 export function AgentDetailPage({ agentSlug, workspaceId }: { agentSlug: string; workspaceId: string }) {
-  // Nothing of one agent, and no late answer about it, reaches the page of the next.
+  // The key creates a new component for each agent. So the page never shows data of the previous agent, not even if its
+  // data arrives late.
   return <AgentLoader key={`${workspaceId}/${agentSlug}`} slug={agentSlug} />;
 }
 

@@ -47,7 +47,9 @@ export const ChatPage = memo(function ChatPage({ sessionId }: { sessionId: strin
   );
 });
 
-/** While the chat is the focused zone, the composer has the keys, unless the search box needs them. */
+/**
+ * Moves the keyboard focus to the message field when the chat becomes the active focus zone, except during a search.
+ */
 function useChatZone(sessionId: string) {
   const fieldRef = useRef<RichTextInputHandle>(null);
   const focusFirst = useCallback(() => fieldRef.current?.focus(), []);
@@ -59,13 +61,16 @@ function useChatZone(sessionId: string) {
   return { zoneRef, fieldRef };
 }
 
-/** Says that the user looks at the session, as long as the window has the focus. When it loses that, the main process knows. */
+/**
+ * Reports to the main process that the user is viewing this session. The main process itself notices when the window
+ * loses the focus.
+ */
 function useViewingReport(sessionId: string | null): void {
   const hasFocus = useAtomValue(hasFocusAtom);
   useEffect(() => {
     if (sessionId && hasFocus) void setActiveViewingSession(sessionId);
   }, [sessionId, hasFocus]);
-  // An answer that comes while the window shows something else is unread.
+  // When the chat closes, reports that no session is viewed, so that a new answer counts as unread.
   useEffect(() => () => void (store.get(hasFocusAtom) && setActiveViewingSession('')), []);
 }
 

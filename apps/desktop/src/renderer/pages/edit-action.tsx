@@ -4,12 +4,12 @@ import { EditButton, EditPopover } from '@/components/chat/edit-popover/edit-pop
 interface EditActionProps {
   editKey: EditContextKey;
   location: string;
-  /** The agent works in a new session, not in the popover. */
+  /** True if the agent works in a new session instead of the popover. */
   opensSession?: boolean;
   onClose?: () => void;
 }
 
-/** Has an agent change the file behind a section. */
+/** A button for changing the file that a section shows. The person describes the change, and an agent makes it. */
 export function EditAction({ editKey, location, opensSession, onClose }: EditActionProps) {
   return (
     <EditPopover

@@ -12,14 +12,14 @@ import { platformActions } from '@/hooks/useLinkInterceptor.ts';
 import { EditAction } from './edit-action.tsx';
 import { useListed } from './info/use-listed.ts';
 
-// A skill's list of tools grants nothing: the session's mode alone decides.
+// The list of tools in a skill does not allow these tools. Only the session's permission mode decides.
 const MODE_EFFECTS = [
   { mode: 'safe', Icon: X, color: 'text-destructive', text: 'ブロック: 書き込み系ツールは常に禁止' },
   { mode: 'ask', Icon: Minus, color: 'text-muted-foreground', text: '影響なし: 変更の前には通常どおり確認' },
   { mode: 'allow-all', Icon: Minus, color: 'text-muted-foreground', text: '影響なし: すべてのツールが既に自動承認' },
 ] as const;
 
-/** A skill that the window's workspace can use. */
+/** Shows a skill that the window's workspace can use. */
 export function SkillInfoPage({ skillSlug }: { skillSlug: string }) {
   const { entry: skill, ...state } = useListed(
     workspaceData.skills,

@@ -15,7 +15,7 @@ import { SourcePermissions, useSourcePermissions } from './info/source-permissio
 import { SourceTools } from './info/source-tools.tsx';
 import { useListed } from './info/use-listed.ts';
 
-/** A source of the window's workspace. */
+/** Shows a source of the window's workspace. */
 export function SourceInfoPage({ sourceSlug }: { sourceSlug: string }) {
   const listed = useListed(workspaceData.sources, ({ config }) => config.slug === sourceSlug, 'Source not found');
   const permissions = useSourcePermissions(sourceSlug);
@@ -38,7 +38,7 @@ interface SourceDetailsProps {
 function SourceDetails({ source, permissions }: SourceDetailsProps) {
   const { config, folderPath, guide } = source;
   const isSwitchedOff = !useAtomValue(localMcpEnabledAtom) && isLocalServer(config);
-  // Listing the tools may start a program, so it happens again only when something that decides them has changed.
+  // The list of tools is loaded again only if this key changes, because loading it may start a program.
   const toolsKey = JSON.stringify([source.configModifiedAt, permissions, isSwitchedOff]);
   return (
     <Info_Page.Content>

@@ -8,7 +8,7 @@ import { MOCK_LABELS, mockSessionStatuses, mockSources, sampleSession, SOURCE_LO
 
 type Answers = { [Member in keyof typeof REQUEST_MEMBERS]?: Requests[(typeof REQUEST_MEMBERS)[Member][0]] };
 
-/** The page shows these changes at once by itself, and needs only to hear no refusal. */
+/** The page itself shows the effect of these commands, so the mock bridge only has to accept them. */
 const ACCEPTED_COMMANDS = new Set<SessionCommand['type']>([
   'flag',
   'unflag',
@@ -66,7 +66,7 @@ const answers: Answers = {
   createSession: (workspaceId) => sampleSession(`mock-session-${Date.now()}`, { workspaceId }),
   sendMessage(sessionId, message) {
     log('Send message to session:', sessionId, message);
-    // No turn follows, whose events would end the wait.
+    // Ends the waiting state. In a window, the events of the turn do this, but here no turn follows.
     updateSessionById(sessionId, ({ messages }) => ({
       isProcessing: false,
       messages: messages.map((each) => ({ ...each, isPending: false })),
@@ -78,14 +78,16 @@ const answers: Answers = {
     log('Session command:', sessionId, command);
   },
   killShell: (_sessionId, shellId) => logged({ success: true }, 'Kill task:', shellId),
-  // Somebody may well try the form with a real key: what was typed is not written.
+  // Does not log what was typed, because somebody may try the form with a real key.
   respondToCredential: (sessionId, requestId, { cancelled }) =>
     logged(true, 'Credential response:', { sessionId, requestId, cancelled }),
 };
 
 const members = new Map<string, string>(Object.entries(REQUEST_MEMBERS).map(([name, [channel]]) => [channel, name]));
 
-/** A whole bridge without a main process: what it has no answer for fails, and no event ever comes. */
+/**
+ * A complete bridge without a main process. A request that is missing in `answers` fails, and no event is ever sent.
+ */
 export const mockAppBridge = createAppBridge({
   async call(channel, ...args) {
     const member = members.get(channel) ?? channel;

@@ -6,7 +6,10 @@ export interface Size {
   height: number;
 }
 
-/** What a press on a handle does: the size follows the pointer along the handle's axes, down to the smallest. */
+/**
+ * Returns a handler for pressing a resize handle. The size then follows the pointer along the given axes, but never
+ * becomes smaller than `smallest`.
+ */
 export function resizeOnPress(
   size: Size,
   smallest: Size,

@@ -9,7 +9,7 @@ import { WORKSPACE_ID } from './samples/workspace.ts';
 import { PlaygroundApp } from './shell/playground-app.tsx';
 
 ensureMockAppBridge();
-// With it, components ask the bridge for the workspace's statuses and labels, as they do in a window.
+// Components need a workspace id to ask the bridge for the statuses and labels, as they do in a window.
 store.set(windowWorkspaceIdAtom, WORKSPACE_ID);
 mount(
   <ThemeProvider>

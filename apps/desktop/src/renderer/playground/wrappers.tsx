@@ -15,7 +15,7 @@ export const mockPlatformActions = {
   onOpenUrl: logs('Open URL:'),
 } satisfies PlatformActions;
 
-/** Stands around every preview: what a component finds around itself in a window. */
+/** Gives a preview the same contexts that its component has in a window. */
 export function PreviewProviders({ children }: { children: ReactNode }) {
   const { shikiTheme } = useTheme();
   return (
@@ -36,7 +36,7 @@ export function PreviewProviders({ children }: { children: ReactNode }) {
   );
 }
 
-/** As wide as a chat's column, where the preview has the room. */
+/** Limits the width of a preview to that of a chat. */
 export function PaddedWrapper({ children }: { children: ReactNode }) {
   return <div className="mx-auto w-full max-w-[840px] p-8">{children}</div>;
 }

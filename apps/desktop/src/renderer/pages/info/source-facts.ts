@@ -9,14 +9,14 @@ const UNITS = [
 
 export const isLocalServer = (config: FolderSourceConfig) => config.type === 'mcp' && config.mcp.transport === 'stdio';
 
-/** What the page says above a source's connection and its permissions. */
+/** The texts that explain a source's connection and its permissions. */
 export const DESCRIPTIONS: Record<SourceType, { connection: string; permissions: string }> = {
   mcp: { connection: 'Server URL and connection status.', permissions: 'Tool patterns allowed in Explore mode.' },
   api: { connection: 'Base URL for API requests.', permissions: 'API endpoints allowed in Explore mode.' },
   local: { connection: 'Filesystem path for this source.', permissions: 'Access rules for Explore mode.' },
 };
 
-/** A web address or a folder. A server that is started as a command has neither. */
+/** Returns a web address or the path of a folder. Returns undefined for a server that is started with a command. */
 export function getSourceUrl(config: FolderSourceConfig): string | undefined {
   switch (config.type) {
     case 'api':

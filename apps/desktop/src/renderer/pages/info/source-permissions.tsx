@@ -11,7 +11,7 @@ import { DESCRIPTIONS } from './source-facts.ts';
 const MCP_LISTS: PermissionList[] = ['blockedTools', 'allowedMcpPatterns'];
 const OTHER_LISTS: PermissionList[] = ['blockedTools', 'allowedBashPatterns', 'allowedApiEndpoints'];
 
-/** The source's own permissions file, as it is now. */
+/** Returns the content of the source's own permissions file. Reads the file again when a source changes. */
 export function useSourcePermissions(slug: string) {
   const resource = useMemo(
     () =>

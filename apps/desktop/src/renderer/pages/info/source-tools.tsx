@@ -5,11 +5,14 @@ import { type ToolRow, ToolsDataTable } from '@/components/info/tools-data-table
 
 interface Listing {
   tools: ToolRow[];
-  /** A server that is down or wants a sign-in has given an answer too. */
+  /** Why the server has sent no tools. It may be down or need a sign-in, for example. */
   refusal?: string;
 }
 
-/** Asks the server when it appears, and when the rules of the workspace or the application change. */
+/**
+ * Gets the list of tools from the server. Does this again when the permission rules of the workspace or the application
+ * change.
+ */
 export function SourceTools({ slug }: { slug: string }) {
   const resource = useMemo(
     () =>

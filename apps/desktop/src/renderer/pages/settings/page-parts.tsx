@@ -9,11 +9,14 @@ import { useHasDocs } from '@/hooks/use-services.ts';
 import { type DocFeature, openDocs } from '@/lib/doc-links.ts';
 import type { Setting } from './use-setting.ts';
 
-// What several settings pages show.
+// Parts that several settings pages use.
 
 export const TABLE_OPTIONS = { searchable: true, maxHeight: 350, fullscreen: true };
 
-/** Stands in place of sections whose values have not come. A quick answer shows no spinner. */
+/**
+ * Shown in place of sections whose values could not be loaded or are still being loaded. The spinner appears after a
+ * short delay, so that it is not shown if loading is quick.
+ */
 export function NotLoaded({ error, children }: { error?: string; children?: ReactNode }) {
   if (!error)
     return <Spinner className="mx-auto my-24 text-muted-foreground transition-opacity delay-200 starting:opacity-0" />;
@@ -24,7 +27,7 @@ export function NotLoaded({ error, children }: { error?: string; children?: Reac
   );
 }
 
-/** A section that is one card. */
+/** A section with a single card. */
 export function CardSection({ children, ...section }: SettingsSectionProps) {
   return (
     <SettingsSection {...section}>
@@ -41,7 +44,7 @@ export function SwitchRow({ setting, ...row }: SwitchRowProps) {
   return <SettingsToggle {...row} checked={setting.value ?? false} onCheckedChange={setting.set} />;
 }
 
-/** Explains a subject in a few paragraphs. */
+/** A section that explains a subject in a few paragraphs. */
 export function AboutSection(props: { title: string; feature: DocFeature; children: ReactNode }) {
   const { title, feature, children } = props;
   const hasDocs = useHasDocs();
@@ -67,12 +70,14 @@ interface RenameProps {
   title: string;
   placeholder: string;
   name: string;
-  /** Only for a name that differs. */
+  /** Called only if the person has changed the name. */
   onRename: (name: string) => void;
   onClose: () => void;
 }
 
-/** A dialog that is open for as long as it is mounted. The focus goes back to where it was. */
+/**
+ * A dialog that is open as long as it is mounted. When it closes, the focus returns to the element that had it before.
+ */
 export function Rename({ name, onRename, onClose, ...texts }: RenameProps) {
   const [text, setText] = useState(name);
   const [opener] = useState(document.activeElement);

@@ -33,7 +33,7 @@ const PAGES: Record<SettingsSubpage, PageEntry> = {
   preferences: { title: '個人設定', Sections: PreferencesPage, helpFeature: 'preferences' },
 };
 
-/** The frame that all settings pages stand in. */
+/** The frame of every settings page. */
 export function SettingsPage({ subpage }: { subpage: SettingsSubpage }) {
   const { title, Sections, helpFeature, hasMenu = true } = PAGES[subpage];
   return (
@@ -47,7 +47,8 @@ export function SettingsPage({ subpage }: { subpage: SettingsSubpage }) {
         className="min-h-0 flex-1 scroll-py-8 overflow-y-auto mask-fade-y [scrollbar-gutter:stable_both-edges]"
       >
         <div className="relative mx-auto flex max-w-3xl flex-col gap-8 px-4 pt-6 pb-10 [text-wrap-style:pretty]">
-          {/* Stands between the title and the sections, which are headings of the third level. */}
+          {/* For screen readers: the title is a first-level heading and the sections have third-level headings, so
+              this one stands between them. */}
           <h2 className="sr-only">{getSettingsPage(subpage).description}</h2>
           <Sections />
         </div>

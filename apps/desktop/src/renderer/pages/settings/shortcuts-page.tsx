@@ -37,7 +37,7 @@ function actionShortcuts(): Record<string, Shortcut[]> {
   );
 }
 
-/** The keys that lists and fields handle themselves. */
+/** The shortcuts that lists and text fields handle themselves. */
 function componentShortcuts(sendKey: SendMessageKey): Record<string, Shortcut[]> {
   const enterSends = sendKey === 'enter';
   return {

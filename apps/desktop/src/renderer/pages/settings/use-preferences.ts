@@ -13,7 +13,7 @@ const fileShape = z.object({
   location: z.object({ city: text, country: text }).catch({ city: '', country: '' }),
 });
 
-/** Agents write the same file. */
+/** Reads and saves the file in which the user describes themselves. Agents may change the same file. */
 export function usePreferences() {
   const { value: file, error, reload } = useLoaded(readFile, onFileChange);
   const fields = useEditedFields({
@@ -27,7 +27,10 @@ export function usePreferences() {
   return { ...fields, path: file?.path, error: error ?? file?.damage, reload };
 }
 
-/** Nothing reports a damaged file, which the user may come back from mending. */
+/**
+ * Also reloads when the window gets the focus. The user may have repaired a damaged file in another program, and no
+ * event reports that.
+ */
 function onFileChange(reload: () => void) {
   const endings = [window.appBridge.onSettingsChanged(reload), onWindowFocus(reload)];
   return () => endings.forEach((end) => end());

@@ -3,7 +3,7 @@ import { toast } from 'sonner';
 import { expect, test, vi } from 'vitest';
 import { useSetting } from './use-setting.ts';
 
-/** A setting whose reads and writes end when the test says so. */
+/** Starts a setting. Its reads and writes stay pending until the test ends them. */
 async function startSetting() {
   const reads: ((value: string) => void)[] = [];
   const writes: { resolve(): void; reject(error: Error): void }[] = [];
@@ -19,7 +19,7 @@ async function startSetting() {
   return { result, reads, writes, announce: () => onSettingsChanged.mock.lastCall?.[0]() };
 }
 
-test('a load that ends late takes back neither a choice nor a newer answer', async () => {
+test('a value that is loaded late replaces neither the choice of the user nor a newer value', async () => {
   const { result, reads, writes, announce } = await startSetting();
   announce();
   announce();
@@ -33,7 +33,7 @@ test('a load that ends late takes back neither a choice nor a newer answer', asy
   expect(result.current.value).toBe('chosen');
 });
 
-test('a failure is told, and takes back its own choice only', async () => {
+test('a failed write is reported, and undoes only its own choice', async () => {
   const told = vi.spyOn(toast, 'error');
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { result, writes } = await startSetting();

@@ -4,15 +4,15 @@ import { reportFailure } from '@/lib/failure.ts';
 
 export interface Setting<Value> {
   value: Value;
-  /** Shows the value at once. When it cannot be stored, the stored one is back and a toast says why. */
+  /** Shows the new value at once. If it cannot be stored, shows the stored value again, and a toast with the reason. */
   set: (value: Value) => void;
 }
 
 type Subscribe = (reload: () => void) => () => void;
 
 /**
- * Something that the main process holds. It is read again when any setting changes, or when `subscribe` says so.
- * Later renders cannot change either function.
+ * Loads a value from the main process. Loads it again when any setting changes, or when `subscribe` calls `reload`.
+ * Uses the two functions of the first render, and ignores those of later renders.
  */
 export function useLoaded<Value>(load: () => Promise<Value>, subscribe: Subscribe = onSettingsChanged) {
   const [resource] = useState(() =>
@@ -27,7 +27,7 @@ export function useLoaded<Value>(load: () => Promise<Value>, subscribe: Subscrib
   return useResource(resource);
 }
 
-/** A setting with a reader and a writer of its own. Its value is absent until it has been read. */
+/** Returns a setting with its own functions for reading and writing. The value is undefined until it has been read. */
 export function useSetting<Value>(read: () => Promise<Value>, write: (value: Value) => Promise<void>) {
   const { value, error, reload } = useLoaded(read);
   const setting = useChange(value, async (next) => {
@@ -37,7 +37,10 @@ export function useSetting<Value>(read: () => Promise<Value>, write: (value: Val
   return { ...setting, error };
 }
 
-/** `save` resolves once `stored` is fresh. Until then the user's choice stands above whatever is loaded. */
+/**
+ * Shows the user's choice until `save` has resolved, even if another value is loaded in the meantime. So `save` must
+ * resolve only when `stored` contains the new value.
+ */
 export function useChange<Value>(stored: Value, save: (value: Value) => Promise<void>): Setting<Value> {
   const [choice, setChoice] = useState<{ value: Value }>();
 
@@ -52,7 +55,10 @@ export function useChange<Value>(stored: Value, save: (value: Value) => Promise<
   return { value: choice ? choice.value : stored, set };
 }
 
-/** For a file that nothing reports on: the user may come back from editing it. */
+/**
+ * For a file whose changes are not reported. When the window gets the focus, the user may have edited the file in
+ * another program.
+ */
 export function onWindowFocus(listener: () => void) {
   window.addEventListener('focus', listener);
   return () => window.removeEventListener('focus', listener);

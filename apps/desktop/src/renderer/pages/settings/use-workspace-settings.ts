@@ -4,7 +4,7 @@ import { settingsResourceAtomFamily } from '@/atoms/workspace-data.ts';
 import type { WorkspaceSettings } from '../../../shared/records.ts';
 import { useChange } from './use-setting.ts';
 
-/** Setting no value clears it. */
+/** Returns one setting of a workspace. Setting it to undefined removes the stored value. */
 export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(workspaceId: string, key: Key) {
   const { value: settings, reload } = useWorkspaceSettings(workspaceId);
   return useChange(settings?.[key], async (value) => {
@@ -13,7 +13,7 @@ export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(workspa
   });
 }
 
-/** The value is absent until the settings have been read. */
+/** The value is undefined until the settings have been read. */
 export function useWorkspaceSettings(workspaceId: string) {
   return useResource(useAtomValue(settingsResourceAtomFamily(workspaceId)));
 }

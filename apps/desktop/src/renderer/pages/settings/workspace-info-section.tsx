@@ -28,7 +28,7 @@ export function WorkspaceInfoSection({ workspace }: { workspace: Workspace }) {
 
   function upload({ target }: ChangeEvent<HTMLInputElement>) {
     const file = target.files?.[0];
-    target.value = ''; // or the same file could not be chosen again
+    target.value = ''; // Allows the same file to be chosen again.
     if (file) startUpload(() => storeIcon(workspace.id, file));
   }
 

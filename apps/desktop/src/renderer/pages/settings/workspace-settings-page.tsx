@@ -96,7 +96,7 @@ function ModeCycleSection({ workspaceId }: SectionProps) {
   );
 }
 
-/** A stored slug that names no source stays in the list: its file may only be half written. */
+/** Keeps stored slugs that match no source, because the file of their source may only be half written at the moment. */
 function DefaultSourcesSection({ workspaceId }: SectionProps) {
   const sources = useAtomValue(sourcesAtom);
   const isLoaded = useAtomValue(workspaceData.sources.isLoadedAtom);

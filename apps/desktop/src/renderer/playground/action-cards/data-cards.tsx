@@ -97,7 +97,10 @@ export const chartCard = defineCard<{ title: string; chartType: 'bar' | 'column'
   ],
 });
 
-/** Unlike a table in a text, it has a filter, and its headers never lead back to the given order. */
+/**
+ * Unlike a table in a conversation, this one has a filter. Clicking a header only switches between ascending and
+ * descending order, and never restores the original order.
+ */
 function DataTableCard(table: TableBlockData) {
   const { title, columns } = table;
   const [filter, setFilter] = useState('');
@@ -180,7 +183,7 @@ function Columns({ data }: { data: Chart }) {
   );
 }
 
-/** The largest value fills its track. One that is not above zero leaves it empty. */
+/** The bar of the largest value has the full length. Values of zero or less have no bar. */
 function withShares(data: Chart) {
   const largest = Math.max(...Object.values(data));
   return Object.entries(data).map(([label, value]) => ({

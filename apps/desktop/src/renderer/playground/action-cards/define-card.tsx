@@ -5,18 +5,21 @@ import { logs } from '../log.ts';
 import { defineEntry, type EntryDefinition } from '../registry/define-entry.ts';
 import type { ComponentEntry } from '../registry/types.ts';
 
-/** Properties that are all plain texts. */
+/** Properties whose values are all texts. */
 export type Texts<Name extends string> = Record<Name, string>;
 
 export interface CardFace extends Pick<ActionCardProps, 'title' | 'tag' | 'brandColor' | 'sourceConnected'> {
   icon: LucideIcon;
-  /** Each button's label with the line it logs. The first is drawn as a ghost, the last as the primary one. */
+  /**
+   * The buttons' labels, each with the line that the button logs. The first button has the variant "ghost", and the
+   * last one "primary".
+   */
   actions: Record<string, string>;
   body: ReactNode;
 }
 
 type CardDefinition<Props> = Omit<EntryDefinition<Props>, 'category' | 'wrapper' | 'layout' | 'component'> &
-  /** A card that keeps state is a component of its own. */
+  /** Most cards only need a function that returns their content. A card with state needs its own component. */
   ({ face: (props: Props) => CardFace } | Pick<EntryDefinition<Props>, 'component'>);
 
 export function defineCard<Props extends object>(card: CardDefinition<Props>): ComponentEntry {

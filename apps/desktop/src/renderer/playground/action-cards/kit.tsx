@@ -40,7 +40,7 @@ export function StatusBadge({ label, color }: { label: string; color: BadgeColor
   );
 }
 
-/** Each label with its value, the values in one column. */
+/** Shows each label with its value. The values are aligned in a column. */
 export function MetaRows({ rows }: { rows: Record<string, ReactNode> }) {
   return (
     <dl className="space-y-[6px]">

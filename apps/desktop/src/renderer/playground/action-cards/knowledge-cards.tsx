@@ -7,7 +7,7 @@ import { Bullets, Caption, FaintBox, Headline, Lines, MetaRows, Remark, Section,
 interface Comparison {
   title: string;
   options: string[];
-  /** Each criterion's scores out of ten, in the order of the options. */
+  /** The scores for each criterion, in the order of the options. The highest score is 10. */
   criteria: Record<string, number[]>;
 }
 

@@ -2,7 +2,7 @@ import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { ReactNode } from 'react';
 
-/** A composer's surroundings. The bubbles are the user's and the assistant's by turns. */
+/** Shows a message field below chat bubbles. The first bubble is the user's, the second the assistant's, and so on. */
 export function ChatFrame({ bubbles = [], children }: { bubbles?: string[]; children: ReactNode }) {
   return (
     <div className={cn('flex size-full min-h-0 flex-col', CHAT_LAYOUT.maxWidth)}>

@@ -11,7 +11,7 @@ import { ChatFrame } from './chat-frame.tsx';
 import { useFollowing } from './use-following.ts';
 import { useFreshDraft } from './use-sample-session.ts';
 
-/** The table of models does not have it, so the composer makes its name of the id. */
+/** This model is not in the built-in list, so the message field derives its name from the id. */
 export const UNLISTED_MODEL = 'claude-sonnet-4-20250514';
 
 const DRAFT_ID = 'input-demo';

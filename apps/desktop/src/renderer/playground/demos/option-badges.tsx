@@ -23,7 +23,7 @@ interface OptionBadgesProps {
   ultrathinkEnabled?: boolean;
 }
 
-/** The badges read the store, so the properties are written there. */
+/** Writes the given properties to the store, because the badges read them from there. */
 export function OptionBadges({
   tasks = NO_TASKS,
   permissionMode = 'ask',
@@ -99,7 +99,7 @@ export function PermissionInputToggle({ autoToggle, autoToggleInterval, useLongC
   );
 }
 
-/** Shares mode and Ultrathink with the badges. */
+/** A message field that shares the permission mode and the Ultrathink setting with the badges. */
 function BadgedComposer(props: Partial<InputContainerProps>) {
   return (
     <InputContainer

@@ -17,7 +17,7 @@ const TRANSITION = { duration: 0.25, ease: [0.16, 1, 0.3, 1] } as const;
 interface ProcessingIndicatorProps {
   cycleMs?: number;
   counting?: boolean;
-  /** The seconds that it shows while it does not count. */
+  /** The number of seconds to show if `counting` is false. */
   elapsed?: number;
 }
 

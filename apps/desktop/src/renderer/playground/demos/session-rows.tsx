@@ -92,7 +92,7 @@ export function SessionListSearchPreview(props: SessionListSearchPreviewProps) {
   );
 }
 
-/** Its menus read and change the session in the store. */
+/** Adds the session to the store, because the row's menus read and change it there. */
 function Row({ item, ...props }: RowProps & { isFirstInGroup: boolean }) {
   const meta = useSampleSession(item.id, item);
   return meta && <SessionItem {...props} item={meta} handlers={handlers} isActive isInMultiSelect={false} />;

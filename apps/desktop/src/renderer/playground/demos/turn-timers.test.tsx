@@ -30,7 +30,7 @@ test.each<[SimulationSpeed, string, string[]]>([
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('only another speed starts the stream over, and its timer goes with the component', () => {
+test('the text starts again only if the speed changes, and no timer is left when the component is removed', () => {
   const { result, rerender, unmount } = renderHook(
     (speed: SimulationSpeed) => useStreamingSimulation('abcdefgh', speed),
     { initialProps: 'slow' },
@@ -70,7 +70,7 @@ test('a replay runs one activity at a time, and waits a moment before the answer
   expect(result.current.isStarted).toBe(true);
 });
 
-test('a replay that was reset leaves nothing to the next, and another list ends it for good', () => {
+test('a reset replay does not affect the next one, and another list of activities ends a replay', () => {
   const { result, rerender, statuses } = startReplay();
   pass(1000);
   act(() => result.current.reset());

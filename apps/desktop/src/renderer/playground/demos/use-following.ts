@@ -1,6 +1,9 @@
 import { useState } from 'react';
 
-/** State that a preview changes by itself, and that a control overwrites whenever it changes. */
+/**
+ * Returns state that is set to `given` whenever `given` changes. Between two changes, the preview can set it to other
+ * values.
+ */
 export function useFollowing<Value>(given: Value) {
   const [value, setValue] = useState(given);
   const [lastGiven, setLastGiven] = useState(given);

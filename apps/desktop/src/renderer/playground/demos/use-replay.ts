@@ -4,9 +4,13 @@ import { useEffect, useMemo, useState } from 'react';
 const MIN_STEP_MS = 1000;
 const BEFORE_ANSWER_MS = 300;
 
-/** Plays recorded activities one at a time. Until it is started, and for another list, all of them are there. */
+/**
+ * Replays recorded activities one after another. Returns the complete list until a replay starts, and again if
+ * `recorded` is replaced by another list.
+ */
 export function useReplay(recorded: ActivityItem[]) {
-  // The position is that of the running activity. One past the last waits for the answer, and the next has it.
+  // `position` is the index of the running activity. It equals the number of activities while the answer is awaited,
+  // and is one higher when the answer is shown.
   const [run, setRun] = useState<{ of: ActivityItem[]; position: number }>();
   if (run && run.of !== recorded) setRun(undefined);
 

@@ -7,8 +7,8 @@ import type { Session } from '../../../shared/types.ts';
 import { sampleSession } from '../samples/workspace.ts';
 
 /**
- * Puts a fresh session into the store, where the real components read and change it. Its `fields` are written again
- * whenever they are another object.
+ * Adds a sample session to the store, where the real components read and change it. Whenever `fields` is a new object,
+ * its values are written to the session again.
  */
 export function useSampleSession(id: string, fields?: Partial<Session>): SessionMeta | null {
   useLayoutEffect(() => {
@@ -20,7 +20,7 @@ export function useSampleSession(id: string, fields?: Partial<Session>): Session
   return useAtomValue(sessionMetaAtomFamily(id));
 }
 
-/** What was typed goes with the preview. */
+/** Deletes the typed text when the preview is removed. */
 export function useFreshDraft(id: string): void {
   useEffect(() => () => void takeDraft(id), [id]);
 }

@@ -10,7 +10,7 @@ const SPEEDS = {
 const FIRST_STEP_MS = 100;
 const PUNCTUATION = /[.!?,;:\n]/;
 
-/** Reveals a text as a model would write it. Another text or speed starts it over. */
+/** Shows a text in small pieces, as if a model were writing it. Starts again if the text or the speed changes. */
 export function useStreamingSimulation(fullText: string, speed: SimulationSpeed = 'normal') {
   const [run, setRun] = useState(newRun);
 

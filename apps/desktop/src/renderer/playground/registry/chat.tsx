@@ -33,7 +33,7 @@ function badges(name: string, permissionMode: PermissionMode, tasks: Message[] =
   return { name, props: { permissionMode, tasks, ultrathinkEnabled } };
 }
 
-/** Without an answer the turn is still running. */
+/** Defines an entry that shows a turn. Without an answer, the turn is shown as still running. */
 function turnCard(turn: {
   id: string;
   name: string;
@@ -117,7 +117,7 @@ export const chatComponents: ComponentEntry[] = [
       { name: 'API Auth', props: { state: 'api_auth' } },
       {
         name: 'Custom Reason',
-        // The one-line bar has no room for a reason.
+        // Uses a larger variant, because the one-line banner has no room for a reason.
         props: {
           state: 'api_auth',
           variant: 'inputAreaCover',

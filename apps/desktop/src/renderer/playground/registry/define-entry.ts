@@ -5,13 +5,16 @@ export type Controls<Props> = { [Name in keyof Props]?: Control<Props[Name]> };
 
 export interface EntryDefinition<Props> extends Omit<ComponentEntry, 'component' | 'props' | 'variants' | 'mockData'> {
   component: ComponentType<Props>;
-  /** By the property's name, in the order of the panel. */
+  /** The controls by property name, in the order in which the panel shows them. */
   props?: NoInfer<Controls<Props>>;
   variants?: NoInfer<ComponentVariant<Props>>[];
   mockData?: () => NoInfer<Partial<Props>>;
 }
 
-/** Checks controls, variants and samples against the component's properties, which the registry then forgets. */
+/**
+ * Defines an entry of the registry. Its parameters are typed, so that the controls, variants and samples must fit the
+ * component. The returned entry no longer contains these types.
+ */
 export function defineEntry<Props extends object>({ props = {}, ...entry }: EntryDefinition<Props>): ComponentEntry {
   const controls = Object.entries(props as Record<string, Control<unknown>>);
   return {
@@ -37,7 +40,7 @@ export function textarea(
   return { defaultValue, description, control: { type: 'textarea', ...field } };
 }
 
-/** What is typed reaches the component within these bounds. */
+/** A field for a number. The component only receives values within the bounds. */
 export function number<Default extends number | undefined>(
   defaultValue: Default,
   description: string,
@@ -46,7 +49,7 @@ export function number<Default extends number | undefined>(
   return { defaultValue, description, control: { type: 'number', ...bounds } };
 }
 
-/** `labels` gives each value its label. */
+/** A menu. `labels` contains the label of each value. */
 export function select<Value extends string>(
   defaultValue: NoInfer<Value>,
   description: string,

@@ -9,7 +9,7 @@ import type { ComponentEntry } from './types.ts';
 interface Icon extends Pick<ComponentEntry, 'id' | 'name' | 'description'> {
   component: ComponentType<{ className?: string }>;
   className: string;
-  /** The classes of each variant. */
+  /** The CSS classes of each variant. */
   looks: Record<string, string>;
 }
 

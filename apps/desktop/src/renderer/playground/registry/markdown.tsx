@@ -94,7 +94,7 @@ export const markdownComponents = [
   ),
 ];
 
-/** The block is drawn as a fence in a text is, which gives it its fallback. */
+/** Renders the table in the same way as a conversation does. So this entry also shows how invalid JSON is displayed. */
 function tableEntry(kind: TableKind, name: string, summary: string, table: object, others: Record<string, object>) {
   return defineEntry({
     id: `${kind}-block`,

@@ -33,8 +33,9 @@ export const oauthComponents = [
 
 function OAuthCallbackPreview({ isSuccess, errorDetail }: Pick<CallbackPageOptions, 'isSuccess' | 'errorDetail'>) {
   const title = isSuccess ? 'Authorization Complete' : 'Authorization Failed';
-  // The frame inherits this page's policy, which would refuse the script that closes a successful sign-in's window.
+  // Removes the page's script, which closes the window after a successful sign-in. The frame has the same security
+  // policy as the playground, and the policy would block the script.
   const page = generateCallbackPage({ title, isSuccess, errorDetail }).replace(/<script>.*?<\/script>/s, '');
-  // A frame that is still loading may keep its first page.
+  // The key creates a new frame for each page, because a frame that is still loading may ignore the new one.
   return <iframe key={page} title="OAuth Callback Preview" sandbox="" srcDoc={page} className="size-full" />;
 }

@@ -222,7 +222,7 @@ function credentialsEntry(
   });
 }
 
-/** A machine that stands still in one state, and only logs what it is told. */
+/** Returns an onboarding that always stays in the given state. Its functions only log their calls. */
 function wizardAt(state: Partial<OnboardingState>): { onboarding: UseOnboardingReturn } {
   return {
     onboarding: {
@@ -244,7 +244,7 @@ function wizardAt(state: Partial<OnboardingState>): { onboarding: UseOnboardingR
 }
 
 function MethodChoice({ selectedMethod, ...props }: MethodChoiceProps) {
-  // The step reads `initialSegment` only once, so a change of it needs a new step.
+  // The step reads `initialSegment` only when it is created. The key creates a new step for each value.
   return <APISetupStep key={props.initialSegment} {...props} selectedMethod={selectedMethod || null} />;
 }
 

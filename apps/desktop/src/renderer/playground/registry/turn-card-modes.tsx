@@ -37,7 +37,7 @@ export const turnCardModesComponents = [
         description: 'Quick demo with native tools and MCP sources',
         props: simpleMix,
       },
-      // A list of its own, so that choosing it ends a replay as any other variant does.
+      // Copies the list of activities, because a running replay ends only if the new variant has another list.
       {
         name: 'Informative Mode Preview',
         description: 'Same mix starting in Informative mode',

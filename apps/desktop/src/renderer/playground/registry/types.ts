@@ -9,7 +9,7 @@ export type ControlType =
 
 export type PropValues = Record<string, unknown>;
 
-/** How a property is edited, and what it starts as. */
+/** Describes how a property is edited, and its initial value. */
 export interface Control<Value> {
   description?: string;
   control: ControlType;
@@ -24,11 +24,14 @@ export interface ComponentVariant<Props = PropValues> {
   name: string;
   description?: string;
   props: Partial<Props>;
-  /** It means to show nothing. Any other blank preview is a fault. */
+  /** True if the preview is meant to be empty. Any other empty preview is an error. */
   isEmpty?: boolean;
 }
 
-/** In the sidebar's order. There are no others, so that no entry can be left out of it. */
+/**
+ * The sidebar shows the categories in this order. An entry can have no other category, so the sidebar shows every
+ * entry.
+ */
 export const CATEGORIES = [
   'Onboarding',
   'Agent Setup',
@@ -57,10 +60,16 @@ export interface ComponentEntry {
   component: ComponentType<PropValues>;
   props: PropDefinition[];
   variants?: ComponentVariant[];
-  /** What no control can edit. It lies over the defaults and under the current values. */
+  /**
+   * Values for properties without a control. They override the default values, and are overridden by the current values
+   * of the panel.
+   */
   mockData?: () => PropValues;
   wrapper?: ComponentType<{ children: ReactNode }>;
-  /** Centred when absent. "top" scrolls from the top; "full" lays itself out over the whole box. */
+  /**
+   * If missing, the component is centred. With "top" it begins at the top and can be scrolled. With "full" it fills the
+   * whole box.
+   */
   layout?: 'centered' | 'top' | 'full';
 }
 

@@ -3,10 +3,10 @@ import { nativeToolIcons, sourceIcons } from '../registry/sample-icons.ts';
 
 const loadTime = Date.now();
 
-/** The samples' times stand still: all count back from when the page was loaded. */
+/** All sample times are relative to the time at which the page was loaded, so they stay the same. */
 export const secondsAgo = (seconds: number) => loadTime - seconds * 1000;
 
-/** A finished call at the top level, `age` seconds ago, unless `more` says otherwise. */
+/** Returns a completed tool call at the top level, which began `age` seconds ago. `more` can override every field. */
 export function toolActivity(
   id: string,
   age: number,
@@ -18,7 +18,7 @@ export function toolActivity(
 }
 
 export interface ShellStep {
-  /** The name of the program that does the work. */
+  /** The name of the program that the command runs. */
   program: string;
   icon: keyof typeof nativeToolIcons;
   command: string;
@@ -37,7 +37,7 @@ export function shellActivity(id: string, age: number, step: ShellStep, more?: P
 export interface SourceStep {
   service: string;
   icon: keyof typeof sourceIcons;
-  /** In full: mcp__<server>__<tool>. */
+  /** The full name of the tool: `mcp__<server>__<tool>`. */
   toolName: string;
   input: Record<string, unknown>;
   intent: string;

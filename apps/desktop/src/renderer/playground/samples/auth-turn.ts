@@ -60,7 +60,8 @@ export const responses = {
     isStreaming: false,
   },
   long: { text: authAnswer, isStreaming: false },
-  // Begun long enough ago that the card no longer holds it back, however soon it is looked at.
+  // The card shows an answer only some time after its beginning. This answer began three seconds ago, so that it is
+  // shown at once.
   streaming: { text: 'The handlers that I found are all', isStreaming: true, streamStartTime: secondsAgo(3) },
   awaited: { text: '', isStreaming: true, streamStartTime: secondsAgo(0) },
 } satisfies Record<string, ResponseContent>;
@@ -80,7 +81,7 @@ const TASKS = [
   ['Open a pull request', 'Opening a pull request'],
 ] as const;
 
-/** `count` tasks, of which the one at `current` is in progress: those before it are done. */
+/** Returns `count` tasks. The task at the index `current` is in progress, and all tasks before it are completed. */
 export function todosAt(current: number, count: number): TodoItem[] {
   return TASKS.slice(0, count).map(([content, activeForm], index) => {
     const later = index === current ? 'in_progress' : 'pending';
@@ -99,7 +100,7 @@ const COMMENTARY = [
   'That explains the failure.',
 ];
 
-/** A long turn, in which every third row is commentary. */
+/** Returns the activities of a long turn. Every third one is a comment by the agent. */
 export function generateManyActivities(count: number): ActivityItem[] {
   return Array.from({ length: count }, (_, index) => {
     const age = (count - index) / 10;

@@ -81,7 +81,7 @@ export const veryLongPermissionRequest: PermissionRequest = {
   command: deployScript.trim(),
 };
 
-/** One with an intent is an agent's; one without is a shell. */
+/** Returns a background task. With an intent it is an agent's task, and without one it is a shell command. */
 function task(id: string, toolUseId: string, elapsedSeconds: number, toolIntent?: string): Message {
   return {
     id: toolUseId,

@@ -1,7 +1,7 @@
 import type { Message } from '@zorva-agent/core';
 import { secondsAgo } from './activities.ts';
 
-/** The user's and the assistant's texts by turns. */
+/** Returns a conversation. The first text is the user's, the second the assistant's, and so on. */
 function conversation(...texts: string[]): Message[] {
   return texts.map((content, index) => ({
     id: `msg-${index + 1}`,

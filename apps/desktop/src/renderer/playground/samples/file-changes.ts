@@ -20,7 +20,7 @@ export const newFile: FileChange = {
   modified: rateLimiter,
 };
 
-/** The first and the last change are to the same file. */
+/** The first and the last change affect the same file. */
 export const authChanges = [
   edit(
     'change-1',

@@ -1,14 +1,14 @@
 import type { ActivityItem } from '@zorva-agent/ui/tools/activity.ts';
 import { toolActivity } from './activities.ts';
 
-/** A call without a result is still running. */
+/** A tool call. Without a result, it is still running. */
 type Row = [id: string, toolUseId: string, age: number, tool: string, input: Record<string, unknown>, result?: string];
 
 function call([id, toolUseId, age, tool, input, content]: Row): ActivityItem {
   return toolActivity(id, age, tool, input, { toolUseId, content, status: content ? 'completed' : 'running' });
 }
 
-/** A sub-agent's call, followed by all that ran inside it. */
+/** Returns the call that starts a sub-agent, followed by the calls of the sub-agent. */
 function task(row: Row, children: ActivityItem[]): ActivityItem[] {
   const parent = call(row);
   return [parent, ...children.map((child) => ({ parentId: parent.toolUseId, ...child, depth: child.depth + 1 }))];

@@ -1,6 +1,6 @@
 import type { TableBlockData } from '@zorva-agent/ui/table/table-data.ts';
 
-/** The columns by their keys, and each row's values in that order. */
+/** Creates a table. The columns are given by their keys, and the values of each row in the same order. */
 export function tableOf(columns: Record<string, [label: string, type?: string]>, rows: unknown[][]): TableBlockData {
   return {
     columns: Object.entries(columns).map(([key, [label, type]]) => ({ key, label, type })),
@@ -8,7 +8,7 @@ export function tableOf(columns: Record<string, [label: string, type?: string]>,
   };
 }
 
-/** The table less one column and its last row. */
+/** Returns the table without the column `leftOut` and without its last row. */
 export function shortened({ columns, rows, ...titles }: TableBlockData, leftOut: string): TableBlockData {
   return {
     ...titles,

@@ -4,7 +4,7 @@ import deploymentAnswer from './texts/deployment-answer.md?raw';
 import incidentAnswer from './texts/incident-answer.md?raw';
 import supportAnswer from './texts/support-answer.md?raw';
 
-/** A recorded turn, with the message that started it. */
+/** A recorded turn, and the user's message that started it. */
 export interface Workflow {
   userMessage?: string;
   activities: ActivityItem[];
@@ -49,7 +49,7 @@ function source(slug: keyof typeof SERVICES, name: string) {
       sourceActivity(id, age, { ...call, displayName, intent, input });
 }
 
-/** The steps are five seconds apart, and the last one five seconds old. */
+/** Records the steps five seconds apart. The last step began five seconds ago. */
 function record(name: string, userMessage: string, answer: string, steps: Step[]): Workflow {
   const activities = steps.map((step, index) => step(`${name}-${index + 1}`, (steps.length - index) * 5));
   return { userMessage, activities, response: { text: answer, isStreaming: false } };

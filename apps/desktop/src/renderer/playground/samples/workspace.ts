@@ -59,7 +59,7 @@ export const mockSources: LoadedSource[] = sourceConfigs.map((config) => ({
   workspaceRootPath: `/mock/workspaces/${WORKSPACE_ID}`,
 }));
 
-/** By slug. They come through the bridge, since a source's own `icon` cannot be a data URL. */
+/** The logos by source slug. The mock bridge returns them, because the `icon` of a source cannot be a data URL. */
 export const SOURCE_LOGOS: Record<string, string> = {
   'github-api': nativeToolIcons.github,
   'linear-api': sourceIcons.clickup,

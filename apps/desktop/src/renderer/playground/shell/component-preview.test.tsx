@@ -36,13 +36,13 @@ const preview = (component: ComponentEntry, props: PropValues) => (
   </ThemeProvider>
 );
 
-test('samples give only what neither a control nor the variant holds', () => {
+test('a sample value is used only if neither a control nor the variant gives one', () => {
   expect(mergeProps(entry, startingValues(entry))).toEqual({ word: 'default', sample: 'sample' });
   const variant = { name: 'Own', props: { sample: 'own' } };
   expect(mergeProps(entry, startingValues(entry, variant))).toEqual({ word: 'default', sample: 'own' });
 });
 
-test('state outlives a change of properties, but not of the entry', () => {
+test('a preview keeps its state when the properties change, but not when another entry is shown', () => {
   const { rerender } = render(preview(entry, { word: 'one' }));
   rerender(preview(entry, { word: 'two' }));
   screen.getByText('two after one');

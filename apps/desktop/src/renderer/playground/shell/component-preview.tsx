@@ -100,7 +100,7 @@ export function ComponentPreview({ component: entry, props }: ComponentPreviewPr
   );
 }
 
-/** Inside the boundary, since an entry's samples may throw too. */
+/** A separate component inside the error boundary, because `mergeProps` creates the entry's samples and may throw. */
 function Drawn({ component: entry, props }: ComponentPreviewProps) {
   const { component: Component, wrapper: Wrapper = Fragment } = entry;
   const merged = useMemo(() => mergeProps(entry, props), [entry, props]);

@@ -77,7 +77,8 @@ function Editor({ id, control, value, onChange }: EditorProps) {
 }
 
 function NumberEditor({ id, control, value, onChange }: EditorProps & { control: { type: 'number' } }) {
-  // On the way to 2500 the field says 2, which is out of bounds: it keeps what is typed until it is left.
+  // Shows the typed text until the field loses the focus, even if the value is out of bounds. To type 2500, one must be
+  // able to type 2 first.
   const [typed, setTyped] = useState<string | null>(null);
   const isTypedCurrent = typed !== null && boundedNumber(typed, control) === value;
   return (

@@ -1,6 +1,6 @@
 import type { ComponentEntry, ComponentVariant, PropValues } from '../registry/types.ts';
 
-/** A variant starts over from the defaults. */
+/** Returns the default values of the entry's properties, overridden by those of the variant. */
 export function startingValues(entry: ComponentEntry, variant?: ComponentVariant): PropValues {
   return {
     ...Object.fromEntries(entry.props.map(({ name, defaultValue }) => [name, defaultValue])),
@@ -8,12 +8,15 @@ export function startingValues(entry: ComponentEntry, variant?: ComponentVariant
   };
 }
 
-/** What the component is given. */
+/** Returns the properties that the component receives. */
 export function mergeProps(entry: ComponentEntry, values: PropValues): PropValues {
   return { ...startingValues(entry), ...entry.mockData?.(), ...values };
 }
 
-/** An emptied field counts as 0, or as the bound nearest to it: no timer gets a period of nothing. */
+/**
+ * Returns the number in a field, moved into the bounds. An empty field counts as 0. With a minimum above 0, the
+ * interval of a timer can therefore never become 0.
+ */
 export function boundedNumber(
   text: string,
   { min = -Infinity, max = Infinity }: { min?: number; max?: number },

@@ -1,6 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react';
 
-/** A row of buttons of which one is chosen. */
+/** A row of buttons, one of which is chosen. */
 export function Segments({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div role="group" aria-label={label} className="flex w-fit gap-0.5 rounded-[8px] bg-foreground/5 p-0.5">

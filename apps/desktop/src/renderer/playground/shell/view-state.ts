@@ -5,9 +5,9 @@ import type { Size } from '../resize.ts';
 
 interface Stored<Value> {
   key: string;
-  /** May throw at nonsense, which then counts as nothing stored. */
+  /** Converts the stored text. If this throws, the text is ignored, as if nothing were stored. */
   read(text: string | null): Value;
-  /** Null removes the key. */
+  /** Returns the text to store, or null to remove the key. */
   write(value: Value): string | null;
 }
 
@@ -41,7 +41,7 @@ export const STORED_SIZE: Stored<Size> = {
   write: (size) => (size === DEFAULT_SIZE ? null : JSON.stringify(size)),
 };
 
-/** State that lasts over a reload. Without storage it only does not last. */
+/** State that is kept when the page is reloaded. If the browser's storage cannot be used, the state is lost then. */
 export function useStored<Value>(stored: Stored<Value>) {
   const [value, setValue] = useState(() => load(stored));
   useEffect(() => save(stored.key, stored.write(value)), [stored, value]);
@@ -61,6 +61,6 @@ function save(key: string, text: string | null): void {
     if (text === null) localStorage.removeItem(key);
     else localStorage.setItem(key, text);
   } catch {
-    // The storage is switched off or full.
+    // The storage is disabled or full, so the state is not stored.
   }
 }

@@ -31,7 +31,10 @@ export function getModelOptionsForConnection(connection?: LlmConnection): Settin
   }));
 }
 
-/** The default one first, then those at a provider's own address by provider, then by name. */
+/**
+ * The default connection comes first. Then come the connections to the providers' own addresses, in the order of the
+ * providers, and then all others. Equal connections are sorted by name.
+ */
 export function sortConnections(connections: readonly LlmConnectionWithStatus[]): LlmConnectionWithStatus[] {
   const rank = (connection: LlmConnectionWithStatus) => {
     if (connection.isDefault) return -1;

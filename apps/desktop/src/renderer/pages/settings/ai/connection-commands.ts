@@ -2,7 +2,8 @@ import type { LlmConnection } from '@zorva-agent/core';
 import { refreshLlmConnections } from '@/atoms/connections.ts';
 import type { Outcome } from '../../../../shared/records.ts';
 
-// Each resolves when the window's list shows the change, and rejects with the reason of a refusal.
+// Each function resolves when the window's list shows the change. If the main process refuses the change, the function
+// rejects with the reason.
 
 export const makeDefaultConnection = (slug: string) => applied(window.appBridge.setDefaultLlmConnection(slug));
 

@@ -39,7 +39,7 @@ export function ConnectionRow({ connection, onReauthenticate }: ConnectionRowPro
   const menuButton = useRef<HTMLButtonElement>(null);
   const opening = (open: () => void) => () =>
     afterClose(() => {
-      menuButton.current?.focus(); // where the focus returns to
+      menuButton.current?.focus(); // The dialog later returns the focus to this button.
       open();
     });
   const makeDefault = () =>
@@ -115,7 +115,7 @@ export function ConnectionRow({ connection, onReauthenticate }: ConnectionRowPro
   );
 }
 
-/** The result of a test stands for some seconds. */
+/** Tests the connection, and shows the result for some seconds. */
 function useValidation(slug: string) {
   const [validation, setValidation] = useState<{ state: 'validating' | 'success' | 'error'; text: string }>();
   const timer = useRef<number>(undefined);
@@ -123,7 +123,7 @@ function useValidation(slug: string) {
   async function validate(): Promise<void> {
     clearTimeout(timer.current);
     setValidation({ state: 'validating', text: 'Validating...' });
-    const outcome = await window.appBridge.testLlmConnection(slug).catch(() => null); // reads "Validation failed"
+    const outcome = await window.appBridge.testLlmConnection(slug).catch(() => null);
     if (outcome?.success) setValidation({ state: 'success', text: 'Connection valid' });
     else setValidation({ state: 'error', text: explainReason(outcome?.error || 'Validation failed') });
     timer.current = window.setTimeout(() => setValidation(undefined), outcome?.success ? SUCCESS_MS : ERROR_MS);
