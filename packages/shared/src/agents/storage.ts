@@ -10,7 +10,10 @@ import { toAgent } from './agent-file.ts';
 
 const log = createLogger('agents');
 
-/** Outside the workspace's folder, so that a shared folder never brings along agents that start by themselves. */
+/**
+ * The agents are stored outside the workspace's folder. Otherwise a workspace from somebody else could contain agents
+ * that start by themselves.
+ */
 export function getAgentsDir(workspaceId: string): string {
   return join(CONFIG_DIR, 'workspaces', workspaceId, 'agents');
 }

@@ -148,7 +148,7 @@ async function tryBind(port: number): Promise<Server[] | null> {
     // This machine has no IPv6, so the IPv4 server is enough.
     if (servers.length === 1 && hasCode(error, 'EADDRNOTAVAIL', 'EAFNOSUPPORT')) return servers;
     for (const server of servers) server.close();
-    // Windows reserves some port ranges and reports EACCES for them.
+    // On Windows, EACCES means that the system has reserved the port.
     if (hasCode(error, 'EADDRINUSE', 'EACCES')) return null;
     throw error;
   }

@@ -131,7 +131,7 @@ export class ZorvaOAuth {
     } catch (error) {
       const isGone = error instanceof ProviderError && (error.status === 404 || error.status === 410);
       const moved = known && isGone ? await this.#findIssuer() : issuer;
-      // The refresh token must not be sent to another issuer.
+      // Tries again only if the same issuer has a new token endpoint. No other issuer may receive the refresh token.
       if (moved.url !== issuer.url || moved.tokenEndpoint === tokenEndpoint) throw error;
       return this.refreshAccessToken(refreshToken, clientId, moved);
     }

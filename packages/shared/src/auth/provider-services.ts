@@ -10,7 +10,7 @@ const GOOGLE_HOSTS = new Map<string, GoogleService>([
   ['sheets.googleapis.com', 'sheets'],
 ]);
 
-/** The paths on the host that all services share. */
+/** The services that share the host www.googleapis.com. Only the path tells them apart. */
 const GOOGLE_PATHS: [RegExp, GoogleService][] = [
   [/^\/calendar\//, 'calendar'],
   [/^\/drive\//, 'drive'],

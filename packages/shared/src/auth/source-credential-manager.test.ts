@@ -119,7 +119,7 @@ test.each([
   expect(statusOf(source)).toBe('connected');
   let token = await manager.getToken(source);
   expect(token).toMatch(/^access-/);
-  // Each refresh token works only once.
+  // Refreshes twice. The second refresh needs the new refresh token, because each one works only once.
   for (const _ of [1, 2]) {
     const next = await manager.refresh(source);
     expect(next).toMatch(/^access-/);

@@ -29,7 +29,7 @@ export function leaveRefreshingToMainProcess(): void {
  */
 export async function refreshOAuthTokensIfNeeded(sources: LoadedSource[]): Promise<void> {
   if (!mayRefresh) return;
-  // A source that needs a new sign-in has no token to refresh.
+  // Skips sources that need a new sign-in, because they have no token to refresh.
   const signedIn = sources.filter((source) => isSourceUsable(source) && isOAuthSource(source.config));
   await Promise.all(signedIn.map(ensureFreshToken));
 }

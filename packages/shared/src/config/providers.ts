@@ -18,8 +18,8 @@ export interface Provider {
    */
   models: readonly (string | Readonly<ModelDefinition>)[];
   /**
-   * The templates for new connections. A provider for custom endpoints may use the same slug as the provider it
-   * imitates.
+   * The templates for new connections. A provider for custom endpoints may use the same slugs as the provider whose API
+   * it supports.
    */
   templates?: Pick<LlmConnection, 'slug' | 'name' | 'authType'>[];
 }

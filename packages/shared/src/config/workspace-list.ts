@@ -103,7 +103,8 @@ export async function removeWorkspace(id: string): Promise<boolean> {
   deleteWorkspaceData(id);
 
   await getCredentialManager().deleteWorkspaceCredentials(credentialScopeOf(removed.rootPath));
-  // Earlier versions stored credentials under the folder's name, which other workspaces may share.
+  // Earlier versions stored credentials under the folder's name. Keeps these if another workspace has the same folder
+  // name, because they may belong to that workspace.
   const folderName = basename(removed.rootPath);
   if (!workspaces.some(({ rootPath }) => basename(rootPath) === folderName)) {
     await getCredentialManager().deleteWorkspaceCredentials(folderName);
@@ -111,7 +112,10 @@ export async function removeWorkspace(id: string): Promise<boolean> {
   return true;
 }
 
-/** Makes a workspace the active one. Returns it with the session to show, or null if it does not exist. */
+/**
+ * Makes a workspace the active one. Returns the workspace and the session to show, or null if the workspace does not
+ * exist.
+ */
 export async function switchWorkspaceAtomic(id: string) {
   const before = loadUndamagedConfig();
   const workspace = before && findWorkspace(before, id);

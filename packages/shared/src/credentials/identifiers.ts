@@ -49,8 +49,8 @@ export function credentialIdToAccount({ type, connectionSlug, workspaceId, sourc
   function scopeOf(): string[] {
     if (isLlmCredential(type) && connectionSlug) return [connectionSlug];
     if (type === 'workspace_oauth' && workspaceId) return [workspaceId];
-    // The name of a workspace's folder may contain "::". A source id is escaped, so the last "::" always separates the
-    // two.
+    // The name of a workspace's folder may contain "::". A colon in the source id is escaped, so the last "::" always
+    // separates the folder from the source.
     if (isSourceCredential(type) && workspaceId && sourceId) return [workspaceId, sourceId.replaceAll(':', '%3A')];
     return [NO_SCOPE];
   }

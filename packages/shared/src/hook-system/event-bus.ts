@@ -40,7 +40,8 @@ export class WorkspaceEventBus {
     const { count, start } = last && now - last.start < RATE_WINDOW_MS ? last : { count: 0, start: now };
     const limit = event === 'SchedulerTick' ? SCHEDULER_RATE_LIMIT : DEFAULT_RATE_LIMIT;
     this.#windows.set(event, { count: count + 1, start });
-    // Logged only once per window, because it is normal that a user labels a hundred sessions in one step.
+    // Logs only the first dropped event of each minute. Many dropped events are normal if a user labels a hundred
+    // sessions in one step.
     if (count === limit) {
       const seconds = Math.round((now - start) / 1000);
       log.warn(`Rate limit: ${event} fired ${count} times in ${seconds}s (limit: ${limit}/min), dropping`);

@@ -14,7 +14,8 @@ const GOOGLE_FAVICON_URL = 'https://t1.gstatic.com/faviconV2';
 const MICROSOFT_ICONS = 'https://static2.sharepointonline.com/files/fabric/assets/brand-icons/product/svg';
 
 /**
- * Logos of services whose websites show only their company's logo. An entry is removed if its address no longer works.
+ * Logos of services whose websites show only their company's logo. `getHighQualityLogoUrl` removes an entry if its
+ * address no longer works.
  */
 const PROVIDER_ICON_URLS = new Map([
   ['docs', 'https://ssl.gstatic.com/docs/documents/images/kix-favicon7.ico'],

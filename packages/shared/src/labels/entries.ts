@@ -8,8 +8,8 @@ export function hasLabel(entries: readonly string[], labelId: string): boolean {
 }
 
 /**
- * Takes the label entries of one or more sessions. If all have the label, removes it from all of them; otherwise adds
- * it to those that lack it.
+ * Takes the label entries of one or more sessions. If all sessions have the label, removes it from all of them.
+ * Otherwise adds it to the sessions that lack it.
  */
 export function toggleLabel(entryLists: readonly string[][], labelId: string): string[][] {
   return entryLists.every((entries) => hasLabel(entries, labelId))

@@ -1,6 +1,9 @@
 import { isRecord } from '@zorva-agent/core/utils';
 
-/** The model's API refuses every request that contains a tool with another property name in its input. */
+/**
+ * The property names that the model's API allows in the input of a tool. If a tool has another property name, the API
+ * refuses the whole request.
+ */
 export const ANTHROPIC_PROPERTY_NAME_PATTERN = /^[a-zA-Z0-9_.-]{1,64}$/;
 
 export interface InvalidProperty {

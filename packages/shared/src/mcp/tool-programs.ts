@@ -9,7 +9,7 @@ export function setToolProgramFolder(path: string): void {
   folder = path;
 }
 
-/** Returns the command that starts one of our programs. Append its own options to `args`. */
+/** Returns the command that starts one of our programs. The caller appends the program's options to `args`. */
 export function getToolProgram(name: ToolProgram): { command: string; args: string[] } {
   if (!folder) throw new Error(`Nobody has said where ${name} is`);
   return { command: process.execPath, args: [join(folder, `${name}.js`)] };

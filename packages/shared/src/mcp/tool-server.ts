@@ -30,7 +30,9 @@ export async function createInProcessServer<Context>(options: ToolServerOptions<
   return { type: 'sdk' as const, name, instance };
 }
 
-/** The same tools, for a server that runs as its own process. */
+/**
+ * Creates the tools for a server that runs as its own process. They are the same as those of `createInProcessServer`.
+ */
 export function createProgramTools<Context>(options: Omit<ToolServerOptions<Context>, 'name'>): ToolService {
   leaveRefreshingToMainProcess();
   return {
