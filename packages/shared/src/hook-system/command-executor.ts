@@ -41,8 +41,8 @@ const HAS_GROUPS = process.platform !== 'win32';
 const log = createLogger('command-executor');
 
 /**
- * Runs the commands of a workspace's hooks, each in its own process group. Ends them together with all processes that
- * they started.
+ * Runs the commands of a workspace's hooks, each in its own process group. `dispose` ends all running commands and the
+ * processes that they started.
  */
 export class CommandExecutor {
   readonly #workspaceRootPath: string;
