@@ -60,7 +60,7 @@ test('a second connection with credentials is enough if the default one has none
   expect(getSetupNeeds(await getAuthState())).toEqual(ready);
 });
 
-test('without a connection everything is missing but the workspace', async () => {
+test('without a connection, only the workspace is set up', async () => {
   const workspace = { id: 'w', name: 'W', rootPath: '/w', createdAt: 1 };
   expect((await getAuthState()).workspace).toEqual({ hasWorkspace: false, active: null });
   saveConfig({ workspaces: [workspace], activeWorkspaceId: 'w', activeSessionId: null });

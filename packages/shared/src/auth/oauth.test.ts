@@ -182,7 +182,7 @@ describe('discovery', () => {
     expect(sent).toEqual([resource, resource, resource]);
   });
 
-  test('lets a server in the local network name another one there', async () => {
+  test('lets a server in the local network name another server in that network', async () => {
     provider.answers.set('/mcp', () => hint(`"https://inside.example${RESOURCE}"`));
     await client('https://inside.example/mcp').checkAuthRequired();
     expect(askedServers()).toEqual([`https://inside.example${WELL_KNOWN}`]);

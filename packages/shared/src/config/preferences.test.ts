@@ -54,7 +54,7 @@ test.each([
   expect(formatPreferencesForPrompt()).toBe(text);
 });
 
-test('the summary for the user', () => {
+test('the summary for the user shows which preferences are set', () => {
   write({ location: {} });
   expect(formatPreferencesDisplay()).toContain('\n\n**Status:** Nothing saved yet.\n\n**How to update:**');
   write({ location: { city: 'Kobe' }, notes: 'Short answers.' });

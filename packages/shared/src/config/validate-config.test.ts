@@ -47,7 +47,7 @@ test.each<[string, object, string[], string[]]>([
   expect(places(validateConfig())).toEqual([errors, warnings]);
 });
 
-test('files that are missing or cannot be read', () => {
+test('missing and unreadable files are reported', () => {
   expect(validateConfig()).toMatchObject({ valid: false, errors: [{ message: 'Config file does not exist' }] });
   expect(validatePreferences()).toMatchObject({ valid: true, warnings: [{ path: '' }] });
   mkdirSync(join(CONFIG_DIR, 'config.json'));

@@ -73,7 +73,7 @@ test.each([
   expect(issues).toEqual(problem ? [expect.stringContaining(problem)] : []);
 });
 
-test('times and modes', () => {
+test('invalid times, time zones and permission modes are reported', () => {
   const tick = { cron: '0 9 * * 1-5', timezone: 'Asia/Tokyo', hooks };
   expect(found(check({ SchedulerTick: [tick] }))).toEqual([]);
   const bad = { cron: '* * * * * *', timezone: 'Mars/Base', permissionMode: 'allow-all', hooks };

@@ -11,7 +11,10 @@ import {
   getLogoUrl,
 } from './logos.ts';
 
-/** The simulated web. Each address returns an image or a page with this head; all others return an error. */
+/**
+ * The answers of the simulated `fetch`, by address: an image, or a web page with this `<head>`. For every other address
+ * it returns an error.
+ */
 const web = new Map<string, 'image' | { head: string }>();
 
 beforeEach(() => {
@@ -39,7 +42,7 @@ test.each([
   ['https://api.v2.example.com', 'https://example.com'],
 ])('the quick logo of %s', (url, site) => expect(shownSite(getLogoUrl(url))).toBe(site));
 
-test('a host without a registered part stays whole', () => {
+test('a host name without a subdomain is not shortened', () => {
   expect(['intranet', 'co.uk', 'example.com'].map(extractRootDomain)).toEqual(['intranet', 'co.uk', 'example.com']);
 });
 
@@ -54,7 +57,7 @@ test('a known provider has a logo, regardless of its address', () => {
   expect(getLogoUrl('http://localhost', 'teams')).toMatch(/teams.*\.svg$/);
 });
 
-test('the address of a source', () => {
+test('the web address of a source is its server, or else derived from its provider', () => {
   const common = { id: 'x', name: 'X', slug: 'x', enabled: true, provider: 'acme' };
   const local: FolderSourceConfig = { ...common, type: 'mcp', mcp: { transport: 'stdio', command: 'x' } };
   const remote: FolderSourceConfig = { ...common, type: 'mcp', mcp: { url: 'https://mcp.acme.dev', authType: 'none' } };

@@ -18,7 +18,7 @@ test.each([
   ['no text', 5, undefined],
 ])('%s', (_, value, stored) => expect(validateIconValue(value)).toBe(stored));
 
-test('a configured icon wins over a file', () => {
+test('a configured icon is used instead of an icon file', () => {
   expect(resolveIcon('🔥', '/icon.svg')).toEqual({ type: 'emoji', value: '🔥' });
   expect(resolveIcon('star', '/icon.svg')).toEqual({ type: 'file', value: '/icon.svg' });
   expect(resolveIcon('star', undefined)).toEqual({ type: 'none' });

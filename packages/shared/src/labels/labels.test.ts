@@ -14,7 +14,7 @@ import {
 
 const { labels } = getDefaultLabelConfig();
 
-test('the tree', () => {
+test('labels are found and named at every level of the tree', () => {
   expect(getDescendantIds(labels, 'development')).toEqual(['code', 'bug', 'automation']);
   expect([getDescendantIds(labels, 'code'), getDescendantIds(labels, 'missing')]).toEqual([[], []]);
   expect([getLabelDisplayName(labels, 'bug'), getLabelDisplayName(labels, 'q3-goals')]).toEqual(['Bug', 'Q3 Goals']);
@@ -24,8 +24,10 @@ test('the tree', () => {
   expect(buildLabelTree(labels)[0]?.children[1]).toMatchObject({ fullId: 'bug', segment: 'bug', children: [] });
 });
 
-test.each(['bug', 'a', 'a-b', 'a--b', '2026'])('the id %s', (id) => expect(isValidLabelIdFormat(id)).toBe(true));
-test.each(['', '-a', 'a-', 'A', 'a_b', 'a b', 'a\n', undefined])('no id: %j', (id) =>
+test.each(['bug', 'a', 'a-b', 'a--b', '2026'])('the id %s is valid', (id) =>
+  expect(isValidLabelIdFormat(id)).toBe(true),
+);
+test.each(['', '-a', 'a-', 'A', 'a_b', 'a b', 'a\n', undefined])('the id %j is invalid', (id) =>
   expect(isValidLabelIdFormat(id)).toBe(false),
 );
 
@@ -54,7 +56,7 @@ describe('entries', () => {
   });
 });
 
-describe('shown values', () => {
+describe('values as they are displayed', () => {
   const zone = process.env.TZ;
   afterEach(() => {
     if (zone === undefined) delete process.env.TZ;
@@ -74,7 +76,7 @@ describe('shown values', () => {
     expect(formatDisplayValue(value, 'date')).toBe(shown);
   });
 
-  test('other labels show what was typed', () => {
+  test('other values stay as the user typed them', () => {
     expect([formatDisplayValue('3', 'number'), formatDisplayValue('2026-01-30')]).toEqual(['3', '2026-01-30']);
   });
 });

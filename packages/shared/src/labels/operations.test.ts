@@ -21,7 +21,7 @@ test('a new label gets an id that is free in the whole tree', () => {
   expect(outline()).toContain('project(bug-2 bug-3 front-end-ui label label-2)');
 });
 
-test('an empty value type makes a bare label', () => {
+test('an empty value type removes the value type of a label', () => {
   updateLabel(root, 'priority', { name: 'Rank', valueType: '' });
   expect(getLabel(root, 'priority')).toEqual({ id: 'priority', name: 'Rank', color: expect.anything() });
 });

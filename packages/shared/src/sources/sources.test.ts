@@ -251,7 +251,7 @@ describe('a new source', () => {
   });
 });
 
-test('the sections of a guide', () => {
+test('a guide is split into its known sections', () => {
   const raw = `# Linear
 ## Scope
 Issues

@@ -169,7 +169,7 @@ describe('validation', () => {
     expect(validateStatuses(root)).toMatchObject({ valid: true, warnings: [{ path: '' }] });
   });
 
-  test('every rule across the statuses', () => {
+  test('errors in the list as a whole are reported, such as duplicate or missing statuses', () => {
     const open = [{ ...blocked, id: 'todo' }, blocked, blocked];
     expect(check({ version: 1, statuses: open, defaultStatusId: 'backlog' })).toEqual([
       "error statuses: Required fixed status 'done' is missing",

@@ -164,7 +164,8 @@ describe('files', () => {
     ['filename=".."', 'a', /^download_[\dT-]{19}\.pdf$/],
     [`filename*=UTF-8''${encodeURIComponent('請'.repeat(150))}.pdf`, 'a', /^請{83}\.pdf$/],
   ])('the name by %s', async (disposition, path, name) => {
-    // Sends no `Content-Length`, because Node would then change the bytes of the `Content-Disposition` header.
+    // Sends the content with `write` and not with `end`. With `end`, Node would know the length of the content, and
+    // would then encode the `Content-Disposition` header in another way.
     const shop = await connect((_, response) => {
       response.setHeader('content-disposition', disposition).write(PDF);
       response.end();
@@ -245,7 +246,7 @@ describe('files', () => {
   });
 });
 
-test('an API that does not answer, and one that does not exist', async () => {
+test('an API that does not answer and one that cannot be reached have different errors', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const shop = await connect(() => vi.advanceTimersByTime(30_000));
   expect((await shop.call()).text).toContain('Request timed out after 30 seconds');
