@@ -43,8 +43,8 @@ const agent = z.object({
 });
 
 /**
- * The slug is always the folder's name. The slug in the file is ignored, because the folder may be a copy of another
- * agent's.
+ * Returns the agent with the folder's name as its slug. Ignores the slug in the file, because the folder may be a copy
+ * of another agent's folder.
  */
 export function toAgent(content: Record<string, unknown>, slug: string): AgentDefinition {
   const { id = slug, name = slug, ...fields } = agent.parse(content);

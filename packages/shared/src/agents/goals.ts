@@ -109,7 +109,7 @@ export function addKeyResult(
   );
 }
 
-/** Adds a check-in to the key result, and makes its value the current one. */
+/** Adds a check-in to the key result. The value of this check-in becomes the current value of the key result. */
 export function checkInKeyResult(
   workspaceId: string,
   agentSlug: string,
@@ -182,8 +182,8 @@ function changeObjective<Result>(
 }
 
 /**
- * Writes the file unless `change` returns null or false. Throws if the file is damaged, so that nothing overwrites
- * months of check-ins.
+ * Applies `change` to the stored goals. Writes nothing if `change` returns null or false. Throws if the file is
+ * damaged, so that nothing overwrites months of check-ins.
  */
 function changeGoals<Result>(
   workspaceId: string,

@@ -36,8 +36,8 @@ export function takeMessages(workspaceId: string, agentSlug: string): Delivery {
 }
 
 /**
- * Gives back the messages of runs that never ended because the application stopped. Call this before the workspace's
- * first run.
+ * Makes the messages of interrupted runs available again. Such a run never ended, because the application stopped. Call
+ * this before the workspace's first run.
  */
 export function releaseTakenMessages(workspaceId: string): void {
   const taken = loadMessages(workspaceId).filter(({ status }) => status === 'delivered');
@@ -47,7 +47,7 @@ export function releaseTakenMessages(workspaceId: string): void {
   );
 }
 
-/** Returns the first messages that fit into the limit, but at least one. */
+/** Returns the first messages that fit into `MAX_DELIVERY_LENGTH`, but at least one. */
 function firstThatFit(messages: AgentMessage[]): AgentMessage[] {
   let length = 0;
   return messages.filter((message, at) => (length += formatMessage(message).length) <= MAX_DELIVERY_LENGTH || at === 0);

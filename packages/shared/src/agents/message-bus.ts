@@ -48,12 +48,12 @@ export function getMessageQueuePath(workspaceId: string): string {
   return join(getAgentsDir(workspaceId), 'message-queue.jsonl');
 }
 
-/** Skips invalid lines. */
+/** Returns all messages of the workspace. Skips invalid lines of the file. */
 export function loadMessages(workspaceId: string): AgentMessage[] {
   return parseQueue(readQueue(workspaceId));
 }
 
-/** Returns null, without writing, if a limit is reached. */
+/** Returns null and stores nothing if the message would exceed one of the limits above. */
 export function sendMessage(workspaceId: string, options: NewAgentMessage): AgentMessage | null {
   const { fromAgentSlug, toAgentSlug, type, subject, body, priority = 'normal', replyToId } = options;
   const queue = readQueue(workspaceId);
@@ -120,7 +120,8 @@ export function updateMessageStatus(
 }
 
 /**
- * Deletes old messages, and returns how many. Keeps messages that an agent has not read yet, even if it rarely runs.
+ * Deletes old messages, and returns how many. Keeps every message that the receiving agent has not read yet, because
+ * some agents rarely run.
  */
 export function pruneOldMessages(workspaceId: string, maxAgeDays = 7): number {
   const messages = loadMessages(workspaceId);

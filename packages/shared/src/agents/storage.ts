@@ -28,7 +28,10 @@ export function getAgentPath(workspaceId: string, slug: string): string | null {
   return folder && join(folder, 'agent.json');
 }
 
-/** Applies to new agents only. A folder that was copied by hand may have any name. */
+/**
+ * Whether a new agent may have this slug. Existing agents may have any slug, because people can copy an agent's folder
+ * and choose its name.
+ */
 export function isValidSlug(slug: string): boolean {
   return /^[a-z0-9](?:[a-z0-9-]*[a-z0-9])?$/.test(slug);
 }

@@ -29,8 +29,8 @@ export function readFileAttachment(path: string): FileAttachment | null {
   const attachment = { type, path: absolutePath, name, mimeType: getMimeType(absolutePath), size: file.size };
   try {
     const bytes = readFileSync(absolutePath);
-    // A text file includes its original bytes too. Its text may have been cut, or the file may really be binary, such
-    // as an archive with an unknown extension.
+    // Includes the original bytes of a text file too, because its text may have been cut. The file may also be binary,
+    // such as an archive with an unknown extension.
     const content = { ...attachment, base64: bytes.toString('base64') };
     return type === 'text' ? { ...content, text: toText(bytes) } : content;
   } catch (error) {
@@ -40,8 +40,8 @@ export function readFileAttachment(path: string): FileAttachment | null {
 }
 
 /**
- * Returns undefined if there is no file at this path. Also handles invalid paths, and paths that use a file like a
- * folder.
+ * Returns undefined if there is no file at this path. Also returns undefined for an invalid path, and for a path that
+ * leads through a file, such as "notes.txt/a".
  */
 function findFile(path: string): Stats | undefined {
   try {

@@ -11,7 +11,7 @@ const PATH_KEYS = new Set(['file_path', 'path', 'directory', 'folder', 'source',
 export function formatToolInputPaths(input: Record<string, unknown>, folder?: string): Record<string, unknown> {
   if (!folder) return input;
   const format = (key: string, value: unknown): unknown => {
-    // The input of a patch tool contains a list of files.
+    // The input of a patch tool contains a list of files, so the paths in each entry are formatted too.
     if (Array.isArray(value)) return value.map((item) => (isRecord(item) ? formatToolInputPaths(item, folder) : item));
     return PATH_KEYS.has(key) && typeof value === 'string' ? formatSinglePathToRelative(value, folder) : value;
   };

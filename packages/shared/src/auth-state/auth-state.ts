@@ -8,7 +8,8 @@ export async function getAuthState(): Promise<AuthState> {
 }
 
 /**
- * The setup is complete as soon as one connection can sign in. Some connections can do so without a stored credential.
+ * The setup is complete as soon as one connection can sign in. `hasCredentials` is also true for a connection that
+ * needs no stored credential.
  */
 export function getSetupNeeds({ billing: { type, hasCredentials } }: AuthState): SetupNeeds {
   return {

@@ -126,7 +126,7 @@ describe('a refusal', () => {
     const { refreshToken = '' } = (await credentials.getLlmOAuth('claude-max')) ?? {};
     refuse();
     expect(await tokenOf('claude-max')).toBeNull();
-    // The other instance received its tokens first, but stores them only now.
+    // Simulates another instance of the application, which has refreshed the tokens first but stores them only now.
     const id = { type: 'llm_oauth', connectionSlug: 'claude-max' } as const;
     expect(await new CredentialManager().replace(id, refreshToken, { value: 'theirs', refreshToken: 'next' })).toBe(
       true,

@@ -40,7 +40,7 @@ const CHATGPT: Subscription = {
   refresh: (token) => refreshChatGptTokens(token),
 };
 
-/** GitHub is null because its tokens are never renewed. */
+/** The value for Copilot is null, because GitHub's tokens are never renewed. */
 const SUBSCRIPTIONS: Record<AgentProvider, Subscription | null> = { anthropic: CLAUDE, openai: CHATGPT, copilot: null };
 
 const MIGRATION = {
@@ -51,7 +51,7 @@ const MIGRATION = {
 /** Running renewals, by refresh token. A refresh token works only once, and several connections may share it. */
 const renewals = new Map<string, Promise<ClaudeTokenResult>>();
 
-/** Renewed tokens that could not be stored, by the old refresh token, which no longer works. */
+/** Renewed tokens that could not be stored. The key is the old refresh token, which no longer works. */
 const unstored = new Map<string, StoredCredential>();
 
 /**

@@ -3,7 +3,10 @@ import { networkInterfaces } from 'node:os';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { createCallbackServer, type OAuthCallbackServer } from './callback-server.ts';
 
-/** Each test process has its own ports, below those that the system assigns. */
+/**
+ * Each test process uses its own ports, so that simultaneous test runs do not disturb each other. The system assigns
+ * only higher ports.
+ */
 const PORT = 30_000 + 2 * (process.pid % 1000);
 const address = { path: '/callback', firstPort: PORT, lastPort: PORT + 1, portsTaken: 'No port is free' };
 const hasIPv6 = Object.values(networkInterfaces()).some((addresses) => addresses?.some((own) => own.address === '::1'));

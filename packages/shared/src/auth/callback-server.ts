@@ -30,8 +30,8 @@ export interface CallbackServerOptions {
    */
   state: string;
   /**
-   * The expected authorization server. A callback that names another one in `iss` ends the sign-in, because the code of
-   * one server must not be sent to another.
+   * The expected authorization server. A callback that names another server in `iss` ends the sign-in, because the code
+   * of one server must not be sent to another.
    */
   issuer?: string;
   /** The browser's last page shows this link, which leads back to the application. */

@@ -98,13 +98,14 @@ export async function exchangeIdTokenForApiKey(idToken: string): Promise<string>
   return apiKey;
 }
 
-/** Cancels a running sign-in, which then fails with "OAuth flow cancelled". */
 export function cancelChatGptOAuth(): void {
   signIn.abort(new Error('OAuth flow cancelled'));
   pending.end();
 }
 
-/** `earlier` resolves when the previous sign-in has released its port. */
+/**
+ * Starts a sign-in. `begin` must wait for `earlier`, which resolves when the previous sign-in has released its port.
+ */
 function beginSignIn<Value>(begin: (earlier: Promise<unknown>, signal: AbortSignal) => Promise<Value>): Promise<Value> {
   cancelChatGptOAuth();
   signIn = new AbortController();
@@ -157,7 +158,7 @@ async function requestCode(earlier: Promise<unknown>, signal: AbortSignal, onSta
   }
 }
 
-/** Returns the old refresh token if the provider sends no new one. */
+/** Keeps the old refresh token if the provider sends no new one. */
 async function requestRefresh(refreshToken: string): Promise<TokenAnswer> {
   requireSettings('CHATGPT', CHATGPT_OAUTH_CONFIG);
   const grant = { grant_type: 'refresh_token', refresh_token: refreshToken };

@@ -65,8 +65,8 @@ test('after a wrong code or without an answer, the user can paste a code again',
   provider.answers.set(TOKEN_PATH, ({ fields }) => ({ status: 500, body: `${fields.code} ${fields.code_verifier}` }));
   await expect(exchangeClaudeCode(shownCode())).rejects.toThrow(/^Token exchange failed: 500 - … …$/);
 
-  // Triggers the time limit only after the request has arrived. If the request arrived later, the provider would give
-  // tokens for it, and the code could not be used again.
+  // Ends the time limit only after the provider has received the request. A request that arrived later would use up the
+  // code, which the test needs again.
   const limit = new AbortController();
   vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal);
   provider.answers.set(TOKEN_PATH, () => {

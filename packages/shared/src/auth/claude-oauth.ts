@@ -82,8 +82,8 @@ export async function exchangeClaudeCode(
 }
 
 /**
- * Returns the old refresh token if the provider sends no new one. Returns null if the provider has permanently rejected
- * the refresh token. Throws for every other failure, because it may be temporary.
+ * Returns the new tokens. Keeps the old refresh token if the provider sends no new one. Returns null if the provider
+ * has permanently rejected the refresh token. Throws for every other failure, because it may be temporary.
  */
 export async function refreshClaudeToken(refreshToken: string): Promise<TokenAnswer | null> {
   requireSettings('CLAUDE', CLAUDE_OAUTH_CONFIG);

@@ -51,7 +51,6 @@ export async function finishClaudeSignIn(
   return tokens;
 }
 
-/** Ends a running sign-in with "OAuth flow cancelled". */
 export function cancelClaudeSignIn(): void {
   signIn.abort(new Error('OAuth flow cancelled'));
   awaited = null;

@@ -21,7 +21,10 @@ export const clientSettings = {
   GITHUB_OAUTH_TOKEN_URL: process.env.GITHUB_OAUTH_TOKEN_URL,
 };
 
-/** Must run before the first child process starts, because every child process inherits the environment. */
+/**
+ * Removes the client secrets from the environment. Call this before the first child process starts, because child
+ * processes inherit the environment.
+ */
 export function removeClientSettings(env = process.env): void {
   for (const name of Object.keys(clientSettings)) delete env[name];
 }

@@ -22,7 +22,10 @@ const metadataSchema = z.object({
 
 export interface OAuthMetadata extends z.infer<typeof metadataSchema> {
   issuer: string;
-  /** The MCP server's identifier at the authorization server (RFC 8707). The tokens are valid for this server only. */
+  /**
+   * Identifies the MCP server to the authorization server (RFC 8707), so that the tokens are valid only for this MCP
+   * server.
+   */
   resource: string;
 }
 
@@ -71,7 +74,7 @@ async function discoverViaProtectedResource(discovery: Discovery): Promise<OAuth
     const server = await findAuthorizationServer(discovery, await findHint(discovery));
     discovery.log('  ✓ Found authorization server');
     const { origin, pathname } = new URL(server);
-    // If the server's address has a path, the document is either below that path or, as the standard says, at the
+    // If the server's address has a path, the metadata is either below that path or, as the standard says, at the
     // host's root.
     return (
       (await tryFetchAuthServerMetadata(discovery, server + WELL_KNOWN, server)) ??
@@ -148,8 +151,9 @@ async function tryFetchAuthServerMetadata(
 }
 
 /**
- * Accepts the identifier that the MCP server gives for itself only if it is on the server's own host. If a server could
- * name another host, it would receive tokens that are valid there.
+ * Returns the identifier that the MCP server gives for itself, if it is on the server's own host. Otherwise returns the
+ * server's address. A malicious server could name another host, and would then receive tokens that are valid for that
+ * host.
  */
 function resourceOf({ mcpUrl, resource = '' }: Discovery): string {
   const isOwnName = URL.canParse(resource) && new URL(resource).origin === mcpUrl.origin;

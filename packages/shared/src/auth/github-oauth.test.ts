@@ -33,7 +33,10 @@ afterEach(() => {
   provider.close();
 });
 
-/** Makes every wait end at once. Returns a list that collects the lengths of the waits in seconds. */
+/**
+ * Makes every pause between two requests end immediately. Returns a list to which the length of each pause is added, in
+ * seconds.
+ */
 function skipWaits(): number[] {
   const waits: number[] = [];
   vi.useFakeTimers({ toFake: ['Date'] });

@@ -70,7 +70,6 @@ export async function startGithubOAuth(
   return tokens;
 }
 
-/** Ends a running sign-in with "OAuth flow cancelled". */
 export function cancelGithubOAuth(): void {
   signIn.abort(new Error('OAuth flow cancelled'));
 }

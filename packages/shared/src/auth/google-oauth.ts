@@ -43,7 +43,7 @@ export async function startGoogleOAuth(request: SignInRequest): Promise<SignInRe
   });
   const account = await getUserEmail(tokens.accessToken);
   request.onStatus(`${name} authentication successful`);
-  // Stores the client too, because only the client that received the tokens can refresh them.
+  // The credential includes the client, because only the client that received the tokens can refresh them.
   const { client_id: clientId, client_secret: clientSecret } = client;
   return { credential: { ...toCredential(tokens), clientId, clientSecret }, account };
 }

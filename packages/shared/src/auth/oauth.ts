@@ -109,8 +109,8 @@ export class ZorvaOAuth {
   }
 
   /**
-   * Returns the old refresh token if the server sends no new one. Credentials of earlier versions have no `known`
-   * issuer. For these, the issuer is looked up at the MCP server, and the caller must store it.
+   * Keeps the old refresh token if the server sends no new one. Credentials of earlier versions have no `known` issuer.
+   * For these, the issuer is looked up at the MCP server, and the caller must store the returned issuer.
    */
   async refreshAccessToken(
     refreshToken: string,
@@ -150,7 +150,6 @@ export class ZorvaOAuth {
     return isRequired;
   }
 
-  /** Ends a running sign-in with "OAuth flow cancelled". */
   cancel(): void {
     this.#flow.abort(new Error('OAuth flow cancelled'));
   }

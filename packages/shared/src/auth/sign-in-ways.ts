@@ -11,6 +11,6 @@ const CLIENTS: Record<AgentProvider, { CLIENT_ID: string }> = {
 
 export function signInWayOf(provider: AgentProvider): SignInWay {
   if (CLIENTS[provider].CLIENT_ID) return 'own-client';
-  // Off by default, because Anthropic requires its approval for a sign-in through its runtime.
+  // The sign-in through Anthropic's runtime is off by default, because it needs Anthropic's approval.
   return provider === 'anthropic' && process.env.TOLVAN_CLAUDE_SIGN_IN !== 'runtime' ? 'none' : 'runtime';
 }

@@ -56,8 +56,8 @@ export class SourceCredentialManager {
   }
 
   /**
-   * Throws for a source without a server, because its credential would be sent to any address that the source's file
-   * names later.
+   * Throws if the source has no server address. Otherwise the credential would be sent to any address that somebody
+   * adds to the source's file later.
    */
   async save(source: LoadedSource, credential: StoredCredential): Promise<void> {
     const { config, workspaceRootPath } = source;
@@ -151,8 +151,9 @@ export class SourceCredentialManager {
   }
 
   /**
-   * Whether a source without a valid token has a refresh token, so that it gets a new token as soon as the provider can
-   * be reached. If it has none, marks the source, because the person has to sign in again.
+   * Call this for a source without a valid token. Returns true if it has a refresh token, because it then gets a new
+   * token as soon as the provider can be reached. If it has none, marks the source, because the person has to sign in
+   * again.
    */
   async canRecover(source: LoadedSource): Promise<boolean> {
     // The source is already marked. Returns early, so that the stored reason is not replaced with a less exact one.
@@ -217,7 +218,8 @@ async function find(source: LoadedSource) {
   if (signInOf(config).kind === 'none') return null;
   const own = getCredentialId(source);
   const types = [own.type];
-  // Also looks for the other type, because the person may have typed in a token although the configuration says OAuth.
+  // Also looks for a credential of the other type, because the person may have typed in a token although the
+  // configuration says OAuth.
   if (config.type === 'mcp') types.push(own.type === 'source_oauth' ? 'source_bearer' : 'source_oauth');
   const origin = getServerUrl(config)?.origin;
   for (const type of types) {

@@ -53,7 +53,8 @@ export async function followMovedWorkspace(root: string): Promise<void> {
 export async function deleteSourceCredentials(root: string, slug: string): Promise<void> {
   const credentials = getCredentialManager();
   await credentials.deleteSourceCredentials(credentialScopeOf(root), slug);
-  // A credential that an earlier version stored may belong to another workspace with the same folder name.
+  // Earlier versions stored credentials under the folder's name. Such a credential is kept if it can only belong to
+  // another workspace with the same folder name.
   const owners = findFormerOwners(basename(root), slug);
   if (owners.length === 0 || owners.includes(root)) await credentials.deleteSourceCredentials(basename(root), slug);
 }

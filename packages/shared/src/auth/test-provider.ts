@@ -82,7 +82,7 @@ export class TestProvider {
     };
   }
 
-  /** Loads an address and follows its redirects, as a browser does. Made for `setUrlOpener`. */
+  /** Loads an address and follows its redirects, as a browser does. Tests pass this function to `setUrlOpener`. */
   readonly browse = async (url: string): Promise<void> => {
     const response = await fetch(url, { redirect: 'manual' });
     const next = response.headers.get('location');

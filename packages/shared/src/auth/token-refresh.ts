@@ -3,8 +3,8 @@ import { isOAuthSource, isSourceUsable } from '../sources/index.ts';
 import { getSourceCredentialManager } from './source-credential-manager.ts';
 
 /**
- * The minimum time between two refreshes of a source, so that a provider that does not answer delays only one message
- * in this time.
+ * The minimum time between two refreshes of a source's token. If the provider does not answer, the user thus waits for
+ * it at most once a minute.
  */
 const COOLDOWN_MS = 60_000;
 /** The assumed lifetime of a token without an expiry. */

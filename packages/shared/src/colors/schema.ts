@@ -3,7 +3,8 @@ import * as z from 'zod';
 import { ifGiven } from '../validation/index.ts';
 import { isValidCSSColor, isValidSystemColor } from './formats.ts';
 
-// Separate from the other colour functions, so that pages can import those without loading the schema library.
+// This module is separate from the other colour functions, so that pages can import those without loading the schema
+// library.
 
 /** A valid colour in a file that people and agents edit. */
 export const EntityColorSchema = z.custom<EntityColor>().superRefine((color, context) => {

@@ -49,8 +49,8 @@ export function migrateLegacyLlmConnectionsConfig(): void {
 }
 
 /**
- * Replaces default connections that no longer exist. The global default becomes the first connection; a workspace then
- * uses the global default.
+ * Replaces default connections that no longer exist. The first connection becomes the new global default. A workspace
+ * whose default is missing uses the global default.
  */
 export function migrateOrphanedDefaultConnections(): void {
   const config = loadStoredConfig();
@@ -66,7 +66,7 @@ export function migrateOrphanedDefaultConnections(): void {
   );
 }
 
-/** Moves the credentials of older versions, which had only one connection, to the connection that replaces it. */
+/** Older versions had only one connection. Moves its credentials to the connection that replaces it. */
 export async function migrateLegacyCredentials(): Promise<void> {
   const credentials = getCredentialManager();
 
@@ -163,7 +163,7 @@ function migrateModelDefaultsToConnections(
 ): void {
   const { anthropicBaseUrl, customModel, model } = older;
   const chosen = { ...older.modelDefaults };
-  // With a custom address, `customModel` was used instead of `model`.
+  // If a custom address was set, older versions used `customModel` and ignored `model`.
   if (model && !(anthropicBaseUrl && customModel)) {
     const isOpenAI = getModelProvider(model) === 'openai' || isCodexModel(model);
     chosen[isOpenAI ? 'openai' : 'anthropic'] = model;

@@ -5,7 +5,7 @@ import { ANTHROPIC_MODELS, COPILOT_MODELS, OPENAI_MODELS } from './models.ts';
 
 export interface Provider {
   name: string;
-  /** The provider's name in the sign-in for subscriptions. */
+  /** The name for connections that sign in with a subscription, such as "OpenAI Subscription". */
   subscriptionName?: string;
   runtime: AgentProvider;
   /** The address of a connection: the provider's own, one that the user enters, or one in a cloud account. */

@@ -17,7 +17,7 @@ export function watchShared(
   onChange: (relativePath: string) => void,
 ): () => void {
   const shared = watches.get(folder) ?? start(folder, covers);
-  // A new function for each call, because the set would merge two registrations of the same `onChange`.
+  // Creates a new function for each call, because the set would store the same `onChange` only once.
   const listener = (path: string) => onChange(path);
   shared.listeners.add(listener);
   return () => {

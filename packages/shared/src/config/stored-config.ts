@@ -59,7 +59,7 @@ const configSchema = z.looseObject({
   dismissedUpdateVersion: optional(z.string()),
 });
 
-/** Accepts only files without invalid entries, which loading would leave out. */
+/** Refuses a file with invalid entries, while `configSchema` accepts the file and leaves these entries out. */
 const wholeConfigSchema = z.looseObject({
   workspaces: z.array(workspaceSchema),
   llmConnections: z.array(connectionSchema).optional(),
@@ -102,8 +102,8 @@ export function saveConfig(config: StoredConfig): string | null {
   ensureConfigDir();
   const workspaces = config.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
   return writeJsonFileSync(getConfigPath(), withActiveWorkspace({ ...config, workspaces }), {
-    // Throws if the old file has invalid entries, so that a copy of it is kept. Loading has left these entries out, so
-    // the new file does not contain them.
+    // The new file lacks the invalid entries of the old file, because loading has left them out. So this function
+    // throws if there are such entries, and a copy of the old file is kept.
     readOld: (file) => wholeConfigSchema.parse(readJsonFileSync(file)),
   });
 }
@@ -119,7 +119,7 @@ export function parseConfig(value: unknown): StoredConfig {
   return withActiveWorkspace({ ...config, workspaces });
 }
 
-/** Makes the first workspace active if none is. */
+/** Makes the first workspace active if no workspace is active. */
 function withActiveWorkspace(config: StoredConfig): StoredConfig {
   const active = config.workspaces.find(({ id }) => id === config.activeWorkspaceId) ?? config.workspaces[0];
   return { ...config, activeWorkspaceId: active?.id ?? null };

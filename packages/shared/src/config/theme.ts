@@ -11,7 +11,7 @@ export const DEFAULT_SHIKI_THEME = { light: 'github-light', dark: 'github-dark' 
 /** The background colour for places that cannot use a CSS variable. */
 export const BACKGROUND_HEX = { light: '#faf9fb', dark: '#302f33' };
 
-/** The reference theme. A page without a theme does not use it, but the colours of its stylesheet. */
+/** A complete theme with the default colours. A page without a theme uses the colours of its stylesheet instead. */
 export const DEFAULT_THEME: ThemeOverrides = {
   background: 'oklch(0.98 0.003 265)',
   foreground: 'oklch(0.185 0.01 270)',

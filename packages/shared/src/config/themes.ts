@@ -51,7 +51,7 @@ export function loadPresetTheme(themeId: string): PresetTheme | null {
 
 let isSeeded = false;
 
-/** Installs the built-in themes that are missing or damaged. Works only once in each process. */
+/** Installs the built-in themes that are missing or damaged. Only the first call in a process has an effect. */
 export function ensurePresetThemes(): void {
   if (isSeeded) return;
   isSeeded = true;
@@ -88,8 +88,8 @@ export function resetPresetTheme(themeId: string): boolean {
 
 /**
  * Embeds the theme's background image as a data URL, because a page cannot read files. Does not change a web address.
- * Refuses a file outside the theme's folder, even if a symbolic link in the folder leads to it, because a theme from
- * somebody else could otherwise show a page any file of the disk.
+ * The image must be inside the theme's folder, and a symbolic link must not lead out of it. Otherwise a theme from
+ * somebody else could show any file of the disk to a page.
  */
 export function resolveThemeBackgroundImage(theme: ThemeFile, themePath: string): ThemeFile {
   const { backgroundImage } = theme;

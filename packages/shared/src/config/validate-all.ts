@@ -73,7 +73,10 @@ export function detectAppConfigFileType(filePath: string): ConfigFileDetection |
   return displayFile === 'tool-icons/tool-icons.json' ? { type: 'tool-icons', displayFile } : null;
 }
 
-/** Checks the new content of a detected file. */
+/**
+ * Checks the new content of a file. The first argument is the result of `detectConfigFileType` or
+ * `detectAppConfigFileType` for this file.
+ */
 export function validateConfigFileContent(
   { type, slug = 'unknown', displayFile }: ConfigFileDetection,
   text: string,

@@ -27,7 +27,7 @@ const WORKSPACE_FILES: Record<string, WatchedFile> = {
   'statuses/config.json': { kind: 'statuses' },
   'labels/config.json': { kind: 'labels' },
   'views.json': { kind: 'views' },
-  // A moved folder is reported as one change of the folder itself.
+  // These folders are listed too, because moving a whole folder causes only one event, for the folder itself.
   sources: { kind: 'sources-folder' },
   skills: { kind: 'skills-folder' },
 };

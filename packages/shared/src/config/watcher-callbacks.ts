@@ -25,7 +25,10 @@ export interface ConfigWatcherCallbacks {
   onSourcesListChange?: (sources: LoadedSource[]) => void;
   onSkillChange?: (slug: string, skill: LoadedSkill | null) => void;
   onSkillsListChange?: (skills: LoadedSkill[]) => void;
-  /** The three callbacks for permissions are called after the cached rules have been dropped. */
+  /**
+   * When one of the three callbacks for permissions is called, the cached rules are already dropped. So the callback
+   * can read the new rules.
+   */
   onDefaultPermissionsChange?: () => void;
   onWorkspacePermissionsChange?: (workspaceId: string) => void;
   onSourcePermissionsChange?: (slug: string) => void;

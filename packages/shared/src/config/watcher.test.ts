@@ -50,7 +50,7 @@ const namesAfter = async (act: () => void, count: number): Promise<string[]> => 
   calls = [];
   act();
   await expect.poll(() => calls.length).toBeGreaterThanOrEqual(count);
-  await sleep(150); // Waits long enough for a surplus report to arrive.
+  await sleep(150); // If there is an unexpected further call, it arrives within this time.
   return calls.map(([name]) => name);
 };
 

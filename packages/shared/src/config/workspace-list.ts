@@ -38,8 +38,8 @@ export function getWorkspaceByNameOrId(nameOrId: string): Workspace | null {
 }
 
 /**
- * Whether the workspace exists. Returns false instead of throwing if the configuration cannot be read, because callers
- * ask before they open a window or follow a link.
+ * Whether the workspace exists. Returns false if the configuration cannot be read, so that a damaged file does not
+ * prevent the application from opening its windows.
  */
 export function hasWorkspace(id: string): boolean {
   return loadStoredConfig()?.workspaces.some((entry) => entry.id === id) ?? false;

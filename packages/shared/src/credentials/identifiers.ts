@@ -1,7 +1,8 @@
 import type { CredentialId, CredentialType } from '@zorva-agent/core';
 import { normalizePathForComparison } from '@zorva-agent/core/utils';
 
-// A credential is stored under its account key. The key joins the credential's type and its owner with "::".
+// A credential is stored under its account key. The key joins the credential's type and its owner with "::", such as
+// "llm_api_key::claude-max".
 
 const LLM_CREDENTIAL_TYPES: readonly CredentialType[] = ['llm_api_key', 'llm_oauth', 'llm_iam', 'llm_service_account'];
 

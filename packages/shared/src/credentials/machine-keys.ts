@@ -74,7 +74,7 @@ async function lookUpMachineId(): Promise<string | undefined> {
     const key = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography';
     return /REG_SZ\s+(\S+)/.exec(await readOutput(reg, 'query', key, '/v', 'MachineGuid', '/reg:64'))?.[1];
   }
-  // The file contains other text until the system's first start is complete.
+  // Searches for a valid identifier, because the file contains other text until the system's first start is complete.
   return /^[0-9a-f]{32}$/m.exec(await readFile('/etc/machine-id', 'utf8'))?.[0];
 }
 

@@ -110,7 +110,10 @@ export class CredentialManager {
     await this.storage.deleteAll({ connectionSlug });
   }
 
-  /** For sources, `workspaceId` is the result of `credentialScopeOf`, not `Workspace.id`. */
+  /**
+   * Deletes the credentials that are stored under this id. Credentials of sources are stored under the result of
+   * `credentialScopeOf`, and not under `Workspace.id`.
+   */
   async deleteWorkspaceCredentials(workspaceId: string): Promise<void> {
     await this.storage.deleteAll({ workspaceId });
   }
@@ -246,14 +249,18 @@ export class CredentialManager {
     return origin === undefined || origin === originOfConnection(connection);
   }
 
-  /** Stores the current server with the connection's secrets, unless a server is stored already. */
+  /**
+   * Earlier versions did not store which server a secret was entered for. Adds the connection's current server to
+   * secrets without this information.
+   */
   async bindToServer(connection: LlmConnection): Promise<void> {
     for (const type of ['llm_api_key', 'llm_oauth'] as const) {
       const id = { type, connectionSlug: connection.slug };
       const stored = await this.get(id);
       if (!stored || stored.origin) continue;
       const bound = { ...stored, origin: originOfConnection(connection) };
-      // Uses `replace`, because the tokens may have been refreshed in the meantime.
+      // The tokens may have been refreshed since they were read. `replace` then keeps the new tokens, while `set` would
+      // overwrite them with the old ones.
       await (stored.refreshToken ? this.replace(id, stored.refreshToken, bound) : this.set(id, bound));
     }
   }

@@ -57,7 +57,8 @@ type CredentialStoreFile = z.infer<typeof credentialStoreSchema>;
 export class SecureStorageBackend {
   readonly name = 'secure-storage';
   /**
-   * The unusable file that a new one has replaced since the application started. The credentials in it are missing now.
+   * Set if an unusable credential file was replaced with a new one since the application started. The credentials in
+   * the old file are then missing.
    */
   replacedFile: UnusableFile | null = null;
 
@@ -77,7 +78,7 @@ export class SecureStorageBackend {
     });
   }
 
-  /** In the order in which they were first stored. */
+  /** Returns the ids of the matching credentials, in the order in which the credentials were first stored. */
   list(filter: CredentialFilter = {}): Promise<CredentialId[]> {
     return this.enqueue(async () => {
       const file = await this.loadStore();
@@ -208,7 +209,8 @@ export class SecureStorageBackend {
       if (!store) return { state: 'corrupted', reason: 'The content of the credential file is malformed' };
       return { state: 'open', store, salt, hasOldKey: password !== current && !isStandIn };
     }
-    // The file may still belong to this machine. As "undecryptable", it would be replaced at the next change.
+    // The file may still belong to this machine, so it counts as "unreadable". An "undecryptable" file would be
+    // replaced at the next change.
     if (isStandIn) return { state: 'unreadable', reason: 'コンピューターの識別子を確認できません。' };
     return {
       state: 'undecryptable',

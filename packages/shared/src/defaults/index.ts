@@ -39,7 +39,10 @@ export function loadConfigDefaults(): ConfigDefaults {
   return schema.parse(readJsonFileSync(file));
 }
 
-/** Copies the defaults of the current version into the configuration folder. Works only once in each process. */
+/**
+ * Copies the defaults of the current version into the configuration folder. Only the first call in a process has an
+ * effect.
+ */
 export function syncConfigDefaults(): void {
   if (isSynced) return;
   isSynced = true;

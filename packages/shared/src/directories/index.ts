@@ -54,8 +54,8 @@ export function setBundledAssetsRoot(folder: string): void {
 
 /**
  * Returns a folder of the built-in assets, or null if it does not exist. "." means the folder of all assets. Scripts
- * and tests set no root, so the assets in the current folder are used. The application must set it, because a
- * stranger's project may have a folder with the same name.
+ * and tests set no root, so they use the assets in the current folder. The application must set the root, because its
+ * current folder may be a stranger's project that has a folder with the same name.
  */
 export function getBundledAssetsDir(subfolder: string): string | null {
   const candidates = assetsRoot

@@ -8,8 +8,8 @@ import { loadProviderDomainsCache } from '../icons/index.ts';
 import { parseGuideMarkdown } from '../sources/index.ts';
 import { expandPath } from '../utils/index.ts';
 
-// Finds the complete example files in a guide, because agents copy them. In a guide, a line with only the file's path
-// stands before each example.
+// Agents copy the example files in the guides, so these files must be valid. In a guide, an example is a code block
+// after a line that contains only the path of the file, such as "`labels/config.json`:".
 
 const shownFile = /^`([^`\n]+)`:\n\n(`{3,})\w+\n([^]*?)^\2$/gm;
 

@@ -35,7 +35,7 @@ export const DOC_REFS = {
 let isInitialized = false;
 let bundledDocs: Map<string, string> | undefined;
 
-/** Copies the current version's guides over the old ones. Works only once in each process. */
+/** Copies the current version's guides over the old ones. Only the first call in a process has an effect. */
 export function initializeDocs(): void {
   if (isInitialized) return;
   isInitialized = true;

@@ -120,8 +120,8 @@ export class HookSystem {
   }
 
   /**
-   * Returns the hooks for one turn of the Claude runtime, which checks the patterns itself. The hooks cannot block the
-   * runtime or change what it does.
+   * Returns the hooks that the Claude runtime runs during one turn. The runtime itself checks the patterns of the
+   * hooks. The hooks cannot block the runtime or change what it does.
    */
   buildSdkHooks(): RuntimeHooks {
     const hooks: RuntimeHooks = {};

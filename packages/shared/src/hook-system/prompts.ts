@@ -5,9 +5,9 @@ import type { AppEvent } from './events.ts';
 import type { MatchedHook } from './matching.ts';
 
 /**
- * Events that occur without a person's action. For them, a prompt is skipped while its earlier run still waits for a
- * permission, or has not ended yet. Without this rule, a session that changes the labels would start itself again and
- * again.
+ * Events that occur without a person's action, and when they skip a prompt that they have started before. "permission"
+ * skips the prompt while its last run waits for a permission. "end" skips it until its last run has ended. Otherwise a
+ * session that changes the labels would start itself again and again.
  */
 const WAITS_FOR: Partial<Record<AppEvent, PendingPrompt['waitsFor']>> = {
   SchedulerTick: 'permission',

@@ -79,7 +79,10 @@ export interface HooksConfig {
   hooks: Partial<Record<HookEvent, HookMatcher[]>>;
 }
 
-/** Leaves out every invalid matcher as a whole. Without its invalid pattern, the matcher would run for every event. */
+/**
+ * Leaves out every invalid matcher as a whole. If only its invalid pattern were left out, the matcher would run for
+ * every event.
+ */
 const runnableHooks = HooksConfigSchema.extend({
   hooks: z.record(z.string(), listOf(HookMatcherSchema).catch([])).default({}),
 });

@@ -53,7 +53,7 @@ export function validateHooks(workspaceRoot: string): ValidationResult {
 export function validateHooksContent(text: string): ValidationResult {
   let content: unknown;
   try {
-    // Does not remove a byte-order mark at the start, as the checks of other files do, because the hook system refuses
+    // Unlike the checks of other files, does not remove a byte-order mark at the start, because the hook system refuses
     // a file with such a mark.
     content = JSON.parse(text);
   } catch (reason) {

@@ -6,7 +6,7 @@ export const ICON_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp'
 const EMOJI_REGEX =
   /^(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)(?:\u200D(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F))*$/u;
 
-/** Whether the text is a single emoji. The emoji may consist of several joined ones, as a family does. */
+/** Whether the text is a single emoji. Some emojis, such as a family, consist of several joined ones. */
 export function isEmoji(text: string): boolean {
   return text.length <= 20 && EMOJI_REGEX.test(text);
 }

@@ -46,7 +46,7 @@ const STATIC_PROVIDER_DOMAINS = {
   notion: 'notion.so',
 };
 
-/** A file with further domains, which people and agents may edit. */
+/** A file with the domains of further providers, which people and agents may edit. */
 const PROVIDER_DOMAINS_CACHE_PATH = join(LEGACY_CONFIG_DIR, 'provider-domains.json');
 
 const TWO_PART_SUFFIXES = ['co.uk', 'com.au', 'co.nz', 'co.jp', 'com.br', 'co.in'];

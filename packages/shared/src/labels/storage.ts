@@ -74,7 +74,7 @@ export function isValidLabelId(workspaceRoot: string, labelId: string): boolean 
 
 const text = optional(z.string());
 
-/** Also accepts a single entry in place of a list. */
+/** A schema for a list. Also accepts a single entry instead of a list. */
 const looseListOf = <Entry>(schema: z.ZodType<Entry>) =>
   z.preprocess(
     (value) => (Array.isArray(value) || value === undefined ? value : [value].filter((entry) => entry !== null)),

@@ -7,7 +7,7 @@ export const VALUE_SEPARATOR = '::';
 export interface ParsedLabelEntry {
   id: string;
   rawValue?: string;
-  /** The converted value. The conversion does not depend on the label's value type. */
+  /** A number or a date if the value looks like one, whatever the label's value type is. */
   value?: string | number | Date;
 }
 
@@ -20,7 +20,10 @@ export function parseLabelEntry(entry: string): ParsedLabelEntry {
   return rawValue === undefined ? { id } : { id, rawValue, value: readValue(rawValue) };
 }
 
-/** A date is written in UTC, up to the minute. The time is omitted if it is midnight. */
+/**
+ * Returns the entry in its stored form. A date is written in UTC, such as "due::2025-03-01T14:30", or "due::2025-03-01"
+ * if the time is midnight.
+ */
 export function formatLabelEntry(labelId: string, value?: string | number | Date): string {
   if (value === undefined) return labelId;
   const text = value instanceof Date ? value.toISOString().slice(0, 16).replace('T00:00', '') : value;

@@ -12,7 +12,7 @@ function program(command: string, ...args: string[]) {
   return { server, processes: () => findProcessesWith(`MARK=${mark}`) };
 }
 
-/** Returns a server that lists one tool on each page. */
+/** Returns a server that sends its list of tools in several pages, with one tool on each page. */
 const serverWith = (tools: string) =>
   program(
     process.execPath,

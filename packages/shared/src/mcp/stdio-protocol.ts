@@ -65,6 +65,6 @@ function parseMessage(line: string): Fields {
   try {
     return Object(JSON.parse(line));
   } catch {
-    return {}; // Without an id, the line is not a request, so no answer is sent.
+    return {}; // The line is not JSON. A message without an id gets no answer.
   }
 }

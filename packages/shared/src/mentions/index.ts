@@ -31,9 +31,10 @@ export const WS_ID_CHARS = '[\\w .-]';
 const SLUG = '[^\\][:\\r\\n]+';
 
 /**
- * Matches a path up to the first "]". Accepts brackets inside a name, such as "[id].tsx", but not those with a colon,
- * which belong to another mention. Matches whole runs of characters, because alternatives for each character would
- * overflow the stack in a text of several megabytes.
+ * Matches a path up to the first "]". A name may contain brackets, such as "[id].tsx". Brackets with a colon are no
+ * part of the path, because they belong to another mention.
+ * The pattern matches whole runs of characters. Alternatives for each character would overflow the stack in a text of
+ * several megabytes.
  */
 const PATH = '(?=[^\\]])[^\\][]*(?:\\[(?:[^\\][:]*\\])?[^\\][]*)*';
 

@@ -17,7 +17,7 @@ let isEnsured = false;
 
 /**
  * Installs the built-in rules in the configuration folder. If the file already exists, adds only the rules that are
- * newer than the file's version. Works only once in each process.
+ * newer than the file's version. Only the first call in a process has an effect.
  */
 export function ensureDefaultPermissions(): void {
   if (isEnsured) return;

@@ -6,7 +6,7 @@ import { getDefaultPermissionsPath, getWorkspacePermissionsPath, patternOf, vali
 
 const log = createLogger('permissions');
 
-/** The calls that Explore mode allows. Callers must not change this object, because they share it. */
+/** What Explore mode allows. Do not change this object, because all callers share it. */
 export interface MergedPermissionsConfig {
   readonly blockedTools: ReadonlySet<string>;
   readonly readOnlyBashPatterns: readonly { regex: RegExp; source: string; comment?: string }[];

@@ -61,8 +61,8 @@ export function readPermissionsFile(path: string): PermissionsConfigFile | null 
 
 /**
  * Returns the valid rules of a file, or null if the file is missing or unreadable. If an entry of `blockedTools` is
- * invalid, returns only the other blocked tools. The file's remaining rules might allow the tool that the invalid entry
- * should block.
+ * invalid, returns only the other blocked tools, because the file's remaining rules might allow the tool that the
+ * invalid entry should block.
  */
 export function loadPermissionsFile(path: string): PermissionsConfigFile | null {
   try {

@@ -17,7 +17,8 @@ let isInitialized = false;
 let bundledNotes: Map<string, string> | undefined;
 
 /**
- * Copies the release notes into the configuration folder, where agents can read them. Works only once in each process.
+ * Copies the release notes into the configuration folder, where agents can read them. Only the first call in a process
+ * has an effect.
  */
 export function initializeReleaseNotes(): void {
   if (isInitialized) return;

@@ -1,6 +1,9 @@
 export const SKILL_SLUG_PATTERN = /^[a-z0-9][a-z0-9-]{0,62}[a-z0-9]$/;
 
-/** Applies to new skills only. A skill that was created by hand may be in a folder with any name. */
+/**
+ * Whether a new skill may have this slug. Existing skills may have any slug, because people can create a skill's folder
+ * by hand.
+ */
 export function isValidSkillSlug(slug: string): boolean {
   return SKILL_SLUG_PATTERN.test(slug);
 }

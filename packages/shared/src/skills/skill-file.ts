@@ -17,7 +17,7 @@ export const SkillMetadataSchema = z.looseObject({
   alwaysAllow: texts,
 });
 
-/** For loading a skill. Here an invalid list counts as missing, so that the skill can still be used. */
+/** The schema for loading a skill. An invalid list counts as missing, so that the skill can still be used. */
 const loadedSchema = SkillMetadataSchema.extend({ globs: texts.catch(undefined), alwaysAllow: texts.catch(undefined) });
 
 /** Returns null if the front matter lacks a name or a description. */

@@ -81,7 +81,8 @@ test('a refused skill leaves no folder behind, so that the next attempt works', 
 });
 
 test('a skill whose file cannot be written leaves its slug free', () => {
-  // The folder's path is as long as Linux allows, so the path of the file in it is too long.
+  // The folder's path has the maximum length that Linux allows. So the path of the skill's file is too long, and
+  // writing the file fails.
   const length = 4095 - '/skills/review'.length;
   const deep = `${workspace}${`/${'d'.repeat(200)}`.repeat(20)}`.slice(0, length - 101).padEnd(length - 100, 'd');
   const root = `${deep}/${'d'.repeat(99)}`;

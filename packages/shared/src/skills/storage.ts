@@ -43,7 +43,7 @@ export function loadAllSkills(workspaceRoot: string, projectRoot?: string): Load
   return [...new Map(skills.map((skill) => [skill.slug, skill])).values()];
 }
 
-/** Returns the same skill for this slug as `loadAllSkills`. */
+/** Returns the skill with this slug. If several folders have one, returns the same one as `loadAllSkills`. */
 export function loadSkillBySlug(workspaceRoot: string, slug: string, projectRoot?: string): LoadedSkill | null {
   for (const [folder, origin] of skillFolders(workspaceRoot, projectRoot).reverse()) {
     const skill = loadSkillFromDir(folder, slug, origin);
@@ -140,7 +140,7 @@ export function getSkillIconPath(workspaceRoot: string, slug: string): string | 
   return (isEntryName(slug) && findIconFile(join(getWorkspaceSkillsPath(workspaceRoot), slug))) || null;
 }
 
-/** Returns the path of the file, or null if the download failed. */
+/** Returns the path of the downloaded icon, or null if the download failed. */
 export function downloadSkillIcon(skillPath: string, url: string): Promise<string | null> {
   return downloadIcon(skillPath, url, 'skills');
 }
@@ -151,8 +151,8 @@ export function skillNeedsIconDownload({ metadata, iconPath }: LoadedSkill): boo
 }
 
 /**
- * Returns the folders that contain skills. A skill replaces all skills with the same slug in the folders before its
- * own.
+ * Returns the folders that contain skills. If several folders have a skill with the same slug, the one in the last
+ * folder is used.
  */
 function skillFolders(workspaceRoot: string, projectRoot?: string): [folder: string, origin: SkillOrigin][] {
   const folders: [string, SkillOrigin][] = [

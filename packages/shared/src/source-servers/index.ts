@@ -83,7 +83,10 @@ async function buildMcpServer(source: LoadedSource): Promise<McpServerConfig | n
   return null;
 }
 
-/** Also true for a source with an expired token that can be renewed, because each call tries to renew it. */
+/**
+ * Also true for a source with an expired token that can be renewed, because each call of the API tries to renew the
+ * token.
+ */
 async function isCallableApi(source: LoadedSource): Promise<boolean> {
   const { config } = source;
   if (config.type !== 'api') return false;

@@ -7,7 +7,10 @@ import { downloadSourceIcon } from './icon.ts';
 import { getSourcePath } from './layout.ts';
 import { assertSourceConfig, deleteSource, loadSourceConfig, saveSourceConfig } from './storage.ts';
 
-/** The connection data is in the field that has the same name as `type`. */
+/**
+ * `type` is also the name of the field with the connection data. For example, a source of the type "mcp" has its
+ * address in the field `mcp`.
+ */
 export interface CreateSourceInput extends Partial<Record<SourceType, object>> {
   name: string;
   provider: string;
@@ -43,8 +46,8 @@ export async function createSource(workspaceRoot: string, input: CreateSourceInp
   assertSourceConfig(config);
   try {
     saveSourceConfig(workspaceRoot, config);
-    // Written before the icon is downloaded. During the download, an agent may write its own guide, or somebody may
-    // delete the source.
+    // Writes the guide before the icon is downloaded. During the download, an agent may write its own guide, or
+    // somebody may delete the source.
     saveSourceGuide(workspaceRoot, slug, { raw: guideTemplate(name) });
   } catch (error) {
     deleteSource(workspaceRoot, slug); // Frees the slug for the next attempt.

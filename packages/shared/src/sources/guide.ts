@@ -55,7 +55,8 @@ function parseCache(content: string): unknown {
   try {
     return safeJsonParse(json);
   } catch {
-    // Ignored, because the guide's text still contains the cache section.
+    // The cache section is not valid JSON. The error is ignored, because agents can still read the section in the
+    // guide's text.
     return undefined;
   }
 }

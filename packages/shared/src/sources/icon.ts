@@ -6,7 +6,7 @@ export function findSourceIcon(workspaceRoot: string, slug: string): string | un
   return isEntryName(slug) ? findIconFile(getSourcePath(workspaceRoot, slug)) : undefined;
 }
 
-/** Returns the path of the file, or null if the download failed. */
+/** Returns the path of the downloaded icon, or null if the download failed. */
 export function downloadSourceIcon(workspaceRoot: string, slug: string, url: string): Promise<string | null> {
   return downloadIcon(getSourcePath(workspaceRoot, slug), url, 'sources');
 }

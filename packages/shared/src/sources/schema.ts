@@ -91,7 +91,10 @@ const blocks = {
 } satisfies Record<SourceType, z.ZodType>;
 export const SourceTypeSchema = z.enum(SOURCE_TYPES);
 
-/** The slug has its own rule, because loading accepts any folder name, while a new source must have a valid slug. */
+/**
+ * Takes the rule for the slug as an argument. Loading accepts any folder name as the slug, while a new source must have
+ * a valid slug.
+ */
 const sourceConfigSchema = (slug: z.ZodString) =>
   z
     .looseObject({

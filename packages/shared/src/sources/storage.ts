@@ -99,10 +99,11 @@ export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConf
   ensureSourcesDir(workspaceRoot);
   const stored = { ...withLocalPath(config, toPortablePath), updatedAt: Date.now() };
   writeJsonFileSync(file, stored, {
-    // The environment of an MCP server and the settings of an OAuth client may contain secrets.
+    // Only the owner may read the file, because the environment of an MCP server and the settings of an OAuth client
+    // may contain secrets.
     mode: 0o600,
-    // Throws if the old file has invalid fields, so that a copy of it is kept. Loading has left these fields out, so
-    // the new file does not contain them.
+    // The new file lacks the invalid fields of the old file, because loading has left them out. So this function throws
+    // if there are such fields, and a copy of the old file is kept.
     readOld: (path) => LoadedSourceConfigSchema.parse(readJsonFileSync(path)),
   });
 }
@@ -135,7 +136,10 @@ export function assertSourceConfig(config: unknown, folderName?: string): assert
   throw new Error(`Invalid source config: ${errors.map(({ path, message }) => `${path}: ${message}`).join(', ')}`);
 }
 
-/** Converts the path of a local source. The path is absolute in memory, and has the portable form in the file. */
+/**
+ * Converts the folder path of a local source. In memory the path is absolute, such as "/home/ann/notes". In the file it
+ * is "~/notes", so that it stays valid if the home folder moves.
+ */
 function withLocalPath(config: FolderSourceConfig, convert: (path: string) => string): FolderSourceConfig {
   return config.type === 'local' ? { ...config, local: { ...config.local, path: convert(config.local.path) } } : config;
 }

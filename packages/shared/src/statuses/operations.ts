@@ -33,7 +33,7 @@ export function updateStatus(workspaceRoot: string, statusId: string, input: Par
   });
 }
 
-/** Keeps the icon files of the status. */
+/** Deletes the status, but not its icon files. */
 export function deleteStatus(workspaceRoot: string, statusId: string): void {
   editStatuses(workspaceRoot, (statuses) => {
     const status = requireStatus(statuses, statusId);

@@ -154,7 +154,7 @@ const statusSchema = z
     };
   });
 
-/** Default values for a status that is not built in. */
+/** Default values for a status that is not built in. Their `order` places the status after the others. */
 const LAST = { label: '', category: 'open', order: 999 } as const;
 
 const statusFile = z.looseObject({

@@ -14,7 +14,8 @@ export function ensureToolIcons(): void {
   try {
     addMissingAssets('tool-icons', getToolIconsDir());
   } catch (error) {
-    // Only logged. Saving the configuration also installs the icons, and must not fail because of them.
+    // The error is only logged. This function also runs when the configuration is saved, and a missing icon must not
+    // prevent saving.
     log.debug('Could not install the built-in icons:', error);
   }
 }

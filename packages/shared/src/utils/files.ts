@@ -21,7 +21,7 @@ export interface WriteOptions {
   temporaryName?: string;
   /**
    * Reads the old file to check it. If this function throws, a copy of the old file is kept, because the new content
-   * may lack something.
+   * may lack parts of the old one.
    */
   readOld?: (file: string) => unknown;
   /**
@@ -126,7 +126,9 @@ export function keepDamagedFile(
   }
 }
 
-/** A younger temporary file may belong to another process that is still writing. */
+/**
+ * Only temporary files older than this are removed. A younger one may belong to another process that is still writing.
+ */
 const LEFTOVER_AGE_MS = 60_000;
 const clearedFiles = new Set<string>();
 

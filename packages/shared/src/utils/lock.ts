@@ -18,7 +18,8 @@ export async function whileLocked<Result>(lockFile: string, operation: () => Pro
   try {
     return await operation();
   } finally {
-    // Another process may have taken the lock in the meantime, for example while the computer was asleep.
+    // Removes only its own lock file. Another process may have taken the lock over, for example while the computer was
+    // asleep.
     if (readOwner(lockFile) === owner) rmSync(lockFile, { force: true });
   }
 }

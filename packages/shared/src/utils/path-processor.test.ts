@@ -33,7 +33,7 @@ test('a path is resolved through all its links, even if the file does not exist 
     at('real/new.md'),
     folder,
   ]);
-  // For these paths, a shell and a file tool would open different files. One of them is relative.
+  // These paths are relative, lead in a circle, or mean one file to a shell and another file to a file tool.
   const unclear = ['~/linked/../a', 'a', '~bob/a', '~/a\\b', '~/circle'];
   expect(unclear.map((path) => processor.findFile(path))).toEqual(unclear.map(() => null));
 });

@@ -36,7 +36,7 @@ export class PathProcessor {
     if (sep === '\\' && isReadTwoWaysByWindows(written)) return null;
     const file = followLinks(written);
     // A shell follows a link before it applies "..". A file tool applies ".." first, and also trims the path and
-    // normalizes its characters.
+    // normalizes its characters. The path is accepted only if both find the same file.
     return file === followLinks(normalize(written.trim().normalize('NFC'))) ? file : null;
   }
 
@@ -68,7 +68,6 @@ export class PathProcessor {
     return pathStartsWith(resolve(file), resolve(folder));
   }
 
-  /** Whether the path matches one of `CONFIG_FILE_PATTERNS`. */
   isConfigFile(path: string): boolean {
     return matchesPath(CONFIG_FILE_PATTERNS, resolve(expandPath(path)));
   }
@@ -110,9 +109,9 @@ export class PathProcessor {
 export const paths = new PathProcessor();
 
 /**
- * Whether Windows may open another file than the path says. Windows drops dots and spaces at the end of a name, treats
- * text after a colon as a part of the file, and does not interpret a path that begins with `\\?\`. A name such as
- * `nul.txt` means a device.
+ * Whether Windows may open a different file than the path says. For example, "a.txt." opens "a.txt", "a.txt:b" opens a
+ * hidden part of "a.txt", and "nul.txt" opens a device. Paths that begin with `\\?\` count too, because Windows does
+ * not interpret them.
  */
 export function isReadTwoWaysByWindows(path: string): boolean {
   return /^[\\/]{2}[?.][\\/]|(?<!^[a-z]):|[^\\/. ][. ]+(?=[\\/]|$)|[\\/](?:aux|con|nul|prn|com\d|lpt\d)(?:\.[^\\/]*)?$/i.test(

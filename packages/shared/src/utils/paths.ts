@@ -16,7 +16,7 @@ export function expandPath(path: string | undefined, baseFolder = process.cwd())
   return normalize(isAbsolute(expanded) ? expanded : resolve(baseFolder, expanded));
 }
 
-/** Expands only a leading "~" that means the given home folder. */
+/** Replaces "~" at the start with the home folder. Does not change "~bob", which means another person's home folder. */
 export function expandTilde(path: string, home: string): string {
   return path.replace(sep === '\\' ? /^~(?=[\\/]|$)/ : /^~(?=\/|$)/, () => home);
 }
@@ -44,7 +44,8 @@ const BEFORE_A_PATH = String.raw`(?<=^|[^\w.-]|(?:^|[^\w.-])-[A-Za-z]|\\[nrt])`;
 export function shortenHomePaths(text: string): string {
   const home = homedir();
   const names = [...new Set([home, normalizePath(home)])].map(escapeRegex).join('|');
-  // A dot at the end of a sentence may follow the path.
+  // The home folder may be followed by the dot at the end of a sentence, but not by a dot inside a longer name, such as
+  // "/home/ann.old".
   return text.replace(new RegExp(String.raw`${BEFORE_A_PATH}(${names})(?![\w-]|\.[\w-])`, 'g'), '~');
 }
 

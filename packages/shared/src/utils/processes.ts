@@ -92,15 +92,14 @@ function readTexts(pid: number, file: 'environ' | 'cmdline'): string[] {
 }
 
 /**
- * Whether the process is just replacing its program with another. Until the new program runs, the command line and the
- * environment of the process look empty. On a busy system this takes a tenth of a second. Throws if the process has
- * ended.
+ * Whether the process is just replacing its program with another. During this time, its command line and its
+ * environment look empty, so the caller reads them again. Throws if the process has ended.
  */
 function isStartingProgram(pid: number, file: 'environ' | 'cmdline'): boolean {
   readlinkSync(`/proc/${pid}/exe`);
   const field = readFields(pid);
   // Fields 48 to 51 are the start and end addresses of the arguments and of the environment. Field 27, the end address
-  // of the program's code, is set after them.
+  // of the program's code, is set after them. While field 27 is 0, the addresses are not complete.
   const isEmpty = file === 'cmdline' ? field(48) === field(49) : field(50) === field(51);
   return field(27) === '0' || !isEmpty;
 }

@@ -22,8 +22,8 @@ test.each(['eyJ-', 'eyJ.', '://', 'sk-', 'Bearer ', 'gho_', 'a@'])(
 );
 
 test.each([KEY, TOKEN, `https://ann:${'p'.repeat(100)}@host`])('a cut leaves no part of a secret: %.9s', (secret) => {
-  // The first cut goes through the second secret. Redacting the first secret shortens the text, so that the remains of
-  // the second one move into the visible part.
+  // The text contains two secrets, and the first cut splits the second one. Redacting the first one shortens the text,
+  // so that the rest of the second one moves into the visible part.
   for (let before = 0; before < 100; before += 9) {
     const text = `${TOKEN}${secret.padStart(before + secret.length)}${' '.repeat(5900)}${secret} ${'.'.repeat(50_000)}`;
     const beginning = beginningWithoutSecrets(text, 100);

@@ -5,8 +5,8 @@ const SECRETS =
   /\bsk-[\w.*-]+|\b(?:gh[opsur]|github_pat)_\w{16,}|(?<=\bBearer )[\w.~+/=-]{16,}|(?<=:\/\/)[^\s/@]+(?=@)/gi;
 
 /**
- * Matches a signed token. Also matches the beginning of one, so that the search goes on after it. Otherwise a long word
- * with many "eyJ" in it would be searched again from each of them.
+ * Matches a signed token, which begins with "eyJ" and has parts separated by dots. The parts after the first dot are
+ * optional. Otherwise a long word with many "eyJ" in it would be searched again from each of them.
  */
 const SIGNED_TOKEN = /\beyJ[\w-]+(\.[\w.-]+)?/gi;
 
@@ -59,8 +59,7 @@ function anySpellingOf(character: string): string {
       .padStart(digits, '0')
       .replace(/[a-f]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
   const spellings = [
-    // `%25` is an escaped "%". If a web address contains another address in its query, characters are escaped several
-    // times.
+    // `%25` is an escaped "%". In an address that is part of another address's query, "%2F" becomes "%252F".
     [...Buffer.from(character)].map((byte) => `%(?:25)*${hex(byte, 2)}`).join(''),
     character.replace(/[^]/g, (unit) => `\\\\u${hex(unit.charCodeAt(0), 4)}`),
     escapeRegex(JSON.stringify(character).slice(1, -1)),

@@ -16,7 +16,7 @@ export async function removeTestFolder(folder: string): Promise<void> {
   await rm(folder, { recursive: true, force: true, maxRetries: 20 });
 }
 
-/** Writes a file, and creates its parent folders. A record is written as JSON. */
+/** Writes a file, and creates its parent folders. Writes an object as JSON. Returns the path. */
 export function writeFile(path: string, content: string | Uint8Array | object = ''): string {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, typeof content === 'string' || content instanceof Uint8Array ? content : JSON.stringify(content));

@@ -1,9 +1,9 @@
 import { shortHash } from './short-hash.ts';
 import { toSlug } from './slugs.ts';
 
-// Builds the names of tools and their servers. Agent runtimes and providers accept only ASCII letters, digits, "-" and
-// "_" in a tool's name, and two underscores end the server's name. The folder of a source may have any name, so its
-// name may have to be converted.
+// Builds the names of tools and their servers, such as `mcp__github__search` for the tool "search" of the source
+// "github". Agent runtimes and providers accept only ASCII letters, digits, "-" and "_" in these names. The folder of a
+// source may have any name, so some names have to be converted.
 
 const FITTING_NAME = /^_?[a-z\d-]+(?:_[a-z\d-]+)*$/i;
 /** The application's own servers. A source with the same name would replace one of them. */
@@ -45,8 +45,8 @@ export function findToolSource(toolName: string, slugs: Iterable<string>): strin
 }
 
 /**
- * People write slugs in their rules. Replaces each slug with the name of its server. The rule is a tool's full name or
- * a pattern for it.
+ * Replaces the slugs of sources in a permission rule with the names of their servers, because people write slugs in
+ * their rules. `pattern` is the full name of a tool, or a pattern for it.
  */
 export function withServerNames(pattern: string): string {
   return pattern.replace(/mcp__([^\\^$.*+?()[\]{}|]+?)__/g, (name, slug: string) =>

@@ -6,7 +6,7 @@ import { isFolder, isFolderEntry } from './folders.ts';
 
 const log = createLogger('utils');
 
-/** How often this looks for a root folder that is missing. */
+/** How often `watchFolders` checks whether a missing root folder exists again. */
 const RETURN_CHECK_MS = 1000;
 /** Watches with the coverage "soon" are opened in groups of this size. A group takes a few milliseconds. */
 const FOLDERS_AT_ONCE = 50;
@@ -39,15 +39,16 @@ export function watchFolders(
 
   /**
    * Opens a watch for the folder and the covered folders in it. Also reports each existing entry for which `isNews`
-   * returns true. At the first start there is no `isNews`: nothing is reported, and folders with the coverage "soon"
-   * have to wait for `openWaiting`.
+   * returns true. `isNews` is missing at the first start. Then no entry is reported, and folders with the coverage
+   * "soon" are opened later, by `openWaiting`.
    */
   const open = (folder: string, isNews?: (path: string) => boolean): void => {
     try {
       const watcher = watch(join(root, folder), (kind, name) => {
         if (name === null) return;
         const path = folder + name;
-        // The folder was created, deleted or replaced.
+        // The event "rename" means that the entry was created, deleted or replaced. If the entry is a folder to watch,
+        // its old watch no longer works, so `follow` opens a new one.
         if (kind === 'rename' && covers(path)) follow(`${path}/`);
         onChange(path);
       });
@@ -115,8 +116,8 @@ function isSameFolder(a: Stats, b: Stats): boolean {
 }
 
 /**
- * Uses the time of the last status change. The modification time is not reliable, because a copied file may keep that
- * of its original.
+ * Whether the file or folder has changed since this process started. Checks `ctimeMs`, because a copied file may keep
+ * the modification time of its original.
  */
 function hasChangedSinceStart(path: string): boolean {
   const stats = statSync(path, { throwIfNoEntry: false });

@@ -53,7 +53,10 @@ export function compileExpression(text: string, { sample, functions }: Vocabular
   const take = (token: string) => tokens[0] === token && tokens.shift() !== undefined;
   const unexpected = (token: string | undefined) => new Error(`Unexpected ${token ?? 'end'}`);
 
-  /** Parses up to the next operator whose strength is at most `floor`. */
+  /**
+   * Parses a value and the operators after it. Stops before an operator whose strength is at most `floor`, because that
+   * operator belongs to the surrounding expression.
+   */
   function expression(floor = 0): Expression {
     let left = operand();
     for (;;) {

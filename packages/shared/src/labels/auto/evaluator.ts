@@ -17,8 +17,9 @@ const MAX_MATCHES_PER_MESSAGE = 10;
 
 /**
  * Returns the labels that the rules of a label tree find in a message. If a rule finds the same value several times,
- * the value is returned once. `limit` runs each search and throws if the search takes too long, because people and
- * models write the patterns, and a bad pattern could search for years.
+ * the value is returned once.
+ * `limit` runs each search and throws if the search takes too long. This is necessary because people and models write
+ * the patterns, and a bad pattern could search for years.
  */
 export function evaluateAutoLabels(
   messageText: string,

@@ -31,7 +31,8 @@ function decodeLoosely(name: string): string {
     try {
       return new TextDecoder('utf-8', { fatal: true }).decode(toBytes(text));
     } catch {
-      // The name is not UTF-8 in this form, so the next form is tried.
+      // This form of the name is not valid UTF-8. The loop tries the next form, or the name is returned as it was
+      // received.
     }
   }
   return name;

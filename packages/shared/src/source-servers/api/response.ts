@@ -30,7 +30,8 @@ export async function readResponse(
   const folder = response.ok ? sessionPath : undefined;
   const isBinary = looksLikeBinary(head);
   if (folder && (isBinary || !isTextContentType(mimeType))) {
-    // A file with an unknown type may be text, such as JSON Lines, and may repeat the key.
+    // A file with an unknown type may be text, such as JSON Lines. A text may repeat the credential, which is then
+    // removed.
     const isText = !isBinary && !getMimeExtension(null, head);
     const file = {
       mimeType: mimeType && redact(mimeType),
