@@ -66,7 +66,8 @@ async function openBridge(): Promise<Connection> {
   await isOpen;
   return {
     async callRepeatedly(count) {
-      // Measures in Node, because a page's clock is too coarse. One call is complete between two arrivals.
+      // Measures in Node, because a page's clock is too coarse. The time between two arrivals is the duration of one
+      // call.
       const times: number[] = [];
       let lastArrival = Number.NaN;
       shell.answer('called', () => {

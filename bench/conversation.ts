@@ -77,7 +77,10 @@ export async function measureConversation(): Promise<Figure[]> {
   ];
 }
 
-/** The part of the answer during which the time is measured, from the start to the end in kilobytes. */
+/**
+ * The part of an answer that is measured, in kilobytes. For example, `[1, 9]` means from the end of the first kilobyte
+ * to the end of the ninth.
+ */
 type Span = [number, number];
 
 /** Measures the time from the request to show the session until its turns are painted. */

@@ -10,7 +10,7 @@ const SESSIONS = 10_000;
 const LABELS = 50;
 const KINDS = 200;
 const TURNS = 21;
-/** A single run of the bare measurement is too short to be measured, so it runs this many times. */
+/** The bare measurement sorts the records this many times, because sorting them once is too fast to be measured. */
 const PASSES = 10;
 
 /**
@@ -31,8 +31,9 @@ const flagAndPaint = (id: string) => `(async () => {
 })()`;
 
 /**
- * Stores the sessions' records in the page, once sorted and once in mixed order. Sorting sorted records again would
- * take almost no time. 6181 has no common factor with the number of records, so each record occurs exactly once.
+ * Stores the sessions' records in the page, once sorted and once in mixed order. The mixed ones are needed because
+ * sorting sorted records again takes almost no time. 6181 has no common factor with the number of records, so each
+ * record occurs exactly once.
  */
 const KEEP_RECORDS = `appBridge.getSessions().then((sorted) => {
   window.records = { sorted, mixed: sorted.map((_, at) => sorted[(at * 6181) % sorted.length]) };

@@ -15,8 +15,8 @@ const SESSIONS = Array.from({ length: 20 }, (_, number) => `work-${number}`);
 const ROUNDS = 10;
 const SIDE_BY_SIDE = 5;
 /**
- * Every measurement is made while this session is shown. The other sessions grow, and so does the number of elements
- * that the page needs to show them.
+ * The session that is shown during every measurement. It stays the same, while the other sessions grow and need more
+ * and more elements in the page.
  */
 const UNCHANGED = 'unchanged';
 /** Waits this long, so that the last changes are saved and idle connections are closed. */

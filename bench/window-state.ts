@@ -5,7 +5,7 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 const TURNS = 3;
 const DELTAS = 60;
 
-/** Compares a window with 10,000 sessions with a window with 10. */
+/** Compares the window of a workspace with 10,000 sessions with that of a workspace with only 10 sessions. */
 export async function measureWindowState(): Promise<Figure[]> {
   const [many, few] = [await startWith(10_000), await startWith(10)];
   const measure = async (name: string, time: (sample: RunningSample) => Promise<number>): Promise<Figure> => {
@@ -22,7 +22,8 @@ export async function measureWindowState(): Promise<Figure[]> {
 }
 
 /**
- * Measures the script time for each piece of text that arrives, in the middle of an answer in the displayed session.
+ * Lets the model answer in the displayed session. In the middle of the answer, measures how long the page's scripts run
+ * for each new piece of text.
  */
 async function timeDelta({ application }: RunningSample): Promise<number> {
   const page = await application.onlyPage();

@@ -14,8 +14,8 @@ export function runApplication(environment: NodeJS.ProcessEnv = {}): Promise<num
     stdio: 'inherit',
     env: { ...process.env, ...environment },
   });
-  // The terminal sends this signal to the application too. The application then ends by itself, and this process ends
-  // after it.
+  // When the user presses Ctrl+C, the terminal sends SIGINT to the application too. This process ignores the signal, so
+  // that it ends only after the application.
   process.on('SIGINT', () => {});
   process.on('SIGTERM', () => application.kill());
   return new Promise((done) => application.on('exit', (code) => done(code ?? 1)));

@@ -2,7 +2,7 @@
 import { basename } from 'node:path';
 import { isMember } from './syntax.mjs';
 
-// Only the link interceptor and its fallback may call the function directly. All other code must use the interceptor.
+// Only the link interceptor and its fallback may call `openFile` directly. All other code must use the interceptor.
 const interceptorFiles = ['App.tsx', 'useLinkInterceptor.ts'];
 
 /** @type {import('./syntax.mjs').Plugin} */

@@ -4,8 +4,8 @@ const cancelledEnd = /\w+\.useEffect\(\(\) => \(\) => window\.clearTimeout\(debo
 
 /**
  * Repairs the scroll bar of the UI library. During scrolling, the scroll bar checks its area in every frame until a
- * timer ends the checks. If the scroll bar is removed during this time, it cancels the timer. Without this repair, the
- * checks would then continue until the window is closed.
+ * timer ends the checks. A scroll bar that is removed during this time cancels the timer, so the checks would continue
+ * until the window is closed. With this repair, the timer is not cancelled.
  */
 export function scrollBarRepair(): Plugin {
   return {

@@ -12,7 +12,7 @@ export function copyAssets(appFolder: string, buildFolder = join(appFolder, 'dis
     copyFileSync(join(appFolder, '../../packages/shared/src/agent', parser), join(target, parser));
     console.log(`✓ Copied ${parser} → dist/resources/`);
   } catch {
-    // Not an error, because the parser is needed only to judge PowerShell commands.
+    // A missing parser is not an error, because it is needed only to judge PowerShell commands.
     console.log(`⚠ ${parser} copy skipped (not critical on non-Windows)`);
   }
 }

@@ -36,7 +36,7 @@ export function programPackages({ platform, arch }: Target): OutsidePackage[] {
 }
 
 /**
- * Packages that bundled code can load, but only for features that we do not use: PDF, text recognition, printing, and a
- * runtime inside our process.
+ * Packages that a release does not contain. Bundled code can load them, but only for features that we do not use: PDF,
+ * text recognition, printing, and a runtime inside our process.
  */
 export const UNUSED_PACKAGES = ['pdfjs-dist', 'tesseract.js', 'puppeteer', 'koffi'];

@@ -5,13 +5,13 @@ import { PRODUCT_NAME } from '@zorva-agent/shared/branding';
 import { BUNDLE_NAME } from './after-pack.ts';
 import { run } from './steps.ts';
 
-// Not tested on macOS.
+// This code was not tested on macOS.
 
 const BACKGROUND = 'apps/desktop/resources/dmg-background.tiff';
 
 /**
- * Arranges the window of the disk image. The background is 540 by 380 points, and its arrow points from the
- * application's icon to the folder's.
+ * Arranges the window of the disk image. The background is 540 by 380 points. Its arrow points from the application's
+ * icon to the icon of the "Applications" folder.
  */
 const ARRANGE = `on run {mountPoint}
   set root to POSIX file mountPoint as alias

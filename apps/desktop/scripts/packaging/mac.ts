@@ -5,7 +5,7 @@ import { afterPack, BUNDLE_NAME } from './after-pack.ts';
 import { makeDiskImage } from './disk-image.ts';
 import { type Environment, type Job, packFolder, put, Refusal, run } from './steps.ts';
 
-// Not tested on macOS.
+// This code was not tested on macOS.
 
 const PROGRAM = `#!/bin/sh
 resources=\${0%/*}/../Resources

@@ -31,7 +31,7 @@ const BUILDS: Record<string, [name: string, integrity: string]> = {
 export async function fetchNode({ platform, arch }: Target): Promise<{ program: string; licence: string }> {
   const folder = await fetchBuild(`${platform}-${arch}`);
   if (platform !== 'win32') return { program: join(folder, 'bin', 'node'), licence: join(folder, 'LICENSE') };
-  // The package for Windows does not include the licence text.
+  // The package for Windows does not include the licence text, so the text comes from the package for Linux.
   return { program: join(folder, 'bin', 'node.exe'), licence: join(await fetchBuild('linux-x64'), 'LICENSE') };
 }
 

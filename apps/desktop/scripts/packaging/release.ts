@@ -62,7 +62,7 @@ export async function makeRelease(options: Options, env: Environment, stage = st
     await put(script, installScript(feed?.url ?? store.address, manifest), 0o755);
     await store.upload(script);
   }
-  // The manifest is uploaded last, so that the file that it names already exists when somebody reads it.
+  // Uploads the manifest last, so that nobody reads a manifest before the file that it names has been uploaded.
   await store.upload(manifestFile, `${name}.json`);
   if (options.latest) await store.upload(manifestFile);
   console.log('\n=== Upload Complete ===');

@@ -22,8 +22,8 @@ interface LockedPackage {
 }
 
 /**
- * Copies the packages that are not bundled to the `node_modules` folder of a release. Uses the versions in the lock
- * file. Returns the new folders.
+ * A release needs some packages as separate folders. Copies these packages into the `node_modules` folder of the
+ * release, in the versions of the lock file. Returns the new folders.
  */
 export async function shipPackages(target: Target, modules: string): Promise<string[]> {
   const lock: Record<string, LockedPackage> = JSON.parse(readFileSync('package-lock.json', 'utf8')).packages;

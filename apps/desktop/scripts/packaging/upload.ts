@@ -14,7 +14,7 @@ const VARIABLES = [
 
 export interface Store {
   address: string;
-  /** Uploads a file. In the store, it has `name` or else its own name. */
+  /** Uploads a file. In the store, the file is called `name`, or has its own name if `name` is missing. */
   upload(file: string, name?: string): Promise<void>;
 }
 

@@ -3,7 +3,8 @@ import { DEFAULT_DEEPLINK_SCHEME, PRODUCT_NAME, PROGRAM_ID } from '@zorva-agent/
 import { releasePaths } from '../../src/main/updates/release.ts';
 import { type Job, run } from './steps.ts';
 
-// Both programs are compiled from the scripts in this folder. Not tested on Windows.
+// Compiles the launcher and the installer for Windows. Their scripts, launcher.nsi and installer.nsi, are in this
+// folder. This code was not tested on Windows.
 
 export function compileWindowsLauncher(folder: string): Promise<void> {
   return compile('launcher.nsi', releasePaths(folder, 'win32').launcher, {});
