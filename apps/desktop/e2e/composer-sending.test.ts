@@ -116,7 +116,7 @@ test('a permission applies only to the question that the user has seen, and the 
   await preview.getByText('All of this').waitFor();
   expect(existsSync(first)).toBe(true);
   await button('許可').and(page.locator('[aria-disabled=false]')).focus();
-  await page.keyboard.down('Enter'); // The key is still held down from the previous form.
+  await page.keyboard.down('Enter'); // Simulates that the key is still held down from the previous form.
   await page.keyboard.up('Enter');
   await composer.press('Tab', 'Tab', 'Enter');
   await page.getByText('Finished').waitFor();

@@ -130,7 +130,7 @@ test('the view follows a working agent until the user scrolls away, and then sta
 test('the scroll position is kept when content shrinks and grows within a frame, and at the end also when zooming', async () => {
   await openSession(page, 'long');
   await started(page);
-  // Forces a layout while the content is shorter, as a card does that measures itself.
+  // Makes the content shorter for a moment and forces a layout, as a card does when it measures itself.
   const shake = () =>
     page.locator(VIEWPORT).evaluate(async (view) => {
       const last = [...view.querySelectorAll<HTMLElement>('[data-turn]')].at(-1);

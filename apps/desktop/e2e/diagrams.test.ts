@@ -109,7 +109,7 @@ test('the viewer zooms around the pointer, pans, fits and copies, and does not z
 
   await page.keyboard.press('Control+0');
   await expectMiddle(x, y);
-  // Records whether the window has used the zoom key for itself, because it receives the key before the viewer.
+  // Records whether the window itself has handled the zoom key. It receives each key before the viewer.
   await page.evaluate(() =>
     document.addEventListener('keydown', (event) => (document.body.dataset.taken = `${event.defaultPrevented}`), true),
   );

@@ -6,7 +6,7 @@ import { startSample } from './sample-home.ts';
 
 test('the first start creates a workspace, the next one finds it, and a damaged configuration is kept and reported', async () => {
   const first = await RunningApplication.start();
-  await first.onlyPage(); // Waits for the page, because the browser runs before the files have been created.
+  await first.onlyPage(); // Waits for the page, because the files may be missing until it has loaded.
   const { home } = first;
   const folder = join(home, '.tolvan-rudozivori');
   const config = () => JSON.parse(readFileSync(join(folder, 'config.json'), 'utf8'));
@@ -37,7 +37,7 @@ test('errors in hand-edited files do not affect valid entries, and a damaged con
       write('labels/config.json', { labels: [null, { ...label, children: [child, 5] }] });
       write('statuses/config.json', { statuses: [{ id: 'mine', label: '自分の', color: null, order: null }, 'text'] });
       write('views.json', { views: [{ id: 'all', name: '全部', expression: 'true', color: null }, null] });
-      // The default connection has no stored credential.
+      // Changes the default connection to one that needs no credential.
       const config = JSON.parse(readFileSync(join(configDir(home), 'config.json'), 'utf8'));
       Object.assign(config.llmConnections[0], { providerType: 'openai_compat', authType: 'none' });
       writeFileSync(join(configDir(home), 'config.json'), JSON.stringify(config));

@@ -109,7 +109,8 @@ test('filters are set by keyboard, and kept for each view and workspace, also wi
   await expect.poll(() => listed(second)).toEqual([]);
   await second.keyboard.press('Escape');
 
-  // The first window did not see this change, and must not overwrite it.
+  // The second window has stored a filter for this view. The first window did not see this change, and must not
+  // overwrite it.
   await page.locator('[data-row-id="nav:flagged"]').click();
   await button('チャットをフィルター').click();
   await field.fill('完了');

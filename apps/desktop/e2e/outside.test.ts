@@ -35,8 +35,7 @@ beforeAll(async () => {
   const [launcher, failing] = [join(sample.home, 'start'), join(sample.home, 'failing.mjs')];
   writeFileSync(failing, FAILING);
   const command = `'${process.execPath}' --import '${pathToFileURL(failing)}' apps/desktop/dist/main.js`;
-  // Closes the output of the application, so that nobody reads it. Opens the link as soon as the application is ready
-  // to receive one.
+  // Starts the application with an output that nobody reads. Opens the link as soon as the application can receive one.
   const script = `#!/usr/bin/env bash
     (until [ -s "$TOLVAN_CONFIG_DIR/logs/main.log" ]; do sleep 0.01; done; ${command} "$1") &
     exec ${command} > >(:) 2>&1`;

@@ -7,7 +7,7 @@ export interface Playground {
   page: Page;
   /** The element that contains the displayed entry. */
   preview: Locator;
-  /** Shows an entry, and a variant if given. Both are named as on their buttons. */
+  /** Shows an entry, or one of its variants. The arguments are the texts of their buttons. */
   show(entry: string, variant?: string): Promise<void>;
   /** Returns the input for a property. */
   control(name: string): Locator;

@@ -16,7 +16,7 @@ beforeAll(async () => {
     tab.on('console', (message) => {
       const text = message.text();
       lines.push(text);
-      // An error boundary only logs a warning for an error that it has caught.
+      // If an error boundary catches an error, it only logs a warning. So some warnings count as errors too.
       if (message.type() === 'error' || /Render failed|^\[Playground\] Refused/.test(text)) fault(text);
     });
     tab.on('request', (request) => {

@@ -252,7 +252,8 @@ test('a mail shows its images after a click, even from an unencrypted address', 
 test('a document shows Japanese characters even if the machine has no Japanese font', async () => {
   await openSession(page, 'letters');
   const text = page.frameLocator('iframe').getByText('請求書');
-  // The boxes that replace missing characters would be narrower.
+  // The text has this width only if the font contains its characters. The boxes that replace missing characters are
+  // narrower.
   await expect.poll(async () => (await text.boundingBox())?.width).toBe(60);
 });
 

@@ -60,7 +60,8 @@ export async function startTour() {
 
   /** Closes everything that the previous scene has opened, and runs the steps. */
   async function show([, ...steps]: Scene): Promise<void> {
-    const discard = page.getByRole('button', { name: '破棄' }); // A form with typed text asks before it closes.
+    // This button appears if a form with typed text is about to close.
+    const discard = page.getByRole('button', { name: '破棄' });
     while ((await page.locator(LAYERS).count()) > 0) {
       if (await discard.isVisible()) await discard.click();
       else await page.keyboard.press('Escape', { delay: 50 });

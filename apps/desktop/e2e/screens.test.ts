@@ -6,7 +6,7 @@ import { SCENES, startTour } from './scenes.ts';
 // Checks every screen in the smallest window, with names that are too long.
 
 const RULES_LEFT_OUT = [
-  'color-contrast', // The colours are chosen by the themes.
+  'color-contrast', // The colours come from the themes, and built-in-themes.test.ts checks their contrast.
   'scrollable-region-focusable', // The browser itself makes such a region reachable with the Tab key.
   // These rules are for documents. A window with menus and dialogs has another structure.
   'region',

@@ -258,7 +258,7 @@ test('changes in the menu of a row are shown in a second window', async () => {
   await openMenu('s5');
   await item('ラベル').click();
   await item('Project').waitFor();
-  // Clicks both in one task, so that the second change happens before the first one is confirmed.
+  // Clicks both items without a pause, so that the second change happens before the first one is confirmed.
   await item(/Priority|Project/).evaluateAll((items) => items.forEach((each) => (each as HTMLElement).click()));
   await escapeFrom(page, 'menu');
   await row('s5').hover();

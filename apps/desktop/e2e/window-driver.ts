@@ -55,7 +55,10 @@ export async function escapeFrom(page: Page, role: Layer): Promise<void> {
   await untilClosed(page, role);
 }
 
-/** Navigates to a route. When this resolves, a view has been rendered, but an action has only started. */
+/**
+ * Navigates to a route. Resolves when a view has been rendered. An action, such as "action/new-session", may still be
+ * running then.
+ */
 export async function go(page: Page, route: Route): Promise<void> {
   await page.evaluate((detail) => window.dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail })), { route });
   await caughtUp(page);

@@ -70,7 +70,7 @@ test('the name is checked in the chosen folder, and a failure is shown', async (
   await expect.poll(alertText).toBe('A workspace named "taken" already exists');
   expect(existsSync(join(taken, 'config.json'))).toBe(false);
 
-  // Puts a file in place of the folder, because missing permissions would not stop root.
+  // Puts a file in place of the folder, because root can also write to a folder without permissions.
   const blocked = makeFolder('blocked');
   await browseTo(blocked);
   rmSync(blocked, { recursive: true });

@@ -32,7 +32,7 @@ function parseInput(json: string): Record<string, unknown> | undefined {
     const input: unknown = JSON.parse(json);
     return isFields(input) ? input : undefined;
   } catch {
-    return undefined; // the text is not valid JSON, and `useTool` says so in its answer
+    return undefined; // The text is not valid JSON. `useTool` says so in its answer.
   }
 }
 

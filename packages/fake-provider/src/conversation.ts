@@ -6,7 +6,7 @@ export interface Entry {
   text: string;
 }
 
-/** Returns the user's latest text, and the tool rounds since then. */
+/** Returns the user's latest text, how many times the model has called tools since then, and the latest results. */
 export function progressOf(entries: Entry[]): Pick<Turn, 'userText' | 'round' | 'toolResults'> {
   let userText = '';
   let rounds: string[][] = [];

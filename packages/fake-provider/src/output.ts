@@ -62,7 +62,7 @@ export class Output {
 
   #cut(): never {
     this.#onCut();
-    this.#response.socket?.destroySoon(); // data that is already written still arrives
+    this.#response.socket?.destroySoon(); // Closes the connection after the written data has been sent.
     throw new Disconnected();
   }
 }

@@ -22,7 +22,7 @@ export interface FakeProviderOptions {
 }
 
 export interface FakeProvider {
-  /** The base address without a path. ANTHROPIC_BASE_URL needs it as it is, and OpenAI clients need `${url}/v1`. */
+  /** The base address without a path. Use it for ANTHROPIC_BASE_URL. OpenAI clients need `${url}/v1`. */
   url: string;
   requests: RecordedRequest[];
   /** Adds rules that are tried before the existing ones. */
@@ -165,7 +165,7 @@ function parse(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    return text; // recorded as plain text
+    return text; // The body is not JSON, so its text is recorded.
   }
 }
 

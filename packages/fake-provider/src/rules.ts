@@ -3,7 +3,9 @@ export interface Turn {
   model: string;
   /** The user's latest text, without the texts that the agent runtime added. */
   userText: string;
-  /** The number of tool rounds since the user's latest text. */
+  /**
+   * How many times the model has called tools since the user's latest text. Several calls in one answer count as one.
+   */
   round: number;
   /** The texts of the latest tool results. */
   toolResults: string[];
@@ -11,7 +13,8 @@ export interface Turn {
   tools: string[];
   stream: boolean;
   /**
-   * The client wants a summary of its history instead of an answer. Only Codex asks for this. `userText` is empty then.
+   * True if the client wants a summary of its history instead of an answer. Only Codex asks for this. `userText` is
+   * then empty.
    */
   isCompaction?: boolean;
 }

@@ -106,7 +106,7 @@ async function testApiConnection(source: LoadedSource, api: ApiSourceConfig, sig
   return { lines: [`⚠ API returned ${status} (authentication required)`, advice] };
 }
 
-/** Returns the HTTP status. */
+/** Sends the request, and returns the HTTP status of the response. */
 async function probe(
   access: ApiAccess,
   request: ApiRequest,

@@ -107,7 +107,7 @@ async function requestSignIn(trigger: Trigger, context: SourceToolContext, slug:
   const { provider, elsewhere = '' } = trigger;
   const id = provider?.toLowerCase();
   if (id && config.provider !== id) {
-    // A configuration file without a provider is loaded with the provider "custom".
+    // If a configuration file names no provider, the loaded configuration has the provider "custom".
     const hint =
       config.provider === 'custom'
         ? `Add "provider": "${id}" to config.json and retry.`

@@ -10,9 +10,10 @@
 export const SCRIPT_MODULES = ['fs', 'path', 'buffer', 'zlib', 'crypto', 'url', 'readline', 'stream'];
 
 /**
- * Reads the script from its standard input. A stack trace gives access to the `this` of callers that are not in strict
- * mode, and Node evaluates this code from such a caller. So the runner is a strict function that is called later,
- * without that caller.
+ * The program that reads the script from its standard input and runs it.
+ * Node evaluates this text from a function that is not in strict mode. A script could use a stack trace to reach the
+ * `this` of that function. So the program runs in a strict function that Node calls later, when the first function has
+ * ended.
  */
 const RUNNER = String.raw`setImmediate(function () {
   'use strict';

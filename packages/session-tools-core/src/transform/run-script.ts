@@ -12,7 +12,7 @@ import { confinedNodeArguments } from './confined-node.ts';
 const log = createLogger('session-tools');
 
 export const TRANSFORM_DATA_TIMEOUT_MS = 30_000;
-/** For each of stdout and stderr. */
+/** About this many characters of stdout are kept, and as many of stderr. */
 const KEPT_CHARACTERS = 2000;
 /** How long the output is still read after the script has ended. */
 const LAST_OUTPUT_MS = 1000;
@@ -82,7 +82,7 @@ function runProgram({ command, args, env, input }: Program, script: Script, sign
   const child = spawn(command, [...args, ...script.inputPaths, script.outputPath], {
     cwd: script.dataFolder,
     env,
-    // A separate process group, so that all its processes can be ended together.
+    // Starts a separate process group, so that all its processes can be ended together.
     detached: process.platform !== 'win32',
     windowsHide: true,
   });

@@ -10,7 +10,7 @@ interface Listing {
 }
 
 /**
- * Gets the list of tools from the server. Does this again when the permission rules of the workspace or the application
+ * Gets the list of tools from the server. Gets it again when the permission rules of the workspace or the application
  * change.
  */
 export function SourceTools({ slug }: { slug: string }) {

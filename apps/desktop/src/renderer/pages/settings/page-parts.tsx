@@ -27,7 +27,6 @@ export function NotLoaded({ error, children }: { error?: string; children?: Reac
   );
 }
 
-/** A section with a single card. */
 export function CardSection({ children, ...section }: SettingsSectionProps) {
   return (
     <SettingsSection {...section}>

@@ -3,7 +3,10 @@ import { toast } from 'sonner';
 import { expect, test, vi } from 'vitest';
 import { useSetting } from './use-setting.ts';
 
-/** Starts a setting. Its reads and writes stay pending until the test ends them. */
+/**
+ * Renders `useSetting` with a stored value. Later reads and all writes stay pending until the test resolves or rejects
+ * them.
+ */
 async function startSetting() {
   const reads: ((value: string) => void)[] = [];
   const writes: { resolve(): void; reject(error: Error): void }[] = [];

@@ -38,8 +38,8 @@ export function useSetting<Value>(read: () => Promise<Value>, write: (value: Val
 }
 
 /**
- * Shows the user's choice until `save` has resolved, even if another value is loaded in the meantime. So `save` must
- * resolve only when `stored` contains the new value.
+ * Shows the user's choice until `save` has resolved, even if another value is loaded in the meantime. `save` must not
+ * resolve before `stored` contains the new value, because the old value would then appear for a moment.
  */
 export function useChange<Value>(stored: Value, save: (value: Value) => Promise<void>): Setting<Value> {
   const [choice, setChoice] = useState<{ value: Value }>();
@@ -56,8 +56,8 @@ export function useChange<Value>(stored: Value, save: (value: Value) => Promise<
 }
 
 /**
- * For a file whose changes are not reported. When the window gets the focus, the user may have edited the file in
- * another program.
+ * Calls the listener whenever the window gets the focus. Use this to load a file again whose changes are not reported,
+ * because the user may have edited the file in another program.
  */
 export function onWindowFocus(listener: () => void) {
   window.addEventListener('focus', listener);

@@ -5,7 +5,6 @@ import { logs } from '../log.ts';
 import { defineEntry, type EntryDefinition } from '../registry/define-entry.ts';
 import type { ComponentEntry } from '../registry/types.ts';
 
-/** Properties whose values are all texts. */
 export type Texts<Name extends string> = Record<Name, string>;
 
 export interface CardFace extends Pick<ActionCardProps, 'title' | 'tag' | 'brandColor' | 'sourceConnected'> {

@@ -20,7 +20,7 @@ export const newFile: FileChange = {
   modified: rateLimiter,
 };
 
-/** The first and the last change affect the same file. */
+/** The first and the last change affect the same file, so that grouping the changes by file has an effect. */
 export const authChanges = [
   edit(
     'change-1',
@@ -51,7 +51,7 @@ export const authChanges = [
     `${OPTIONS}
   /** The hash of the PKCE verifier. */
   codeChallenge?: string;
-  /** How it was hashed. */
+  /** The hash method. */
   codeChallengeMethod?: 'S256';
 }`,
   ),

@@ -1,6 +1,9 @@
 import type { TableBlockData } from '@zorva-agent/ui/table/table-data.ts';
 
-/** Creates a table. The columns are given by their keys, and the values of each row in the same order. */
+/**
+ * Creates a table. `columns` contains the label and the type of each column, by the column's key. Each row is a list of
+ * values in the order of the columns.
+ */
 export function tableOf(columns: Record<string, [label: string, type?: string]>, rows: unknown[][]): TableBlockData {
   return {
     columns: Object.entries(columns).map(([key, [label, type]]) => ({ key, label, type })),

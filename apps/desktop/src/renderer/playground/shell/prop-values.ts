@@ -14,8 +14,8 @@ export function mergeProps(entry: ComponentEntry, values: PropValues): PropValue
 }
 
 /**
- * Returns the number in a field, moved into the bounds. An empty field counts as 0. With a minimum above 0, the
- * interval of a timer can therefore never become 0.
+ * Returns the number in a field, or the nearest allowed number. An empty field counts as 0. The interval of a timer
+ * must not be 0, so a field for an interval needs a higher `min`.
  */
 export function boundedNumber(
   text: string,

@@ -41,7 +41,10 @@ export const STORED_SIZE: Stored<Size> = {
   write: (size) => (size === DEFAULT_SIZE ? null : JSON.stringify(size)),
 };
 
-/** State that is kept when the page is reloaded. If the browser's storage cannot be used, the state is lost then. */
+/**
+ * State that is stored in the browser, so that it is kept when the page is reloaded. If the browser's storage cannot be
+ * used, the state is lost when the page is reloaded.
+ */
 export function useStored<Value>(stored: Stored<Value>) {
   const [value, setValue] = useState(() => load(stored));
   useEffect(() => save(stored.key, stored.write(value)), [stored, value]);

@@ -39,7 +39,7 @@ export function ConnectionRow({ connection, onReauthenticate }: ConnectionRowPro
   const menuButton = useRef<HTMLButtonElement>(null);
   const opening = (open: () => void) => () =>
     afterClose(() => {
-      menuButton.current?.focus(); // The dialog later returns the focus to this button.
+      menuButton.current?.focus(); // Focuses the menu's button, because the dialog later returns the focus to it.
       open();
     });
   const makeDefault = () =>
