@@ -17,6 +17,7 @@ export * from './validate-all.ts';
 export * from './validate-config.ts';
 export type * from './watcher-callbacks.ts';
 export * from './watcher.ts';
+export * from './standalone/switch-workspace.ts';
 export * from './standalone/workspace-conversation.ts';
 export { getWorkspaceDataPath } from './workspace-data.ts';
 export * from './workspace-defaults.ts';

@@ -6,7 +6,6 @@ import { getCredentialManager } from '../credentials/index.ts';
 import { DEFAULT_WORKSPACES_DIR, setBundledAssetsRoot } from '../directories/index.ts';
 import { createWorkspaceAtPath } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
-import { getColorTheme, setColorTheme } from './settings.ts';
 import { getConfigPath, loadStoredConfig, saveConfig } from './stored-config.ts';
 import {
   addWorkspace,
@@ -14,7 +13,6 @@ import {
   getWorkspaceByNameOrId,
   getWorkspaces,
   removeWorkspace,
-  switchWorkspaceAtomic,
   syncWorkspaces,
 } from './workspace-list.ts';
 
@@ -91,18 +89,4 @@ test('removing a workspace deletes its credentials, unless another workspace wit
   expect(await credentials.get(secret)).toMatchObject({ value: 'secret' });
   await removeWorkspace(there.id);
   expect(await credentials.get(secret)).toBeNull();
-});
-
-test('switching keeps changes that are saved in the meantime', async () => {
-  add('one');
-  const two = add('two');
-  const switching = switchWorkspaceAtomic(two.id);
-  setColorTheme('nord');
-  expect(await switching).toMatchObject({
-    workspace: { id: two.id, lastAccessedAt: expect.any(Number) },
-    session: { workspaceRootPath: two.rootPath },
-  });
-  expect(getActiveWorkspace()?.id).toBe(two.id);
-  expect(getColorTheme()).toBe('nord');
-  expect(await switchWorkspaceAtomic('none')).toBeNull();
 });

@@ -6,7 +6,6 @@ import type { StoredConfig, Workspace } from '@zorva-agent/core';
 import { normalizePathForComparison } from '@zorva-agent/core/utils';
 import { credentialScopeOf, getCredentialManager } from '../credentials/index.ts';
 import { findIconFile, isIconUrl } from '../icons/index.ts';
-import { getOrCreateLatestSession } from '../sessions/index.ts';
 import { expandPath, isEntryName } from '../utils/index.ts';
 import {
   createWorkspaceAtPath,
@@ -110,25 +109,6 @@ export async function removeWorkspace(id: string): Promise<boolean> {
     await getCredentialManager().deleteWorkspaceCredentials(folderName);
   }
   return true;
-}
-
-/**
- * Makes a workspace the active one. Returns the workspace and the session to show, or null if the workspace does not
- * exist.
- */
-export async function switchWorkspaceAtomic(id: string) {
-  const before = loadUndamagedConfig();
-  const workspace = before && findWorkspace(before, id);
-  if (!workspace) return null;
-  const session = await getOrCreateLatestSession(workspace.rootPath);
-
-  // Reads the configuration again, because it may have changed during the `await`.
-  const config = loadUndamagedConfig();
-  const entry = config && findWorkspace(config, id);
-  if (!entry) return null;
-  entry.lastAccessedAt = Date.now();
-  saveConfig({ ...config, activeWorkspaceId: id });
-  return { workspace: entry, session };
 }
 
 export function generateWorkspaceId(): string {

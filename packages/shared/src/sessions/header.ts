@@ -1,5 +1,11 @@
 import { join, relative } from 'node:path';
-import type { SessionHeader, SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
+import type {
+  SessionHeader,
+  SessionPersistentFields,
+  StoredMessage,
+  StoredSession,
+  TokenUsage,
+} from '@zorva-agent/core';
 import { isRecord, pathStartsWith } from '@zorva-agent/core/utils';
 import { dropMentions } from '../mentions/index.ts';
 import { cutText, expandPath, toPortablePath } from '../utils/index.ts';
@@ -144,6 +150,10 @@ export function createSessionHeader(session: StoredSession): SessionHeader {
     tokenUsage,
     lastFinalMessageId: messages.findLast(({ type, isIntermediate }) => type === 'assistant' && !isIntermediate)?.id,
   };
+}
+
+export function noTokensUsed(): TokenUsage {
+  return { inputTokens: 0, outputTokens: 0, totalTokens: 0, contextTokens: 0, costUsd: 0 };
 }
 
 const PREVIEW_LENGTH = 150;

@@ -15,6 +15,7 @@ export {
 export {
   createSessionHeader,
   extractPreview,
+  noTokensUsed,
   pickSessionFields,
   SESSION_PERSISTENT_FIELDS,
   type StoredHeader,
@@ -31,8 +32,8 @@ export {
   readSessionJsonl,
   SESSION_PATH_TOKEN,
 } from './session-file.ts';
+export * from './pending-plan.ts';
 export * from './persistence-queue.ts';
-export * from './storage.ts';
 export * from './session-list.ts';
-export * from './sub-sessions.ts';
-export * from './standalone/plans.ts';
+export * from './standalone/index.ts';
+export { getSessionFamily, sortSiblings } from './sub-sessions.ts';

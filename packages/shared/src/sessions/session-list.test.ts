@@ -13,7 +13,7 @@ import {
   TEMPORARY_SESSION_FILE,
 } from './folders.ts';
 import { saveSession, sessionPersistenceQueue } from './persistence-queue.ts';
-import { deleteOldArchivedSessions, listCompletedSessions, listInboxSessions, listSessions } from './session-list.ts';
+import { listSessions } from './session-list.ts';
 
 let workspace: string;
 beforeEach(() => {
@@ -45,19 +45,12 @@ test('Listing a workspace that is not there makes nothing', () => {
   expect(existsSync(missing)).toBe(false);
 });
 
-test('A session keeps its status, also from an old file, and counts as "todo" when the workspace no longer has it', () => {
+test('A session keeps its status, also from an old file, and one that the workspace no longer has', () => {
   writeHeader('gone', { sessionStatus: 'blocked' });
   writeHeader('old', { todoState: 'done' });
   writeHeader('none', {});
-  writeHeader('archived', { sessionStatus: 'done', isArchived: true });
   const statuses = Object.fromEntries(listSessions(workspace).map(({ id, sessionStatus }) => [id, sessionStatus]));
-  expect(statuses).toEqual({ gone: 'blocked', old: 'done', none: 'todo', archived: 'done' });
-  expect(listCompletedSessions(workspace).map(({ id }) => id)).toEqual(['old']);
-  expect(
-    listInboxSessions(workspace)
-      .map(({ id }) => id)
-      .toSorted(),
-  ).toEqual(['gone', 'none']);
+  expect(statuses).toEqual({ gone: 'blocked', old: 'done', none: 'todo' });
 });
 
 test('Removes what an interrupted write left behind, and nothing of a write that goes on', async () => {
@@ -87,14 +80,4 @@ test('An entry that is sent to a page says how many plans there are', () => {
   expect(JSON.stringify(listSessions(workspace))).not.toContain('planCount');
   for (const name of ['a.md', 'b.md', 'notes.txt']) writeFileSync(join(plans, name), '');
   expect(JSON.stringify(listSessions(workspace))).toContain('"planCount":2');
-});
-
-test('Old archived sessions are deleted, by the time of their archiving', () => {
-  const daysAgo = (days: number) => Date.now() - days * 86_400_000;
-  writeHeader('archived-31', { isArchived: true, archivedAt: daysAgo(31), lastUsedAt: daysAgo(1) });
-  writeHeader('archived-29', { isArchived: true, archivedAt: daysAgo(29), lastUsedAt: daysAgo(50) });
-  writeHeader('unknown-31', { isArchived: true, lastUsedAt: daysAgo(31) });
-  writeHeader('active', { lastUsedAt: daysAgo(99) });
-  expect(deleteOldArchivedSessions(workspace, 30)).toBe(2);
-  expect(listedIds()).toEqual(['archived-29', 'active']);
 });

@@ -1,16 +1,14 @@
 import { existsSync, rmdirSync } from 'node:fs';
 import { unlink } from 'node:fs/promises';
 import { setImmediate as eventLoop } from 'node:timers/promises';
-import type { SessionMetadata, SessionPersistentFields, StatusConfig } from '@zorva-agent/core';
-import { getStatusCategory, loadStatusConfig, validateSessionStatus } from '../statuses/index.ts';
+import type { SessionMetadata } from '@zorva-agent/core';
 import { listFolders, perf } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { listPlanFileNames, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folders.ts';
-import { findWorkingDirectory, pickSessionFields } from './header.ts';
+import { findWorkingDirectory } from './header.ts';
 import { SESSION_ID_PATTERN } from './ids.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
 import { readLongSessionHeader, readSessionHeader } from './session-file.ts';
-import { createSession, deleteSession } from './storage.ts';
 
 // The sessions of a workspace, from the first lines of their files: there may be thousands, and every start lists them.
 
@@ -33,49 +31,6 @@ export function listSessions(workspaceRoot: string): SessionMetadata[] {
 /** One session as `listSessions` has it. */
 export function readSessionMetadata(workspaceRoot: string, sessionId: string): SessionMetadata | undefined {
   return readSessions(workspaceRoot, [sessionId])[0];
-}
-
-export function listActiveSessions(workspaceRoot: string): SessionMetadata[] {
-  return listSessions(workspaceRoot).filter(({ isArchived }) => !isArchived);
-}
-
-export function listArchivedSessions(workspaceRoot: string): SessionMetadata[] {
-  return listSessions(workspaceRoot).filter(({ isArchived }) => isArchived);
-}
-
-export function listFlaggedSessions(workspaceRoot: string): SessionMetadata[] {
-  return listActiveSessions(workspaceRoot).filter(({ isFlagged }) => isFlagged);
-}
-
-export function listCompletedSessions(workspaceRoot: string): SessionMetadata[] {
-  return listActiveSessionsOf(workspaceRoot, 'closed');
-}
-
-export function listInboxSessions(workspaceRoot: string): SessionMetadata[] {
-  return listActiveSessionsOf(workspaceRoot, 'open');
-}
-
-/** Returns how many were deleted. */
-export function deleteOldArchivedSessions(workspaceRoot: string, retentionDays: number): number {
-  const oldestKept = Date.now() - retentionDays * 86_400_000;
-  return listArchivedSessions(workspaceRoot)
-    .filter(({ archivedAt, lastUsedAt }) => (archivedAt ?? lastUsedAt) < oldestKept)
-    .filter(({ id }) => deleteSession(workspaceRoot, id)).length;
-}
-
-/** The active session written last, or a new one. */
-export async function getOrCreateLatestSession(workspaceRoot: string): Promise<SessionPersistentFields> {
-  const [latest] = listActiveSessions(workspaceRoot);
-  return latest ? pickSessionFields(latest) : createSession(workspaceRoot);
-}
-
-function listActiveSessionsOf(workspaceRoot: string, category: StatusConfig['category']): SessionMetadata[] {
-  const statuses = loadStatusConfig(workspaceRoot);
-  return listActiveSessions(workspaceRoot).filter(
-    ({ sessionStatus }) =>
-      getStatusCategory(workspaceRoot, validateSessionStatus(workspaceRoot, sessionStatus, statuses), statuses) ===
-      category,
-  );
 }
 
 function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {

@@ -4,8 +4,6 @@ import { atomicWriteFileSync, firstFreeName, isEntryName } from '../../utils/ind
 import { ensureSessionDir, getSessionPlansPath, listPlanFileNames } from '../folders.ts';
 import { SESSION_ID_PATTERN } from '../ids.ts';
 
-// For programs that work with these files without this application. Nothing in the application uses it.
-
 // A session's plans are Markdown files. Agents write there too, in a form of their choosing.
 
 export interface PlanRecord {

@@ -1,15 +1,13 @@
-import type { PendingPlanExecution, SessionPersistentFields, TokenUsage } from '@zorva-agent/core';
-import { createLogger, keepDamagedFile } from '../utils/index.ts';
-import { ensureSessionDir, getSessionFilePath, removeSessionDir } from './folders.ts';
-import { pickSessionFields } from './header.ts';
-import { generateSessionId, validateSessionId } from './ids.ts';
-import { loadNewestSession, saveSession, sessionPersistenceQueue, updateStoredSession } from './persistence-queue.ts';
+import type { SessionPersistentFields } from '@zorva-agent/core';
+import { createLogger, keepDamagedFile } from '../../utils/index.ts';
+import { ensureSessionDir, getSessionFilePath, removeSessionDir } from '../folders.ts';
+import { noTokensUsed, pickSessionFields } from '../header.ts';
+import { generateSessionId, validateSessionId } from '../ids.ts';
+import { loadNewestSession, saveSession, sessionPersistenceQueue, updateStoredSession } from '../persistence-queue.ts';
 
 const log = createLogger('sessions');
 
-// One session of a workspace: made, changed, deleted. Changing a session that does not exist does nothing.
-// While the application runs, what the user does with one (flag, archive, sub-sessions, …) goes through the session manager:
-// it holds every session, and its next save would undo a change that was made in the file alone.
+// Creates, changes and deletes one session. A change of a session that does not exist does nothing.
 
 export type NewSessionFields = Omit<SessionPersistentFields, 'id' | 'workspaceRootPath' | 'createdAt' | 'lastUsedAt'>;
 
@@ -133,37 +131,4 @@ export async function clearSessionMessages(workspaceRoot: string, sessionId: str
     session.sdkSessionId = undefined;
     session.tokenUsage = noTokensUsed();
   });
-}
-
-/** Remembers an accepted plan that runs once the conversation has been compacted. */
-export async function setPendingPlanExecution(
-  workspaceRoot: string,
-  sessionId: string,
-  planPath: string,
-): Promise<void> {
-  await updateStoredSession(workspaceRoot, sessionId, (session) => {
-    session.pendingPlanExecution = { planPath, awaitingCompaction: true };
-  });
-}
-
-export async function markCompactionComplete(workspaceRoot: string, sessionId: string): Promise<void> {
-  if (!getPendingPlanExecution(workspaceRoot, sessionId)) return;
-  await updateStoredSession(workspaceRoot, sessionId, (session) => {
-    const plan = session.pendingPlanExecution;
-    if (plan) session.pendingPlanExecution = { ...plan, awaitingCompaction: false };
-  });
-}
-
-export async function clearPendingPlanExecution(workspaceRoot: string, sessionId: string): Promise<void> {
-  await updateStoredSession(workspaceRoot, sessionId, (session) => {
-    session.pendingPlanExecution = undefined;
-  });
-}
-
-export function getPendingPlanExecution(workspaceRoot: string, sessionId: string): PendingPlanExecution | null {
-  return loadNewestSession(workspaceRoot, sessionId)?.pendingPlanExecution ?? null;
-}
-
-export function noTokensUsed(): TokenUsage {
-  return { inputTokens: 0, outputTokens: 0, totalTokens: 0, contextTokens: 0, costUsd: 0 };
 }

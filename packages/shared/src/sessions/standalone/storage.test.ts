@@ -3,19 +3,11 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredMessage } from '@zorva-agent/core';
 import { beforeEach, expect, test } from 'vitest';
-import { getSessionFilePath, getSessionPath } from './folders.ts';
-import { sessionPersistenceQueue } from './persistence-queue.ts';
-import { loadSession } from './session-file.ts';
-import { listSessions } from './session-list.ts';
-import {
-  createSession,
-  deleteSession,
-  getOrCreateSessionById,
-  getPendingPlanExecution,
-  markCompactionComplete,
-  setPendingPlanExecution,
-  updateSessionMetadata,
-} from './storage.ts';
+import { getSessionFilePath, getSessionPath } from '../folders.ts';
+import { sessionPersistenceQueue } from '../persistence-queue.ts';
+import { loadSession } from '../session-file.ts';
+import { listSessions } from '../session-list.ts';
+import { createSession, deleteSession, getOrCreateSessionById, updateSessionMetadata } from './storage.ts';
 
 let workspace: string;
 beforeEach(() => {
@@ -43,18 +35,6 @@ test('An update clears only what can be cleared', async () => {
   const session = loadSession(workspace, id);
   expect(session).toMatchObject({ name: 'Login', sharedId: 'shared', archivedAt: 5 });
   expect([session?.model, session?.hasUnread]).toEqual([undefined, undefined]);
-});
-
-test('A pending plan waits for the compaction; without one, the end of a compaction changes nothing', async () => {
-  const { id } = await createSession(workspace);
-  const file = getSessionFilePath(workspace, id);
-  const before = readFileSync(file, 'utf8');
-  await markCompactionComplete(workspace, id);
-  expect(readFileSync(file, 'utf8')).toBe(before);
-  await setPendingPlanExecution(workspace, id, '/plan.md');
-  expect(getPendingPlanExecution(workspace, id)).toEqual({ planPath: '/plan.md', awaitingCompaction: true });
-  await markCompactionComplete(workspace, id);
-  expect(getPendingPlanExecution(workspace, id)).toEqual({ planPath: '/plan.md', awaitingCompaction: false });
 });
 
 test('A deleted session stays deleted, and what is no session id deletes nothing', async () => {

@@ -3,16 +3,16 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredSession } from '@zorva-agent/core';
 import { beforeEach, expect, test } from 'vitest';
-import { saveSession } from './persistence-queue.ts';
-import { listArchivedSessions } from './session-list.ts';
-import { loadSession } from './session-file.ts';
+import { saveSession } from '../persistence-queue.ts';
+import { loadSession } from '../session-file.ts';
+import { getSessionFamily } from '../sub-sessions.ts';
+import { listArchivedSessions } from './session-lists.ts';
 import { deleteSession, flagSession } from './storage.ts';
 import {
   archiveSessionCascade,
   createSubSession,
   deleteSessionCascade,
   getChildSessions,
-  getSessionFamily,
   unarchiveSessionCascade,
   updateSiblingOrder,
 } from './sub-sessions.ts';
