@@ -90,7 +90,7 @@ export function windowHandlers({ shell, windows, sessions, notifications, quit }
     },
     [IPC_CHANNELS.SHOW_LOGOUT_CONFIRMATION]: (page) => {
       const message = 'Are you sure you want to log out?';
-      const detail = 'All conversations will be deleted. This action cannot be undone.';
+      const detail = 'Keys, sign-ins and settings will be deleted, conversations stay. This cannot be undone.';
       return confirm(page, { title: 'Log Out', message, detail }, 'Log Out');
     },
     [IPC_CHANNELS.SHOW_DELETE_SESSION_CONFIRMATION]: taking([text], (page, name) => {
