@@ -200,7 +200,7 @@ test.skipIf(process.platform === 'darwin')('failures of sharing and of searching
 
   await pressKeys('ControlOrMeta+f');
   await page.getByPlaceholder('タイトルと本文を検索...').fill('roadmap'.padEnd(140_000));
-  await page.getByText('本文の検索に失敗したよ').waitFor();
+  await page.getByText('本文の検索に失敗しました').waitFor();
   expect(await listed()).toBe('s30');
 });
 
@@ -296,7 +296,10 @@ test('several selected sessions are changed together, and deleted after one ques
   const answer = async (name: string) => {
     await openMenu('s9');
     await item('削除').click();
-    await page.getByRole('alertdialog', { name: '3件のセッションを削除する？' }).getByRole('button', { name }).click();
+    await page
+      .getByRole('alertdialog', { name: '3件のセッションを削除しますか？' })
+      .getByRole('button', { name })
+      .click();
   };
   await answer('キャンセル');
   expect(await selected()).toBe('s8 s9 s10');

@@ -23,5 +23,5 @@ export function navigate(route: Route): void {
 export function openInNewWindow(route: Route): void {
   window.appBridge
     .openUrl(`${LINK_SCHEME}://${route}${route.includes('?') ? '&' : '?'}window=focused`)
-    .catch((error: unknown) => reportFailure('ウィンドウを開けなかったよ', error));
+    .catch((error: unknown) => reportFailure('ウィンドウを開けませんでした', error));
 }

@@ -102,6 +102,6 @@ function ScheduleBox({ schedule, onChange, onRemove }: ScheduleBoxProps) {
 
 /** Explains why the schedule can never run. Returns undefined if it can. */
 function findError(cron: string, timezone?: string): string | undefined {
-  if (!isReadableCron(cron)) return `「分 時 日 月 曜日」として読み取れないよ（例: ${WEEKDAYS_AT_NINE}）`;
-  return isReadableCron(cron, timezone) ? undefined : `タイムゾーン「${timezone}」が見つからないよ`;
+  if (!isReadableCron(cron)) return `「分 時 日 月 曜日」として読み取れません（例: ${WEEKDAYS_AT_NINE}）`;
+  return isReadableCron(cron, timezone) ? undefined : `タイムゾーン「${timezone}」が見つかりません`;
 }

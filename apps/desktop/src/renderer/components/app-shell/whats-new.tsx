@@ -31,7 +31,7 @@ export async function showWhatsNew(): Promise<void> {
     const version = store.get(latestVersionAtom);
     if (version) store.set(lastSeenVersionAtom, version);
   } catch (error) {
-    reportFailure('最新情報を開けなかったよ', error);
+    reportFailure('最新情報を開けませんでした', error);
   }
 }
 

@@ -61,7 +61,7 @@ export async function shareSession(sessionId: string): Promise<void> {
     const link = { description: url, action: { label: '開く', onClick: () => void openLink(url) } };
     await navigator.clipboard.writeText(url).then(
       () => toast.success('リンクをコピーしたよ', link),
-      () => toast.error('共有したけど、リンクをコピーできなかったよ', link),
+      () => toast.error('共有しましたが、リンクをコピーできませんでした', link),
     );
   });
 }
@@ -81,11 +81,11 @@ export async function revokeShare(sessionId: string): Promise<void> {
 }
 
 export async function openLink(url: string): Promise<void> {
-  await orToast('リンクを開けなかったよ', () => window.appBridge.openUrl(url));
+  await orToast('リンクを開けませんでした', () => window.appBridge.openUrl(url));
 }
 
 export async function copyLink(url: string): Promise<void> {
-  await orToast('リンクをコピーできなかったよ', async () => {
+  await orToast('リンクをコピーできませんでした', async () => {
     await navigator.clipboard.writeText(url);
     toast.success('リンクをコピーしたよ');
   });
@@ -99,15 +99,17 @@ export async function refreshTitle(sessionId: string): Promise<void> {
 }
 
 export async function openSessionInNewWindow(workspaceId: string, sessionId: string): Promise<void> {
-  await orToast('ウィンドウを開けなかったよ', () => window.appBridge.openSessionInNewWindow(workspaceId, sessionId));
+  await orToast('ウィンドウを開けませんでした', () => window.appBridge.openSessionInNewWindow(workspaceId, sessionId));
 }
 
 export async function showSessionFolder(sessionId: string): Promise<void> {
-  await orToast('フォルダを開けなかったよ', () => window.appBridge.sessionCommand(sessionId, { type: 'showInFinder' }));
+  await orToast('フォルダを開けませんでした', () =>
+    window.appBridge.sessionCommand(sessionId, { type: 'showInFinder' }),
+  );
 }
 
 export async function copySessionPath(sessionId: string): Promise<void> {
-  await orToast('パスをコピーできなかったよ', async () => {
+  await orToast('パスをコピーできませんでした', async () => {
     const { path } = succeeded(await window.appBridge.sessionCommand(sessionId, { type: 'copyPath' }));
     await navigator.clipboard.writeText(path);
     toast.success('パスをコピーしたよ');

@@ -17,8 +17,8 @@ export function NoSessions({ filter }: { filter: SessionFilter }) {
     return (
       <EmptyList
         icon={<Unplug />}
-        title="ワークスペースのフォルダが見つからないよ"
-        description="ドライブやネットワークの接続を確認してね。フォルダが戻ると、セッションが自動で表示されるよ。"
+        title="ワークスペースのフォルダが見つかりません"
+        description="ドライブやネットワークの接続を確認してください。フォルダが戻ると、セッションが自動で表示されます。"
       >
         <span className="text-xs wrap-anywhere text-muted-foreground select-text">{workspace.rootPath}</span>
       </EmptyList>
@@ -28,8 +28,8 @@ export function NoSessions({ filter }: { filter: SessionFilter }) {
     return (
       <EmptyList
         icon={<AlertCircle />}
-        title="ビューの式に誤りがあるよ"
-        description="直すまで、このビューには何も表示されないよ。"
+        title="ビューの式に誤りがあります"
+        description="修正するまで、このビューには何も表示されません。"
       >
         <code className="text-xs wrap-anywhere [font-variant-ligatures:none] select-text">{brokenView.expression}</code>
         <span className="text-xs wrap-anywhere text-muted-foreground select-text">{brokenView.fault}</span>

@@ -94,7 +94,7 @@ export function SessionList() {
           <ScrollArea className="min-h-0 flex-1 mask-t-from-[calc(100%-8px)]">
             {search?.hasFailed && (
               <p role="alert" className="px-4 py-3 text-xs text-destructive-text">
-                本文の検索に失敗したよ。タイトルだけを検索した結果だよ。
+                本文の検索に失敗しました。タイトルだけを検索した結果です。
               </p>
             )}
             {search && rows.length === 0 && !search.isSearching && !search.hasFailed && (

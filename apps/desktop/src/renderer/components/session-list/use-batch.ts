@@ -53,8 +53,8 @@ async function deleteAll(ids: string[]): Promise<void> {
   const isWanted =
     ids.every((id) => isEmptySession(getSessionMeta(id))) ||
     (await confirm({
-      title: `${ids.length}件のセッションを削除する？`,
-      description: 'この操作は元に戻せないよ。',
+      title: `${ids.length}件のセッションを削除しますか？`,
+      description: 'この操作は元に戻せません。',
       confirmLabel: '削除',
       isDestructive: true,
     }));
