@@ -60,45 +60,67 @@ export interface SettingsMenuItem {
   description: string;
 }
 
+/** The pages' table of texts has them as its group `appMenu`. */
+export const MENU_TEXTS = {
+  newWindow: '新しいウィンドウ',
+  openInNewWindow: '新しいウィンドウで開く',
+  edit: '編集',
+  view: '表示',
+  window: 'ウィンドウ',
+  undo: '元に戻す',
+  redo: 'やり直す',
+  cut: '切り取り',
+  copy: 'コピー',
+  paste: '貼り付け',
+  selectAll: 'すべて選択',
+  zoomIn: '拡大',
+  zoomOut: '縮小',
+  resetZoom: 'ズームをリセット',
+  toggleFocusMode: 'フォーカスモードを切り替え',
+  toggleSidebar: 'サイドバーを切り替え',
+  minimize: '最小化',
+  maximize: '最大化',
+} as const;
+
 const separator: MenuItemSeparator = { type: 'separator' };
 
 export const EDIT_MENU: MenuSection = {
   id: 'edit',
-  label: '編集',
+  label: MENU_TEXTS.edit,
   icon: 'Pencil',
   items: [
-    role('undo', '元に戻す', 'Undo2', IPC_CHANNELS.MENU_UNDO, '⌘Z', 'Ctrl+Z'),
-    role('redo', 'やり直す', 'Redo2', IPC_CHANNELS.MENU_REDO, '⌘⇧Z', 'Ctrl+Shift+Z'),
+    role('undo', MENU_TEXTS.undo, 'Undo2', IPC_CHANNELS.MENU_UNDO, '⌘Z', 'Ctrl+Z'),
+    role('redo', MENU_TEXTS.redo, 'Redo2', IPC_CHANNELS.MENU_REDO, '⌘⇧Z', 'Ctrl+Shift+Z'),
     separator,
-    role('cut', '切り取り', 'Scissors', IPC_CHANNELS.MENU_CUT, '⌘X', 'Ctrl+X'),
-    role('copy', 'コピー', 'Copy', IPC_CHANNELS.MENU_COPY, '⌘C', 'Ctrl+C'),
-    role('paste', '貼り付け', 'ClipboardPaste', IPC_CHANNELS.MENU_PASTE, '⌘V', 'Ctrl+V'),
+    role('cut', MENU_TEXTS.cut, 'Scissors', IPC_CHANNELS.MENU_CUT, '⌘X', 'Ctrl+X'),
+    role('copy', MENU_TEXTS.copy, 'Copy', IPC_CHANNELS.MENU_COPY, '⌘C', 'Ctrl+C'),
+    role('paste', MENU_TEXTS.paste, 'ClipboardPaste', IPC_CHANNELS.MENU_PASTE, '⌘V', 'Ctrl+V'),
     separator,
-    role('selectAll', 'すべて選択', 'TextSelect', IPC_CHANNELS.MENU_SELECT_ALL, '⌘A', 'Ctrl+A'),
+    role('selectAll', MENU_TEXTS.selectAll, 'TextSelect', IPC_CHANNELS.MENU_SELECT_ALL, '⌘A', 'Ctrl+A'),
   ],
 };
 
 export const VIEW_MENU: MenuSection = {
   id: 'view',
-  label: '表示',
+  label: MENU_TEXTS.view,
   icon: 'Eye',
   items: [
-    role('zoomIn', '拡大', 'ZoomIn', IPC_CHANNELS.MENU_ZOOM_IN, '⌘+', 'Ctrl++'),
-    role('zoomOut', '縮小', 'ZoomOut', IPC_CHANNELS.MENU_ZOOM_OUT, '⌘-', 'Ctrl+-'),
-    role('resetZoom', 'ズームをリセット', 'RotateCcw', IPC_CHANNELS.MENU_ZOOM_RESET, '⌘0', 'Ctrl+0'),
+    role('zoomIn', MENU_TEXTS.zoomIn, 'ZoomIn', IPC_CHANNELS.MENU_ZOOM_IN, '⌘+', 'Ctrl++'),
+    role('zoomOut', MENU_TEXTS.zoomOut, 'ZoomOut', IPC_CHANNELS.MENU_ZOOM_OUT, '⌘-', 'Ctrl+-'),
+    role('resetZoom', MENU_TEXTS.resetZoom, 'RotateCcw', IPC_CHANNELS.MENU_ZOOM_RESET, '⌘0', 'Ctrl+0'),
     separator,
-    action('toggleFocusMode', 'フォーカスモードを切り替え', 'Focus', IPC_CHANNELS.MENU_TOGGLE_FOCUS_MODE, '.'),
-    action('toggleSidebar', 'サイドバーを切り替え', 'PanelLeft', IPC_CHANNELS.MENU_TOGGLE_SIDEBAR, 'B'),
+    action('toggleFocusMode', MENU_TEXTS.toggleFocusMode, 'Focus', IPC_CHANNELS.MENU_TOGGLE_FOCUS_MODE, '.'),
+    action('toggleSidebar', MENU_TEXTS.toggleSidebar, 'PanelLeft', IPC_CHANNELS.MENU_TOGGLE_SIDEBAR, 'B'),
   ],
 };
 
 export const WINDOW_MENU: MenuSection = {
   id: 'window',
-  label: 'ウィンドウ',
+  label: MENU_TEXTS.window,
   icon: 'AppWindow',
   items: [
-    role('minimize', '最小化', 'Minimize2', IPC_CHANNELS.MENU_MINIMIZE, '⌘M'),
-    role('zoom', '最大化', 'Maximize2', IPC_CHANNELS.MENU_MAXIMIZE),
+    role('minimize', MENU_TEXTS.minimize, 'Minimize2', IPC_CHANNELS.MENU_MINIMIZE, '⌘M'),
+    role('zoom', MENU_TEXTS.maximize, 'Maximize2', IPC_CHANNELS.MENU_MAXIMIZE),
   ],
 };
 

@@ -1,3 +1,6 @@
+import { MENU_TEXTS } from '../../shared/menu-schema.ts';
+import { getSettingsPage } from '../../shared/settings-pages.ts';
+
 export const ja = {
   setupAuth: {
     connectionRequired: '接続が必要です',
@@ -26,7 +29,7 @@ export const ja = {
     loading: '読み込み中...',
   },
   shortcuts: {
-    title: 'ショートカット',
+    title: getSettingsPage('shortcuts').label,
     listNavigation: 'リスト操作',
     navigateItems: '項目を移動',
     goFirst: '先頭へ移動',
@@ -40,7 +43,7 @@ export const ja = {
     closeDialog: 'ダイアログを閉じる / 入力フォーカス解除',
   },
   appearance: {
-    title: '外観',
+    title: getSettingsPage('appearance').label,
     defaultTheme: 'デフォルトテーマ',
     mode: 'モード',
     system: 'システム',
@@ -57,7 +60,8 @@ export const ja = {
     richToolDescriptions: 'ツール説明を詳細表示',
     richToolDescriptionsDesc: 'ツール呼び出しにアクション名と意図説明を表示します',
     toolIcons: 'ツールアイコン',
-    toolIconsDesc: 'チャットのCLI操作に表示するアイコン。保存先: ~/.tolvan-rudozivori/tool-icons/',
+    /** The folder follows. */
+    toolIconsDesc: 'チャットのCLI操作に表示するアイコン。保存先: ',
     editFile: 'ファイルを編集',
     searchTools: 'ツールを検索...',
     noToolIcons: 'ツールアイコンのマッピングがありません',
@@ -75,26 +79,7 @@ export const ja = {
     viewOutput: '出力を表示',
     stopTask: 'タスクを停止',
   },
-  appMenu: {
-    newWindow: '新しいウィンドウ',
-    openInNewWindow: '新しいウィンドウで開く',
-    edit: '編集',
-    view: '表示',
-    window: 'ウィンドウ',
-    undo: '元に戻す',
-    redo: 'やり直す',
-    cut: '切り取り',
-    copy: 'コピー',
-    paste: '貼り付け',
-    selectAll: 'すべて選択',
-    zoomIn: '拡大',
-    zoomOut: '縮小',
-    resetZoom: 'ズームをリセット',
-    toggleFocusMode: 'フォーカスモードを切り替え',
-    toggleSidebar: 'サイドバーを切り替え',
-    minimize: '最小化',
-    maximize: '最大化',
-  },
+  appMenu: MENU_TEXTS,
   emptyHint: {
     hints: [
       '今日の重要メールを {source:Gmail} から整理し、対応案を作成',

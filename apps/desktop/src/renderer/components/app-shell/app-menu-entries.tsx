@@ -37,6 +37,7 @@ import {
   StyledDropdownMenuSeparator,
 } from '@/components/ui/styled-dropdown.tsx';
 import { useHasDocs } from '@/hooks/use-services.ts';
+import { t } from '@/i18n/index.ts';
 import { openDocs } from '@/lib/doc-links.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import { isMac } from '@/lib/platform.ts';
@@ -95,7 +96,7 @@ export function AppMenuEntries() {
   return (
     <>
       <ActionEntry icon={SquarePenRounded} label="新しいチャット" action="app.newChat" />
-      <ActionEntry icon={AppWindow} label="新しいウィンドウ" action="app.newWindow" />
+      <ActionEntry icon={AppWindow} label={t((texts) => texts.appMenu.newWindow)} action="app.newWindow" />
       <StyledDropdownMenuSeparator />
       {[EDIT_MENU, VIEW_MENU, WINDOW_MENU].map(({ id, icon, label, items }) => {
         const Icon = ICONS[icon];

@@ -12,6 +12,7 @@ import { Dialog, DialogTitle } from '@/components/ui/dialog.tsx';
 import { HeaderIconButton } from '@/components/ui/header-icon-button.tsx';
 import { historyAtom } from '@/context/navigation/views.ts';
 import { useFocusContext } from '@/context/focus.tsx';
+import { t } from '@/i18n/index.ts';
 import { reportCrash } from '@/lib/crash-reports.ts';
 import { RegionColumn, RegionHandle, springTransition } from './region.tsx';
 
@@ -108,7 +109,7 @@ function Drawer({ onClose }: { onClose: () => void }) {
             className="absolute inset-y-0 right-0 p-1.5 outline-hidden"
             style={{ width: DRAWER_WIDTH }}
           >
-            <DialogTitle className="sr-only">チャット情報</DialogTitle>
+            <DialogTitle className="sr-only">{t((texts) => texts.sessionInfo.chatInfo)}</DialogTitle>
             <div className="h-full overflow-clip rounded-[12px] bg-popover-solid shadow-strong">
               <SessionInfo onClose={onClose} />
             </div>
@@ -122,7 +123,7 @@ function Drawer({ onClose }: { onClose: () => void }) {
 function SessionInfo({ onClose }: { onClose: () => void }) {
   const sessionId = useAtomValue(sessionIdAtom);
   return (
-    <aside aria-label="チャット情報" className="h-full">
+    <aside aria-label={t((texts) => texts.sessionInfo.chatInfo)} className="h-full">
       <ErrorBoundary name="RightSidebar" onFailure={reportCrash} resetKey={sessionId}>
         <SessionMetadataPanel
           sessionId={sessionId}

@@ -19,6 +19,7 @@ import { getSessionSessionStatus } from '@/atoms/session-filter.ts';
 import { sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { useMenuComponents } from '@/components/ui/menu-context.tsx';
 import { useCanShare } from '@/hooks/use-services.ts';
+import { t } from '@/i18n/index.ts';
 import { LabelSubmenu, StatusSubmenu, Submenu } from './menu-items.tsx';
 import {
   changeWithUndo,
@@ -84,7 +85,7 @@ export function SessionMenu({ sessionId, onRename }: { sessionId: string; onRena
       <Separator />
       <MenuItem onSelect={() => openSessionInNewWindow(workspaceId, sessionId)}>
         <AppWindow />
-        新しいウィンドウで開く
+        {t((texts) => texts.appMenu.openInNewWindow)}
       </MenuItem>
       <MenuItem onSelect={() => showSessionFolder(sessionId)}>
         <FolderOpen />

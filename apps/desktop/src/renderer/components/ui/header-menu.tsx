@@ -1,6 +1,7 @@
 import { AppWindow, ExternalLink, MoreHorizontal } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useHasDocs } from '@/hooks/use-services.ts';
+import { t } from '@/i18n/index.ts';
 import { type DocFeature, openDocs } from '@/lib/doc-links.ts';
 import { openInNewWindow, type Route } from '@/lib/navigate.ts';
 import { HeaderIconButton } from './header-icon-button.tsx';
@@ -32,7 +33,7 @@ export function HeaderMenu({ route, children, helpFeature }: HeaderMenuProps) {
         {children && <StyledDropdownMenuSeparator />}
         <StyledDropdownMenuItem onClick={() => openInNewWindow(route)}>
           <AppWindow />
-          新しいウィンドウで開く
+          {t((texts) => texts.appMenu.openInNewWindow)}
         </StyledDropdownMenuItem>
         {helpFeature && hasDocs && (
           <>

@@ -1,4 +1,5 @@
 import { AppWindow, FolderOpen, Trash2 } from 'lucide-react';
+import { t } from '@/i18n/index.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { useMenuComponents } from './menu-context.tsx';
 
@@ -17,7 +18,7 @@ export function ItemMenu({ onOpenInNewWindow, onShowInFinder, deleteLabel, onDel
     <>
       <MenuItem onClick={onOpenInNewWindow}>
         <AppWindow />
-        新しいウィンドウで開く
+        {t((texts) => texts.appMenu.openInNewWindow)}
       </MenuItem>
       <MenuItem
         onClick={() => onShowInFinder().catch((error) => reportFailure('フォルダを表示できませんでした', error))}

@@ -17,6 +17,7 @@ import {
   StyledDropdownMenuSeparator,
 } from '@/components/ui/styled-dropdown.tsx';
 import { useAfterClose } from '@/hooks/use-after-close.ts';
+import { t } from '@/i18n/index.ts';
 
 const WorkspaceCreationScreen = lazy(async () => ({
   default: (await import('./workspace-creation-screen.tsx')).WorkspaceCreationScreen,
@@ -118,7 +119,7 @@ function WorkspaceRow({ workspace, isActive, onSelect }: WorkspaceRowProps) {
         <button
           type="button"
           tabIndex={-1}
-          title="新しいウィンドウで開く"
+          title={t((texts) => texts.appMenu.openInNewWindow)}
           className="-m-1 rounded-[4px] p-1 opacity-0 group-hover/workspace:opacity-100 hover:bg-foreground/8"
           onClick={openWindow}
         >

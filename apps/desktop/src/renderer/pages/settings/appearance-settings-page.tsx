@@ -9,14 +9,17 @@ import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-selec
 import { SettingsRow } from '@/components/settings/settings-row.tsx';
 import { SettingsSegmentedControl } from '@/components/settings/settings-segmented-control.tsx';
 import { useTheme } from '@/context/theme.tsx';
+import { t } from '@/i18n/index.ts';
 import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
 import { ToolIconsSection } from './tool-icons-section.tsx';
 import { useChange, useLoaded, useSetting } from './use-setting.ts';
 
+const texts = t((all) => all.appearance);
+
 const MODES = [
-  { value: 'system', label: 'システム', icon: <Monitor /> },
-  { value: 'light', label: 'ライト', icon: <Sun /> },
-  { value: 'dark', label: 'ダーク', icon: <Moon /> },
+  { value: 'system', label: texts.system, icon: <Monitor /> },
+  { value: 'light', label: texts.light, icon: <Sun /> },
+  { value: 'dark', label: texts.dark, icon: <Moon /> },
 ] as const;
 
 const FONTS = [
@@ -24,7 +27,7 @@ const FONTS = [
   { value: 'system', label: 'System' },
 ] as const;
 
-const DEFAULT_THEME = { value: 'default', label: 'デフォルトを使用' };
+const DEFAULT_THEME = { value: 'default', label: texts.useDefault };
 
 export function AppearanceSettingsPage() {
   const { appBridge } = window;
@@ -46,22 +49,22 @@ export function AppearanceSettingsPage() {
 
   return (
     <>
-      <CardSection title="デフォルトテーマ">
-        <SettingsRow label="モード">
-          <SettingsSegmentedControl aria-label="モード" options={MODES} value={mode} onValueChange={setMode} />
+      <CardSection title={texts.defaultTheme}>
+        <SettingsRow label={texts.mode}>
+          <SettingsSegmentedControl aria-label={texts.mode} options={MODES} value={mode} onValueChange={setMode} />
         </SettingsRow>
         <SettingsMenuSelectRow
-          label="カラーテーマ"
+          label={texts.colorTheme}
           options={[DEFAULT_THEME, ...presetOptions]}
           value={colorTheme}
           onValueChange={setColorTheme}
         />
-        <SettingsRow label="フォント">
-          <SettingsSegmentedControl aria-label="フォント" options={FONTS} value={font} onValueChange={setFont} />
+        <SettingsRow label={texts.font}>
+          <SettingsSegmentedControl aria-label={texts.font} options={FONTS} value={font} onValueChange={setFont} />
         </SettingsRow>
       </CardSection>
       {workspaces.length > 0 && (
-        <CardSection title="ワークスペース別テーマ" description="ワークスペースごとにテーマを上書きします">
+        <CardSection title={texts.workspaceThemes} description={texts.workspaceThemesDesc}>
           {workspaces.map((workspace) => (
             <WorkspaceThemeRow
               key={workspace.id}
@@ -73,15 +76,15 @@ export function AppearanceSettingsPage() {
           ))}
         </CardSection>
       )}
-      <CardSection title="インターフェース">
+      <CardSection title={texts.interface}>
         <SwitchRow
-          label="接続アイコン"
-          description="セッション一覧とモデル選択にプロバイダのアイコンを表示します"
+          label={texts.connectionIcons}
+          description={texts.connectionIconsDesc}
           setting={{ value: showsIcons, set: (isOn: boolean) => setShowsIcons(isOn) }}
         />
         <SwitchRow
-          label="ツール説明を詳細表示"
-          description="ツール呼び出しにアクション名と意図説明を表示します"
+          label={texts.richToolDescriptions}
+          description={texts.richToolDescriptionsDesc}
           setting={richDescriptions}
         />
       </CardSection>

@@ -3,6 +3,7 @@ import { SETTINGS_ICONS } from '@/components/icons/settings-icons.tsx';
 import { ListRow, ListRowTitle } from '@/components/ui/list-row.tsx';
 import { useMenuComponents } from '@/components/ui/menu-context.tsx';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
+import { t } from '@/i18n/index.ts';
 import { openInNewWindow, routes } from '@/lib/navigate.ts';
 import { SETTINGS_PAGES, type SettingsSubpage } from '../../../shared/settings-pages.ts';
 
@@ -39,7 +40,7 @@ function RowMenu({ subpage }: { subpage: SettingsSubpage }) {
   return (
     <MenuItem onClick={() => openInNewWindow(routes.view.settings(subpage))}>
       <AppWindow />
-      新しいウィンドウで開く
+      {t((texts) => texts.appMenu.openInNewWindow)}
     </MenuItem>
   );
 }

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { HeaderMenu } from '@/components/ui/header-menu.tsx';
 import { PanelHeader } from '@/components/ui/panel-header.tsx';
+import { t } from '@/i18n/index.ts';
 import type { DocFeature } from '@/lib/doc-links.ts';
 import { routes } from '@/lib/navigate.ts';
 import { getSettingsPage, type SettingsSubpage } from '../../../shared/settings-pages.ts';
@@ -24,12 +25,12 @@ interface PageEntry {
 const PAGES: Record<SettingsSubpage, PageEntry> = {
   app: { title: 'アプリ', Sections: AppSettingsPage, helpFeature: 'app-settings' },
   ai: { title: 'AI', Sections: AiSettingsPage },
-  appearance: { title: '外観', Sections: AppearanceSettingsPage, helpFeature: 'themes' },
+  appearance: { title: t((texts) => texts.appearance.title), Sections: AppearanceSettingsPage, helpFeature: 'themes' },
   input: { title: '入力', Sections: InputSettingsPage },
   workspace: { title: 'ワークスペース設定', Sections: WorkspaceSettingsPage, helpFeature: 'workspaces' },
   permissions: { title: '権限', Sections: PermissionsSettingsPage, helpFeature: 'permissions' },
   labels: { title: 'ラベル', Sections: LabelsSettingsPage },
-  shortcuts: { title: 'ショートカット', Sections: ShortcutsPage, hasMenu: false },
+  shortcuts: { title: t((texts) => texts.shortcuts.title), Sections: ShortcutsPage, hasMenu: false },
   preferences: { title: '個人設定', Sections: PreferencesPage, helpFeature: 'preferences' },
 };
 

@@ -5,6 +5,7 @@ import { actionsByCategory } from '@/actions/index.ts';
 import { inputSettingsAtom } from '@/components/input/input-settings.ts';
 import { SettingsRow } from '@/components/settings/settings-row.tsx';
 import { Kbd, KbdGroup } from '@/components/ui/kbd.tsx';
+import { t } from '@/i18n/index.ts';
 import { CardSection } from './page-parts.tsx';
 
 type Shortcut = [description: string, keys: string[]];
@@ -40,20 +41,21 @@ function actionShortcuts(): Record<string, Shortcut[]> {
 /** The shortcuts that lists and text fields handle themselves. */
 function componentShortcuts(sendKey: SendMessageKey): Record<string, Shortcut[]> {
   const enterSends = sendKey === 'enter';
+  const texts = t((all) => all.shortcuts);
   return {
-    リスト操作: [
-      ['項目を移動', ['↑', '↓']],
-      ['先頭へ移動', ['Home']],
-      ['末尾へ移動', ['End']],
+    [texts.listNavigation]: [
+      [texts.navigateItems, ['↑', '↓']],
+      [texts.goFirst, ['Home']],
+      [texts.goLast, ['End']],
     ],
-    セッション一覧: [
-      ['チャット入力へフォーカス', ['Enter']],
-      ['コンテキストメニューを開く', ['Right-click']],
+    [texts.sessionList]: [
+      [texts.focusInput, ['Enter']],
+      [texts.openContextMenu, ['Right-click']],
     ],
-    チャット入力: [
-      ['メッセージ送信', enterSends ? ['Enter'] : [formatHotkeyDisplay('mod'), 'Enter']],
-      ['改行', enterSends ? ['Shift', 'Enter'] : ['Enter']],
-      ['ダイアログを閉じる / 入力フォーカス解除', ['Esc']],
+    [texts.chatInput]: [
+      [texts.sendMessage, enterSends ? ['Enter'] : [formatHotkeyDisplay('mod'), 'Enter']],
+      [texts.newLine, enterSends ? ['Shift', 'Enter'] : ['Enter']],
+      [texts.closeDialog, ['Esc']],
     ],
   };
 }

@@ -1,15 +1,18 @@
 import { Info_DataTable, type ColumnDef } from '@/components/info/info-data-table.tsx';
 import { textColumn, ValueBadge } from '@/components/info/table-columns.tsx';
 import { shortenHome } from '@/components/input/folders.ts';
+import { t } from '@/i18n/index.ts';
 import type { ToolIconMapping } from '../../../shared/records.ts';
 import { EditAction } from '../edit-action.tsx';
 import { CardSection } from './page-parts.tsx';
 import { onWindowFocus, useLoaded } from './use-setting.ts';
 
+const texts = t((all) => all.appearance);
+
 const COLUMNS: ColumnDef<ToolIconMapping>[] = [
   textColumn<ToolIconMapping>({
     id: 'icon',
-    title: 'アイコン',
+    title: texts.icon,
     value: () => '',
     cell: ({ iconDataUrl, displayName }) => (
       <img src={iconDataUrl} alt={displayName} className="size-[20px] object-contain" />
@@ -19,14 +22,14 @@ const COLUMNS: ColumnDef<ToolIconMapping>[] = [
   }),
   textColumn<ToolIconMapping>({
     id: 'tool',
-    title: 'ツール',
+    title: texts.tool,
     value: ({ displayName }) => displayName,
     cell: ({ displayName }) => <span className="font-medium">{displayName}</span>,
     minSize: 150,
   }),
   textColumn<ToolIconMapping>({
     id: 'commands',
-    title: 'コマンド',
+    title: texts.commands,
     value: ({ commands }) => commands.join(' '),
     cell: ({ commands }) => (
       <div className="flex flex-wrap gap-1.5">
@@ -44,8 +47,8 @@ export function ToolIconsSection() {
   const { value, error, reload } = useLoaded(loadToolIcons, onWindowFocus);
   return (
     <CardSection
-      title="ツールアイコン"
-      description={`チャットのCLI操作に表示するアイコン。保存先: ${value?.folder ?? ''}`}
+      title={texts.toolIcons}
+      description={texts.toolIconsDesc + (value?.folder ?? '')}
       action={value && <EditAction editKey="edit-tool-icons" location={value.file} onClose={reload} />}
     >
       <Info_DataTable
@@ -53,9 +56,9 @@ export function ToolIconsSection() {
         data={value?.mappings ?? []}
         loading={!value && !error}
         error={error}
-        searchable={{ placeholder: 'ツールを検索...' }}
+        searchable={{ placeholder: texts.searchTools }}
         maxHeight={480}
-        emptyContent="ツールアイコンのマッピングがありません"
+        emptyContent={texts.noToolIcons}
       />
     </CardSection>
   );

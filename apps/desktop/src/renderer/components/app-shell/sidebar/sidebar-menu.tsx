@@ -11,6 +11,7 @@ import { ContextMenuProvider, useMenuComponents } from '@/components/ui/menu-con
 import { ContextMenu, ContextMenuTrigger, StyledContextMenuContent } from '@/components/ui/styled-context-menu.tsx';
 import { useAfterClose } from '@/hooks/use-after-close.ts';
 import { useHasDocs } from '@/hooks/use-services.ts';
+import { t } from '@/i18n/index.ts';
 import { openDocs } from '@/lib/doc-links.ts';
 import { navigate, openInNewWindow, routes } from '@/lib/navigate.ts';
 import { reportFailure } from '@/lib/failure.ts';
@@ -60,7 +61,11 @@ function SidebarMenu({ config, onEdit }: SidebarMenuProps) {
   );
   switch (config.type) {
     case 'newSession':
-      return entry(AppWindow, '新しいウィンドウで開く', () => openInNewWindow(routes.action.newSession()));
+      return entry(
+        AppWindow,
+        t((texts) => texts.appMenu.openInNewWindow),
+        () => openInNewWindow(routes.action.newSession()),
+      );
     case 'status':
       return entry(Settings2, 'ステータスを設定', () => onEdit('edit-statuses'));
     case 'skills':

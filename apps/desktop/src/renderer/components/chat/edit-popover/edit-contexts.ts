@@ -1,4 +1,5 @@
 import type { ContentBadge } from '@zorva-agent/core';
+import { t } from '@/i18n/index.ts';
 import { EDIT_INSTRUCTIONS, type EditContextKey } from './edit-instructions.ts';
 
 export type { EditContextKey };
@@ -73,7 +74,10 @@ export function getEditConfig(key: EditContextKey, location: string): EditConfig
   }
   const [label, file, model, example, overridePlaceholder] = EDIT_CONFIGS[key];
   const filePath = location + file;
-  const secondaryAction = { label: key === 'add-label' ? 'Edit File' : 'ファイルを編集', filePath };
+  const secondaryAction = {
+    label: key === 'add-label' ? 'Edit File' : t((texts) => texts.appearance.editFile),
+    filePath,
+  };
   return {
     context: { label, filePath, context: EDIT_INSTRUCTIONS[key] },
     example,
