@@ -5,15 +5,18 @@ import { getSessionFilePath, getSessionPath } from './folders.ts';
 import { toStoredHeader } from './header.ts';
 import { listSessions } from './session-list.ts';
 
-/** Whether two paths lead to one session: a workspace can be listed by its folder and by a link to it. */
+/**
+ * Whether two paths lead to the same session. They can, because a workspace may be listed twice: by its folder and by a
+ * link to it.
+ */
 export function isSameSession(path: string, otherPath: string): boolean {
   const [one, other] = [path, otherPath].map((each) => statSync(each, { throwIfNoEntry: false }));
   return one?.ino === other?.ino && one?.birthtimeMs === other?.birthtimeMs;
 }
 
 /**
- * For the sessions of a copied workspace, while the original is open too. Each gets an id that is free, and with it a
- * conversation of its own with the model: the original's goes on without what is said in the copy.
+ * Gives the sessions of a copied workspace new ids, because the original is open too. Each copy also starts a new
+ * conversation with the model, so that its messages do not appear in the original's.
  */
 export function renewSessionIds(workspaceRoot: string, ids: readonly string[], isTaken: (id: string) => boolean): void {
   const sessions = listSessions(workspaceRoot);
@@ -33,7 +36,8 @@ function changeHeader(file: string, newId?: string, newParentId?: string): void 
   const header = toStoredHeader(safeJsonParse(content.toString('utf8', 0, end < 0 ? undefined : end)));
   if (newId) header.id = newId;
   if (newParentId) header.parentSessionId = newParentId;
-  // The runtime does not know this one. So it begins a conversation, and is told what was said before.
+  // The agent runtime does not know this new id. It starts a new conversation, and receives the earlier messages as
+  // text.
   if (newId && header.sdkSessionId) header.sdkSessionId = randomUUID();
   const messages = end < 0 ? Buffer.alloc(0) : content.subarray(end);
   atomicWriteFileSync(file, Buffer.concat([Buffer.from(JSON.stringify(header)), messages]));

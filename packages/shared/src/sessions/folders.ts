@@ -6,17 +6,20 @@ import { ensureFolder, shortHash } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { sanitizeSessionId } from './ids.ts';
 
-// These functions do not check the id, and an empty one or ".." leads to a folder above the session's. Call
-// `validateSessionId` before you write or delete by an id from outside.
+// These functions do not check the id: an empty id or ".." returns a folder above the session's. Call
+// `validateSessionId` before you write or delete with an id from outside.
 
 export const SESSION_FILE = 'session.jsonl';
 
-/** The session file while it is being written. Each instance has its own, because two may write a session at once. */
+/**
+ * The session file while it is being written. Its name differs for each instance, because two may write at the same
+ * time.
+ */
 export const TEMPORARY_SESSION_FILE = `session.jsonl.${shortHash(`${hostname()} ${CONFIG_DIR}`)}.tmp`;
 
 /**
- * Tells this instance from others that share the workspace. A new start keeps it, and so does a computer that gets another
- * name in each network.
+ * Identifies this instance among those that share a workspace. It stays the same after a restart, and when the computer
+ * gets another name in another network.
  */
 export function getInstanceId(): string {
   const folder = ensureInstanceDir();
@@ -51,7 +54,7 @@ export function ensureSessionsDir(workspaceRoot: string): string {
   return ensureFolder(getWorkspaceSessionsPath(workspaceRoot));
 }
 
-/** The session's folder, with the folders that belong in it. */
+/** Creates the session's folder and the folders in it. */
 export function ensureSessionDir(workspaceRoot: string, sessionId: string): string {
   ensureSessionsDir(workspaceRoot);
   const folder = ensureFolder(getSessionPath(workspaceRoot, sessionId));
@@ -59,13 +62,13 @@ export function ensureSessionDir(workspaceRoot: string, sessionId: string): stri
   return folder;
 }
 
-/** Removes the session's folder and all that is in it. */
+/** Deletes the session's folder with its content. */
 export function removeSessionDir(workspaceRoot: string, sessionId: string): void {
   const remove = () => rmSync(getSessionPath(workspaceRoot, sessionId), { recursive: true, force: true });
   try {
     remove();
   } catch {
-    // A running write has just put its file there. It cannot do so again, because its next step waits for this call.
+    // A running write has just created a file there. It cannot do so again, because this call blocks its next step.
     remove();
   }
 }

@@ -21,12 +21,12 @@ test.each([
   );
 });
 
-test('A long text full of opening brackets does not hold up a save', () => {
+test('A long text with many opening brackets does not slow down saving', () => {
   const content = '<edit_request>'.repeat(50_000) + 'a < b; '.repeat(200_000);
   expect(extractPreview([message('user', content)])).toHaveLength(150);
 });
 
-test('The header tells the last answer apart from text between tool calls', () => {
+test('The header has the id of the last answer, not of a text between tool calls', () => {
   const messages = [message('user', 'question'), message('assistant', 'answer'), message('assistant', 'thought')];
   const last = { ...message('assistant', 'thinking'), isIntermediate: true };
   const session = { id: 'a', workspaceRootPath: '/w', createdAt: 1, messages: [...messages, last] };

@@ -11,10 +11,10 @@ import { dropMentions } from '../mentions/index.ts';
 import { cutText, expandPath, toPortablePath } from '../utils/index.ts';
 import { permissionMode, thinkingLevel } from '../validation/index.ts';
 
-// The first line of a session file. What the session list shows is worked out when the file is written, so that the
-// list never reads a conversation.
+// The first line of a session file. It holds everything that the session list shows, so that the list never has to read
+// a conversation.
 
-/** A header as a file has it: its paths begin with "~", and an old file has the status under another key. */
+/** A header as it is stored: paths begin with "~", and old files have the status in `todoState`. */
 export interface StoredHeader extends SessionHeader {
   todoState?: string;
 }
@@ -34,9 +34,9 @@ const isRecordWith =
   (value) =>
     isRecord(value) && Object.entries(checks).every(([key, isSound]) => isSound(value[key]));
 
-// Checks of our own: every start reads thousands of headers, and a schema would take as long as reading them.
+// Hand-written checks, because every start reads thousands of headers, and a schema would double the time.
 
-/** In the order in which the header has them. */
+/** In the order in which they are written. */
 const PERSISTENT_FIELDS: Record<keyof SessionPersistentFields, Check> = {
   id: isText,
   workspaceRootPath: isText,
@@ -93,8 +93,8 @@ const HEADER_FIELDS: Record<keyof StoredHeader, Check> = {
 const headerChecks = Object.entries(HEADER_FIELDS);
 
 /**
- * A parsed first line as a header, the same object. A session with a damaged field is still its user's session: the
- * field is left out, or has nothing in it. Only the id must be there.
+ * Checks a parsed first line and returns the same object. Damaged fields are removed or get an empty value, so that the
+ * session stays usable. Throws only if the id is missing.
  */
 export function toStoredHeader(value: unknown): StoredHeader {
   if (!isHeader(value)) throw new Error('Not a session header');
@@ -113,7 +113,7 @@ function isHeader(value: unknown): value is StoredHeader {
   return true;
 }
 
-/** The folder that the user chose. One in the workspace has moved with it. */
+/** The session's working directory. If it lies in the workspace and the workspace has moved, the path is adapted. */
 export function findWorkingDirectory(
   session: Pick<StoredHeader, 'workingDirectory' | 'workspaceRootPath'>,
   workspaceRoot: string,
@@ -125,7 +125,7 @@ export function findWorkingDirectory(
   return isMoved ? join(workspaceRoot, relative(storedRoot, folder)) : folder;
 }
 
-/** The persistent fields that the record holds with a value, in the order of the header. */
+/** The persistent fields that have a value, in the order of the header. */
 export function pickSessionFields(session: SessionPersistentFields): SessionPersistentFields;
 export function pickSessionFields(session: SessionPersistentFields): Partial<SessionPersistentFields> {
   const fields: Partial<SessionPersistentFields> = {};
@@ -158,23 +158,26 @@ export function noTokensUsed(): TokenUsage {
 
 const PREVIEW_LENGTH = 150;
 
-/** What the user wrote first, without tags and mentions. */
+/** The start of the user's first message, without tags and mentions. */
 export function extractPreview(messages: readonly StoredMessage[]): string | undefined {
   const content = messages.find(({ type }) => type === 'user')?.content ?? '';
   const words = dropMentions(withoutTags(content))
     .trim()
-    // No more words than can be seen: the text may be a pasted log.
+    // Limits the number of words, because the text may be a long pasted log.
     .split(/\s+/, PREVIEW_LENGTH)
     .join(' ');
   return cutText(words, PREVIEW_LENGTH) || undefined;
 }
 
-/** The text without its tags, and without the edit requests that it holds. */
+/** Removes the tags, and the edit requests with their content. */
 export function withoutTags(text: string): string {
   return text.replace(/<edit_request>[^]*?(<\/edit_request>|$)/g, dropClosed).replace(/<[^>]+(>|$)/g, dropClosed);
 }
 
-/** Matching to the end where nothing closes keeps a long text with many "<" from being searched over and over. */
+/**
+ * Keeps a match that has no closing part. The patterns match such text up to its end, because otherwise a long text
+ * with many "<" would be searched again from each of them.
+ */
 function dropClosed(match: string, end: string): string {
   return end ? '' : match;
 }

@@ -3,7 +3,7 @@ import { generateUniqueSessionId, validateSessionId } from './ids.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
-/** Every id whose number is not the free one is taken, whichever words are drawn. */
+/** Contains every id that does not match `free`. The tests cannot list ids, because the words are random. */
 class AllBut extends Set<string> {
   readonly #free: RegExp;
   constructor(free: RegExp) {
@@ -32,4 +32,4 @@ test.each([
   ['a.b', 'Invalid session ID format'],
   ['..', 'Invalid session ID format'],
   ['x\n', 'Invalid session ID format'],
-])('%j is no id', (id, reason) => expect(() => validateSessionId(id)).toThrow(reason));
+])('%j is not a valid id', (id, reason) => expect(() => validateSessionId(id)).toThrow(reason));

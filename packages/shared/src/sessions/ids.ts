@@ -4,12 +4,13 @@ import { listFolders } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { ADJECTIVES, NOUNS } from './words.ts';
 
-// A session's id is the name of its folder: the day it began and two words, such as 261221-brave-harbor.
+// A session's id is the name of its folder: the date of its creation and two words, such as 261221-brave-harbor.
 
 export const SESSION_ID_PATTERN = /^[A-Za-z0-9_-]+$/;
 
-/** How often a slug is tried with a number behind it, and how many slugs are tried. */
+/** The highest number that is appended to a pair of words. */
 const MAX_NUMBER = 99;
+/** How many pairs of words are tried. */
 const MAX_SLUGS = 100;
 
 export function generateSessionId(workspaceRoot: string): string {
@@ -31,7 +32,7 @@ export function generateUniqueSessionId(existingIds: Iterable<string>, date = ne
     .slice(0, 4)}`;
 }
 
-/** The local day as YYMMDD. */
+/** The local date as YYMMDD. */
 export function generateDatePrefix(date = new Date()): string {
   return [date.getFullYear() % 100, date.getMonth() + 1, date.getDate()]
     .map((part) => String(part).padStart(2, '0'))
@@ -46,14 +47,14 @@ export function getExistingSessionIds(workspaceRoot: string): Set<string> {
   return new Set(listFolders(getWorkspaceSessionsPath(workspaceRoot)));
 }
 
-/** Fails for what cannot be the name of a session's folder. */
+/** Throws if the value cannot be the name of a session's folder. */
 export function validateSessionId(id: unknown): asserts id is string {
   if (typeof id !== 'string' || id === '') throw new Error('Security Error: Session ID is required');
   if (basename(id) !== id) throw new Error('Security Error: Invalid session ID - path traversal detected');
   if (!SESSION_ID_PATTERN.test(id)) throw new Error('Security Error: Invalid session ID format');
 }
 
-/** The last part of what may be a path. */
+/** Returns the last part if the id is a path. */
 export function sanitizeSessionId(id: unknown): string {
   return typeof id === 'string' ? basename(id) : '';
 }

@@ -1,7 +1,7 @@
 import type { PendingPlanExecution } from '@zorva-agent/core';
 import { loadNewestSession, updateStoredSession } from './persistence-queue.ts';
 
-/** Remembers an accepted plan that runs once the conversation has been compacted. */
+/** Stores an accepted plan, which runs after the conversation has been compacted. */
 export async function setPendingPlanExecution(
   workspaceRoot: string,
   sessionId: string,

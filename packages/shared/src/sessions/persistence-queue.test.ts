@@ -36,7 +36,7 @@ function sessionOf(name: string, fields: Partial<StoredSession> = {}): StoredSes
 
 const nameOnDisk = () => loadSession(workspace, id)?.name;
 
-test('A burst of hand-overs makes one write, of the last copy, within half a second of the first', async () => {
+test('Versions that are enqueued quickly cause one write, of the last one, within half a second', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const queue = new SessionPersistenceQueue();
   queue.enqueue(sessionOf('first'));
@@ -54,7 +54,7 @@ test('A burst of hand-overs makes one write, of the last copy, within half a sec
   expect(queue.isWriting(id, workspace)).toBe(false);
 });
 
-test('A copy handed over during a write follows it', async () => {
+test('A version that is enqueued during a write is written after it', async () => {
   const queue = new SessionPersistenceQueue();
   const flushes = Array.from({ length: 30 }, (_, number) => {
     queue.enqueue(sessionOf(`copy ${number}`));
@@ -67,7 +67,7 @@ test('A copy handed over during a write follows it', async () => {
   expect(queue.unsavedCopy(id, workspace)).toBeUndefined();
 });
 
-test('Writing everything includes what is handed over meanwhile', async () => {
+test('`flushAll` also writes sessions that are enqueued in the meantime', async () => {
   const queue = new SessionPersistenceQueue();
   queue.enqueue(sessionOf('one'));
   queue.enqueue(sessionOf('other', { id: 'other' }));
@@ -92,7 +92,7 @@ test('Changes made at the same time do not lose each other', async () => {
   expect(await updateStoredSession(workspace, 'missing', () => {})).toBe(false);
 });
 
-test('What a full disk refuses is written as soon as there is room', async () => {
+test('A write that fails on a full disk is repeated when there is room', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const logged = recordLog('error');
   await saveSession(sessionOf('old'));
@@ -126,15 +126,15 @@ test('A session that is deleted during a write stays deleted', async () => {
   }
 });
 
-test('An id that is no folder name is refused', async () => {
+test('An id that is not a folder name is refused', async () => {
   const logged = recordLog('error');
   for (const badId of ['', '..', '../outside', 'a/b']) await saveSession(sessionOf('bad', { id: badId }));
   expect(logged).toHaveLength(4);
   expect(readdirSync(workspace)).toEqual([]);
 });
 
-// A process that writes three sessions all the time, until it ends at any moment. A session's name counts its copies;
-// the process tells which one must be found.
+// This program writes three sessions again and again, until it ends at a random moment. Each version has its number as
+// its name. The program prints the number that must be on the disk.
 const program = `
 import { pbkdf2 } from 'node:crypto';
 import { writeSync } from 'node:fs';
@@ -157,7 +157,7 @@ async function write(id) {
   }
 }
 
-// Then a step of a write may still come when the exit handler has run.
+// Keeps the only worker thread busy, so that a step of a write can still run after the exit handler.
 function keepThreadBusy() {
   pbkdf2('a', 'b', 100_000, 32, 'sha256', keepThreadBusy);
 }
@@ -217,7 +217,10 @@ function messagesOf(count: number): StoredMessage[] {
   }));
 }
 
-/** Fills a small disk of the workspace's own, or blocks the temporary file where none may be mounted. */
+/**
+ * Mounts a small disk for the workspace and fills it. Where mounting is not allowed, a folder blocks the temporary
+ * file.
+ */
 function fillDisk(): () => void {
   const session = readFileSync(getSessionFilePath(workspace, id));
   const isMounted = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', workspace]).status === 0;
@@ -229,7 +232,7 @@ function fillDisk(): () => void {
   return () => rmSync(obstacle, { recursive: true });
 }
 
-test('A session that takes long to write leaves nine tenths of the time to others', async () => {
+test('Writing a very long session takes at most a tenth of the time', async () => {
   const queue = new SessionPersistenceQueue();
   const busyMs = 60;
   const starts: number[] = [];

@@ -12,45 +12,47 @@ import { assertReadWhole, formatSessionFile, loadSession } from './session-file.
 
 const log = createLogger('sessions');
 
-/** Together with the write itself, a change is on the disk within half a second. A killed process loses no more. */
+/**
+ * A change is on the disk within half a second, including the write itself. A killed process loses no more than that.
+ */
 const DELAY_MS = 400;
 /**
- * After a write, a session is not written again for this many times as long as it took to build its text. So at most a
- * tenth of the time goes into writing, however long the conversation is.
+ * After a write, a session waits for this multiple of the time that it took to build its text. So writing takes at most
+ * a tenth of the time, also for a very long conversation.
  */
 const REST_FACTOR = 20;
 const RETRY_MS = 5000;
 const FLUSH_ALL_LIMIT_MS = 10_000;
-/** How often a write begins again because others have written the file meanwhile. */
+/** How often a write is tried while others keep writing the same file. */
 const MAX_TRIES = 5;
 
 /**
- * Writes sessions that change many times a second: each one whole, with all that has changed since the last time. A copy
- * stays here until it or a newer one is on the disk.
+ * Writes sessions that change many times a second. Each write contains the whole session with all changes so far. The
+ * queue keeps a session until that version or a newer one is on the disk.
  */
 export class SessionPersistenceQueue {
-  /** Called once for each copy that cannot be written. `enqueue` does not fail then: the write is tried again. */
+  /** Called once for each version that cannot be written. The queue tries again later. */
   onFailure?: (sessionId: string, error: unknown) => void;
   /**
-   * Called before a write replaces what others have written into the session's file. Returns the copy to write in its
-   * place, which has all that is new in the file.
+   * Called when others have changed the session's file since it was last read or written here. Returns the version to
+   * write instead, which includes their changes.
    */
   onChangedByOthers?: (session: StoredSession) => StoredSession;
   /**
-   * The newest copy of each session that is not on the disk yet. The key is the session's folder, because a copied
+   * The newest version of each session that is not on the disk yet. The key is the session's folder, because a copied
    * workspace has sessions with the same ids.
    */
   readonly #unsaved = new Map<string, StoredSession>();
-  /** One for each waiting copy. */
+  /** For the sessions that wait to be written. */
   readonly #timers = new Map<string, { timer: NodeJS.Timeout; due: number }>();
-  /** When a session may be written again, unless somebody waits for it. */
+  /** The time from which a session may be written again. `flush` does not wait for it. */
   readonly #restsUntil = new Map<string, number>();
   readonly #writes = new Map<string, Promise<void>>();
   readonly #failed = new WeakSet<StoredSession>();
 
   /**
-   * Takes a complete session, which the caller no longer changes. Its messages may be a getter: they are read when the
-   * session is written.
+   * Takes a complete session. The caller must not change it afterwards. `messages` can be a getter, which is called
+   * when the session is written.
    */
   enqueue(session: StoredSession): void {
     try {
@@ -65,23 +67,23 @@ export class SessionPersistenceQueue {
     this.#flushAfter(Math.max(DELAY_MS, rest), folder);
   }
 
-  /** Writes the session's waiting copy now. Rejects when that fails; then the copy is written later. */
+  /** Writes the session now if it is waiting. Rejects if the write fails, and the queue then tries again later. */
   flush(sessionId: string, workspaceRoot: string): Promise<void> {
     return this.#flush(getSessionPath(workspaceRoot, sessionId));
   }
 
-  /** Writes everything, also what is added meanwhile. Gives up after ten seconds. */
+  /** Writes all sessions, including those that are added in the meantime. Gives up after ten seconds. */
   async flushAll(): Promise<void> {
     const limit = sleep(FLUSH_ALL_LIMIT_MS, 'late', { ref: false });
     for (let round = 0; this.#unsaved.size > 0; round++) {
       const flushes = [...this.#unsaved.keys()].map((folder) => this.#flush(folder).catch(isReported));
-      // A failed write needs some time: a full disk must get room, or a folder come back.
+      // Waits longer after each round, so that a full disk or a missing folder has time to recover.
       const flushed = Promise.all([...flushes, sleep(round * 100)]);
       if ((await Promise.race([limit, flushed])) === 'late') return;
     }
   }
 
-  /** Writes what is left without the event loop, for the process's exit handler. */
+  /** For the exit handler of the process: writes all sessions synchronously. */
   flushAllSync(): void {
     for (const session of this.#unsaved.values()) {
       try {
@@ -92,7 +94,7 @@ export class SessionPersistenceQueue {
     }
   }
 
-  /** Forgets the session. A write that is under way goes on, but is not repeated when it fails. */
+  /** Removes the session from the queue. A running write continues, but is not repeated if it fails. */
   cancel(sessionId: string, workspaceRoot: string): void {
     const folder = getSessionPath(workspaceRoot, sessionId);
     this.#unsaved.delete(folder);
@@ -101,7 +103,7 @@ export class SessionPersistenceQueue {
     log.debug(`Cancelled pending write for session ${sessionId}`);
   }
 
-  /** The copy that is not on the disk yet, if there is one. */
+  /** The session's newest version, if it is not on the disk yet. */
   unsavedCopy(sessionId: string, workspaceRoot: string): StoredSession | undefined {
     return this.#unsaved.get(getSessionPath(workspaceRoot, sessionId));
   }
@@ -132,7 +134,7 @@ export class SessionPersistenceQueue {
     try {
       const start = performance.now();
       const written = this.#writeWithChangesByOthers(folder, session);
-      // Count only the time that blocks this process. A slow disk must not make a short session wait.
+      // Measures only the time that blocks this process, so that a slow disk does not delay a short session.
       const now = performance.now();
       this.#restsUntil.set(folder, now + (now - start) * REST_FACTOR);
       await written;
@@ -143,7 +145,7 @@ export class SessionPersistenceQueue {
       if (this.#unsaved.has(folder) && !this.#timers.has(folder)) this.#flushAfter(RETRY_MS, folder);
       if (!this.#failed.has(session)) this.onFailure?.(session.id, error);
       this.#failed.add(session);
-      if (this.#unsaved.has(folder)) throw error; // else the session was deleted meanwhile
+      if (this.#unsaved.has(folder)) throw error; // otherwise the session has been deleted
     } finally {
       this.#writes.delete(folder);
     }
@@ -166,7 +168,7 @@ export class SessionPersistenceQueue {
     return (isChanged && this.onChangedByOthers?.(session)) || session;
   }
 
-  /** Or earlier, when the session waits for an earlier moment already. */
+  /** Keeps an existing timer if it ends earlier. */
   #flushAfter(delay: number, folder: string): void {
     const due = performance.now() + delay;
     if ((this.#timers.get(folder)?.due ?? Infinity) <= due) return;
@@ -180,23 +182,23 @@ export class SessionPersistenceQueue {
   }
 }
 
-/** The one writer of session files. */
+/** All session files are written through this queue. */
 export const sessionPersistenceQueue = new SessionPersistenceQueue();
 
-/** Writes a complete session at once. Resolves also when that fails; then it is written later. */
+/** Writes a complete session without delay. Also resolves if the write fails, because the queue then tries again. */
 export async function saveSession(session: StoredSession): Promise<void> {
   sessionPersistenceQueue.enqueue(session);
   await sessionPersistenceQueue.flush(session.id, session.workspaceRootPath).catch(isReported);
 }
 
-/** The newest copy of a session, from the queue or the disk. Null when neither has a readable one. */
+/** Returns the newest version of a session, from the queue or the disk. Null if neither has one. */
 export function loadNewestSession(workspaceRoot: string, sessionId: string): StoredSession | null {
   return sessionPersistenceQueue.unsavedCopy(sessionId, workspaceRoot) ?? loadSession(workspaceRoot, sessionId);
 }
 
 /**
- * Changes a stored session and writes it at once. `change` gets the newest copy, on the disk or on its way there, so
- * that changes made at the same time do not lose each other. Returns false when there is no such session.
+ * Changes a stored session and writes it without delay. `change` receives the newest version, from the queue or the
+ * disk, so that no change made at the same time is lost. Returns false if the session does not exist.
  */
 export async function updateStoredSession(
   workspaceRoot: string,
@@ -205,7 +207,7 @@ export async function updateStoredSession(
 ): Promise<boolean> {
   const newest = loadNewestSession(workspaceRoot, sessionId);
   if (!newest) return false;
-  // Do not change the copy in the queue: it may share its values with the running session.
+  // Copies the fields, because a version in the queue may share its values with the running session.
   const { messages, ...fields } = newest;
   const session = { ...structuredClone(fields), messages: [...messages] };
   change(session);
@@ -217,9 +219,9 @@ class ChangedMeanwhile extends Error {
   override readonly message = 'Others have written the file at the same time';
 }
 
-/** Fails when the file no longer has the given stamp. Then it has something that the session may lack. */
+/** Throws if the file no longer has the given stamp, because it then contains changes that the session may lack. */
 async function writeSession(session: StoredSession, stampBefore: string | undefined): Promise<void> {
-  // The folders are made before the first wait: a session that is deleted during the write stays deleted.
+  // Creates the folders before the first `await`, so that a session that is deleted during the write stays deleted.
   const { file, content, remember } = prepareWrite(session);
   await atomicWriteFile(file, content, {
     temporaryName: TEMPORARY_SESSION_FILE,
@@ -235,7 +237,7 @@ async function writeSession(session: StoredSession, stampBefore: string | undefi
 
 function writeSessionSync(session: StoredSession): void {
   const { folder, file, content, remember } = prepareWrite(session);
-  // An asynchronous write may be about to rename its older copy over the file. Without that copy it cannot.
+  // A running asynchronous write could still rename its older version over the file, so its temporary file is deleted.
   rmSync(join(folder, TEMPORARY_SESSION_FILE), { force: true });
   atomicWriteFileSync(file, content, { readOld: assertReadWhole, beforeReplacing: remember });
 }
@@ -251,13 +253,16 @@ function prepareWrite({ ...session }: StoredSession) {
   return { folder, file: join(folder, SESSION_FILE), content: formatSessionFile(session, folder), remember };
 }
 
-/** A session that was stored before is not stored anew where its drive was mounted. */
+/**
+ * Throws if the drive of a stored session is gone. Otherwise the write would create the folder in the empty mount
+ * point.
+ */
 function assertWorkspaceThere({ id, workspaceRootPath }: StoredSession): void {
   const folder = getWorkspaceSessionsPath(workspaceRootPath);
   if (getKnownFile(workspaceRootPath, id) && !isFolder(folder)) throw new Error(`There is no folder ${folder}`);
 }
 
-/** For a failed write: `onFailure` has told of it, and it is tried again. */
+/** Ignores the error of a failed write, because `onFailure` has reported it and the queue tries again. */
 function isReported(): void {}
 
 function logFailure(sessionId: string, error: unknown): void {

@@ -17,7 +17,7 @@ afterAll(() => rmSync(root, { recursive: true }));
 
 const id = '261221-brave-otter';
 
-/** Writes the session's file as it is, or what `change` makes of its text. */
+/** Writes the session's file. `change` can modify its text first. */
 function store(session: StoredSession, change = (text: string) => text): string {
   const file = getSessionFilePath(session.workspaceRootPath, session.id);
   mkdirSync(dirname(file), { recursive: true });
@@ -33,7 +33,7 @@ const sessionIn = (workspaceRootPath: string, fields: Partial<StoredSession> = {
   ...fields,
 });
 
-test('The text is what the session search expects, and finds its folder again after a move', () => {
+test('The file has the format that the session search expects, and its paths stay right after a move', () => {
   const workspace = join(homedir(), 'My "best" $& work');
   const plan = (from: string) => join(getSessionPath(from, id), 'plans', '計画.md');
   const session = sessionIn(workspace, {
@@ -69,7 +69,7 @@ test('The text is what the session search expects, and finds its folder again af
   });
 });
 
-test('Damage costs only what it touches', () => {
+test('A damaged field or message does not affect the others', () => {
   const messages = ['one', 'two', 'three'].map((content) => ({ id: content, type: 'user' as const, content }));
   const file = store(sessionIn(join(root, 'damaged'), { messages, isFlagged: true }), (text) =>
     `\uFEFF${text}`

@@ -14,36 +14,37 @@ import {
 
 const log = createLogger('sessions');
 
-// A session file has the header on its first line and then one message a line, as JSON.
+// A session file has one JSON record per line: first the header, then the messages.
 
-/** Stands in the file for the session's own folder, which may move. */
+/** Replaces the path of the session's folder in the file, because the folder may be moved. */
 export const SESSION_PATH_TOKEN = '{{SESSION_PATH}}';
 
 const LINE_FEED = 10;
 
-/** Files with lines that could not be read. */
+/** Files in which a line could not be read. */
 const damagedFiles = new Set<string>();
 
-/** Used for every header: the session list reads thousands in a row. */
+/** One buffer for all headers, because the session list reads thousands of them. */
 const fileStart = Buffer.alloc(8192);
 
-/** Null when there is no file, or it cannot be read. */
+/** Null if the file is missing or cannot be read. */
 export function loadSession(workspaceRoot: string, sessionId: string): StoredSession | null {
   const file = getSessionFilePath(workspaceRoot, sessionId);
   const read = () => (existsSync(file) ? readSessionJsonl(file) : null);
   const session = perf.measureSync('session.loadSession', read, { sessionId });
   if (!session) return null;
-  // The file of a moved or copied session still names the old folder, and the session would be saved there.
+  // The file of a moved or copied session still has the old id and folder. With these it would be saved in the old
+  // place.
   const workingDirectory = findWorkingDirectory(session, workspaceRoot);
   return { ...session, id: sessionId, workspaceRootPath: workspaceRoot, workingDirectory };
 }
 
-/** Reads only the start of the file. Null when the header is longer, which is rare. */
+/** Reads only the first bytes of the file. Returns null for the few headers that are longer. */
 export function readSessionHeader(file: string): StoredHeader | null {
   return readHeader(file, fileStart.length);
 }
 
-/** Reads the whole first line, for a header that `readSessionHeader` could not read. */
+/** Reads the whole first line. Use it when `readSessionHeader` has returned null. */
 export function readLongSessionHeader(file: string): StoredHeader | null {
   return readHeader(file, Infinity);
 }
@@ -72,14 +73,17 @@ export function readSessionJsonl(file: string): StoredSession | null {
   }
 }
 
-/** Call it before replacing the file. Fails, once, when lines of the file could not be read: they would be lost. */
+/**
+ * Call this before you replace the file. Throws once if some of its lines could not be read, because these would be
+ * lost.
+ */
 export function assertReadWhole(file: string): void {
   if (damagedFiles.delete(file)) throw new Error('Some of its lines could not be read');
 }
 
 /**
- * The bytes of a session's file. Each line is encoded by itself, because building one text of a whole conversation takes
- * several times as long.
+ * The content of a session file. Each line is encoded separately, because joining a long conversation to one string
+ * first takes several times as long.
  */
 export function formatSessionFile(session: StoredSession, sessionFolder: string): Buffer {
   const messages = session.messages.filter(({ isIntermediate }) => !isIntermediate);
@@ -99,7 +103,7 @@ export function expandSessionPath(line: string, sessionFolder: string): string {
   return line.replaceAll(SESSION_PATH_TOKEN, () => inJson(normalizePath(sessionFolder)));
 }
 
-/** The lines that are not empty. */
+/** Leaves out empty lines. */
 function splitLines(bytes: Buffer): string[] {
   const lines: string[] = [];
   for (let start = 0, end; start < bytes.length; start = end + 1) {
@@ -142,13 +146,13 @@ function parseMessage(line: string, folder: string): StoredMessage | null {
     const message: unknown = JSON.parse(expandSessionPath(line, folder));
     if (isStoredMessage(message)) return message;
   } catch {
-    // Reported below, like a line that is JSON but no message.
+    // Logged below, together with lines that are JSON but not a message.
   }
   log.debug('Skipping corrupted message line (truncated?):', line.slice(0, 100));
   return null;
 }
 
-/** Looks at what every message has. What else a message may hold is written by us alone. */
+/** Checks only the fields that every message has. Only this application writes the others. */
 function isStoredMessage(value: unknown): value is StoredMessage {
   return (
     isRecord(value) &&
@@ -158,7 +162,7 @@ function isStoredMessage(value: unknown): value is StoredMessage {
   );
 }
 
-/** As a text stands between the quotes of a JSON string. */
+/** The text as it is written inside the quotes of a JSON string. */
 function inJson(text: string): string {
   return JSON.stringify(text).slice(1, -1);
 }

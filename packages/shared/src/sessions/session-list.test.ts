@@ -28,7 +28,7 @@ function writeHeader(id: string, header: Record<string, unknown>): void {
 
 const listedIds = () => listSessions(workspace).map(({ id }) => id);
 
-test('Lists what was written last first, also behind a header of any length, and passes over what is damaged', () => {
+test('Lists the most recently written session first, reads headers of any length, and skips damaged files', () => {
   writeHeader('old', { lastUsedAt: 1 });
   writeHeader('long', { lastUsedAt: 2, labels: ['長い'.repeat(5000)] });
   writeHeader('new', { lastUsedAt: 3 });
@@ -39,7 +39,7 @@ test('Lists what was written last first, also behind a header of any length, and
   expect(listedIds()).toEqual(['new', 'long', 'old']);
 });
 
-test('Listing a workspace that is not there makes nothing', () => {
+test('Listing a missing workspace creates no folder', () => {
   const missing = join(workspace, 'not mounted');
   expect(listSessions(missing)).toEqual([]);
   expect(existsSync(missing)).toBe(false);
@@ -53,7 +53,7 @@ test('A session keeps its status, also from an old file, and one that the worksp
   expect(statuses).toEqual({ gone: 'blocked', old: 'done', none: 'todo' });
 });
 
-test('Removes what an interrupted write left behind, and nothing of a write that goes on', async () => {
+test('Deletes the files of an interrupted write, but not those of a running one', async () => {
   const leftover = join(getSessionPath(workspace, 'interrupted'), TEMPORARY_SESSION_FILE);
   mkdirSync(dirname(leftover), { recursive: true });
   writeFileSync(leftover, '{');
@@ -73,7 +73,7 @@ test('Removes what an interrupted write left behind, and nothing of a write that
   expect(listedIds()).toEqual(['running']);
 });
 
-test('An entry that is sent to a page says how many plans there are', () => {
+test('An entry contains the number of plans when it is sent to a page', () => {
   writeHeader('planned', {});
   const plans = getSessionPlansPath(workspace, 'planned');
   mkdirSync(plans);

@@ -10,13 +10,13 @@ import { SESSION_ID_PATTERN } from './ids.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
 import { readLongSessionHeader, readSessionHeader } from './session-file.ts';
 
-// The sessions of a workspace, from the first lines of their files: there may be thousands, and every start lists them.
+// Lists the sessions of a workspace. It reads only the first line of each file, because there may be thousands.
 
-/** Archived and hidden ones included. The last written comes first. */
+/** Includes archived and hidden sessions. The most recently written one comes first. */
 export function listSessions(workspaceRoot: string): SessionMetadata[] {
   const span = perf.span('session.listSessions');
   const folder = getWorkspaceSessionsPath(workspaceRoot);
-  // A folder whose name is no id, such as someone's backup, is no session: it could be neither saved nor deleted.
+  // Leaves out folders whose name is not an id, such as a backup. They could be neither saved nor deleted as a session.
   const ids = listFolders(folder).filter((name) => SESSION_ID_PATTERN.test(name));
   span.mark('readdir');
   const sessions = ids.length > 0 ? readSessions(workspaceRoot, ids) : [];
@@ -28,7 +28,7 @@ export function listSessions(workspaceRoot: string): SessionMetadata[] {
   return sessions;
 }
 
-/** One session as `listSessions` has it. */
+/** Returns one session in the form of `listSessions`. */
 export function readSessionMetadata(workspaceRoot: string, sessionId: string): SessionMetadata | undefined {
   return readSessions(workspaceRoot, [sessionId])[0];
 }
@@ -40,12 +40,12 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
     const header = readSessionHeader(file) ?? readLongSessionHeader(file);
     if (!header) return [];
     const workingDirectory = findWorkingDirectory(header, workspaceRoot);
-    // The same object: copies of thousands would take as long as reading them.
+    // Changes the header itself, because copying thousands of them takes as long as reading them.
     const session: SessionMetadata = Object.assign(header, {
-      // Where the file is, not what it says: a copied folder still names the session that it was copied from.
+      // From the path, because the file in a copied folder still has the id and workspace of the original.
       id,
       workspaceRootPath: workspaceRoot,
-      // Also one that the workspace no longer has: the next edit of its statuses may bring it back.
+      // Keeps a status that the workspace no longer has, because it may be added again.
       sessionStatus: header.sessionStatus ?? header.todoState ?? 'todo',
       workingDirectory,
       todoState: undefined,
@@ -56,7 +56,7 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
   });
 }
 
-/** Counted when it is asked for, which is rare: counting takes as long as reading the header. */
+/** A getter, because counting takes as long as reading the header, and few callers need the number. */
 const planCount = {
   enumerable: true,
   get(this: SessionMetadata) {
@@ -65,12 +65,12 @@ const planCount = {
 };
 
 const cleanedWorkspaces = new Set<string>();
-/** So many are asked in a few milliseconds. */
+/** How many session folders are checked before the event loop runs again. Checking them takes a few milliseconds. */
 const SESSIONS_AT_ONCE = 500;
 
 /**
- * Removes what was being written when the application last ended: once in the life of the process, and after the list,
- * because each session has to be asked.
+ * Deletes files that were being written when the application last ended. Runs once per process and workspace, in the
+ * background, because every session folder has to be checked.
  */
 async function removeLeftovers(workspaceRoot: string, ids: string[], listed: ReadonlySet<string>): Promise<void> {
   if (cleanedWorkspaces.has(workspaceRoot)) return;
@@ -79,22 +79,25 @@ async function removeLeftovers(workspaceRoot: string, ids: string[], listed: Rea
   for (const [index, id] of ids.entries()) {
     if (index % SESSIONS_AT_ONCE === 0) await eventLoop();
     const file = `${folder}/${id}/${TEMPORARY_SESSION_FILE}`;
-    // Most have none, and a removal that fails costs many times as much as the question.
+    // Checks first, because most folders have no such file, and a failing `unlink` takes many times as long.
     if (!existsSync(file) && listed.has(id)) continue;
     if (sessionPersistenceQueue.isWriting(id, workspaceRoot)) continue;
-    // One that stays only takes room, and the session's next write replaces it.
+    // Ignores a failure: the file only takes up space, and the session's next write replaces it.
     await unlink(file).catch(() => {});
     if (!listed.has(id) && !sessionPersistenceQueue.unsavedCopy(id, workspaceRoot))
       removeEmptyFolders(`${folder}/${id}`);
   }
 }
 
-/** For a session that was being made or deleted when the application ended. A folder that holds a file stays. */
+/**
+ * Deletes the folder of a session that was being created or deleted when the application ended. Keeps it if it contains
+ * a file.
+ */
 function removeEmptyFolders(folder: string): void {
   try {
     for (const name of listFolders(folder)) rmdirSync(`${folder}/${name}`);
     rmdirSync(folder);
   } catch {
-    // It holds something: perhaps a conversation whose first line is damaged.
+    // The folder is not empty. It may contain a conversation with a damaged first line.
   }
 }

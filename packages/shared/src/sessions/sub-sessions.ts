@@ -1,9 +1,11 @@
 import type { SessionFamily, SessionMetadata } from '@zorva-agent/core';
 import { listSessions } from './session-list.ts';
 
-// A session may have sub-sessions, which have none themselves.
+// A session can have sub-sessions. A sub-session cannot.
 
-/** The parent and the other sub-sessions of a sub-session. Null for a session without a parent, or whose parent is gone. */
+/**
+ * The parent and the other sub-sessions of a sub-session. Null for a session without a parent, or whose parent is gone.
+ */
 export function getSessionFamily(workspaceRoot: string, sessionId: string): SessionFamily | null {
   const sessions = listSessions(workspaceRoot);
   const self = findSession(sessionId, sessions);
@@ -27,7 +29,7 @@ export function siblingsOf(self: SessionMetadata | undefined, sessions: readonly
   return childrenOf(self.parentSessionId, sessions).filter(({ id }) => id !== self.id);
 }
 
-/** In the order that the user gave them, if any, else the oldest first. */
+/** Sorts by the order that the user has set, or by creation time if there is none. */
 export function sortSiblings(sessions: SessionMetadata[]): SessionMetadata[] {
   const isOrdered = sessions.some(({ siblingOrder }) => siblingOrder !== undefined);
   const place = ({ siblingOrder = Number.MAX_VALUE, createdAt }: SessionMetadata) =>

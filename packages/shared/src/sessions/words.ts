@@ -1,4 +1,4 @@
-// The words of a session's id. One that stands twice is drawn twice as often.
+// The words for session ids. A word that is listed twice is chosen twice as often.
 
 export const ADJECTIVES: readonly string[] = [
   // Nature and weather
@@ -17,7 +17,7 @@ export const ADJECTIVES: readonly string[] = [
   'nimble swift brisk lively agile quick rapid spry active dancing',
   // Time and state
   'early fresh prime ready new young ancient awake timely modern',
-  // What one likes to be
+  // Virtues
   'lucid apt clever hopeful grand lucky happy able vivid worthy',
 ].flatMap((words) => words.split(' '));
 

@@ -1,7 +1,7 @@
 import { getOrCreateLatestSession } from '../../sessions/index.ts';
 import { loadUndamagedConfig, saveConfig } from '../stored-config.ts';
 
-// For programs that work with the workspaces without this application. Nothing in the application uses it.
+// For other programs that use these files. The application itself does not use this module.
 
 /**
  * Makes a workspace the active one. Returns the workspace and the session to show, or null if the workspace does not

@@ -1,5 +1,5 @@
-// For programs that work with session files without this application. Nothing in the application uses it: the session
-// manager holds every session in memory, and its next save would undo a change that was made in the file alone.
+// For other programs that use session files. The application itself does not use these modules, because its session
+// manager holds every session in memory, and the next save would undo a change that was made only in the file.
 export * from './plans.ts';
 export * from './session-lists.ts';
 export * from './storage.ts';

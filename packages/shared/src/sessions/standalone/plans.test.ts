@@ -44,7 +44,7 @@ test.each([
   expect(generatePlanFileName(planOf(fields), workspace)).toBe(`2026-12-21-${name}`);
 });
 
-test('A plan reads back as it was written, and never replaces another of its title', () => {
+test('A plan is read back as it was written, and never replaces another plan with the same title', () => {
   const plan = planOf({
     title: 'Login',
     context: 'Two lines\n\nof summary',
@@ -95,7 +95,7 @@ test('A plan reads back as it was written, and never replaces another of its tit
   });
 });
 
-test('A file that an agent wrote in its own form gives what it has', () => {
+test('A file that an agent wrote in another format is read as far as possible', () => {
   const text = '# Mine\r\n**Status:** soon\r\n## Steps\r\n\r\n- [X] Odd mark\r\n\r\n- [ ] After a gap';
   expect(parsePlanFromMarkdown(text, 'x')).toMatchObject({
     title: 'Mine',
@@ -105,7 +105,7 @@ test('A file that an agent wrote in its own form gives what it has', () => {
   expect(parsePlanFromMarkdown('', 'x')).toMatchObject({ title: 'Untitled Plan', context: '', steps: [] });
 });
 
-test('Lists the last changed first, and takes no name that leads out of the folder', () => {
+test('Lists the most recently changed plan first, and refuses names that lead out of the folder', () => {
   expect(listPlanFiles(workspace, session)).toEqual([]);
   const folder = getSessionPlansPath(workspace, session);
   mkdirSync(folder, { recursive: true });

@@ -4,13 +4,13 @@ import { atomicWriteFileSync, firstFreeName, isEntryName } from '../../utils/ind
 import { ensureSessionDir, getSessionPlansPath, listPlanFileNames } from '../folders.ts';
 import { SESSION_ID_PATTERN } from '../ids.ts';
 
-// A session's plans are Markdown files. Agents write there too, in a form of their choosing.
+// A session's plans are Markdown files. Agents write such files too, in any format.
 
 export interface PlanRecord {
   id: string;
   title: string;
   state: PlanState;
-  /** The summary. */
+  /** The section "Summary" of the file. */
   context: string;
   steps: PlanStep[];
   refinementHistory?: { round: number; feedback: string; questions?: string[] }[];
@@ -26,19 +26,19 @@ export interface PlanStep {
   id: string;
   description: string;
   status: 'pending' | 'in_progress' | 'completed';
-  /** The tools it uses. */
+  /** The tools that the step uses. */
   details?: string;
 }
 
 export interface PlanFileInfo {
-  /** Without ".md", as everywhere below. */
+  /** Without ".md", like all names in this module. */
   name: string;
   path: string;
-  /** 0 when the file has just gone. */
+  /** 0 if the file has just been deleted. */
   modifiedAt: number;
 }
 
-/** The last changed first. */
+/** The most recently changed plan comes first. */
 export function listPlanFiles(workspaceRoot: string, sessionId: string): PlanFileInfo[] {
   const folder = getSessionPlansPath(workspaceRoot, sessionId);
   return listPlanFileNames(workspaceRoot, sessionId)
@@ -54,7 +54,7 @@ export function getMostRecentPlanFile(workspaceRoot: string, sessionId: string):
   return listPlanFiles(workspaceRoot, sessionId)[0] ?? null;
 }
 
-/** Without a name, the file gets one of today's date and the title. Returns its path. */
+/** Returns the path of the file. Without a name, the file is named after the date and the title. */
 export function savePlanToFile(workspaceRoot: string, sessionId: string, plan: PlanRecord, name?: string): string {
   const folder = getSessionPlansPath(workspaceRoot, sessionId);
   const path = planFile(workspaceRoot, sessionId, name ?? generatePlanFileName(plan, folder));
@@ -79,7 +79,7 @@ export function loadPlanFromPath(path: string): PlanRecord | null {
   return parsePlanFromMarkdown(text, withoutEnding(basename(path)) || 'unknown');
 }
 
-/** Returns whether there was such a file. */
+/** Returns whether the file existed. */
 export function deletePlanFile(workspaceRoot: string, sessionId: string, name: string): boolean {
   const path = planFile(workspaceRoot, sessionId, name);
   if (!path || !existsSync(path)) return false;
@@ -117,7 +117,7 @@ export function formatPlanAsMarkdown(plan: PlanRecord): string {
   ].join('\n');
 }
 
-/** Takes any text; what it lacks gets a default. The times, the tools and the refinement history are not read back. */
+/** Accepts any text: missing parts get a default. Does not read times, tools and the refinement history. */
 export function parsePlanFromMarkdown(text: string, id: string): PlanRecord {
   const lines = text.split(/\r?\n/);
   const afterFirst = (start: string) =>
@@ -170,7 +170,7 @@ function parseSteps(lines: string[]): PlanStep[] {
     }));
 }
 
-/** Null when the id or the name would lead out of the session's folder. */
+/** Null if the id or the name would lead out of the session's folder. */
 function planFile(workspaceRoot: string, sessionId: string, name: string): string | null {
   if (!SESSION_ID_PATTERN.test(sessionId) || !isEntryName(name)) return null;
   return join(getSessionPlansPath(workspaceRoot, sessionId), `${name}.md`);
@@ -180,7 +180,7 @@ function withoutEnding(fileName: string): string {
   return fileName.replace(/\.md$/, '');
 }
 
-/** Keeps the letters of every script, and leaves out what a file system may refuse. */
+/** Keeps letters of all scripts. Removes characters that a file system may refuse. */
 function toFileNamePart(text: string): string {
   const name = text
     .toLowerCase()
@@ -190,7 +190,7 @@ function toFileNamePart(text: string): string {
   return firstCharacters(name, 40).replace(/-$/, '');
 }
 
-/** Never half of one that UTF-16 writes as two. */
+/** Counts code points, so that no emoji is cut in half. */
 function firstCharacters(text: string, count: number): string {
   return [...text].slice(0, count).join('');
 }

@@ -24,7 +24,7 @@ test('A status that the workspace no longer has counts as "todo", and archived s
   expect(idsOf(listInboxSessions(workspace))).toEqual(['gone', 'none']);
 });
 
-test('Old archived sessions are deleted, by the time of their archiving', async () => {
+test('Deletes sessions that were archived before the limit', async () => {
   const now = Date.now();
   const daysAgo = (days: number) => now - days * 86_400_000;
   const createUsed = (days: number, id: string, isArchived: boolean, archivedAt?: number) => {

@@ -24,7 +24,7 @@ export function listInboxSessions(workspaceRoot: string): SessionMetadata[] {
   return listActiveSessionsOf(workspaceRoot, 'open');
 }
 
-/** Returns how many were deleted. */
+/** Returns the number of deleted sessions. */
 export function deleteOldArchivedSessions(workspaceRoot: string, retentionDays: number): number {
   const oldestKept = Date.now() - retentionDays * 86_400_000;
   return listArchivedSessions(workspaceRoot)
@@ -32,7 +32,7 @@ export function deleteOldArchivedSessions(workspaceRoot: string, retentionDays: 
     .filter(({ id }) => deleteSession(workspaceRoot, id)).length;
 }
 
-/** The active session written last, or a new one. */
+/** Returns the active session that was written last, or creates one. */
 export async function getOrCreateLatestSession(workspaceRoot: string): Promise<SessionPersistentFields> {
   const [latest] = listActiveSessions(workspaceRoot);
   return latest ? pickSessionFields(latest) : createSession(workspaceRoot);

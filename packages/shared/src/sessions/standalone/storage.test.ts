@@ -16,7 +16,7 @@ beforeEach(() => {
 
 const hello: StoredMessage = { id: 'message-1', type: 'user', content: 'Hello' };
 
-test('Changes that start together all land, on top of a conversation that is on its way to the disk', async () => {
+test('Changes made at the same time are all kept, also while the conversation waits to be written', async () => {
   const session = await createSession(workspace);
   sessionPersistenceQueue.enqueue({ ...session, messages: [hello] });
   await Promise.all([
@@ -28,7 +28,7 @@ test('Changes that start together all land, on top of a conversation that is on 
   expect(loadSession(workspace, session.id)).toMatchObject(changed);
 });
 
-test('An update clears only what can be cleared', async () => {
+test('An update clears only fields that are clearable', async () => {
   const { id } = await createSession(workspace, { name: 'Login', model: 'large' });
   await updateSessionMetadata(workspace, id, { hasUnread: true, sharedId: 'shared', archivedAt: 5 });
   await updateSessionMetadata(workspace, id, { name: undefined, model: undefined, hasUnread: undefined });
@@ -37,7 +37,7 @@ test('An update clears only what can be cleared', async () => {
   expect([session?.model, session?.hasUnread]).toEqual([undefined, undefined]);
 });
 
-test('A deleted session stays deleted, and what is no session id deletes nothing', async () => {
+test('A deleted session stays deleted, and an invalid id deletes nothing', async () => {
   const [kept, deleted] = [await createSession(workspace), await createSession(workspace)];
   sessionPersistenceQueue.enqueue({ ...deleted, messages: [hello] });
   expect(deleteSession(workspace, deleted.id)).toBe(true);
@@ -47,7 +47,7 @@ test('A deleted session stays deleted, and what is no session id deletes nothing
   expect(readdirSync(join(workspace, 'sessions'))).toEqual([kept.id]);
 });
 
-test('A copied session folder is a session of its own, though its file names the one it was copied from', async () => {
+test('A copied session folder is a separate session, although its file has the id of the original', async () => {
   const original = await createSession(workspace, { name: 'Original' });
   cpSync(getSessionPath(workspace, original.id), getSessionPath(workspace, 'copy'), { recursive: true });
   await updateSessionMetadata(workspace, 'copy', { name: 'Copy' });
@@ -57,7 +57,7 @@ test('A copied session folder is a session of its own, though its file names the
   expect(loadSession(workspace, original.id)?.name).toBe('Original');
 });
 
-test('A copied workspace has sessions of its own, though their ids are the same', async () => {
+test('The sessions of a copied workspace are separate, although they have the same ids', async () => {
   const { id } = await createSession(workspace, { name: 'Original' });
   const copy = mkdtempSync(join(homedir(), 'copy-'));
   cpSync(workspace, copy, { recursive: true });
@@ -83,7 +83,7 @@ test('A line that cannot be read is kept beside the file when the session is sav
   expect(kept.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([damaged]);
 });
 
-test('A session whose file is damaged starts anew under its id, and the damaged file is kept', async () => {
+test('A session with a damaged file is created again with the same id, and the damaged file is kept', async () => {
   await expect(getOrCreateSessionById(workspace, '../outside')).rejects.toThrow('path traversal');
   const file = getSessionFilePath(workspace, 'mine');
   const created = await getOrCreateSessionById(workspace, 'mine');

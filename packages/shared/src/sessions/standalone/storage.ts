@@ -7,11 +7,11 @@ import { loadNewestSession, saveSession, sessionPersistenceQueue, updateStoredSe
 
 const log = createLogger('sessions');
 
-// Creates, changes and deletes one session. A change of a session that does not exist does nothing.
+// Creates, changes and deletes single sessions. Changing a session that does not exist does nothing.
 
 export type NewSessionFields = Omit<SessionPersistentFields, 'id' | 'workspaceRootPath' | 'createdAt' | 'lastUsedAt'>;
 
-/** The folder is there before the first wait: sessions that are made at the same time get different ids. */
+/** Creates the folder before the first `await`, so that sessions created at the same time get different ids. */
 export async function createSession(
   workspaceRoot: string,
   fields: NewSessionFields = {},
@@ -31,7 +31,7 @@ export async function createSession(
   return session;
 }
 
-/** Fails for what is no session id. */
+/** Throws if the id is invalid. */
 export async function getOrCreateSessionById(
   workspaceRoot: string,
   sessionId: string,
@@ -45,11 +45,11 @@ export async function getOrCreateSessionById(
   return createSession(workspaceRoot, {}, sessionId);
 }
 
-/** Removes the session's folder and all that is in it. Returns false when that fails, and for what is no session id. */
+/** Deletes the session's folder with its content. Returns false if that fails or the id is invalid. */
 export function deleteSession(workspaceRoot: string, sessionId: string): boolean {
   try {
     validateSessionId(sessionId);
-    // A copy on its way to the disk would bring the folder back.
+    // A waiting write would create the folder again.
     sessionPersistenceQueue.cancel(sessionId, workspaceRoot);
     removeSessionDir(workspaceRoot, sessionId);
     return true;
@@ -77,7 +77,10 @@ export type SessionMetadataUpdate = Partial<
   Pick<SessionPersistentFields, (typeof settableFields)[number] | (typeof clearableFields)[number]>
 >;
 
-/** Sets the fields that the update names. One named without a value is cleared if it is clearable, else left alone. */
+/**
+ * Sets the given fields. A field that is given as undefined is cleared if it is in `clearableFields`, and otherwise
+ * ignored.
+ */
 export async function updateSessionMetadata(
   workspaceRoot: string,
   sessionId: string,
@@ -115,7 +118,7 @@ export function unarchiveSession(workspaceRoot: string, sessionId: string): Prom
   return updateSessionMetadata(workspaceRoot, sessionId, { isArchived: false, archivedAt: undefined });
 }
 
-/** By this id the agent runtime finds the conversation again. */
+/** The agent runtime finds its stored conversation by this id. */
 export async function updateSessionSdkId(
   workspaceRoot: string,
   sessionId: string,
@@ -124,7 +127,7 @@ export async function updateSessionSdkId(
   await updateStoredSession(workspaceRoot, sessionId, (session) => void Object.assign(session, { sdkSessionId }));
 }
 
-/** The next message begins a new conversation. */
+/** Also makes the next message start a new conversation with the agent. */
 export async function clearSessionMessages(workspaceRoot: string, sessionId: string): Promise<void> {
   await updateStoredSession(workspaceRoot, sessionId, (session) => {
     session.messages = [];

@@ -32,7 +32,7 @@ beforeEach(async () => {
   await Promise.all([storeChild('first', 3), storeChild('second', 4), storeChild('third', 5)]);
 });
 
-test('Sub-sessions stand in the order the user gave them, and new ones behind', async () => {
+test('Sub-sessions are in the order that the user has set, and new ones come last', async () => {
   expect(childIds()).toEqual(['first', 'second', 'third']);
   await Promise.all([storeChild('third', 5, 0), storeChild('first', 3, 2)]);
   expect(childIds()).toEqual(['third', 'first', 'second']);
@@ -43,7 +43,7 @@ test('Sub-sessions stand in the order the user gave them, and new ones behind', 
   });
 });
 
-test('A cascade reaches the session and its sub-sessions, and no other', async () => {
+test('A cascade changes the session and its sub-sessions, and no others', async () => {
   expect(await unarchiveSessionCascade(workspace, 'parent', false)).toBe(1);
   expect(await unarchiveSessionCascade(workspace, 'parent')).toBe(4);
   expect(listArchivedSessions(workspace).map(({ id }) => id)).toEqual(['other']);
@@ -53,14 +53,14 @@ test('A cascade reaches the session and its sub-sessions, and no other', async (
   expect(listArchivedSessions(workspace).map(({ id }) => id)).toEqual(['other']);
 });
 
-test('The order is stored by the place in the list, together with what changes at the same time', async () => {
+test('Stores the order of the list, and keeps other changes made at the same time', async () => {
   await Promise.all([updateSiblingOrder(workspace, ['third', '', 'first']), flagSession(workspace, 'third')]);
   expect(childIds()).toEqual(['third', 'first', 'second']);
   expect(loadSession(workspace, 'third')).toMatchObject({ siblingOrder: 0, isFlagged: true });
   expect(loadSession(workspace, 'first')?.siblingOrder).toBe(2);
 });
 
-test('A new sub-session is as its parent, but for name and labels, and has none itself', async () => {
+test('A new sub-session inherits from its parent, except name and labels, and cannot have sub-sessions', async () => {
   await store('parent', 1, { model: 'large', name: 'Parent', labels: ['bug'], enabledSourceSlugs: ['crm'] });
   const child = await createSubSession(workspace, 'parent', { enabledSourceSlugs: [] });
   expect(child).toMatchObject({ parentSessionId: 'parent', model: 'large', enabledSourceSlugs: [] });
@@ -69,7 +69,7 @@ test('A new sub-session is as its parent, but for name and labels, and has none 
   await expect(createSubSession(workspace, 'none')).rejects.toThrow('Parent session not found: none');
 });
 
-test('The sub-sessions of a deleted parent stay, each for itself', () => {
+test('The sub-sessions of a deleted parent stay, but have no family', () => {
   deleteSession(workspace, 'parent');
   expect(childIds()).toHaveLength(3);
   expect(getSessionFamily(workspace, 'first')).toBeNull();

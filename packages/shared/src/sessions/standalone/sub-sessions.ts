@@ -4,7 +4,7 @@ import { listSessions } from '../session-list.ts';
 import { childrenOf, findSession, getSessionFamily, siblingsOf } from '../sub-sessions.ts';
 import { archiveSession, createSession, deleteSession, unarchiveSession, type NewSessionFields } from './storage.ts';
 
-/** What the fields leave open is as in the parent, but for name, status and labels. */
+/** Inherits the working directory, permission mode, sources and model of the parent, unless `fields` has them. */
 export async function createSubSession(
   workspaceRoot: string,
   parentSessionId: string,
@@ -26,7 +26,7 @@ export function hasChildren(workspaceRoot: string, sessionId: string): boolean {
   return getChildSessions(workspaceRoot, sessionId).length > 0;
 }
 
-/** Null also when the parent has been deleted. */
+/** Also null if the parent has been deleted. */
 export function getParentSession(workspaceRoot: string, sessionId: string): SessionMetadata | null {
   return getSessionFamily(workspaceRoot, sessionId)?.parent ?? null;
 }
@@ -36,7 +36,7 @@ export function getSiblingsSessions(workspaceRoot: string, sessionId: string): S
   return siblingsOf(findSession(sessionId, sessions), sessions);
 }
 
-/** Each gets the place that it has in the list. An empty id leaves its place free. */
+/** Each session gets its index in the list as its place. An empty id leaves that place free. */
 export async function updateSiblingOrder(workspaceRoot: string, orderedSessionIds: readonly string[]): Promise<void> {
   const changes = orderedSessionIds.map(async (id, siblingOrder) => {
     if (id) await updateStoredSession(workspaceRoot, id, (session) => void Object.assign(session, { siblingOrder }));
@@ -44,7 +44,7 @@ export async function updateSiblingOrder(workspaceRoot: string, orderedSessionId
   await Promise.all(changes);
 }
 
-// A cascade takes the sub-sessions along. Each returns for how many sessions it was done.
+// These functions include the sub-sessions. They return the number of changed sessions.
 
 export async function archiveSessionCascade(workspaceRoot: string, sessionId: string): Promise<number> {
   const family = getFamilyIds(workspaceRoot, sessionId);
@@ -70,7 +70,7 @@ export async function unarchiveSessionCascade(
   return archived.length + 1;
 }
 
-/** The sub-sessions come first. */
+/** The sub-sessions first, then the session itself. */
 function getFamilyIds(workspaceRoot: string, sessionId: string): string[] {
   return [...getChildSessions(workspaceRoot, sessionId).map(({ id }) => id), sessionId];
 }
