@@ -1,7 +1,10 @@
 import { useEffect, useId } from 'react';
 import { saveNow, saveSoon } from '@/lib/waiting-saves.ts';
 
-/** Saves a text once typing pauses, and at once when its field or the page goes. `flush` saves what waits. */
+/**
+ * Saves a text when typing pauses, or earlier when the field is removed or the page closes. `flush` saves without
+ * delay.
+ */
 export function useDelayedSave(save: (text: string) => Promise<unknown>): {
   schedule(text: string): void;
   flush(): void;

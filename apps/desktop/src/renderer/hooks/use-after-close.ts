@@ -1,8 +1,8 @@
 import { useRef } from 'react';
 
 /**
- * For a menu entry that moves the focus elsewhere. An open menu holds the focus, and a closing one hands it back to its
- * trigger: what was given to `afterClose` runs in place of that. `onCloseAutoFocus` goes to the menu's content.
+ * For a menu entry that moves the focus. A menu that closes returns the focus to its trigger. An action that was given
+ * to `afterClose` runs instead of that. Pass `onCloseAutoFocus` to the content of the menu.
  */
 export function useAfterClose() {
   const pending = useRef<(() => void) | null>(null);

@@ -1,19 +1,19 @@
 import { useCallback } from 'react';
 
 interface StackOptions {
-  /** Between badges, while there is room. */
+  /** The distance between badges if there is enough room. */
   gap: number;
-  /** The narrowest strip that a covered badge keeps. */
+  /** The width of a covered badge that always stays visible. */
   minVisible: number;
-  /** Kept free at the start of the row. */
+  /** The width that stays free at the start of the row. */
   reservedStart: number;
 }
 
-/** Between a badge's text and its right edge. */
+/** The distance between a badge's text and its right edge. */
 const BADGE_PADDING = 8;
 const TEXT_FADE_WIDTH = 16;
 
-/** A ref for a row of badges, which overlap as room runs out. It writes their styles itself, in the same frame. */
+/** Returns a ref for a row of badges, which overlap if there is too little room. It sets their styles directly. */
 export function useDynamicStack({ gap = 8, minVisible = 20, reservedStart = 0 }: Partial<StackOptions> = {}) {
   return useCallback(
     (row: HTMLElement | null) => {
@@ -45,7 +45,10 @@ export function useDynamicStack({ gap = 8, minVisible = 20, reservedStart = 0 }:
   );
 }
 
-/** Left margins. Gaps shrink evenly at first; then the row blends into equal strips with a whole last badge. */
+/**
+ * Returns the left margins. With less room, first all gaps shrink. Then the badges overlap, and only the last one stays
+ * whole.
+ */
 export function stackMargins(
   widths: number[],
   rowWidth: number,
@@ -61,7 +64,7 @@ export function stackMargins(
   return [0, ...covered.map((width) => even * (1 - blend) + (strip - width) * blend)];
 }
 
-/** A badge fades toward the neighbour that comes close to it or covers it. */
+/** Fades the end of a badge if the next one is close to it or covers it. */
 export function fadeMask(width: number, gapAfter: number): string {
   if (gapAfter >= 4) return 'none';
   const opacity = 1 - 0.66 * Math.min(1, (4 - gapAfter) / 36);
@@ -70,7 +73,7 @@ export function fadeMask(width: number, gapAfter: number): string {
   return `linear-gradient(to right, black calc(100% - ${start}px), rgb(0 0 0 / ${opacity.toFixed(3)}) calc(100% - ${end}px))`;
 }
 
-/** The mask for a badge's text, which ends before the next badge, so that no letter is cut in two. */
+/** Lets the text of a badge end before the next badge, so that no letter is cut. */
 function textFade(gapAfter: number): string {
   if (gapAfter >= 0) return 'none';
   const covered = -gapAfter - BADGE_PADDING;

@@ -6,21 +6,21 @@ import { saveNow, saveSoon } from '@/lib/waiting-saves.ts';
 
 interface Edits<Fields> {
   typed: Partial<Fields>;
-  /** What the main process had for these fields when they were edited, or what it was sent last. */
+  /** The stored values when editing began, or the values that were saved last. */
   read: Partial<Fields>;
 }
 
 interface EditedFieldsOptions<Fields> {
-  /** What the main process has. Absent until it has come. */
+  /** The stored values. Undefined until they are loaded. */
   stored: Fields | undefined;
-  /** Sends only what was changed, with the values that the form had read. Resolves when `stored` is fresh. */
+  /** Receives only the changed fields, and the values that they had before. Resolves when `stored` is up to date. */
   save: (changes: Partial<Fields>, read: Partial<Fields>) => Promise<unknown>;
   failureTitle: string;
 }
 
 /**
- * A form over something that other windows and agents change too. An edited field shows what was typed until the user
- * leaves it, and all others follow what is stored. What could not be saved stays, for the next try.
+ * For a form whose data other windows and agents can change too. An edited field keeps the typed text until the user
+ * leaves it. All other fields show the stored values. Text that cannot be saved stays in the form and is saved later.
  */
 export function useEditedFields<Fields extends object>({ stored, save, failureTitle }: EditedFieldsOptions<Fields>) {
   const id = useId();
@@ -49,7 +49,7 @@ export function useEditedFields<Fields extends object>({ stored, save, failureTi
     }
   }
 
-  /** For when the focus leaves a field. */
+  /** Call this when a field loses the focus. */
   async function leave(): Promise<void> {
     await saveNow(id);
     store.set(editsAtom, ({ typed, read }) => {

@@ -1,21 +1,21 @@
 import { type Atom, atom, useAtomValue } from 'jotai';
 
-// What the page offers only where the environment names a service for it.
+// Features that need a service, whose address comes from an environment variable.
 
 const hasDocsAtom = answerAtom(async () => (await window.appBridge.getDocsUrl()) !== '');
 const canShareAtom = answerAtom(() => window.appBridge.canShare());
 
-/** Whether a documentation site is set up. Without one, links to it are left out. */
+/** Whether a documentation site is configured. Otherwise, links to it are hidden. */
 export function useHasDocs(): boolean {
   return useAtomValue(hasDocsAtom);
 }
 
-/** Whether a service for shared sessions is set up. Without one, the ways to share are left out. */
+/** Whether a service for shared sessions is configured. Otherwise, the commands for sharing are hidden. */
 export function useCanShare(): boolean {
   return useAtomValue(canShareAtom);
 }
 
-/** False until the main process has answered. It is asked when the first component needs the answer. */
+/** False until the main process has answered. The request is sent when the first component uses the atom. */
 function answerAtom(ask: () => Promise<boolean>): Atom<boolean> {
   const answer = atom(false);
   answer.onMount = (set) => {

@@ -4,8 +4,8 @@ import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import * as storage from '@/lib/local-storage.ts';
 
 /**
- * A form that is sent with a button. What was typed is there again, also after a new start, until `clear`. Not for
- * secrets, which are stored nowhere but in the sealed store.
+ * For a form that is sent with a button. It keeps the typed text until `clear` is called, also after a restart. Do not
+ * use it for secrets, because it stores the text unencrypted.
  */
 export function useUnsentForm<Form extends object>(name: string, shape: storage.Shape<Form>, empty: Form) {
   const key = storage.KEYS.unsentForm;

@@ -6,20 +6,23 @@ import { store } from '@/atoms/store.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { resolvePath } from '@/lib/resolve-path.ts';
 
-// Every file and address that the user opens in a window comes through here.
+// Opens all files and web addresses that the user clicks in a window.
 
 export interface FilePreviewState {
   filePath: string;
-  /** Pictures and PDFs have none: their previews load them. */
+  /** Undefined for images and PDFs, because their previews load the file themselves. */
   text?: { content: string } | { error: string };
 }
 
 const previewAtom = atom<FilePreviewState | null>(null);
 
-/** Counts openings and closings, so that a slow read replaces nothing that came after it. */
+/** Counts when a preview opens or closes, so that a slow read does not replace a newer preview. */
 let latestChange = 0;
 
-/** Shows a file in the window if its kind has a preview, and otherwise in the system's application. */
+/**
+ * Shows the file in the window if there is a preview for its type. Otherwise opens it in the system's default
+ * application.
+ */
 export function handleOpenFile(filePath: string): void {
   const { type } = classifyFile(filePath);
   if (!type) return openFileExternal(filePath);
@@ -47,12 +50,12 @@ function closePreview(): void {
   store.set(previewAtom, null);
 }
 
-/** The window's one file preview. */
+/** The file preview of the window. */
 export function useLinkInterceptor() {
   return { previewState: useAtomValue(previewAtom), closePreview };
 }
 
-/** What the conversation's components may ask of the window. Relative paths start at the folder. */
+/** The actions that the components of a conversation can call. Relative paths start at the folder. */
 export function platformActionsIn(folder?: string): Required<PlatformActions> {
   const resolve = (path: string) => resolvePath(path, folder);
   return {

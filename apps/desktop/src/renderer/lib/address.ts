@@ -1,18 +1,19 @@
 import type { NavigationState } from '../../shared/navigation.ts';
 import { buildUrlWithState } from '../../shared/route-parser.ts';
 
-// The main process keeps each window's address: what stands here is what a reload and the next start show.
+// The window's address says which view is shown. The main process stores it, so that a reload and the next start show
+// the same view.
 
 export function readAddress(key: 'route' | 'sidebar' | 'sessionId' | 'focused'): string | null {
   return new URLSearchParams(location.search).get(key) || null;
 }
 
-/** The window was opened for one thing, without sidebars. */
+/** Whether the window was opened without sidebars, for a single view. */
 export const isFocusedWindow = readAddress('focused') === 'true';
 
 export function writeAddress(state: NavigationState): void {
   const others = new URLSearchParams(location.search);
-  others.delete('sessionId'); // it has been opened: from now on the route says what is shown
+  others.delete('sessionId'); // needed only once, because the route now names the session
   const query = buildUrlWithState(state, others.toString());
   if (query !== location.search) history.replaceState(null, '', query);
 }

@@ -2,7 +2,7 @@ import { firstFreeName } from '@zorva-agent/shared/utils/slugs';
 import * as z from 'zod';
 import * as storage from './local-storage.ts';
 
-// A team is a drawing of how agents could work together. Nothing runs it, and the main process never sees one.
+// A team is only a diagram of how agents could work together. It is never run, and is stored only in the page.
 
 const optionalText = z.string().optional();
 
@@ -28,7 +28,7 @@ export type AgentTeam = z.infer<typeof teamShape>;
 export type AgentTeamNode = AgentTeam['nodes'][number];
 export type AgentTeamEdge = AgentTeam['edges'][number];
 
-/** The last saved first. */
+/** The most recently saved team comes first. */
 export function listAgentTeams(workspaceId: string): AgentTeam[] {
   return storage
     .get(storage.KEYS.agentTeams, z.array(z.unknown()), [], workspaceId)
@@ -48,7 +48,7 @@ export function deleteAgentTeam(workspaceId: string, teamId: string): AgentTeam[
   return saveAgentTeams(workspaceId, listOthers(workspaceId, teamId));
 }
 
-/** A chain of the agents in their order, each handing on to the next. */
+/** Creates a team in which each agent passes its result to the next. */
 export function createAgentTeamFromSelection(
   workspaceId: string,
   selection: { name: string; description?: string; selectedAgents: { slug: string }[] },

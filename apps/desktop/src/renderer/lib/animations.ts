@@ -1,14 +1,14 @@
-// How full-window overlays come and go. Durations are in seconds.
+// Animations of the overlays that cover the whole window. Durations are in seconds.
 
 export const overlayEaseIn = [0.16, 1, 0.3, 1] as const;
 export const overlayEaseOut = [0.7, 0, 0.84, 0] as const;
 export const overlayTransitionIn = { duration: 0.4, ease: overlayEaseIn };
 export const overlayTransitionOut = { duration: 0.3, ease: overlayEaseOut };
 
-/** The style of an element that starts unseen. */
+/** For an element that starts with an opacity of 0. */
 export const overlayFadeIn = {
   transition: `opacity ${overlayTransitionIn.duration}s cubic-bezier(${overlayTransitionIn.ease.join()})`,
 };
 
-/** How the shell recedes behind an overlay. */
+/** The frame behind an overlay becomes smaller. */
 export const scaleBackValues = { scale: 0.92, y: 20, borderRadius: 16 };

@@ -1,6 +1,6 @@
 import type { PageFailure, TypedError } from '../../shared/types.ts';
 
-// Reports leave through the main process, which takes the secrets out, and sends them only when it has an address.
+// Reports go to the main process. It removes secrets, and sends the reports only if an address for them is configured.
 
 const IGNORED_CONSOLE_PATTERNS = [
   'Received `true` for a non-boolean attribute',
@@ -8,7 +8,7 @@ const IGNORED_CONSOLE_PATTERNS = [
   'theme name already registered',
 ];
 
-/** From now on, what the page logs as an error and what nothing has caught is reported. */
+/** Starts reporting everything that the page logs with `console.error`, and all uncaught errors. */
 export function startCrashReports(): void {
   const log = console.error;
   console.error = (...values: unknown[]) => {
@@ -21,12 +21,12 @@ export function startCrashReports(): void {
   window.addEventListener('unhandledrejection', ({ reason }) => void reportCrash(reason));
 }
 
-/** Resolves to whether the report has arrived. */
+/** Resolves to true if the report was delivered. */
 export function reportCrash(error: unknown): Promise<boolean> {
   return send(error instanceof Error ? { message: error.message, stack: error.stack } : { message: String(error) });
 }
 
-/** Without the details and the underlying text of an error: they can hold the user's words and paths. */
+/** Leaves out the details and the original text of the error, because these can contain the user's words and paths. */
 export function reportAgentError(sessionId: string, error: string | TypedError): void {
   if (typeof error === 'string') {
     return void send({ message: error, tags: { errorSource: 'agent' }, extra: { sessionId } });
@@ -40,6 +40,6 @@ export function reportAgentError(sessionId: string, error: string | TypedError):
 
 async function send(failure: PageFailure): Promise<boolean> {
   if (IGNORED_CONSOLE_PATTERNS.some((pattern) => failure.message.includes(pattern))) return false;
-  // Not logged: that would be reported in turn.
+  // A failure is not logged, because that would send another report.
   return window.appBridge.reportPageFailure(failure).catch(() => false);
 }

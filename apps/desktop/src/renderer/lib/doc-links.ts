@@ -18,12 +18,12 @@ export const DOC_LINKS = {
 
 export type DocFeature = keyof typeof DOC_LINKS;
 
-/** Without a topic: the front page. */
+/** Without a feature, returns the address of the front page. */
 export function getDocUrl(site: string, feature?: DocFeature): string {
   return site.replace(/\/+$/, '') + (feature ? DOC_LINKS[feature] : '');
 }
 
-/** Opens the documentation in the system's browser. Who offers it asks `useHasDocs` first. */
+/** Opens the documentation in the system's browser. Show a link to it only if `useHasDocs` returns true. */
 export async function openDocs(feature?: DocFeature): Promise<void> {
   try {
     await window.appBridge.openUrl(getDocUrl(await window.appBridge.getDocsUrl(), feature));

@@ -4,7 +4,9 @@ export interface Column {
   isShown: boolean;
 }
 
-/** The widths at which columns share the room. Those that come first give way first, none below its minimum. */
+/**
+ * Returns the widths with which the columns fit into the room. The first columns shrink first, down to their minimum.
+ */
 export function fitWidths(columns: Column[], room: number): number[] {
   let excess = columns.reduce((sum, { width, isShown }) => sum + (isShown ? width : 0), -room);
   return columns.map(({ width, min, isShown }) => {

@@ -1,6 +1,6 @@
 import type { PointerEvent } from 'react';
 
-/** Reports how far the pointer has come from the press, until it is released. */
+/** Calls `onMove` with the distance from where the pointer was pressed, until it is released. */
 export function followPointer(press: PointerEvent<HTMLElement>, onMove: (dx: number, dy: number) => void): void {
   const { clientX, clientY } = press;
   const handle: HTMLElement = press.currentTarget;

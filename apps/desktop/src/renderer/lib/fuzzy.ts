@@ -1,7 +1,9 @@
-/** A part in double quotes, or a run of letters, digits and apostrophes. */
+/** A text in double quotes, or a sequence of letters, digits and apostrophes. */
 const TERM = /"([^"]+)"|[\p{L}\d']+/gu;
 
-/** 1 when the text holds every term of the query, in their order and whatever their case; otherwise 0. */
+/**
+ * Returns 1 if the text contains all terms of the query in their order, and otherwise 0. Ignores upper and lower case.
+ */
 export function fuzzyScore(text: string, query: string): 0 | 1 {
   const lower = text.toLowerCase();
   let position = 0;

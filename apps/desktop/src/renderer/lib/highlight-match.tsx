@@ -1,16 +1,16 @@
 import { escapeRegex } from '@zorva-agent/shared/utils/escape-regex';
 import type { ReactNode } from 'react';
 
-/** The text with every occurrence of the query marked, whatever its case. */
+/** Marks every occurrence of the query in the text. Ignores upper and lower case. */
 export function highlightMatch(text: string, query: string): ReactNode {
   if (!query.trim() || query.length > text.length) return text;
-  // Not by positions in a lower-cased copy: that is longer than the text after some letters.
+  // Does not search in a lower-case copy, because some letters become longer there and the positions would be wrong.
   const parts = text.split(new RegExp(`(${escapeRegex(query)})`, 'iu'));
   return parts.map((part, index) =>
     index % 2 === 0 ? (
       part
     ) : (
-      // No taller than the line: a mark in a line that is cut off would show at the foot of the one above.
+      // The mark is only as high as the line. Otherwise a mark in a hidden line would be visible below the line above.
       <mark
         key={index}
         className="rounded-xs bg-transparent bg-linear-to-r from-yellow-300/40 to-yellow-300/40 bg-size-[100%_1.25em] bg-center bg-no-repeat text-inherit"

@@ -9,7 +9,8 @@ import {
 } from './icon-requests.ts';
 import { getForegroundColor, sanitizeSvgForInline, svgToDataUrl, themeSvgContent } from './svg.ts';
 
-// The page's one store of icons. It follows the workspace's files and the theme, and tells those who show an icon.
+// Stores all icons of the page. When the workspace's files or the theme change, it updates them and notifies its
+// listeners.
 
 export const EMOJI_ICON_PREFIX = 'emoji:';
 export const FALLBACK_ICON: ResolvedEntityIcon = { kind: 'fallback', colorable: false };
@@ -18,11 +19,11 @@ type Entity = Pick<IconRequest, 'entityType' | 'workspaceId' | 'identifier'>;
 
 interface Found {
   icon: ResolvedEntityIcon;
-  /** The file's text, when the icon has the theme's colour written into it. */
+  /** The content of an SVG file, from which the icon is drawn again when the theme changes. */
   svg?: string;
 }
 
-/** While it is read again, an entry keeps the icon that it had. */
+/** An entry keeps its old icon while the new one is read. */
 interface Entry extends Found {
   request: IconRequest;
   reading: Promise<void>;
@@ -37,12 +38,12 @@ export function subscribeToIcons(listener: () => void): () => void {
   return () => listeners.delete(listener);
 }
 
-/** What is known now; reads nothing. */
+/** Returns the icon that has been loaded so far. Does not load one. */
 export function getIcon(entity: Entity): ResolvedEntityIcon {
   return entries.get(keyOf(entity))?.icon ?? FALLBACK_ICON;
 }
 
-/** Equal requests share one read. */
+/** Equal requests share one result. */
 export async function loadIcon(request: IconRequest): Promise<ResolvedEntityIcon> {
   followFiles();
   const entry = entries.get(keyOf(request));
@@ -50,7 +51,7 @@ export async function loadIcon(request: IconRequest): Promise<ResolvedEntityIcon
   return getIcon(request);
 }
 
-/** After a change of the theme. */
+/** Call this after a change of the theme. */
 export function recolorIcons(): void {
   for (const entry of entries.values()) {
     if (entry.svg !== undefined) entry.icon = { ...entry.icon, value: svgToThemedDataUrl(entry.svg) };
@@ -58,7 +59,8 @@ export function recolorIcons(): void {
   notify();
 }
 
-// For markup that is built as text: an image's address, an emoji behind its prefix, or null.
+// These functions return the icon as text, for markup that is built from strings: the address of an image, an emoji
+// with its prefix, or null.
 
 export async function loadSourceIcon(source: { config: FolderSourceConfig; workspaceId: string }) {
   return asText(await loadIcon(sourceIconRequest(source.config, source.workspaceId)));
@@ -115,7 +117,7 @@ async function find(request: IconRequest): Promise<Found> {
   const configured = configuredIcon(request);
   if (configured) return { icon: configured };
 
-  // A file that cannot be read is no icon, like one that is not there.
+  // An unreadable file counts as missing.
   const contents = await Promise.all(
     request.files.map((file) => window.appBridge.readWorkspaceImage(request.workspaceId, file).catch(() => null)),
   );
@@ -125,7 +127,7 @@ async function find(request: IconRequest): Promise<Found> {
   if (!request.files[index]?.toLowerCase().endsWith('.svg')) return image(content);
   if (request.entityType === 'workspace') return image(svgToDataUrl(content));
 
-  // A drawing with a stylesheet of its own would restyle the page, and is shown as an image.
+  // An SVG with a stylesheet would change the styles of the page, so it is shown as an image.
   const rawSvg =
     content.includes('currentColor') && !/<style/i.test(content) ? sanitizeSvgForInline(content) : undefined;
   return { svg: content, icon: { kind: 'file', value: svgToThemedDataUrl(content), colorable: !!rawSvg, rawSvg } };

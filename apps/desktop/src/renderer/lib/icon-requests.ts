@@ -2,27 +2,27 @@ import type { FolderSourceConfig, LoadedSkill, Workspace } from '@zorva-agent/co
 import { ICON_EXTENSIONS, isEmoji, isIconUrl } from '@zorva-agent/shared/icons/emoji';
 import { getPathBasename } from './platform.ts';
 
-// Where each kind of entity has its icon.
+// Describes where the icons of sources, skills, statuses and workspaces are found.
 
 export interface IconRequest {
   entityType: 'source' | 'skill' | 'status' | 'workspace';
   workspaceId: string;
   identifier: string;
-  /** From the configuration. An emoji wins over a file, and a file over the address that it was downloaded from. */
+  /** From the configuration. An emoji is used before `files`, and a web address only if no file exists. */
   iconValue?: string;
-  /** Relative to the workspace's folder. The first that exists is taken. */
+  /** Relative to the workspace's folder. The first existing file is used. */
   files: string[];
-  /** Without a file, the logo of the service at this address. */
+  /** Used if no icon is found: the logo of the service at this address. */
   serviceUrl?: string;
 }
 
 export interface ResolvedEntityIcon {
   kind: 'emoji' | 'file' | 'fallback';
-  /** The emoji, or the image's address. */
+  /** An emoji or the address of an image. */
   value?: string;
-  /** A drawing that takes the colour of the text around it. */
+  /** Whether the icon is an SVG that takes the text colour. */
   colorable: boolean;
-  /** The cleaned markup of a colorable drawing. */
+  /** The sanitized markup of a colorable icon. */
   rawSvg?: string;
 }
 
@@ -39,10 +39,11 @@ export function sourceIconRequest(config: FolderSourceConfig, workspaceId: strin
 }
 
 export function skillIconRequest({ slug, source, metadata, iconPath }: LoadedSkill, workspaceId: string): IconRequest {
-  // A page can read only the workspace's folder, and a skill of the same slug in there is another skill.
-  const found = iconPath && `./${getPathBasename(iconPath)}`; // it may be of a kind that is not looked for here
+  // Only for skills of the workspace, because the page can read no other folder. A skill there with the same slug is
+  // another one.
+  const found = iconPath && `./${getPathBasename(iconPath)}`; // its extension may be missing in `ICON_EXTENSIONS`
   const files = source === 'workspace' ? candidates(`skills/${slug}`, 'icon', found || metadata.icon) : [];
-  // A cloned project may be a stranger's, who would learn that it is open.
+  // Ignores web addresses of a project's skill. A project may come from a stranger, who would notice when it is opened.
   const iconValue = source === 'project' && isIconUrl(metadata.icon ?? '') ? undefined : metadata.icon;
   return { entityType: 'skill', workspaceId, identifier: slug, iconValue, files };
 }
@@ -52,19 +53,19 @@ export function statusIconRequest(statusId: string, icon: string | undefined, wo
   return { entityType: 'status', workspaceId, identifier: statusId, iconValue: icon, files };
 }
 
-/** The address of a local icon ends in the time of its last change, so a replaced file makes another request. */
+/** The address of a local icon ends with its modification time, so that a replaced file leads to a new request. */
 export function workspaceIconRequest({ id, iconUrl }: Pick<Workspace, 'id' | 'iconUrl'>): IconRequest {
   const name = iconUrl && /^file:\/\/.*[/\\]([^/\\?]+)(?:\?t=.*)?$/.exec(iconUrl)?.[1];
   return { entityType: 'workspace', workspaceId: id, identifier: id, iconValue: iconUrl, files: name ? [name] : [] };
 }
 
-/** The icon, when the configuration holds it. */
+/** Returns the icon if the configuration contains an emoji. */
 export function configuredIcon({ iconValue }: IconRequest): ResolvedEntityIcon | undefined {
   if (typeof iconValue !== 'string' || !isEmoji(iconValue)) return undefined;
   return { kind: 'emoji', value: iconValue, colorable: false };
 }
 
-/** The image's address, when the configuration names one. */
+/** Returns the web address of the icon if the configuration contains one. */
 export function configuredAddress({ iconValue }: IconRequest): string | undefined {
   return typeof iconValue === 'string' && isIconUrl(iconValue) ? iconValue : undefined;
 }

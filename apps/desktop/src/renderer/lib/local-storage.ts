@@ -1,6 +1,6 @@
-/* oxlint-disable zorva-agent/no-localstorage -- this is the pages' one way to it */
+/* oxlint-disable zorva-agent/no-localstorage -- the pages use local storage only through this module */
 
-// What concerns only the view, and so is not stored in files. All windows share it.
+// Stores the state of the views, which does not belong in files. All windows share it.
 
 export const KEYS = {
   sidebarVisible: 'sidebar-visible',
@@ -33,7 +33,10 @@ export interface Shape<Value> {
   safeParse(value: unknown): { success: true; data: Value } | { success: false };
 }
 
-/** A value of another shape counts as absent. `suffix` is the id of the workspace or session that it belongs to. */
+/**
+ * Returns the fallback if the value does not match the shape. `suffix` is the id of the workspace or session that it
+ * belongs to.
+ */
 export function get<Value, Fallback = Value>(
   key: StorageKey,
   shape: Shape<Value>,
@@ -45,7 +48,7 @@ export function get<Value, Fallback = Value>(
     const parsed = text === null ? null : shape.safeParse(JSON.parse(text));
     return parsed?.success ? parsed.data : fallback;
   } catch {
-    return fallback; // no JSON, or no storage
+    return fallback; // invalid JSON, or local storage is not available
   }
 }
 
@@ -57,7 +60,7 @@ export function set(key: StorageKey, value: unknown, suffix?: string | null): vo
   }
 }
 
-/** Calls `listener` when another window has set the value. Returns what ends this. */
+/** Calls `listener` when another window sets the value. Returns a function that removes the listener. */
 export function onChangeElsewhere(key: StorageKey, listener: () => void, suffix?: string | null): () => void {
   const hear = (event: StorageEvent) => event.key === fullKey(key, suffix) && listener();
   window.addEventListener('storage', hear);

@@ -1,4 +1,4 @@
-/** Records go to the main process's log, which is written only in debug mode. */
+/** Writes to the log of the main process, but only in debug mode. */
 export function createLog(scope: string) {
   return { info: (...values: unknown[]) => window.appBridge.debugLog(`[${scope}]`, ...values) };
 }

@@ -2,7 +2,7 @@ import { AGENTS_PLUGIN_NAME, findMentionMatches, type MentionMatch } from '@zorv
 import type { ContentBadge, LoadedSkill, LoadedSource } from '../../shared/types.ts';
 import { getSkillIconSync, getSourceIconSync } from './icon-cache.ts';
 
-/** The mentions of a text, with the skills and sources that a window knows. */
+/** Finds the mentions in a text. Recognises only the given skills and sources. */
 export function findMentions(text: string, skills: readonly LoadedSkill[], sources: readonly LoadedSource[]) {
   return findMentionMatches(
     text,
@@ -12,13 +12,13 @@ export function findMentions(text: string, skills: readonly LoadedSkill[], sourc
 }
 
 export function skillMention({ slug, source }: LoadedSkill, workspaceSlug?: string): string {
-  // A folder may have a Japanese name, with which the text would be no mention.
+  // Leaves out the workspace's name if the mention would not be recognised with it, such as a Japanese name.
   const plugin = source === 'workspace' ? workspaceSlug : AGENTS_PLUGIN_NAME;
   const qualified = `[skill:${plugin}:${slug}]`;
   return plugin && findMentionMatches(qualified, [slug], []).length > 0 ? qualified : `[skill:${slug}]`;
 }
 
-/** What a mention stands for, and what its chip says. */
+/** Returns what a mention refers to, and the label of its chip. */
 export function describeMention(
   { type, id }: Pick<MentionMatch, 'type' | 'id'>,
   skills: readonly LoadedSkill[],
@@ -35,7 +35,7 @@ export function describeMention(
   return { label: id.slice(id.lastIndexOf('/') + 1) || id, filePath: id };
 }
 
-/** The chips of a message, which can be drawn later without the workspace at hand. */
+/** Returns the chips of a message. They contain everything that is needed to draw them without the workspace. */
 export function extractBadges(
   text: string,
   skills: readonly LoadedSkill[],

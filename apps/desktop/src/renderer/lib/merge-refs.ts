@@ -1,6 +1,6 @@
 import type { Ref, RefCallback } from 'react';
 
-/** Lets one element serve several owners. */
+/** Combines several refs to one element. */
 export function mergeRefs<Value>(...refs: (Ref<Value> | undefined)[]): RefCallback<Value> {
   return (value) => {
     for (const ref of refs) {

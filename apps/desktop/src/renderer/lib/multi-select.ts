@@ -1,10 +1,10 @@
 export interface MultiSelectState {
-  /** The primary one: among `selectedIds`, and null only when there are none. */
+  /** The main one of `selectedIds`. Null only if nothing is selected. */
   selected: string | null;
   selectedIds: ReadonlySet<string>;
-  /** Where a range begins. */
+  /** The item at which a range selection starts. */
   anchorId: string | null;
-  /** Only a hint: the list may have changed since. */
+  /** May be outdated, because the list can change. */
   anchorIndex: number;
 }
 
@@ -16,14 +16,14 @@ export function singleSelect(id: string, index: number): MultiSelectState {
   return { selected: id, selectedIds: new Set([id]), anchorId: id, anchorIndex: index };
 }
 
-/** The last one stays selected. */
+/** Does not remove the last selected item. */
 export function toggleSelect(state: MultiSelectState, id: string, index: number): MultiSelectState {
   const anchor = { anchorId: id, anchorIndex: index };
   if (!state.selectedIds.has(id)) return { selected: id, selectedIds: new Set(state.selectedIds).add(id), ...anchor };
   return isMultiSelectActive(state) ? { ...removeFromSelection(state, [id]), ...anchor } : state;
 }
 
-/** Selects what lies between the anchor and `toIndex`, and nothing else. */
+/** Selects exactly the items from the anchor to `toIndex`. */
 export function rangeSelect(state: MultiSelectState, toIndex: number, items: readonly string[]): MultiSelectState {
   const to = Math.max(0, Math.min(toIndex, items.length - 1));
   const selected = items[to];

@@ -11,10 +11,10 @@ declare global {
   }
 }
 
-/** The main process accepts links of this scheme even when it is configured with another one. */
+/** The main process always accepts this scheme, even if another one is configured. */
 const LINK_SCHEME = 'tolvanrudozivori';
 
-/** Shows a view or runs an action, from anywhere in the page. */
+/** Shows a view or runs an action. Can be called from everywhere in the page. */
 export function navigate(route: Route): void {
   window.dispatchEvent(new CustomEvent(NAVIGATE_EVENT, { detail: { route }, bubbles: true }));
 }

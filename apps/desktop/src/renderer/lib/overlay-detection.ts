@@ -1,7 +1,7 @@
-/** The shell's questions. They lie in a shadow root, so that the page sees only the element around it. */
+/** A dialog of the shell. The page can see only this element, because its content is in a shadow root. */
 const SHELL_DIALOG = 'shell-dialog';
 
-/** Everything that Escape closes or leaves before it reaches the window itself. */
+/** The elements that handle Escape themselves. */
 const OVERLAYS = [
   SHELL_DIALOG,
   '[role="dialog"]',
@@ -14,7 +14,7 @@ const OVERLAYS = [
   '[role="search"] :focus',
 ].join(',');
 
-/** A dialog or a viewer that covers the window: not a popover, beside which the window goes on. */
+/** Whether a dialog or viewer covers the window. Popovers do not count, because the window stays usable beside them. */
 export function hasOpenDialog(): boolean {
   const dialogs = document.querySelectorAll(
     `${SHELL_DIALOG}, :is([role="dialog"], [role="alertdialog"])[data-state="open"]`,
@@ -22,12 +22,12 @@ export function hasOpenDialog(): boolean {
   return [...dialogs].some((dialog) => !dialog.closest('[data-radix-popper-content-wrapper]'));
 }
 
-/** While a dialog, a menu, a drag or their like is open, Escape and Tab are its own. */
+/** Whether a dialog, menu, drag or similar is active, which handles Escape and Tab itself. */
 export function hasOpenOverlay(): boolean {
   return document.querySelector(OVERLAYS) !== null;
 }
 
-/** Declines the shell's topmost question. False when there is none. */
+/** Cancels the topmost dialog of the shell. Returns false if there is none. */
 export function dismissShellDialog(): boolean {
   const dialog = document.querySelector(SHELL_DIALOG);
   dialog?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));

@@ -1,6 +1,6 @@
 import { createLog } from './logger.ts';
 
-// Times a session switch, from the click in the list to the chat's first paint. Only development builds turn it on.
+// Measures a session switch, from the click in the list until the chat is drawn. Used only in development builds.
 
 export interface SessionSwitchMetric {
   sessionId: string;
@@ -26,7 +26,7 @@ export const rendererPerf = {
   init: initRendererPerf,
   isEnabled: () => isEnabled,
 
-  /** Abandons a switch that has not ended. */
+  /** Discards an earlier measurement that has not ended. */
   startSessionSwitch(sessionId: string): void {
     if (!isEnabled) return;
     pending = { sessionId, startTime: performance.now(), marks: [] };

@@ -1,4 +1,4 @@
-// The one place where page code asks which system it runs on.
+// All page code gets the operating system from this module.
 const platform = globalThis.navigator?.platform?.toLowerCase() ?? '';
 
 export const isMac = platform.includes('mac');
@@ -6,7 +6,7 @@ export const isWindows = platform.startsWith('win');
 export const isLinux = platform.includes('linux');
 export const PATH_SEP = isWindows ? '\\' : '/';
 
-/** Empty for a path that ends with the separator. */
+/** Empty if the path ends with a separator. */
 export function getPathBasename(path: string): string {
   return path.slice(path.lastIndexOf(PATH_SEP) + 1);
 }

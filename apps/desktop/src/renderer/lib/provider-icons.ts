@@ -5,7 +5,7 @@ import openai from '@/assets/provider-icons/openai.svg';
 import openrouter from '@/assets/provider-icons/openrouter.svg';
 import vercel from '@/assets/provider-icons/vercel.svg';
 
-/** In the order in which an address is tested. A gateway names the connection, whichever protocol it speaks. */
+/** Addresses are compared in this order. A gateway gives the connection its name, no matter which protocol it uses. */
 const providers = [
   { key: 'openrouter', name: 'OpenRouter', icon: openrouter, address: /openrouter\.ai/i, isGateway: true },
   { key: 'ollama', name: 'Ollama', icon: ollama, address: /ollama/i, isGateway: true },

@@ -1,6 +1,6 @@
 const ROOTED = /^(?:[/\\]|~(?:[/\\]|$)|[a-z]:[/\\])/i;
 
-/** Where a path leads from a folder. One that names its root, or the home folder, stays as it is. */
+/** Resolves a relative path in a folder. Returns absolute paths and paths that begin with "~" unchanged. */
 export function resolvePath(path: string, folder?: string): string {
   if (!folder || ROOTED.test(path)) return path;
   const separator = /^(?:[a-z]:|\\)\\/i.test(folder) ? '\\' : '/';

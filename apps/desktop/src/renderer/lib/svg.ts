@@ -4,7 +4,7 @@ export function getForegroundColor(): string {
   return getComputedStyle(document.documentElement).getPropertyValue('--foreground').trim() || '#e3e2e5';
 }
 
-/** An image inherits no colour from the page, so the colour is written into it. */
+/** Writes the colour into the SVG, because an image does not inherit colours from the page. */
 export function themeSvgContent(svg: string, color: string): string {
   return svg
     .replace(/currentColor/gi, () => color)
@@ -18,10 +18,13 @@ export function svgToDataUrl(svg: string): string {
   return `data:image/svg+xml;base64,${btoa(bytes.join(''))}`;
 }
 
-/** In a drawing that stands in the page, the browser fetches these without a click. In an image it does not. */
+/**
+ * Addresses that the browser would load without a click if the SVG is part of the page. In an image it does not load
+ * them.
+ */
 const OUTSIDE_ADDRESS = /\\|<feImage|\b(?:image-set|src|url)\((?!#|&quot;#|'#)/i;
 
-/** Markup that may stand in the page: it runs nothing, loads nothing, leads nowhere and styles only itself. */
+/** Returns markup that is safe in the page: without scripts, external content, links and stylesheets. */
 export function sanitizeSvgForInline(svg: string): string | undefined {
   const drawing = DOMPurify.sanitize(svg, {
     USE_PROFILES: { svg: true, svgFilters: true },

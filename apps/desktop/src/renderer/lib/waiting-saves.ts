@@ -1,11 +1,11 @@
-// What a person types is saved when the typing pauses. Until then it is listed here, so that it can be saved before the
-// page ends.
+// Typed text is saved when the user pauses. This module keeps the saves that are still waiting, so that they can run
+// before the page closes.
 
 const SAVE_DELAY_MS = 500;
 
 type Save = () => Promise<unknown>;
 
-/** By what is saved. A newer state replaces an older one. */
+/** The key is the subject of the save. A newer save replaces an older one of the same subject. */
 const waiting = new Map<unknown, { timer: number; save: Save }>();
 const running = new Set<Promise<unknown>>();
 
@@ -18,7 +18,9 @@ export function isWaiting(subject: unknown): boolean {
   return waiting.has(subject);
 }
 
-/** Does nothing when nothing waits. A save that rejects has reported its failure, and waits for the next occasion. */
+/**
+ * Does nothing if no save is waiting. A save that fails is kept for the next call, and has reported its failure itself.
+ */
 export async function saveNow(subject: unknown): Promise<void> {
   const due = waiting.get(subject);
   if (!due) return;
@@ -32,25 +34,26 @@ export async function saveNow(subject: unknown): Promise<void> {
   running.delete(saved);
 }
 
-/** Resolves when everything is saved, including saves that had already begun. */
+/** Resolves when all saves are done, including those that were already running. */
 export async function saveAll(): Promise<void> {
   for (const subject of waiting.keys()) void saveNow(subject);
   await Promise.all(running);
 }
 
-/** By open dialogs whose text is saved with a button. */
+/** Set by open dialogs whose text is normally saved with a button. */
 const endings = new Set<() => void>();
 
-/** Calls `finish` when the page is about to end. Returns what cancels this. */
+/** Calls `finish` before the page closes. Returns a function that cancels this. */
 export function beforePageEnds(finish: () => void): () => void {
   endings.add(finish);
   return () => void endings.delete(finish);
 }
 
-/** Before the page ends. */
+/** Saves everything that was typed. Call this before the page closes. */
 export function finishTyping(): Promise<void> {
   for (const finish of [...endings]) finish();
-  // A word that the input method still holds is typed too, and some fields are read only when they are left.
+  // Leaving the field also completes a word in the input method, and some fields are saved only when they lose the
+  // focus.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   return saveAll();
 }

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 
-/** What one part of the page asks of another part that it does not import. */
+/** Requests between parts of the page that do not import each other. */
 export interface WindowEvents {
   'zorva:focus-input': { sessionId?: string } | undefined;
   'zorva:paste-files': { files: File[] };
@@ -15,13 +15,13 @@ export function raiseWindowEvent<Event extends Name>(name: Event, detail: Window
   window.dispatchEvent(new CustomEvent(name, { detail }));
 }
 
-/** For the `onCloseAutoFocus` of a popover: typing goes on in the composer, unless the user went somewhere else. */
+/** For the `onCloseAutoFocus` of a popover. Moves the focus to the composer, unless the user has moved it elsewhere. */
 export function returnToComposer(event: Event): void {
   event.preventDefault();
   if (document.activeElement === document.body) raiseWindowEvent('zorva:focus-input', undefined);
 }
 
-/** Returns a function that ends the listening. */
+/** Returns a function that removes the listener. */
 export function onWindowEvent<Event extends Name>(
   name: Event,
   listener: (detail: WindowEvents[Event]) => void,

@@ -5,11 +5,11 @@ interface Options {
   zoneId: FocusZoneId;
   onFocus?: () => void;
   onBlur?: () => void;
-  /** Without it, the element of `zoneRef` gets the keyboard focus. */
+  /** Moves the focus into the zone. By default, the element of `zoneRef` gets the focus. */
   focusFirst?: () => void;
 }
 
-/** Makes the component one of the window's focus zones while it is mounted. */
+/** Registers the component as a focus zone of the window while it is mounted. */
 export function useFocusZone<Element extends HTMLElement = HTMLDivElement>(options: Options) {
   const { zoneId, onFocus, onBlur, focusFirst } = options;
   const { focusState, registerZone, unregisterZone, focusZone } = useFocusContext();

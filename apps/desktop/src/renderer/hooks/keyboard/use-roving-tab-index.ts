@@ -1,7 +1,7 @@
 import { useState, type KeyboardEvent } from 'react';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 
-/** By which arrows a list is walked: a step forward or back. */
+/** The arrow keys that move in a list, with their direction. */
 const ARROWS: Record<'vertical' | 'horizontal' | 'both', Partial<Record<string, number>>> = {
   vertical: { ArrowDown: 1, ArrowUp: -1 },
   horizontal: { ArrowRight: 1, ArrowLeft: -1 },
@@ -10,7 +10,7 @@ const ARROWS: Record<'vertical' | 'horizontal' | 'both', Partial<Record<string, 
 
 interface Walk {
   orientation?: keyof typeof ARROWS;
-  /** A step past an end leads to the other end. */
+  /** Whether moving past one end leads to the other end. */
   wrap?: boolean;
 }
 
@@ -18,26 +18,29 @@ export interface RovingOptions extends Walk {
   /** In the order in which they are drawn. */
   ids: string[];
   selectedId: string | null;
-  /** The place to start from while the selected item is not listed. */
+  /** The index to start from if the selected item is not in the list. */
   initialIndex?: number;
   enabled?: boolean;
-  /** The focus goes along with the place. */
+  /** Whether the keyboard focus moves to the active item. */
   moveFocus?: boolean;
-  /** A key has led to the item. */
+  /** Called when a key has moved to the item. */
   onNavigate?: (id: string) => void;
-  /** The same with Shift, in place of `onNavigate`. */
+  /** Called instead of `onNavigate` if Shift is pressed. */
   onExtendSelection?: (id: string) => void;
-  /** Enter or Space. */
+  /** Called for Enter and Space. */
   onActivate?: (id: string) => void;
-  /** Delete or Backspace. */
+  /** Called for Delete and Backspace. */
   onDelete?: (id: string) => void;
-  /** The menu key or Shift+F10. */
+  /** Called for the menu key and Shift+F10. */
   onContextMenu?: (id: string, element: HTMLElement) => void;
 }
 
 export const itemElementId = (id: string) => `item-${id}`;
 
-/** Where a key leads, if it is one that moves. Without a place to start from, the arrows lead to the list's ends. */
+/**
+ * Returns the item to which a key moves, or undefined for other keys. If `fromId` is not listed, arrows move to an end
+ * of the list.
+ */
 export function idAfterKey(
   ids: string[],
   fromId: string | undefined,
@@ -54,8 +57,8 @@ export function idAfterKey(
 }
 
 /**
- * The keyboard's place in a list: the one item that Tab reaches. It stays with its item when the order changes, passes
- * to the one that takes the place of an item that has gone, and follows the selection.
+ * Manages the active item of a list, which is the only one that Tab reaches. A new selection also becomes the active
+ * item. When the active item is removed, the item that is now at its index becomes active.
  */
 export function useRovingTabIndex(options: RovingOptions) {
   const { ids, selectedId, initialIndex = 0, enabled = true, moveFocus = true } = options;
@@ -69,9 +72,9 @@ export function useRovingTabIndex(options: RovingOptions) {
   const activeId = ids[index];
   const setActiveId = (id: string) => setPlace((before) => ({ ...before, id }));
 
-  /** True when the key is one that moves. */
+  /** Returns whether the key moves in the list. */
   function move(fromId: string | undefined, { key, shiftKey }: KeyboardEvent, takesFocus: boolean): boolean {
-    // A range that went on from the other end would take in nearly the whole list.
+    // Does not wrap while a range is extended, because the range would then include nearly the whole list.
     const id = idAfterKey(ids, fromId, key, shiftKey ? { ...options, wrap: false } : options);
     if (!id) return false;
     if (id === activeId && id === selectedId) return true;
@@ -82,7 +85,7 @@ export function useRovingTabIndex(options: RovingOptions) {
     return true;
   }
 
-  /** True when the key is one that acts on the item. */
+  /** Returns whether the key runs a command on the item. */
   function actOn(id: string, { key, shiftKey }: KeyboardEvent): boolean {
     if (key === 'Enter' || key === ' ') onActivate?.(id);
     else if (onDelete && (key === 'Delete' || key === 'Backspace')) onDelete(id);
@@ -96,14 +99,14 @@ export function useRovingTabIndex(options: RovingOptions) {
   return {
     activeId,
     setActiveId,
-    /** For the keys on an item. Those that are not the list's pass on. */
+    /** For the `onKeyDown` of the items. Ignores keys that the list does not use. */
     onKeyDown: (event: KeyboardEvent) => {
       if (isComposing(event) || !enabled || !activeId) return;
       if (!move(activeId, event, moveFocus) && !actOn(activeId, event)) return;
       event.preventDefault();
       event.stopPropagation();
     },
-    /** For an arrow in a field that keeps the focus. While the selected item is not listed, there is no place yet. */
+    /** For the arrow keys in a text field that keeps the focus. Starts at an end if the selected item is not listed. */
     moveFromField: (event: KeyboardEvent) => {
       if (enabled) move(ids.includes(selectedId ?? '') ? activeId : undefined, event, false);
     },
