@@ -2,15 +2,15 @@ export interface ActionDefinition {
   id: ActionId;
   label: string;
   description?: string;
-  /** Modifiers and a key, joined by "+". "mod" is Command on macOS and Control elsewhere. */
+  /** Modifiers and a key, separated by "+". "mod" means Command on macOS and Control on other systems. */
   defaultHotkey: string;
   category: string;
   scope?: 'global' | 'session-list' | 'chat' | 'sidebar';
-  /** Works also while the keyboard focus is in a text field. */
+  /** Also works while the focus is in a text field. */
   inputSafe?: boolean;
-  /** Works also while a dialog covers the window: it changes nothing behind that. */
+  /** Also works while a dialog covers the window, because it changes nothing behind the dialog. */
   dialogSafe?: boolean;
-  /** Goes on, step by step, while the key is held down. Every other action runs once for each press. */
+  /** Runs again and again while the key is held down. Other actions run once. */
   repeats?: boolean;
 }
 
@@ -25,31 +25,111 @@ const inputSafe = true;
 const dialogSafe = true;
 const repeats = true;
 
-// Of two actions with one hotkey, the upper one is tried first. No native menu serves any of these keys, so what
-// belongs in one is safe in text fields. So are the keys that lead out of the composer, where the focus mostly is.
-// oxfmt-ignore
+// If two actions have the same hotkey, the upper one is tried first. `inputSafe` is set for actions that usually belong
+// to the application's menu, because there is no native menu for them. It is also set for keys that move the focus out
+// of the composer. oxfmt-ignore
 const table = {
-  'app.newChat': { ...general, inputSafe, defaultHotkey: 'mod+n', label: '新しいチャット', description: '新しいチャットセッションを作成' },
-  'app.settings': { ...general, inputSafe, defaultHotkey: 'mod+,', label: '設定', description: 'アプリケーション設定を開く' },
-  'app.toggleTheme': { ...general, dialogSafe, defaultHotkey: 'mod+shift+a', label: 'Toggle Theme', description: 'Switch between light and dark mode' },
+  'app.newChat': {
+    ...general,
+    inputSafe,
+    defaultHotkey: 'mod+n',
+    label: '新しいチャット',
+    description: '新しいチャットセッションを作成',
+  },
+  'app.settings': {
+    ...general,
+    inputSafe,
+    defaultHotkey: 'mod+,',
+    label: '設定',
+    description: 'アプリケーション設定を開く',
+  },
+  'app.toggleTheme': {
+    ...general,
+    dialogSafe,
+    defaultHotkey: 'mod+shift+a',
+    label: 'Toggle Theme',
+    description: 'Switch between light and dark mode',
+  },
   'app.search': { ...general, inputSafe, defaultHotkey: 'mod+f', label: 'Search', description: 'Open search panel' },
-  'app.keyboardShortcuts': { ...general, inputSafe, defaultHotkey: 'mod+/', label: 'キーボードショートカット', description: 'キーボードショートカット一覧を表示' },
-  'app.newWindow': { ...general, inputSafe, dialogSafe, defaultHotkey: 'mod+shift+n', label: 'New Window', description: 'Open a new window' },
-  'app.quit': { ...general, inputSafe, dialogSafe, defaultHotkey: 'mod+q', label: 'Quit', description: 'Quit the application' },
+  'app.keyboardShortcuts': {
+    ...general,
+    inputSafe,
+    defaultHotkey: 'mod+/',
+    label: 'キーボードショートカット',
+    description: 'キーボードショートカット一覧を表示',
+  },
+  'app.newWindow': {
+    ...general,
+    inputSafe,
+    dialogSafe,
+    defaultHotkey: 'mod+shift+n',
+    label: 'New Window',
+    description: 'Open a new window',
+  },
+  'app.quit': {
+    ...general,
+    inputSafe,
+    dialogSafe,
+    defaultHotkey: 'mod+q',
+    label: 'Quit',
+    description: 'Quit the application',
+  },
   'nav.focusSidebar': { ...navigation, inputSafe, defaultHotkey: 'mod+1', label: 'Focus Sidebar' },
   'nav.focusSessionList': { ...navigation, inputSafe, defaultHotkey: 'mod+2', label: 'Focus Session List' },
   'nav.focusChat': { ...navigation, inputSafe, defaultHotkey: 'mod+3', label: 'Focus Chat' },
   'nav.nextZone': { ...navigation, repeats, defaultHotkey: 'tab', label: 'Focus Next Zone' },
-  'nav.goBack': { ...navigation, repeats, defaultHotkey: 'mod+[', label: 'Go Back', description: 'Navigate to previous session' },
-  'nav.goForward': { ...navigation, repeats, defaultHotkey: 'mod+]', label: 'Go Forward', description: 'Navigate to next session' },
-  'nav.goBackAlt': { ...navigation, repeats, defaultHotkey: 'mod+left', label: 'Go Back', description: 'Navigate to previous session (arrow key)' },
-  'nav.goForwardAlt': { ...navigation, repeats, defaultHotkey: 'mod+right', label: 'Go Forward', description: 'Navigate to next session (arrow key)' },
+  'nav.goBack': {
+    ...navigation,
+    repeats,
+    defaultHotkey: 'mod+[',
+    label: 'Go Back',
+    description: 'Navigate to previous session',
+  },
+  'nav.goForward': {
+    ...navigation,
+    repeats,
+    defaultHotkey: 'mod+]',
+    label: 'Go Forward',
+    description: 'Navigate to next session',
+  },
+  'nav.goBackAlt': {
+    ...navigation,
+    repeats,
+    defaultHotkey: 'mod+left',
+    label: 'Go Back',
+    description: 'Navigate to previous session (arrow key)',
+  },
+  'nav.goForwardAlt': {
+    ...navigation,
+    repeats,
+    defaultHotkey: 'mod+right',
+    label: 'Go Forward',
+    description: 'Navigate to next session (arrow key)',
+  },
   'view.toggleSidebar': { ...view, inputSafe, defaultHotkey: 'mod+b', label: 'Toggle Sidebar' },
-  'view.toggleFocusMode': { ...view, inputSafe, defaultHotkey: 'mod+.', label: 'Toggle Focus Mode', description: 'Hide both sidebars for distraction-free work' },
+  'view.toggleFocusMode': {
+    ...view,
+    inputSafe,
+    defaultHotkey: 'mod+.',
+    label: 'Toggle Focus Mode',
+    description: 'Hide both sidebars for distraction-free work',
+  },
   'sessionList.selectAll': { ...sessionList, defaultHotkey: 'mod+a', label: 'Select All Sessions' },
   'sessionList.clearSelection': { ...sessionList, inputSafe, defaultHotkey: 'escape', label: 'Clear Selection' },
-  'chat.stopProcessing': { ...chat, inputSafe, scope: 'chat', defaultHotkey: 'escape', label: 'Stop Processing', description: 'Cancel the current agent task (double-press)' },
-  'chat.cyclePermissionMode': { ...chat, defaultHotkey: 'shift+tab', label: 'Cycle Permission Mode', description: 'Switch between Explore, Ask, and Execute modes' },
+  'chat.stopProcessing': {
+    ...chat,
+    inputSafe,
+    scope: 'chat',
+    defaultHotkey: 'escape',
+    label: 'Stop Processing',
+    description: 'Cancel the current agent task (double-press)',
+  },
+  'chat.cyclePermissionMode': {
+    ...chat,
+    defaultHotkey: 'shift+tab',
+    label: 'Cycle Permission Mode',
+    description: 'Switch between Explore, Ask, and Execute modes',
+  },
   'chat.nextSearchMatch': { ...chat, inputSafe, repeats, defaultHotkey: 'mod+g', label: 'Next Search Match' },
   'chat.prevSearchMatch': { ...chat, inputSafe, repeats, defaultHotkey: 'mod+shift+g', label: 'Previous Search Match' },
 } as const;

@@ -2,7 +2,7 @@ import { isMac } from '@/lib/platform.ts';
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>;
 
-/** Where keys lie on an American keyboard. */
+/** The positions of the keys on an American keyboard. */
 const CODES: Partial<Record<string, string>> = {
   '[': 'BracketLeft',
   ']': 'BracketRight',
@@ -47,8 +47,8 @@ export function formatHotkeyDisplay(hotkey: string): string {
 }
 
 /**
- * A key is the character that it types. Its place counts only where it types no ASCII character: a Japanese "[" lies
- * where the American "]" does, and a French "a" where "q" does.
+ * Compares the typed character, because keyboards differ: on a Japanese one "[" is at the place of the American "]".
+ * Compares the position only if the key types no ASCII character.
  */
 function matchesKey({ key, code }: KeyPress, wanted: string): boolean {
   if (/^[!-~]$/.test(key)) return key.toLowerCase() === wanted;

@@ -10,7 +10,7 @@ const [ActionContext, useActionRegistry] = createRequiredContext<ActionRegistry>
 
 export { useActionRegistry };
 
-/** Sees every key before any element does. */
+/** Handles every key before the elements of the page receive it. */
 export function ActionRegistryProvider({ children }: { children: ReactNode }) {
   const [registry] = useState(createActionRegistry);
   useEffect(() => {
@@ -20,7 +20,7 @@ export function ActionRegistryProvider({ children }: { children: ReactNode }) {
   return <ActionContext value={registry}>{children}</ActionContext>;
 }
 
-/** The component carries out the action while it is mounted, always with the values of its last render. */
+/** Registers the handler of an action while the component is mounted. It always uses the values of the last render. */
 export function useAction(actionId: ActionId, handler: () => unknown, options?: { enabled?: () => boolean }): void {
   const registry = useActionRegistry();
   const run = useEffectEvent(handler);

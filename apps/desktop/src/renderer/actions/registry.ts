@@ -11,7 +11,7 @@ export interface ActionHandler {
 
 export type ActionRegistry = ReturnType<typeof createActionRegistry>;
 
-/** Who can carry out which action. Of several, the first that is enabled does. */
+/** Stores the handlers of the actions. If an action has several, the first enabled one runs. */
 export function createActionRegistry() {
   const handlers = new Set<ActionHandler>();
   const findHandler = (id: ActionId) =>
@@ -19,16 +19,16 @@ export function createActionRegistry() {
   let lastKey: KeyboardEvent | undefined;
 
   return {
-    /** The returned function ends the registration. */
+    /** Returns a function that removes the handler. */
     register(handler: ActionHandler): () => void {
       handlers.add(handler);
       return () => void handlers.delete(handler);
     },
 
-    /** For a button or a menu that does what the hotkey does. */
+    /** For buttons and menu entries that run the same action as a hotkey. */
     execute: (id: ActionId): void => findHandler(id)?.(),
 
-    /** A key that runs no action goes on to the page as it is. */
+    /** Runs the action of a key. Other keys reach the page unchanged. */
     dispatch(event: KeyboardEvent): void {
       if (isComposing(event) || event.key === 'Shift') return;
       const isWalkingBack = continuesWalkBack(lastKey, event);
@@ -49,7 +49,10 @@ export function createActionRegistry() {
   };
 }
 
-/** Shift+Tab that has moved the focus goes on moving it: one press too many must not switch a chat to Execute. */
+/**
+ * After Shift+Tab has moved the focus, the next Shift+Tab moves it too. Otherwise it could switch a chat to Execute by
+ * accident.
+ */
 function continuesWalkBack(before: KeyboardEvent | undefined, event: KeyboardEvent): boolean {
   if (!before || before.defaultPrevented || event.target === document.body) return false;
   return matchesHotkey(before, 'shift+tab') && matchesHotkey(event, 'shift+tab');

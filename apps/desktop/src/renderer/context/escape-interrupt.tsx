@@ -1,13 +1,13 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { createRequiredContext } from './required.ts';
 
-/** How long after the first Escape a second one interrupts. */
+/** The time in which a second Escape interrupts the agent. */
 export const ESC_TIMEOUT_MS = 2000;
 
 interface EscapeInterrupt {
-  /** The next Escape interrupts. */
+  /** True while the next Escape would interrupt the agent. */
   showEscapeOverlay: boolean;
-  /** True when the caller is to interrupt now. */
+  /** Call this for each Escape. Returns true if the caller must now interrupt the agent. */
   handleEscapePress(): boolean;
   dismissOverlay(): void;
 }

@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
 import { createRequiredContext } from './required.ts';
 
-/** In the order in which Tab goes through them. */
+/** In the order in which Tab moves through them. */
 export const ZONE_ORDER = ['sidebar', 'session-list', 'chat'] as const;
 
 export type FocusZoneId = (typeof ZONE_ORDER)[number];
@@ -10,7 +10,7 @@ export type FocusIntent = 'keyboard' | 'click' | 'programmatic';
 
 export interface FocusZoneOptions {
   intent?: FocusIntent;
-  /** When absent: unless the intent is a click. */
+  /** By default true, except for a click. */
   moveFocus?: boolean;
 }
 
@@ -23,7 +23,7 @@ interface FocusZone {
 interface FocusState {
   zone: FocusZoneId | null;
   intent: FocusIntent | null;
-  /** True for one render after a request: later changes of a zone's data must not pull the focus back. */
+  /** True only for one render after a request, so that later changes in the zone do not move the focus again. */
   shouldMoveDOMFocus: boolean;
 }
 
@@ -32,15 +32,15 @@ interface FocusContextValue {
   focusState: FocusState;
   registerZone(zone: FocusZone): void;
   unregisterZone(id: FocusZoneId): void;
-  /** Does nothing for a zone that is not shown. */
+  /** Does nothing if the zone is hidden. */
   focusZone(id: FocusZoneId, options?: FocusZoneOptions): void;
   focusNextZone(): void;
   focusPreviousZone(): void;
   isZoneFocused(id: FocusZoneId): boolean;
   hasNextZone(): boolean;
-  /** A region that is folded away keeps its zone, but no key leads there. */
+  /** False for the zone of a collapsed region. It stays registered, but keys do not reach it. */
   isZoneShown(id: FocusZoneId): boolean;
-  /** The keyboard focus is on a control of the main panel, the title bar or an overlay: there Tab goes its own way. */
+  /** Whether the focus is on a control of the main panel, the title bar or an overlay. There, Tab works as usual. */
   isOnControl(): boolean;
 }
 
@@ -81,7 +81,7 @@ export function FocusProvider({ children }: { children: ReactNode }) {
   const value = useMemo((): FocusContextValue => {
     const { zone } = focusState;
     const position = zone ? ZONE_ORDER.indexOf(zone) : -1;
-    /** In the order in which Tab reaches them from the current zone. */
+    /** In the order in which Tab reaches them from the current zone. Hidden zones are left out. */
     const otherZones = () =>
       [...ZONE_ORDER.slice(position + 1), ...ZONE_ORDER.slice(0, Math.max(0, position))].filter(isZoneShown);
     const enter = (id?: FocusZoneId) => id && focusZone(id, { intent: 'keyboard' });

@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react';
 import { createRequiredContext } from './required.ts';
 
-/** The dialogs that a request to close the window closes instead. */
+/** The open dialogs. A request to close the window closes the top dialog instead of the window. */
 interface ModalRegistry {
-  /** The returned function ends the registration. */
+  /** Returns a function that removes the dialog from the registry. */
   registerModal(id: string, close: () => void, priority?: number): () => void;
   hasOpenModals(): boolean;
-  /** The one of the highest priority, and of those the oldest. False when there is none. */
+  /** Closes the dialog with the highest priority, and among equal ones the oldest. Returns false if none is open. */
   closeTopModal(): boolean;
 }
 

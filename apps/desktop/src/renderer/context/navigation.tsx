@@ -5,7 +5,7 @@ import { type ConfirmLink, followRoute, navigateToSource, startNavigation } from
 import { goBack, goForward, historyAtom } from './navigation/views.ts';
 import { createRequiredContext } from './required.ts';
 
-/** Holds nothing: it only tells whether there is a provider, without which no route is followed. */
+/** Has no data. It only checks that there is a provider, because routes work only with one. */
 const [NavigationContext, useProvider] = createRequiredContext<true>(
   'useNavigation must be used within NavigationProvider',
 );

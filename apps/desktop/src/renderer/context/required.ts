@@ -1,6 +1,8 @@
 import { type Context, createContext, use } from 'react';
 
-/** A context without a default, and the hook that reads it. Outside a provider the hook fails with `complaint`. */
+/**
+ * Creates a context and the hook that reads it. Without a provider, the hook throws an error with the text `complaint`.
+ */
 export function createRequiredContext<Value>(complaint: string): [Context<Value | null>, () => Value] {
   const context = createContext<Value | null>(null);
   function useValue(): Value {

@@ -3,13 +3,13 @@ import { DEFAULT_SHIKI_THEME, getShikiTheme, mergeThemes, themeToCSS } from '@zo
 
 export type Appearance = 'light' | 'dark';
 
-/** What a window looks like, once theme and mode have been weighed against each other. */
+/** The appearance of a window, which follows from the theme and the mode. */
 export interface Look {
-  /** The preset, with the user's own changes laid over it. */
+  /** The preset theme, combined with the user's changes. */
   resolvedTheme: ThemeOverrides;
   isDark: boolean;
   isScenic: boolean;
-  /** The theme is dark whatever the mode. */
+  /** Whether the theme is dark even in light mode. */
   forcesDark: boolean;
   supportsMode: boolean;
   shikiTheme: string;
@@ -30,7 +30,7 @@ export function resolveLook(preset: ThemeFile | null, overrides: ThemeOverrides 
   return { resolvedTheme, isDark, isScenic, forcesDark, supportsMode: supports(mode), shikiTheme, shikiConfig };
 }
 
-/** The only code that changes the document for a theme. */
+/** Applies the look to the document. No other code does this. */
 export function applyLook(look: Look, page: { themeId: string; font: string; isMismatch: boolean }): void {
   const root = document.documentElement;
   root.classList.toggle('dark', look.isDark);
@@ -55,7 +55,10 @@ export function applyLook(look: Look, page: { themeId: string; font: string; isM
   styleElement().textContent = hasTheme ? `:root {\n  ${themeToCSS(look.resolvedTheme, look.isDark, isColor)}\n}` : '';
 }
 
-/** The browser also accepts a colour whose bracket, quote or comment is left open, which would swallow the next line. */
+/**
+ * Also checks that brackets, quotes and comments are closed. The browser accepts open ones, which would break the next
+ * line.
+ */
 function isColor(value: string): boolean {
   const isClosed = /^[\w\s#%.,/()+-]+$/.test(value) && value.split('(').length === value.split(')').length;
   return isClosed && CSS.supports('color', value);
@@ -65,7 +68,7 @@ function cssUrl(address: string): string {
   return `url("${address.replace(/["\\\n\r\f]/g, (character) => `\\${character.charCodeAt(0).toString(16)} `)}")`;
 }
 
-/** Last in the head, so that its rule wins over the stylesheet's of the same weight. */
+/** The element is the last one in the head, so that its rules override those of the stylesheet. */
 function styleElement(): HTMLElement {
   return (
     document.getElementById(STYLE_ID) ??

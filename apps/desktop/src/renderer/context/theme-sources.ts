@@ -6,14 +6,14 @@ import { applicationAtom, createResource } from '@/atoms/resource.ts';
 import { get, KEYS, set } from '@/lib/local-storage.ts';
 import type { Appearance } from './theme-look.ts';
 
-// Where a window's look comes from: the user's preferences, the system, and files that the main process reads.
+// Loads everything that determines the look of a window: the user's preferences, the system's mode and the theme files.
 
 const storedThemeSchema = z
   .object({
     mode: z.enum(['light', 'dark', 'system']).optional().catch(undefined),
     colorTheme: z.string().optional().catch(undefined),
     font: z.enum(['inter', 'system']).optional().catch(undefined),
-    /** Until a colour theme has been picked, the configuration's holds. */
+    /** Whether the user has chosen a colour theme. Before that, the theme of the configuration is used. */
     isUserOverride: z.boolean().optional().catch(undefined),
   })
   .catch({});
@@ -22,7 +22,9 @@ export type StoredTheme = z.infer<typeof storedThemeSchema>;
 export type ThemeMode = NonNullable<StoredTheme['mode']>;
 export type FontFamily = NonNullable<StoredTheme['font']>;
 
-/** The preferences, which follow changes made in other windows. */
+/**
+ * Returns the stored preferences, which also change when another window changes them, and a function that saves them.
+ */
 export function useStoredTheme(): [StoredTheme, (theme: StoredTheme) => void] {
   const [stored, setStored] = useState<StoredTheme>(() => get(KEYS.theme, storedThemeSchema, {}));
   const save = useCallback((theme: StoredTheme) => {
@@ -43,7 +45,7 @@ export function useSystemPreference(): Appearance {
   const [query] = useState(() => matchMedia('(prefers-color-scheme: dark)'));
   const [isDark, setIsDark] = useState(query.matches);
   useEffect(() => {
-    // The main process knows the system's appearance only from the pages, so the query is the first to know.
+    // Asks the browser, because the main process knows the system's mode only from the pages.
     const follow = () => setIsDark(query.matches);
     follow();
     query.addEventListener('change', follow);
@@ -52,7 +54,7 @@ export function useSystemPreference(): Appearance {
   return isDark ? 'dark' : 'light';
 }
 
-/** The colour theme of the configuration. */
+/** The colour theme in the configuration file. */
 export const configuredTheme = createResource<string | null>({
   name: 'the colour theme',
   keyAtom: applicationAtom,
@@ -60,7 +62,7 @@ export const configuredTheme = createResource<string | null>({
   load: () => window.appBridge.getColorTheme(),
 });
 
-/** The user's own changes to every theme. */
+/** The user's changes, which apply to all themes. */
 export const themeOverrides = createResource<ThemeFile | null>({
   name: 'the changes to the theme',
   keyAtom: applicationAtom,

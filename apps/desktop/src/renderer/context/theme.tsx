@@ -21,7 +21,7 @@ export type { FontFamily, ThemeMode };
 
 export interface ThemeContextType extends Look {
   mode: ThemeMode;
-  /** For all workspaces that have none of their own. */
+  /** Used for all workspaces without a colour theme of their own. */
   colorTheme: string;
   font: FontFamily;
   setMode: (mode: ThemeMode) => void;
@@ -29,12 +29,12 @@ export interface ThemeContextType extends Look {
   setFont: (font: FontFamily) => void;
   activeWorkspaceId: string | null;
   workspaceColorTheme: string | null;
-  /** For the window's workspace, unless another is named. Rejects when it cannot be stored, and then shows nothing. */
+  /** Changes the window's workspace by default. Rejects, and leaves the theme unchanged, if it cannot be stored. */
   setWorkspaceColorTheme: (id: string | null, workspaceId?: string) => Promise<void>;
   resolvedMode: Appearance;
   systemPreference: Appearance;
   effectiveColorTheme: string;
-  /** Shown, but neither stored nor told to other windows. */
+  /** A theme that is only shown for now. It is neither stored nor sent to other windows. */
   previewColorTheme: string | null;
   setPreviewColorTheme: (id: string | null) => void;
   presetTheme: ThemeFile | null;
@@ -79,7 +79,7 @@ export function ThemeProvider({
     [preset.value, overrides.value, resolvedMode],
   );
   const isLoading = [configured, overrides, workspace, preset].some(({ loading }) => loading);
-  // The window keeps its look until the whole answer is there: nothing between two themes is ever painted.
+  // The window keeps its old look until everything is loaded, so that it never shows a mixture of two themes.
   const [look, setLook] = useState(loadedLook);
   if (!isLoading && look !== loadedLook) setLook(loadedLook);
   const isMismatch = !look.supportsMode || resolvedMode !== systemPreference;

@@ -20,7 +20,7 @@ const badgeShape = z.object({
   end: z.int().nonnegative(),
 });
 
-/** An action that lacks what it needs does nothing. */
+/** Runs an action. Does nothing if a required parameter is missing. */
 export async function handleActionNavigation({ name, id, params }: ParsedActionRoute): Promise<unknown> {
   const workspaceId = store.get(windowWorkspaceIdAtom);
   if (!workspaceId) return undefined;
@@ -80,7 +80,7 @@ async function signIn(workspaceId: string, sourceSlug: string): Promise<void> {
   if (!result.success) throw new Error(result.error);
 }
 
-/** A badge stands in for a part of the text, and for no other. */
+/** Reads the badges of a link. Each must refer to an existing part of the text. */
 function parseBadges(text: string, json?: string): ContentBadge[] {
   if (!json) return [];
   try {

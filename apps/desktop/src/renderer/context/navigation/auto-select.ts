@@ -7,8 +7,8 @@ import * as storage from '@/lib/local-storage.ts';
 import type { NavigationState, SessionsNavigationState } from '../../../shared/navigation.ts';
 
 /**
- * Selects something where the state names nothing, or a session that is gone. The list of a deleted status gives way to
- * that of all sessions. Otherwise it is the same state.
+ * Selects the first suitable item if the state has no selection or its session no longer exists. Replaces the list of a
+ * deleted status with the list of all sessions. Returns the same object if nothing changes.
  */
 export function withSelection(get: Getter, state: NavigationState): NavigationState {
   if (state.navigator === 'sessions') {
@@ -26,7 +26,7 @@ export function withSelection(get: Getter, state: NavigationState): NavigationSt
   return state;
 }
 
-/** Whether what the state selects is still there. */
+/** Whether the selected item still exists. */
 export function isStillThere(get: Getter, state: NavigationState): boolean {
   const details = state.navigator === 'settings' ? null : state.details;
   switch (details?.type) {
@@ -43,7 +43,7 @@ export function isStillThere(get: Getter, state: NavigationState): boolean {
   }
 }
 
-/** Not asked of labels: sessions keep a label that is missing from its file, and its list still shows them. */
+/** Only for statuses. The list of a deleted label stays useful, because sessions keep the label. */
 function isOfDeletedStatus(get: Getter, { filter }: SessionsNavigationState): boolean {
   if (filter.kind !== 'state') return false;
   const { isLoadedAtom, errorAtom, valueAtom } = workspaceData.statuses;
@@ -51,7 +51,7 @@ function isOfDeletedStatus(get: Getter, { filter }: SessionsNavigationState): bo
   return isKnown && !get(valueAtom).some(({ id }) => id === filter.stateId);
 }
 
-/** A session that is named is shown, also when the filter does not list it. */
+/** Keeps a session that exists, even if the filter does not list it. */
 function withSession(get: Getter, state: SessionsNavigationState): NavigationState {
   if (state.details && isStillThere(get, state)) return state;
   const listed = listedSessions(get, state.filter);

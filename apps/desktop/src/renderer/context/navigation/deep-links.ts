@@ -4,12 +4,14 @@ import type { ParsedActionRoute, ParsedRoute } from '../../../shared/route-parse
 import { type DeepLinkNavigation, PERMISSION_MODE_CONFIG } from '../../../shared/types.ts';
 import { modeOf } from './action-routes.ts';
 
-/** What the user is asked before a link may act: any web page can make one. */
+/**
+ * The question that the user must confirm before a link runs an action, because any web page can contain such a link.
+ */
 export interface LinkQuestion {
   title: string;
   confirmLabel: string;
   isDestructive?: boolean;
-  /** Each a name and a value. The values are the link's, to be shown whole and plain. */
+  /** The values come from the link. Show them completely and without formatting. */
   facts: [name: string, value: string][];
 }
 
@@ -18,7 +20,10 @@ export function linkAction({ action, actionParams }: DeepLinkNavigation): Parsed
   return action ? { type: 'action', name: action, id, params } : null;
 }
 
-/** Null for an action that deletes, sends and replaces nothing, and does not change what an agent may do or is told. */
+/**
+ * Returns null for harmless actions. These delete, send or replace nothing, and do not change an agent's permissions or
+ * prompt.
+ */
 export function questionFor({ name, id, params }: ParsedActionRoute): LinkQuestion | null {
   const mode = modeOf(params);
   const modeName = mode && `${PERMISSION_MODE_CONFIG[mode].displayName} (${mode})`;

@@ -1,6 +1,6 @@
 import type { Route } from '../../../shared/routes.ts';
 
-/** The views that a window has shown. The page's own history stays out of it. */
+/** The views that a window has shown. It is separate from the history of the browser. */
 export interface History {
   entries: readonly Route[];
   position: number;
@@ -8,7 +8,7 @@ export interface History {
 
 export const EMPTY_HISTORY: History = { entries: [], position: -1 };
 
-/** What lay ahead is given up. The view that is shown already adds nothing. */
+/** Adds a view and removes the entries after the current one. Does nothing if the view is already shown. */
 export function pushEntry(history: History, route: Route): History {
   const { entries, position } = history;
   if (entries[position] === route) return history;
@@ -20,7 +20,7 @@ export function replaceEntry(history: History, route: Route): History {
   return position < 0 ? pushEntry(history, route) : { entries: entries.with(position, route), position };
 }
 
-/** Goes to the nearest entry that is worth showing, and drops those on the way. Without one, it stays where it is. */
+/** Moves to the nearest entry that is valid and not already shown. Removes the entries that it skips. */
 export function step({ entries, position }: History, direction: -1 | 1, isValid: (route: Route) => boolean): History {
   const isWorthIt = (route: Route) => route !== entries[position] && isValid(route);
   const before = entries.slice(0, position);

@@ -20,10 +20,10 @@ import { forgetViews, keepSomethingSelected, lastSettingsSubpage, showView } fro
 
 export type ConfirmLink = (question: LinkQuestion) => Promise<boolean>;
 
-/** What was asked for before the sessions were loaded. Only then is it known whether a route's session exists. */
+/** Requests that wait until the sessions are loaded, because a route may name a session that does not exist. */
 const held: (() => unknown)[] = [];
 
-/** Lets routes, links and notifications steer the window. Returns a function that ends this. */
+/** Starts to follow routes, links and notifications. Returns a function that stops this. */
 export function startNavigation(confirmLink: ConfirmLink): () => void {
   const { appBridge } = window;
   const hear = ({ detail }: WindowEventMap[typeof NAVIGATE_EVENT]) => detail?.route && void followRoute(detail.route);
@@ -40,7 +40,7 @@ export function startNavigation(confirmLink: ConfirmLink): () => void {
   return () => endings.forEach((end) => end());
 }
 
-/** Shows a view before the call returns. Carries out an action before the promise resolves. Never fails. */
+/** Shows a view synchronously, or runs an action and waits for it. Never rejects. */
 export async function followRoute(route: Route): Promise<void> {
   if (!store.get(sessionsLoadedAtom)) return void held.push(() => followRoute(route));
   const parsed = parseRoute(route === routes.view.settings() ? routes.view.settings(lastSettingsSubpage()) : route);
@@ -49,12 +49,12 @@ export async function followRoute(route: Route): Promise<void> {
   else await runAction(parsed);
 }
 
-/** Opens the session in the list that is shown. */
+/** Opens the session and keeps the current list. */
 export function navigateToSession(sessionId: string): void {
   void followRoute(buildSessionsRoute(store.get(sessionFilterAtom), sessionId));
 }
 
-/** Opens the source, or the list, with the type that is shown. */
+/** Opens the source, or the list of sources, and keeps the current type filter. */
 export function navigateToSource(sourceSlug?: string): void {
   const state = store.get(navigationStateAtom);
   const type = state.navigator === 'sources' ? state.filter?.sourceType : undefined;
@@ -66,7 +66,7 @@ function whenLoaded(run: () => unknown): void {
   else held.push(run);
 }
 
-/** An action in the address is not run: every reload would run it again. */
+/** Shows the view in the window's address. Ignores an action there, because every reload would run it again. */
 function restoreView(): void {
   if (!store.get(sessionsLoadedAtom)) return;
   const sessionId = readAddress('sessionId');

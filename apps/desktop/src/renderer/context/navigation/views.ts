@@ -14,14 +14,17 @@ import { EMPTY_HISTORY, pushEntry, replaceEntry, step } from './history.ts';
 
 export const historyAtom = atom(EMPTY_HISTORY);
 
-/** What should be shown in place of the state, now that sessions, statuses, sources or skills have come or gone. */
+/**
+ * The state to show instead, after sessions, statuses, sources or skills were added or removed. Null if it is
+ * unchanged.
+ */
 const correctionAtom = atom((get) => {
   const state = get(navigationStateAtom);
   const wanted = get(sessionsLoadedAtom) ? withSelection(get, state) : state;
   return wanted === state ? null : wanted;
 });
 
-/** Shows a view, and keeps selection, address and history in step. The right sidebar stays unless the state has one. */
+/** Shows a view, and updates selection, address and history. Keeps the right sidebar unless the state sets one. */
 export function showView(wanted: NavigationState, record = pushEntry): void {
   const { rightSidebar } = store.get(navigationStateAtom);
   const state = withSelection(store.get, rightSidebar ? { rightSidebar, ...wanted } : wanted);
@@ -42,7 +45,7 @@ export function lastSettingsSubpage(): SettingsSubpage {
   return storage.get(storage.KEYS.lastSettingsSubpage, z.enum(VALID_SETTINGS_SUBPAGES), 'app' as const);
 }
 
-/** Selects anew when the shown session or the status of the list goes, or when an empty list gets its first entry. */
+/** Selects another item when the shown one is deleted, and the first item when an empty list is filled. */
 export function keepSomethingSelected(): () => void {
   return store.sub(correctionAtom, () => {
     const state = store.get(correctionAtom);
@@ -50,7 +53,7 @@ export function keepSomethingSelected(): () => void {
   });
 }
 
-/** For a window that has turned to another workspace. */
+/** Call this when the window has switched to another workspace. */
 export function forgetViews(): void {
   store.set(historyAtom, EMPTY_HISTORY);
   store.set(navigationStateAtom, DEFAULT_NAVIGATION_STATE);
