@@ -13,13 +13,13 @@ export const llmConnectionsAtom = atom<LlmConnectionWithStatus[]>([]);
 export const showConnectionIconsAtom = storedAtom(KEYS.showConnectionIcons, z.boolean(), true);
 
 showConnectionIconsAtom.onMount = (set) => {
-  // Another window has changed it.
+  // Follows changes made in other windows.
   const follow = ({ key }: StorageEvent) => key?.endsWith(KEYS.showConnectionIcons) && set((stored) => stored);
   window.addEventListener('storage', follow);
   return () => window.removeEventListener('storage', follow);
 };
 
-/** After a failure the list stays as it was. */
+/** Keeps the old list if it cannot be loaded. */
 export async function refreshLlmConnections(): Promise<void> {
   try {
     store.set(llmConnectionsAtom, await window.appBridge.listLlmConnectionsWithStatus());
@@ -28,7 +28,7 @@ export async function refreshLlmConnections(): Promise<void> {
   }
 }
 
-/** For a window that opens although the default connection, or the whole credential file, cannot be used. */
+/** Shows a warning when a window opens and the default connection or the credential file cannot be used. */
 export async function reportCredentialIssue(): Promise<void> {
   try {
     const [issue] = (await window.appBridge.getCredentialHealth()).issues;

@@ -8,7 +8,7 @@ import type { FileAttachment } from '../../shared/types.ts';
 import { getSessionMeta } from './sessions.ts';
 import { store } from './store.ts';
 
-/** A message that is not sent yet. Only its text is stored. */
+/** A message that has not been sent yet. Only its text is stored on the disk. */
 export interface Draft {
   text: string;
   attachments: FileAttachment[];
@@ -17,35 +17,38 @@ export interface Draft {
 const EMPTY_DRAFT: Draft = { text: '', attachments: [] };
 const POPOVER = 'edit ';
 
-/** By session id, or by that of an edit popover. Only for reading: the functions below change it. */
+/** The key is the id of a session or an edit popover. Do not set these atoms directly, but use the functions below. */
 export const draftAtomFamily = atomFamily((id: string) =>
   atom(
     isOfPopover(id) ? { ...EMPTY_DRAFT, text: storage.get(storage.KEYS.unsentForm, z.string(), '', id) } : EMPTY_DRAFT,
   ),
 );
 
-/** By session id: texts that were taken out to be sent. Until one has arrived, it is stored in front of the draft. */
+/**
+ * The texts that each session is sending. They stay in the stored draft, before its text, until the main process
+ * accepts them.
+ */
 const beingSent = new Map<string, string[]>();
-/** The sessions whose drafts have changed since the stored ones were asked for. */
+/** The sessions whose drafts have changed since the stored drafts were requested. */
 const typedIn = new Set<string>();
-/** Carries each change of a session's draft to the other windows, so that all of them show the same. */
+/** Sends each change of a session's draft to the other windows, so that all windows show the same draft. */
 let otherWindows: BroadcastChannel | undefined;
 
 type SharedChange = [sessionId: string, change: Partial<Draft>];
 
-/** Once, when the window starts. */
+/** Call this once, when the window starts. */
 export function shareDrafts(): void {
   otherWindows = new BroadcastChannel('drafts');
   otherWindows.addEventListener('message', ({ data: [id, change] }: MessageEvent<SharedChange>) => {
     if (!getSessionMeta(id)) return;
     typedIn.add(id);
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
-    // The other window stores the draft, but does not know what this one is sending.
+    // The other window stores the draft without the text that this window is sending, so this window stores it again.
     if (beingSent.has(id)) saveSoon(subjectOf(id), () => save(id));
   });
 }
 
-/** The popover makes its session only when a message is sent: until then the page keeps the draft. */
+/** An edit popover creates its session only when a message is sent. Until then, its draft has this id. */
 export const popoverDraftId = (popover: string) => `${POPOVER}${popover}`;
 const isOfPopover = (id: string) => id.startsWith(POPOVER);
 
@@ -70,7 +73,10 @@ export function setDraftText(id: string, text: string): void {
   updateDraft(id, () => ({ text }));
 }
 
-/** Empties the draft for a send. The other windows keep attachments that this one does not have. */
+/**
+ * Returns the draft and clears it, because it is being sent. Other windows keep attachments that this window does not
+ * have.
+ */
 export function takeDraft(id: string): Draft {
   const draft = store.get(draftAtomFamily(id));
   if (draft.text && getSessionMeta(id)) beingSent.set(id, [...(beingSent.get(id) ?? []), draft.text]);
@@ -78,18 +84,18 @@ export function takeDraft(id: string): Draft {
   return draft;
 }
 
-/** A message has been accepted, from this window or another one: its text is no draft any more. */
+/** Call this when the main process has accepted a message from any window. Removes its text from the stored draft. */
 export function forgetSentText(id: string, text: string): void {
   if (stopSending(id, text)) {
-    // Not at once: the message may not be on the disk yet, and a crash must not lose both.
+    // Saves with a delay, because the message may not be on the disk yet. Otherwise a crash could lose both.
     saveSoon(subjectOf(id), () => save(id));
   } else if (!typedIn.has(id) && getDraft(id).trim() === text.trim()) {
-    // This window has read the stored drafts while another one was sending.
+    // This window loaded the stored draft while another window was sending it.
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, text: '' }));
   }
 }
 
-/** Puts back what could not be sent, in front of what was typed since. */
+/** Restores a message that could not be sent. Text that was typed since then comes after it. */
 export function restoreDraft(id: string, unsent: Draft): void {
   stopSending(id, unsent.text);
   updateDraft(id, ({ text, attachments }) => ({
@@ -98,14 +104,14 @@ export function restoreDraft(id: string, unsent: Draft): void {
   }));
 }
 
-/** Shows the stored texts, except where the user has typed in the meantime. */
+/** Loads the stored drafts. Skips those in which the user has typed in the meantime. */
 export async function loadDrafts(): Promise<void> {
   typedIn.clear();
-  beingSent.clear(); // they belong to the former workspace, whose events this window no longer gets
+  beingSent.clear(); // belongs to the previous workspace, whose events this window no longer receives
   try {
     const stored = new Map(Object.entries(await window.appBridge.getAllDrafts()));
     for (const id of new Set([...stored.keys(), ...draftAtomFamily.getParams()])) {
-      // A link may have brought it.
+      // The text may come from a link.
       const text = withoutHidden(stored.get(id) ?? '');
       if (typedIn.has(id) || isWaiting(subjectOf(id)) || text === getDraft(id)) continue;
       store.set(draftAtomFamily(id), (draft) => ({ ...draft, text }));
@@ -115,7 +121,7 @@ export async function loadDrafts(): Promise<void> {
   }
 }
 
-/** For a session that is gone. */
+/** Deletes the draft of a session that no longer exists. */
 export function dropDraft(id: string): void {
   const isStored = beingSent.delete(id) || isWaiting(subjectOf(id)) || getDraft(id) !== '';
   store.set(draftAtomFamily(id), EMPTY_DRAFT);
@@ -125,7 +131,7 @@ export function dropDraft(id: string): void {
 
 const subjectOf = (id: string) => `draft of ${id}`;
 
-/** Returns false when the text was not being sent. */
+/** Removes the text from those that are being sent. Returns false if it is not among them. */
 function stopSending(id: string, text: string): boolean {
   const texts = beingSent.get(id) ?? [];
   const at = texts.findIndex((sent) => sent.trim() === text.trim());

@@ -7,15 +7,18 @@ import { KEYS, type StorageKey } from '@/lib/local-storage.ts';
 import { store } from './store.ts';
 import { storedAtom } from './stored.ts';
 
-/** The room that the right sidebar needs to stand beside the main panel: half for each. */
+/** The width that the main panel and the right sidebar need together. With less, the sidebar becomes a drawer. */
 const MIN_INLINE_SPACE = 600;
-/** The 360 px that a chat needs, and the gaps around the panels. */
+/** 360 px for the chat, and the gaps around the panels. */
 const MIN_MAIN_SPACE = 380;
-/** Only a window that is zoomed in is narrower. Three columns would leave its chat a strip. */
+/**
+ * Below this width, the sidebar is hidden by default, because the chat would be too narrow. Only a zoomed window is so
+ * narrow.
+ */
 const MIN_SPACE_WITH_SIDEBAR = 720;
 
 const storedSidebarAtom = storedAtom(KEYS.sidebarVisible, z.boolean(), true);
-/** The choice for as long as there is little room. */
+/** Whether the user shows the sidebar in a narrow window. It is not stored. */
 const narrowSidebarAtom = atom(false);
 const sidebarChoiceAtom = atom((get) =>
   get(windowWidthAtom) < MIN_SPACE_WITH_SIDEBAR ? narrowSidebarAtom : storedSidebarAtom,
@@ -27,7 +30,7 @@ export const isSidebarVisibleAtom = atom(
 export const isRightSidebarOpenAtom = storedAtom(KEYS.rightSidebarVisible, z.boolean(), false);
 export const focusModeToggleAtom = storedAtom(KEYS.focusModeEnabled, z.boolean(), false);
 
-/** The main panel stands alone. A window that was opened for one thing stays so. */
+/** Whether only the main panel is shown. Always true in a window that was opened for a single view. */
 export const isFocusModeAtom = atom((get) => isFocusedWindow || get(focusModeToggleAtom));
 
 const dragAtom = atom<{ key: StorageKey; width: number } | null>(null);
@@ -37,9 +40,9 @@ export interface Region {
   key: StorageKey;
   min: number;
   max: number;
-  /** As it is drawn. */
+  /** The width with which the region is drawn. */
   widthAtom: Atom<number>;
-  /** As the user has set it. */
+  /** The width that the user has set. */
   wantedWidthAtom: Atom<number>;
   dragTo: (width: number) => void;
   drop: () => void;
@@ -61,13 +64,13 @@ const leftRegionsAtom = atom((get) => {
   return get(isSidebarVisibleAtom) ? [sidebarRegion, navigatorRegion] : [navigatorRegion];
 });
 
-/** The window is too narrow for one more region, and the right sidebar is a drawer. */
+/** Whether the right sidebar is a drawer, because the window is too narrow for another column. */
 export const isOverlayModeAtom = atom((get) => {
   const takenSpace = get(leftRegionsAtom).reduce((sum, { wantedWidthAtom }) => sum + get(wantedWidthAtom), 0);
   return get(windowWidthAtom) < MIN_INLINE_SPACE + takenSpace;
 });
 
-/** Where the main panel would be too narrow, the regions beside it give way. What is stored stays. */
+/** The regions become narrower than their stored widths if the main panel would otherwise be too narrow. */
 const drawnWidthsAtom = atom((get): Map<StorageKey, number> => {
   const leftRegions = get(leftRegionsAtom);
   const columns = [
@@ -79,7 +82,7 @@ const drawnWidthsAtom = atom((get): Map<StorageKey, number> => {
   return new Map(columns.map(({ key, width }, index) => [key, widths[index] ?? width]));
 });
 
-/** A width that follows every move of a drag, and is stored at its end. */
+/** Creates a region. Its width changes while it is dragged, and is stored when the drag ends. */
 function region(key: StorageKey, { initial, min, max }: { initial: number; min: number; max: number }): Region {
   const storedWidthAtom = storedAtom(key, z.number().positive(), initial);
   const widthAtom = atom((get) => get(drawnWidthsAtom).get(key) ?? initial);
@@ -96,7 +99,7 @@ function region(key: StorageKey, { initial, min, max }: { initial: number; min: 
     drop: () => {
       const reached = store.get(widthAtom);
       store.set(dragAtom, null);
-      // An edge that had no room to move leaves the width for a wider window as it was.
+      // Stores the width only if the drag has changed it. Otherwise the width for a wider window would be lost.
       if (reached !== store.get(widthAtom)) store.set(storedWidthAtom, reached);
     },
   };

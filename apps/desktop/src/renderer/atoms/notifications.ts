@@ -9,7 +9,10 @@ export const unreadCountAtom = atom(
   (get) => [...get(sessionMetaMapAtom).values()].filter(({ hasUnread, hidden }) => hasUnread && !hidden).length,
 );
 
-/** For a finished turn. Whether it is shown is for the main process to say, which knows the setting and all windows. */
+/**
+ * Notifies the user of a finished turn. The main process decides whether to show it, because it knows the setting and
+ * all windows.
+ */
 export function showSessionNotification({ id, workspaceId, name, messages }: Session): void {
   const ofTurn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
   const told = findLastFinalMessage(ofTurn) ?? ofTurn.findLast(({ role }) => role === 'error');
@@ -19,7 +22,7 @@ export function showSessionNotification({ id, workspaceId, name, messages }: Ses
     .catch((error: unknown) => console.warn('[Notifications] Failed to notify:', error));
 }
 
-/** The number at the application's icon. */
+/** Updates the number on the application's icon. */
 export async function updateBadgeCount(): Promise<void> {
   try {
     const isEnabled = await window.appBridge.getNotificationsEnabled();

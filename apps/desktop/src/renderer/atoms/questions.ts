@@ -4,22 +4,22 @@ import { reportFailure } from '@/lib/failure.ts';
 import type { PermissionRequest } from '../../shared/types.ts';
 import { store } from './store.ts';
 
-/** The requests for permission of all sessions, the oldest first. */
+/** The permission requests of all sessions, the oldest first. */
 export const pendingPermissionsAtom = atom<readonly PermissionRequest[]>([]);
 
-/** The question that a session shows. */
+/** The request that a session shows. */
 export const pendingPermissionAtomFamily = atomFamily((sessionId: string) =>
   atom((get) => get(pendingPermissionsAtom).find((request) => request.sessionId === sessionId)),
 );
 
-/** Takes each question once, although it is sent again whenever a window opens its session. */
+/** Adds a request unless it is already there. It is sent again whenever a window opens the session. */
 export function queueQuestion(request: PermissionRequest): void {
   const queue = store.get(pendingPermissionsAtom);
   if (!queue.some(matches(request.sessionId, request.requestId)))
     store.set(pendingPermissionsAtom, [...queue, request]);
 }
 
-/** Without a request id, drops all questions of the session. */
+/** Without a request id, removes all requests of the session. */
 export function dropQuestions(sessionId: string, requestId?: string): void {
   const queue = store.get(pendingPermissionsAtom);
   const isDropped = matches(sessionId, requestId);
@@ -27,7 +27,7 @@ export function dropQuestions(sessionId: string, requestId?: string): void {
   if (rest.length < queue.length) store.set(pendingPermissionsAtom, rest);
 }
 
-/** Resolves to whether the main process got the answer. If not, the question stays. */
+/** Resolves to false if the answer cannot be sent. The request then stays. */
 export async function respondToPermission(
   sessionId: string,
   requestId: string,

@@ -4,24 +4,24 @@ import { windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
 interface ResourceOptions<Value> {
-  /** For the log. */
+  /** Used in the log. */
   name: string;
-  /** What it is loaded for: the window's workspace, unless another atom is given. For null nothing is loaded. */
+  /** The id for which the value is loaded. By default, that is the window's workspace. For null, nothing is loaded. */
   keyAtom?: Atom<string | null>;
-  /** The value until the first answer for the key has come. */
+  /** The value until the first one is loaded. */
   initial: Value;
   load: (key: string) => Promise<Value>;
-  /** Calls `reload` whenever the value may have changed, or `take` with the new one. Returns what ends this. */
+  /** Calls `reload` when the value may have changed, or `take` with a new value. Returns a function that stops this. */
   subscribe?: (reload: () => void, key: string, take: (value: Value) => void) => () => void;
 }
 
 export interface Resource<Value> {
   valueAtom: Atom<Value>;
-  /** The first request for the key has ended, with a value or with a failure. */
+  /** True after the first request for the key has succeeded or failed. */
   isLoadedAtom: Atom<boolean>;
-  /** Why the newest request failed. The last good value stays meanwhile. */
+  /** The error of the latest request, if it failed. `valueAtom` then keeps the last value. */
   errorAtom: Atom<string | null>;
-  /** Resolves when the value is fresh, also if a later request has overtaken this one. Never rejects. */
+  /** Resolves when the value is up to date, also if a later request has replaced this one. Never rejects. */
   reload: () => Promise<void>;
 }
 
@@ -31,14 +31,14 @@ interface Answer<Value> {
   error: string | null;
 }
 
-/** For the key of what belongs to the whole application. */
+/** The key of data that belongs to no workspace. */
 export const applicationAtom = atom('application');
 
-/** Something that the main process holds. It is kept fresh as long as a component reads it. */
+/** Creates a value that is loaded from the main process. It is kept up to date while a component uses it. */
 export function createResource<Value>(options: ResourceOptions<Value>): Resource<Value> {
   const { name, keyAtom = windowWorkspaceIdAtom, initial, load, subscribe } = options;
   const answerAtom = atom<Answer<Value> | null>(null);
-  // After a switch of workspace, not even the first frame shows anything of the old one.
+  // Ignores the answer for another key, so that no data of the previous workspace is shown after a switch.
   const currentAtom = atom((get) => {
     const answer = get(answerAtom);
     return answer?.key === get(keyAtom) ? answer : null;
@@ -61,7 +61,7 @@ export function createResource<Value>(options: ResourceOptions<Value>): Resource
     try {
       const loaded = await load(key);
       if (id !== newestRequest) return newestLoading;
-      // Most events do not change this value. The same object then redraws nothing.
+      // Keeps the old object if nothing has changed, so that no component is drawn again.
       const shown = store.get(valueAtom);
       const value = JSON.stringify(loaded) === JSON.stringify(shown) ? shown : loaded;
       store.set(answerAtom, { key, value, error: null });
@@ -72,7 +72,7 @@ export function createResource<Value>(options: ResourceOptions<Value>): Resource
     }
   }
 
-  /** Requests that are on their way are older than this value, and are dropped. */
+  /** Sets a new value. Ignores the answers to running requests, because they are older. */
   function take(key: string, value: Value): void {
     newestRequest++;
     newestLoading = Promise.resolve();

@@ -21,8 +21,8 @@ import {
 import { store } from './store.ts';
 
 /**
- * Brings an event of the main process into the store. Events and answers travel in one order: what an event says before
- * the list or the session has come, that answer says too.
+ * Applies an event of the main process to the store. Ignores events before the sessions are loaded. Events and answers
+ * arrive in the order in which they were sent, so the list will include these changes.
  */
 export function routeSessionEvent(event: SessionEvent): void {
   if (!('sessionId' in event) || !store.get(sessionsLoadedAtom)) return;
@@ -43,7 +43,7 @@ function handleEffects(event: EventOfSession): void {
     case 'permission_resolved':
       return dropQuestions(event.sessionId, event.requestId);
     case 'user_message':
-      // One that has waited is told a second time.
+      // A message that was queued causes a second event when it is processed.
       if (event.status !== 'processing') forgetSentText(event.sessionId, event.message.content);
       return confirmMessage(event.optimisticMessageId);
     case 'error':
@@ -63,7 +63,7 @@ function handleEffects(event: EventOfSession): void {
   }
 }
 
-/** One that another window, a hook or an agent has begun. */
+/** Loads a session that another window, a hook or an agent has created. */
 function fetchSession(id: string): void {
   reportLoading(id, ensureSessionMessagesLoaded(id));
 }

@@ -1,12 +1,12 @@
 import { atom } from 'jotai';
 import { store } from './store.ts';
 
-/** The search of the session list is open, also while nothing is typed in it. */
+/** Whether the search field of the session list is open. */
 export const isSearchActiveAtom = atom(false);
 
 export const searchQueryAtom = atom('');
 
-/** How often the shown chat has the searched text, and at which of these places it stands. */
+/** The number of matches in the visible chat, and the index of the current match. */
 export const chatMatchInfoAtom = atom({ count: 0, index: 0 });
 
 export function closeSearch(): void {

@@ -11,7 +11,7 @@ export const isMultiSelectActiveAtom = atom((get) => steps.isMultiSelectActive(g
 const change = (step: (state: steps.MultiSelectState) => steps.MultiSelectState) =>
   store.set(sessionSelectionAtom, step);
 
-/** None of these navigates. `items` are the ids of the list as it is shown. */
+/** These functions do not navigate. `items` are the ids in the order of the visible list. */
 export const selection = {
   select: (id: string, index = -1) => change(() => steps.singleSelect(id, index)),
   toggle: (id: string, index: number) => change((state) => steps.toggleSelect(state, id, index)),

@@ -10,14 +10,14 @@ import { store } from './store.ts';
 import { skillsAtom, sourcesAtom } from './workspace-data.ts';
 import { windowWorkspaceSlugAtom } from './workspaces.ts';
 
-/** What was typed, by the id of its message, until the main process has taken or refused it. */
+/** The typed texts by message id. They are kept until the main process has accepted or refused the message. */
 const unconfirmed = new Map<string, Draft>();
-/** By session id: the last message that waits for files to be stored, its own or those of one before it. */
+/** By session id: resolves when the attachments of all earlier messages are stored. */
 const storing = new Map<string, Promise<unknown>>();
 
 /**
- * Shows the message at once and sends it; the turn comes back as events. Resolves to whether it reached the main
- * process. If not, the conversation says why, and the text is the caller's to put back.
+ * Shows the message and sends it. The answer arrives as events. Resolves to false if the message could not be sent. The
+ * conversation then shows the reason, and the caller must restore the text.
  */
 export async function sendMessage(
   sessionId: string,
@@ -71,7 +71,7 @@ export function confirmMessage(messageId = ''): void {
   unconfirmed.delete(messageId);
 }
 
-/** For a message that reached the main process and was refused there: it goes back into the composer. */
+/** Call this if the main process has refused a message. Moves its text back into the composer. */
 export function takeBackMessage(sessionId: string, messageId = ''): void {
   const draft = unconfirmed.get(messageId);
   if (!draft) return;
@@ -85,7 +85,9 @@ interface StoredFile {
   stored: StoredAttachment;
 }
 
-/** Storing may take seconds, in which the next message must not overtake this one. */
+/**
+ * Stores the attachments after those of earlier messages, so that a later message cannot be sent before an earlier one.
+ */
 function storeInTurn(sessionId: string, attachments: FileAttachment[]): Promise<StoredFile[] | undefined> {
   const files: Promise<StoredFile[] | undefined> = Promise.resolve(storing.get(sessionId))
     .then(() => (attachments.length > 0 ? storeAttachments(sessionId, attachments) : undefined))
@@ -94,7 +96,7 @@ function storeInTurn(sessionId: string, attachments: FileAttachment[]): Promise<
   return files;
 }
 
-/** Those that could be stored. A warning in the conversation names the others. */
+/** Returns the attachments that could be stored. A warning in the conversation names the others. */
 async function storeAttachments(sessionId: string, attachments: FileAttachment[]): Promise<StoredFile[]> {
   const results = await Promise.all(
     attachments.map(async (given) => {

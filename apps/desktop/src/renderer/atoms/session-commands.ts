@@ -12,7 +12,8 @@ import type {
 import { addSession, getSessionMeta, type SessionMeta, updateSessionById, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
-// Each change shows at once, and its promise tells whether it worked. If not, it is undone, and a toast says why.
+// The page shows each change without waiting. If the change fails, it is undone, a toast shows the reason, and the
+// promise resolves to false.
 
 export const flagSession = (id: string) => changeSession(id, { type: 'flag' });
 export const unflagSession = (id: string) => changeSession(id, { type: 'unflag' });
@@ -33,13 +34,16 @@ export const setSessionThinkingLevel = (id: string, level: ThinkingLevel) =>
   changeSession(id, { type: 'setThinkingLevel', level });
 export const markSessionUnread = (id: string) => changeSession(id, { type: 'markUnread' });
 
-/** The user looks at this session, so answers that arrive there are not unread. An empty id stands for none. */
+/**
+ * Tells the main process which session the user is looking at, so that new answers there are not marked as unread.
+ * Empty for none.
+ */
 export function setActiveViewingSession(id: string): Promise<boolean> {
   const workspaceId = store.get(windowWorkspaceIdAtom) ?? '';
   return sendSessionCommand(id, { type: 'setActiveViewing', workspaceId }, { hasUnread: false });
 }
 
-/** Null stands for the default model. */
+/** Null selects the default model. */
 export function setSessionModel(id: string, model: string | null, connectionSlug?: string): Promise<boolean> {
   const fields = {
     ...changedFields({ type: 'session_model_changed', model }),
@@ -54,7 +58,7 @@ function changeSession(id: string, command: ChangeCommand): Promise<boolean> {
   return changeAtOnce(id, fields, () => window.appBridge.sessionCommand(id, command));
 }
 
-/** For commands that return nothing. The page shows `fields` at once. */
+/** For commands without a result. The page shows `fields` without waiting. */
 export function sendSessionCommand(
   id: string,
   command: Exclude<SessionCommand, ChangeCommand>,
@@ -63,26 +67,26 @@ export function sendSessionCommand(
   return changeAtOnce(id, fields, () => window.appBridge.sessionCommand(id, command));
 }
 
-/** Ends the running turn. A silent stop leaves no notice in the conversation. */
+/** Stops the running turn. A silent stop adds no notice to the conversation. */
 export function stopSession(id: string, isSilent = false): void {
   window.appBridge
     .cancelProcessing(id, isSilent)
     .catch((error: unknown) => reportFailure('停止できませんでした', error));
 }
 
-/** Rejects when the session cannot be created. */
+/** Rejects if the session cannot be created. */
 export async function createSession(workspaceId: string, options?: CreateSessionOptions): Promise<Session> {
   const session = await window.appBridge.createSession(workspaceId, options);
   if (session.workspaceId === store.get(windowWorkspaceIdAtom)) addSession(session);
   return session;
 }
 
-/** A session gets its name with its first message. */
+/** A session without a name is empty, because the first message gives it one. */
 export function isEmptySession(meta?: SessionMeta | null): boolean {
   return !meta?.lastFinalMessageId && !meta?.name;
 }
 
-/** Asks the user first, unless the session is empty. Resolves to whether it was deleted. */
+/** Asks the user for confirmation, unless the session is empty. Resolves to true if it was deleted. */
 export async function deleteSession(id: string, skipConfirmation = false): Promise<boolean> {
   const meta = getSessionMeta(id);
   try {
@@ -104,7 +108,7 @@ async function changeAtOnce(id: string, fields: Partial<SessionMeta>, send: () =
     return true;
   } catch (error) {
     const now: Record<string, unknown> = getSessionMeta(id) ?? {};
-    // Keep the fields that have been changed again since then.
+    // Restores only fields that have not been changed again since then.
     const untouched = Object.entries(fields).filter(([key, value]) => now[key] === value);
     updateSessionById(id, Object.fromEntries(untouched.map(([key]) => [key, before[key]])));
     reportFailure('セッションを変更できませんでした', error);

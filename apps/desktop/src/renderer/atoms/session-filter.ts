@@ -6,9 +6,10 @@ import { sessionMetaMapAtom, windowWorkspaceIdAtom, type SessionMeta } from './s
 import { viewFiltersAtom, type FilterMode, type ViewFilters } from './view-filters.ts';
 import { evaluateViewsAtom, labelsAtom } from './workspace-data.ts';
 
-// Which sessions a view shows: for the list, the sidebar's counts, the search and the automatic selection.
+// Decides which sessions a view shows. Used for the list, the counts in the sidebar, the search and the automatic
+// selection.
 
-/** Stands for any label, or for any view. */
+/** In a filter, this id matches every label or every view. */
 export const ANY_ID = '__all__';
 
 export type SessionMatcher = (session: SessionMeta) => boolean;
@@ -19,7 +20,7 @@ export interface FilterMatchOptions {
   evaluateViews?: (session: SessionMeta) => ViewConfig[];
 }
 
-/** The sessions of the window's workspace that a person may see, archived ones included, the newest first. */
+/** The visible sessions of the window's workspace, including archived ones, the newest first. */
 export const workspaceSessionMetasAtom = atom((get) => {
   const workspaceId = get(windowWorkspaceIdAtom);
   return [...get(sessionMetaMapAtom).values()]
@@ -27,14 +28,14 @@ export const workspaceSessionMetasAtom = atom((get) => {
     .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0));
 });
 
-/** Makes matchers that know the workspace's labels and views. */
+/** Creates matchers with the labels and views of the workspace. */
 export const sessionMatcherAtom = atom((get) => {
   const options = { labels: get(labelsAtom), evaluateViews: get(evaluateViewsAtom) };
   return (filter: SessionFilter | undefined, chips?: ViewFilters) =>
     createSessionMatcher(filter, { ...options, chips });
 });
 
-/** The sessions of a view that pass the filters which the user has set there. */
+/** The sessions of a view that match the filters set by the user. */
 export function listedSessions(get: Getter, filter: SessionFilter): SessionMeta[] {
   return get(workspaceSessionMetasAtom).filter(get(sessionMatcherAtom)(filter, get(viewFiltersAtom(filter))));
 }
@@ -43,7 +44,7 @@ export function getSessionSessionStatus({ sessionStatus }: Pick<SessionMeta, 'se
   return sessionStatus || 'todo';
 }
 
-/** Walks the label tree once, so that the matcher need not do it for each session. */
+/** Reads the label tree once here, so that the matcher does not have to do it for each session. */
 export function createSessionMatcher(
   filter: SessionFilter | undefined,
   { chips, labels = [], evaluateViews }: FilterMatchOptions = {},
@@ -92,7 +93,7 @@ function viewCheck(
   }
 }
 
-/** A label stands for all below it too. */
+/** Labels below the given ones also match. */
 function carriesOneOf(labelIds: string[], labels: LabelConfig[]): SessionMatcher {
   const ids = new Set(labelIds.flatMap((id) => [id, ...getDescendantIds(labels, id)]));
   return (session) => session.labels?.some((entry) => ids.has(extractLabelId(entry))) ?? false;

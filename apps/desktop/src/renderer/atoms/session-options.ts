@@ -6,7 +6,7 @@ import { sessionMetaAtomFamily } from './sessions.ts';
 import { store } from './store.ts';
 
 export interface SessionOptions {
-  /** For the next message only. It is stored nowhere. */
+  /** Applies only to the next message, and is not stored. */
   ultrathinkEnabled: boolean;
   permissionMode: PermissionMode;
   thinkingLevel: ThinkingLevel;
@@ -22,7 +22,7 @@ export const defaultSessionOptions: SessionOptions = {
 
 const ultrathinkAtomFamily = atomFamily((_id: string) => atom(defaultSessionOptions.ultrathinkEnabled));
 
-/** Mode and level are the session's own fields: there is no second copy that could say something else. */
+/** Reads mode and level from the session, so that there is no second copy of them. */
 export const sessionOptionsAtomFamily = atomFamily((id: string) => {
   const metaAtom = sessionMetaAtomFamily(id);
   const modeAtom = atom((get) => get(metaAtom)?.permissionMode ?? defaultSessionOptions.permissionMode);
@@ -41,7 +41,7 @@ export function changeSessionOptions(id: string, updates: SessionOptionUpdates):
   if (level) void setSessionThinkingLevel(id, level);
 }
 
-/** Without an id: of every session. */
+/** Switches ultrathink off. Without an id, for all sessions. */
 export function dropUltrathink(id?: string): void {
   for (const each of id ? [id] : ultrathinkAtomFamily.getParams()) store.set(ultrathinkAtomFamily(each), false);
 }

@@ -7,14 +7,15 @@ import { excuseLongOutput } from '@/event-processor/tools.ts';
 import type { Message, Session } from '../../shared/types.ts';
 import { store } from './store.ts';
 
-// A session is kept in two halves. Text that streams in then redraws only the components that show messages.
+// The messages of a session are stored separately from its other fields, so that streamed text redraws only the
+// components that show messages.
 
-/** All of a session but its messages. */
+/** A session without its messages. */
 export type SessionMeta = Omit<Session, 'messages'>;
 
 export const windowWorkspaceIdAtom = atom<string | null>(null);
 
-/** Whether the list of the window's workspace has come. */
+/** Whether the sessions of the window's workspace are loaded. */
 export const sessionsLoadedAtom = atom(false);
 
 /** Includes hidden sessions. The map is replaced only when a field of a session has changed. */
@@ -24,10 +25,10 @@ export const sessionMetaAtomFamily = atomFamily((id: string) => atom((get) => ge
 
 const NO_MESSAGES: Message[] = [];
 
-/** Before the session is loaded, these are only the messages that events have brought. */
+/** Before the session is loaded, this contains only messages from events. */
 export const sessionMessagesAtomFamily = atomFamily((_id: string) => atom(NO_MESSAGES));
 
-/** The calls whose command or sub-agent still runs in the background. */
+/** The tool calls whose command or sub-agent is still running in the background. */
 export const backgroundCallsAtomFamily = atomFamily((id: string) =>
   selectAtom(
     sessionMessagesAtomFamily(id),
@@ -36,7 +37,7 @@ export const backgroundCallsAtomFamily = atomFamily((id: string) =>
   ),
 );
 
-/** The sessions whose messages have been fetched. */
+/** The sessions whose messages are loaded. */
 export const loadedSessionsAtom = atom<ReadonlySet<string>>(new Set<string>());
 
 const sessionLoadingPromises = new Map<string, Promise<Session | null>>();
@@ -58,7 +59,7 @@ export function initializeSessions(sessions: readonly Session[]): void {
   store.set(sessionMetaMapAtom, new Map(sessions.map((session) => [session.id, extractSessionMeta(session)])));
 }
 
-/** For a session that comes with its messages. */
+/** Adds a session together with its messages. */
 export function addSession(session: Session): void {
   store.set(loadedSessionsAtom, (loaded) => new Set(loaded).add(session.id));
   writeSession(session);
@@ -76,7 +77,7 @@ export function removeSession(id: string): void {
   for (const family of [sessionMetaAtomFamily, sessionMessagesAtomFamily, backgroundCallsAtomFamily]) family.remove(id);
 }
 
-/** Changes only the page's copy. Does nothing when the page does not have the session. */
+/** Changes the session only in this page. Does nothing if the page does not have the session. */
 export function updateSessionById(
   id: string,
   change: Partial<Session> | ((session: Session) => Partial<Session>),
@@ -85,19 +86,19 @@ export function updateSessionById(
   if (session) writeSession({ ...session, ...(typeof change === 'function' ? change(session) : change) });
 }
 
-/** Fetches a session once. The page may not know it yet. Null when the window's workspace has no such session. */
+/** Loads a session, even if it is not in the list yet. Resolves to null if the workspace does not have it. */
 export function ensureSessionMessagesLoaded(id: string): Promise<Session | null> {
   if (store.get(loadedSessionsAtom).has(id)) return Promise.resolve(getSession(id));
   return sessionLoadingPromises.get(id) ?? fetchSession(id);
 }
 
-/** For a conversation that has changed outside this application. Does nothing when the page does not have it. */
+/** Call this when a conversation was changed outside the application. Does nothing if its messages are not loaded. */
 export async function reloadSessionMessages(id: string): Promise<void> {
   if (store.get(loadedSessionsAtom).has(id) || sessionLoadingPromises.has(id)) await fetchSession(id);
 }
 
 function fetchSession(id: string): Promise<Session | null> {
-  // A newer request or a new list of sessions has come meanwhile when this is false.
+  // False after a newer request or a new list of sessions.
   const isWanted = () => sessionLoadingPromises.get(id) === loading;
   const loading: Promise<Session | null> = window.appBridge
     .getSessionMessages(id)
@@ -119,8 +120,9 @@ export function extractSessionMeta({ messages, ...meta }: Session): SessionMeta 
 }
 
 /**
- * Events and answers arrive in the order in which they were sent, so the answer includes all earlier events. The page
- * keeps its own fields, because a command that is still on its way may have changed them.
+ * Combines the loaded session with the one in the page. The loaded messages include all earlier events, because events
+ * and answers arrive in the order in which they were sent. Other fields are kept, because a running command may have
+ * changed them.
  */
 function merge(answer: Session): Session {
   const own = getSession(answer.id) ?? answer;
@@ -128,7 +130,7 @@ function merge(answer: Session): Session {
   return {
     ...own,
     messages: [...answer.messages.map(excuseLongOutput), ...unconfirmed],
-    // The list of sessions does not have these fields.
+    // These fields are missing in the list of sessions.
     enabledSourceSlugs: answer.enabledSourceSlugs,
     sessionFolderPath: answer.sessionFolderPath ?? own.sessionFolderPath,
     tokenUsage: answer.tokenUsage ?? own.tokenUsage,

@@ -20,20 +20,20 @@ export type AppState = 'loading' | 'onboarding' | 'ready';
 
 export const appStateAtom = atom<AppState>('loading');
 
-/** Why the window cannot start yet: most often the configuration cannot be read. */
+/** Why the window cannot start yet, for example because the configuration cannot be read. */
 export const startErrorAtom = atom<string | null>(null);
 
 const START_RETRY_MS = 1000;
 
-/** Why the list of sessions has not come. */
+/** Why the sessions cannot be loaded. */
 export const sessionsErrorAtom = atom<string | null>(null);
 
-/** The application runs from its sources. */
+/** Whether the application runs from its sources. */
 export const isDebugModeAtom = atom(false);
 
 let newestListRequest = 0;
 
-/** Once, before anything is drawn. */
+/** Call this once, before the page is drawn. */
 export async function startWindow(): Promise<void> {
   const { appBridge } = window;
   appBridge.onSessionEvent(routeSessionEvent);
@@ -52,7 +52,7 @@ export async function startWindow(): Promise<void> {
   );
   store.set(windowWorkspaceIdAtom, workspaceId);
   if (!needs.isFullyConfigured) {
-    // The onboarding shows those that have to sign in again, or the wizard when there are none.
+    // The onboarding lists the connections that need a new sign-in. Without any, it shows the wizard.
     store.set(llmConnectionsAtom, await untilAnswered(appBridge.listLlmConnectionsWithStatus));
     return store.set(appStateAtom, 'onboarding');
   }
@@ -60,14 +60,14 @@ export async function startWindow(): Promise<void> {
   await completeOnboarding();
 }
 
-/** When the drive of the window's workspace is connected, its sessions come. */
+/** Also loads the sessions if the workspace's folder was missing and is available again. */
 async function followWorkspaces(): Promise<void> {
   const wasMissing = store.get(activeWorkspaceAtom)?.isMissing;
   await refreshWorkspaces();
   if (wasMissing && !store.get(activeWorkspaceAtom)?.isMissing) await loadSessions();
 }
 
-/** Asks again for as long as that fails, while the window says why. */
+/** Repeats a request until it succeeds. Meanwhile, the window shows the reason of the failure. */
 async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   for (;;) {
     try {
@@ -82,10 +82,10 @@ async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer
   }
 }
 
-/** After a failure the window stays in the onboarding. */
+/** Opens the workspace. If that fails, the window stays in the onboarding. */
 export async function completeOnboarding(): Promise<void> {
   if (store.get(windowWorkspaceIdAtom)) return enterWorkspace();
-  // The window was opened while no workspace could be read.
+  // The window has no workspace if none could be read when it was opened.
   try {
     const [first] = await window.appBridge.getWorkspaces();
     if (first) {
@@ -117,7 +117,7 @@ export async function selectWorkspace(workspaceId: string, openInNewWindow = fal
   await enterWorkspace();
 }
 
-/** Also for another try. */
+/** Can be called again after a failure. */
 export async function loadSessions(): Promise<void> {
   const request = ++newestListRequest;
   store.set(sessionsErrorAtom, null);
@@ -133,7 +133,7 @@ export async function loadSessions(): Promise<void> {
   }
 }
 
-/** Never fails. The drafts are asked for before the list, so that a chat appears with its text. */
+/** Never rejects. Requests the drafts before the sessions, so that a chat appears together with its draft. */
 async function enterWorkspace(): Promise<void> {
   store.set(appStateAtom, 'ready');
   await Promise.all([refreshWorkspaces(), refreshLlmConnections(), loadDrafts(), loadSessions()]);

@@ -1,4 +1,4 @@
 import { getDefaultStore } from 'jotai';
 
-/** The page's one store: hooks without a provider read the same. */
+/** The store of the page. Hooks use it too, because there is no provider. */
 export const store = getDefaultStore();

@@ -1,12 +1,15 @@
 import { type Atom, atom, type Getter, type SetStateAction, type WritableAtom } from 'jotai';
 import * as storage from '@/lib/local-storage.ts';
 
-/** A list or a record is changed by a function of its stored value, because other windows change it too. */
+/**
+ * Lists and records are changed by a function that receives the stored value, because other windows may have changed
+ * it.
+ */
 type Change<Value> = [Value] extends [object] ? (stored: Value) => Value : SetStateAction<Value>;
 
 /**
- * A value in the local storage. When `suffix` is an atom, the value belongs to the workspace or session that the atom
- * names. While it names none, nothing is stored.
+ * An atom whose value is kept in local storage. If `suffix` is an atom, there is one value for each workspace or
+ * session id in it. While that id is null, nothing is stored.
  */
 export function storedAtom<Value>(
   key: storage.StorageKey,
@@ -28,7 +31,7 @@ export function storedAtom<Value>(
   );
 }
 
-/** Adds a member, or takes it out. `isIn` says which: another window may have changed the list since it was shown. */
+/** Adds the member if `isIn` is true, and otherwise removes it. Works even if another window has already done so. */
 export function withMember<Member>(list: readonly Member[], member: Member, isIn: boolean): Member[] {
   const others = list.filter((each) => each !== member);
   return isIn ? [...others, member] : others;

@@ -6,7 +6,7 @@ import { store } from './store.ts';
 
 export const UPDATE_TOAST_ID = 'update-available';
 
-/** Follows the main process as long as anything reads it, and tells of an update that is ready. */
+/** The state of updates. While a component uses it, a toast announces an update that is ready. */
 export const updateInfoAtom = atom<UpdateInfo | null>(null);
 
 updateInfoAtom.onMount = (setInfo) => {
@@ -25,7 +25,7 @@ updateInfoAtom.onMount = (setInfo) => {
 
 let announcedVersion: string | undefined;
 
-/** The user's own check: it always has an answer, also about a version that was dismissed. */
+/** For a check that the user has started. Always shows a result, even for a version that the user has dismissed. */
 export async function checkForUpdates(): Promise<void> {
   try {
     const info = await window.appBridge.checkForUpdates();
@@ -45,7 +45,7 @@ export async function checkForUpdates(): Promise<void> {
 }
 
 export async function installUpdate(): Promise<void> {
-  announcedVersion = undefined; // taking the toast away is no dismissal
+  announcedVersion = undefined; // so that closing the toast here does not count as dismissing the update
   toast.dismiss(UPDATE_TOAST_ID);
   toast.info('Installing update...', { description: 'The app will restart automatically.', duration: 5000 });
   try {

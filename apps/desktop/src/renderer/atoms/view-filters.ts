@@ -8,7 +8,7 @@ import { storedAtom } from './stored.ts';
 
 export type FilterMode = 'include' | 'exclude';
 
-/** The chips that narrow one view, by status id and by label id. */
+/** The filters of one view, by status id and by label id. */
 export type ViewFilters = Record<'statuses' | 'labels', ReadonlyMap<string, FilterMode>>;
 
 export const NO_FILTERS: ViewFilters = { statuses: new Map(), labels: new Map() };
@@ -37,7 +37,7 @@ const filtersByViewKey = atomFamily((viewKey: string) =>
   ),
 );
 
-/** Every view of every workspace keeps chips of its own. */
+/** The filters of a view. They are stored separately for each workspace. */
 export function viewFiltersAtom(filter: SessionFilter) {
   return filtersByViewKey(sessionFilterKey(filter));
 }

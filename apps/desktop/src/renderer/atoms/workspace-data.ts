@@ -9,9 +9,9 @@ import { selectedSessionIdAtom } from './selection.ts';
 import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
-// What the files of the window's workspace say now.
+// The current content of the configuration files in the window's workspace.
 
-/** The folder of the selected session's project, which may have skills of its own. */
+/** The project folder of the selected session. It can contain skills too. */
 const projectFolderAtom = atom((get) => {
   const sessionId = get(selectedSessionIdAtom);
   return sessionId ? get(sessionMetaMapAtom).get(sessionId)?.workingDirectory : undefined;
@@ -59,7 +59,7 @@ export const workspaceData = {
   }),
 };
 
-/** The settings of any workspace, because a settings page shows all workspaces. */
+/** The settings by workspace id. A settings page shows all workspaces, not only the current one. */
 export const settingsResourceAtomFamily = atomFamily((workspaceId: string) =>
   atom(
     createResource<WorkspaceSettings | undefined>({
@@ -87,15 +87,15 @@ export const workspaceSettingsAtom = atom((get) => {
   return workspaceId ? get(get(settingsResourceAtomFamily(workspaceId)).valueAtom) : undefined;
 });
 
-/** The slug of the connection that the workspace uses in place of the application's default. */
+/** The slug of the workspace's default connection, if it differs from that of the application. */
 export const workspaceDefaultLlmConnectionAtom = atom((get) => get(workspaceSettingsAtom)?.defaultLlmConnection);
 
 export const localMcpEnabledAtom = atom((get) => get(workspaceSettingsAtom)?.localMcpEnabled ?? true);
 
-/** The permission modes that Shift+Tab goes through in the workspace. */
+/** The permission modes between which Shift+Tab switches in this workspace. */
 export const enabledModesAtom = atom((get) => get(workspaceSettingsAtom)?.cyclablePermissionModes);
 
-/** A function that returns the views to which a session belongs. */
+/** Returns a function that finds the views of a session. */
 export const evaluateViewsAtom = atom((get) => {
   const compiled = compileAllViews(get(viewsAtom), ({ id, expression }, error) =>
     console.warn(`[views] Failed to compile expression for "${id}": ${expression}`, error),
@@ -105,7 +105,7 @@ export const evaluateViewsAtom = atom((get) => {
 
 const draggedStatusOrderAtom = atom<string[] | null>(null);
 
-/** In the stored order. While a new order is being saved, in that one. */
+/** The statuses in the stored order, or in the new order while it is being saved. */
 export const statusConfigsAtom = atom((get) => {
   const statuses = get(workspaceData.statuses.valueAtom);
   const order = get(draggedStatusOrderAtom);
@@ -114,7 +114,7 @@ export const statusConfigsAtom = atom((get) => {
   return statuses.toSorted((a, b) => place(a) - place(b));
 });
 
-/** Shows the new order at once. If it cannot be saved, the stored order comes back and the promise rejects. */
+/** Shows the new order without waiting. If it cannot be saved, restores the old order and rejects. */
 export async function reorderStatuses(orderedIds: string[]): Promise<void> {
   const workspaceId = store.get(windowWorkspaceIdAtom);
   if (!workspaceId) return;
@@ -127,7 +127,7 @@ export async function reorderStatuses(orderedIds: string[]): Promise<void> {
   }
 }
 
-/** For an event that carries the id of the workspace that it concerns. */
+/** Subscribes to an event, but reloads only if it concerns the given workspace. */
 export function whenOwn(event: 'onAgentsChanged' | 'onStatusesChanged' | 'onLabelsChanged') {
   return (reload: () => void, workspaceId: string) =>
     window.appBridge[event]((changedId) => {

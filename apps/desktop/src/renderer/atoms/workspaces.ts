@@ -10,14 +10,14 @@ export const activeWorkspaceAtom = atom(
   (get) => get(workspacesAtom).find(({ id }) => id === get(windowWorkspaceIdAtom)) ?? null,
 );
 
-/** The name by which agents know the workspace's skills. */
+/** The workspace's name in mentions of its skills. */
 export const windowWorkspaceSlugAtom = atom((get) => {
   const id = get(windowWorkspaceIdAtom);
   const rootPath = get(activeWorkspaceAtom)?.rootPath;
   return id && rootPath ? extractWorkspaceSlugFromPath(rootPath, id) : id;
 });
 
-/** After a failure the list stays as it was. */
+/** Keeps the old list if it cannot be loaded. */
 export async function refreshWorkspaces(): Promise<void> {
   try {
     store.set(workspacesAtom, await window.appBridge.getWorkspaces());
