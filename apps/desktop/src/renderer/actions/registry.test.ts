@@ -30,12 +30,12 @@ test.each<[string, KeyboardEventInit, ActionId | null]>([
   ['a held key that takes steps', { key: 'g', ctrlKey: true, repeat: true }, 'chat.nextSearchMatch'],
 ])('%s', (_, init, action) => expect(press(init)).toBe(action));
 
-test('of two actions on one key, the first that is enabled runs', () => {
+test('if two actions have the same key, the first enabled one runs', () => {
   expect(press(escape)).toBe('sessionList.clearSelection');
   expect(press(escape, document.body, (id) => id.startsWith('chat'))).toBe('chat.stopProcessing');
 });
 
-test('a text field keeps its own keys, and Escape while something in it is selected', () => {
+test('a text field handles its own keys, and also Escape while text in it is selected', () => {
   const field = Object.assign(document.createElement('input'), { value: 'text' });
   expect(press({ key: 'a', ctrlKey: true }, field)).toBeNull();
   expect(press({ key: 'n', ctrlKey: true }, field)).toBe('app.newChat');
@@ -44,13 +44,13 @@ test('a text field keeps its own keys, and Escape while something in it is selec
   expect(press(escape, field)).toBeNull();
 });
 
-test('behind an open dialog nothing happens, and behind a popover all does', () => {
+test('actions do not run behind an open dialog, but they do behind a popover', () => {
   const layer = Object.assign(document.createElement('div'), { role: 'dialog' });
   layer.dataset.state = 'open';
   document.body.append(layer);
   expect(press({ key: 'n', ctrlKey: true })).toBeNull();
   expect(press({ key: 'q', ctrlKey: true })).toBe('app.quit');
-  layer.dataset.state = 'closed'; // and fading out
+  layer.dataset.state = 'closed'; // while it fades out
   expect(press({ key: 'n', ctrlKey: true })).toBe('app.newChat');
   layer.dataset.state = 'open';
   layer.toggleAttribute('data-radix-popper-content-wrapper');

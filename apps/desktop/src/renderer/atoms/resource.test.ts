@@ -6,7 +6,7 @@ import { store } from './store.ts';
 let stopReading = () => {};
 afterEach(() => stopReading());
 
-/** A resource of workspace "a" whose requests the test answers, in any order. */
+/** Creates a resource of workspace "a". The tests answer its requests, in any order. */
 function startResource() {
   const requests: { resolve: (value: string[]) => void; reject: (error: Error) => void }[] = [];
   const listening = new Map<string, () => void>();
@@ -32,7 +32,7 @@ function startResource() {
   return { ...resource, listening, answer, take: (value: string[]) => take(value) };
 }
 
-test('a window that turns to another workspace shows nothing of the old one, however late it answers', async () => {
+test('after a switch of workspace, a late answer for the old one is ignored', async () => {
   const { valueAtom, isLoadedAtom, listening, answer } = startResource();
   expect(await answer(0, ['of a'])).toEqual(['of a']);
   listening.get('a')?.();
@@ -46,7 +46,7 @@ test('a window that turns to another workspace shows nothing of the old one, how
   expect(listening.size).toBe(0);
 });
 
-test('a failure and an answer that says the same both keep the very same value', async () => {
+test('a failure and an equal answer both keep the same object', async () => {
   vi.spyOn(console, 'error').mockImplementationOnce(() => {});
   const { errorAtom, reload, answer } = startResource();
   const good = await answer(0, ['good']);
@@ -60,7 +60,7 @@ test('a failure and an answer that says the same both keep the very same value',
   expect(store.get(errorAtom)).toBeNull();
 });
 
-test('a value that an event brings stands against the answer to an earlier request', async () => {
+test('a value from an event is not replaced by the answer to an earlier request', async () => {
   const { valueAtom, reload, answer, take } = startResource();
   const reloaded = reload();
   take(['told']);

@@ -19,7 +19,7 @@ import {
 import { loadSessions, selectWorkspace, sessionsErrorAtom } from './start-window.ts';
 import { store } from './store.ts';
 
-// The store of a window, against a main process whose answers the tests choose.
+// Tests the store of a window. The tests set the answers of the main process.
 
 const session = (id: string, fields: Partial<Session> = {}): Session => ({
   id,
@@ -78,7 +78,7 @@ beforeEach(async () => {
 
 afterEach(saveAll);
 
-test('a piece of text leaves the list as it is', () => {
+test('a text delta does not change the list', () => {
   routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'He' });
   const metas = store.get(sessionMetaMapAtom);
   routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'llo' });
@@ -86,7 +86,7 @@ test('a piece of text leaves the list as it is', () => {
   expect(contents('a')).toEqual(['Hello']);
 });
 
-test('opening a working session brings its history and sources once, and keeps what is not confirmed', async () => {
+test('opening a running session loads its messages and sources once, and keeps unconfirmed messages', async () => {
   routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'piece' });
   await sendMessage('a', 'mine');
   bridge.getSessionMessages.mockResolvedValue(session('a', { messages: [said('old')], enabledSourceSlugs: ['wiki'] }));
@@ -111,7 +111,7 @@ test.each([
   expect(store.get(sessionOptionsAtomFamily('x')).permissionMode).toBe(isTaken ? 'allow-all' : 'ask');
 });
 
-test('cascades reach the children, and a deleted session takes its draft and questions along', () => {
+test('cascades include the sub-sessions, and deleting a session also removes its draft and requests', () => {
   routeSessionEvent({ type: 'session_archived_cascade', sessionId: 'a', count: 2 });
   expect(ids().filter((id) => getSessionMeta(id)?.isArchived)).toEqual(['a', 'child']);
   setDraftText('child', 'unsent');
@@ -121,7 +121,7 @@ test('cascades reach the children, and a deleted session takes its draft and que
   expect(bridge.setDraft.mock.calls).toEqual([['child', '']]);
 });
 
-test('a question is queued once, and only its own answer or end drops it', async () => {
+test('a permission request is queued once, and removed only by its own answer or end', async () => {
   const shown = () => store.get(pendingPermissionAtomFamily('a'))?.requestId;
   for (const requestId of ['1', '2', '1']) routeSessionEvent(question('a', requestId));
   await Promise.all([respondToPermission('a', '1', true, false), respondToPermission('a', '1', true, false)]);
@@ -130,7 +130,7 @@ test('a question is queued once, and only its own answer or end drops it', async
   expect(shown()).toBeUndefined();
 });
 
-test('work in the background is listed from its first answer to its last, also by a page that comes later', async () => {
+test('background work is listed until it ends, also in a page that opens later', async () => {
   const call = { sessionId: 'a', toolUseId: 'u', toolName: 'Task' };
   const listed = () => store.get(backgroundCallsAtomFamily('a'));
   routeSessionEvent({ type: 'tool_start', ...call, toolInput: {} });
@@ -151,13 +151,13 @@ test('work in the background is listed from its first answer to its last, also b
   expect(getSession('a')?.messages).toMatchObject([{ toolResult: 'The answer' }]);
 });
 
-test('a finished turn is told in plain words', () => {
+test('the notification of a finished turn contains no Markdown', () => {
   routeSessionEvent({ type: 'text_complete', sessionId: 'a', text: '**Done** ✅\n\nAll 3 pass.' });
   routeSessionEvent({ type: 'complete', sessionId: 'a' });
   expect(bridge.showNotification.mock.calls).toEqual([['A', 'Done All 3 pass.', 'w', 'a']]);
 });
 
-test('a failed turn is told with its error, not with an earlier answer', () => {
+test('the notification of a failed turn shows the error, not an earlier answer', () => {
   routeSessionEvent({ type: 'text_complete', sessionId: 'a', text: 'Done' });
   const message = { id: 'm', role: 'user', content: 'Again', timestamp: Date.now() + 1 } as const;
   routeSessionEvent({ type: 'user_message', sessionId: 'a', message, status: 'accepted' });
@@ -166,7 +166,7 @@ test('a failed turn is told with its error, not with an earlier answer', () => {
   expect(bridge.showNotification.mock.calls).toEqual([['A', 'The disk is full', 'w', 'a']]);
 });
 
-test('a command shows at once; one that fails is taken back and told, and later changes stay', async () => {
+test('a command is shown without waiting. If it fails, it is undone and reported, and later changes stay', async () => {
   const told = vi.spyOn(toast, 'error');
   bridge.sessionCommand.mockRejectedValueOnce(new Error('Disk full'));
   const flagging = flagSession('a');
@@ -176,13 +176,13 @@ test('a command shows at once; one that fails is taken back and told, and later 
   expect(told).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ description: 'Disk full' }));
 });
 
-test('only a session with something in it is asked about before it is deleted', async () => {
+test('deleting asks for confirmation only if the session is not empty', async () => {
   expect([await deleteSession('a'), await deleteSession('b')]).toEqual([false, true]);
   expect(bridge.showDeleteSessionConfirmation.mock.calls).toEqual([['A']]);
   expect(bridge.deleteSession.mock.calls).toEqual([['b']]);
 });
 
-test('files that cannot be stored are named and left out; with nothing left, nothing is sent', async () => {
+test('attachments that cannot be stored are named and left out, and an empty message is not sent', async () => {
   bridge.storeAttachment.mockRejectedValue(new Error('Too large'));
   expect(await sendMessage('a', '', [file('x.png')])).toBe(false);
   bridge.storeAttachment.mockResolvedValueOnce({ storedPath: '/s/ok.png', resizedBase64: 'small' });
@@ -198,7 +198,7 @@ test('a message does not overtake one whose files are still being stored', async
   expect(bridge.sendMessage.mock.calls.map(([, text]) => text)).toEqual(['Look', 'At the left']);
 });
 
-test('a send that fails leaves its reason, and ultrathink for the next; one that is refused comes back', async () => {
+test('a failed message shows the reason and keeps ultrathink on, and a refused message returns to the composer', async () => {
   changeSessionOptions('a', { ultrathinkEnabled: true });
   bridge.sendMessage.mockRejectedValueOnce(new Error('No link'));
   expect(await sendMessage('a', 'first')).toBe(false);
@@ -226,7 +226,7 @@ test.each([
   expect(bridge.sendMessage.mock.lastCall?.[4]).toMatchObject({ badges });
 });
 
-test('a text is stored until its message is accepted, also where another window reads it as a draft', async () => {
+test('a text stays in the stored draft until its message is accepted, also if another window loads the draft', async () => {
   const accepted = (content: string, status: 'accepted' | 'processing' = 'accepted') =>
     routeSessionEvent({ type: 'user_message', sessionId: 'a', message: said(content), status });
   const lastStored = () => bridge.setDraft.mock.lastCall;
@@ -251,7 +251,7 @@ test('a text is stored until its message is accepted, also where another window 
   expect(getDraft('a')).toBe('');
 });
 
-test('stored drafts do not replace what was typed while they came', async () => {
+test('stored drafts do not replace text that was typed while they were loaded', async () => {
   const stored = later<unknown>();
   bridge.getAllDrafts.mockReturnValue(stored.promise);
   const loading = loadDrafts();
@@ -262,7 +262,7 @@ test('stored drafts do not replace what was typed while they came', async () => 
   expect([getDraft('a'), getDraft('b')]).toEqual(['typed', 'kept']);
 });
 
-test('a message that is sent here leaves the other windows the attachments that only they have', async () => {
+test('sending a message does not remove attachments that exist only in other windows', async () => {
   const otherWindow = new BroadcastChannel('drafts');
   const changes: unknown[] = [];
   otherWindow.addEventListener('message', ({ data }) => changes.push(data));
@@ -274,7 +274,7 @@ test('a message that is sent here leaves the other windows the attachments that 
   otherWindow.close();
 });
 
-test('a switch of workspace saves the drafts first, and drops what comes late for the one before', async () => {
+test('a switch of workspace saves the drafts first, and ignores late answers for the previous workspace', async () => {
   const [list, opened] = [later<unknown>(), later<unknown>()];
   bridge.getSessions.mockReturnValueOnce(list.promise).mockResolvedValue([session('x', { workspaceId: 'other' })]);
   bridge.getSessionMessages.mockReturnValue(opened.promise);
@@ -290,7 +290,7 @@ test('a switch of workspace saves the drafts first, and drops what comes late fo
   expect(bridge.setDraft.mock.calls).toEqual([['a', 'sent\nunsent']]);
 });
 
-test('a list that cannot be loaded says why, until another try succeeds', async () => {
+test('if the sessions cannot be loaded, the reason is shown until another attempt succeeds', async () => {
   bridge.getSessions.mockRejectedValueOnce(new Error('Drive is away'));
   await selectWorkspace('other');
   expect(store.get(sessionsErrorAtom)).toBe('Drive is away');

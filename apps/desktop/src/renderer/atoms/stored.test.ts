@@ -12,7 +12,7 @@ test.each([null, 'text', [1], undefined])('a stored %j counts as absent where te
   expect(store.get(storedAtom(KEYS.recentWorkingDirs, texts, ['default']))).toEqual(['default']);
 });
 
-test('a change starts from what another window has stored, and each workspace has its own value', () => {
+test('a change is applied to the value from other windows, and each workspace has its own value', () => {
   const workspaceAtom = atom<string | null>('one');
   const listAtom = storedAtom(KEYS.collapsedSidebarItems, texts, [], workspaceAtom);
   expect(store.get(listAtom)).toEqual([]);

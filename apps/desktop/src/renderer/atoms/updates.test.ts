@@ -27,7 +27,7 @@ beforeEach(() => {
   }
 });
 
-test('an update that is ready is told of once, and a dismissed one not at all', async () => {
+test('an update that is ready is announced once, and a dismissed one is not announced', async () => {
   let tell = (_: UpdateInfo) => {};
   vi.stubGlobal('appBridge', {
     getUpdateInfo: async () => ready('2'),

@@ -25,7 +25,7 @@ test.each<[string, ThemeFile, 'light' | 'dark', object]>([
   ['a scenic theme without a picture forces nothing', { mode: 'scenic' }, 'light', { isDark: false, isScenic: false }],
 ])('%s', (_, preset, mode, look) => expect(resolveLook({ ...preset, shikiTheme }, null, mode)).toMatchObject(look));
 
-test('a theme stays until the next is there, the newest wins, and one that fails gives the built-in look', async () => {
+test('the old theme stays until the newest one is loaded, and a missing theme gives the default look', async () => {
   const requests = new Map<string, { resolve: (preset: unknown) => void; reject: (error: Error) => void }>();
   vi.stubGlobal('appBridge', {
     getColorTheme: async () => 'default',

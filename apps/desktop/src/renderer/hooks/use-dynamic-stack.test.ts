@@ -12,7 +12,7 @@ test.each([
   expect(stackMargins([500], rowWidth, options)).toEqual([0]);
 });
 
-test('a badge fades only toward a neighbour that is near, and its fade ends where it is covered', () => {
+test('a badge fades only if the next one is close, and the fade ends where it is covered', () => {
   expect(fadeMask(80, 4)).toBe('none');
   expect(fadeMask(80, -60)).toContain('calc(100% - 68px), rgb(0 0 0 / 0.340) calc(100% - 36px)');
 });

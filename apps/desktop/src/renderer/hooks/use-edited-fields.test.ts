@@ -20,7 +20,7 @@ beforeEach(() => {
   for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 
-test('each save sends what was changed since the last one, with what it had replaced', async () => {
+test('each save sends the changes since the last one, together with the values before them', async () => {
   const { result, rerender } = open({ name: 'A', text: 'one' });
   act(() => result.current.change({ text: 'one two' }));
   let finish = () => {};
@@ -40,7 +40,7 @@ test('each save sends what was changed since the last one, with what it had repl
   expect(result.current.form).toEqual({ name: 'B', text: 'from elsewhere' });
 });
 
-test('what could not be saved stays in the form, and is sent with the next occasion', async () => {
+test('text that could not be saved stays in the form and is sent with the next save', async () => {
   const told = vi.spyOn(toast, 'error').mockReturnValue('');
   const { result } = open({ name: 'A', text: 'one' });
   save.mockRejectedValueOnce(new Error('The disk is full'));

@@ -14,7 +14,7 @@ test.each([
   ['ＡＢＣ🎉', /^team-\d{13}$/],
 ])('the id of "%s"', (name, id) => expect(create('names', name).id).toMatch(id));
 
-test('a team is a chain, and a damaged entry hides no other', () => {
+test('a new team is a chain, and a damaged entry does not affect the others', () => {
   storage.set(storage.KEYS.agentTeams, [{ id: 'torn' }, create('w', 'Old')], 'w');
   const { nodes, edges } = create('w', 'New', 'cab');
   expect(nodes.map(({ agentSlug, role }) => agentSlug + role)).toEqual(['c起点', 'a処理', 'b終点']);

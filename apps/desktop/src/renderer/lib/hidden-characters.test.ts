@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { markOf, splitAtHidden, withoutHidden } from './hidden-characters.ts';
 
-test('characters that are not seen become marks', () => {
+test('invisible characters are shown as marks', () => {
   const parts = splitAtHidden('ls\t日本語\n\u202Ea\u200B\r\u001B\u{E0041}\u3164');
   expect(parts.map((part, index) => (index % 2 ? `<${markOf(part)}>` : part)).join('')).toBe(
     'ls\t日本語\n<U+202E>a<U+200B><U+000D><U+001B><U+E0041><U+3164>',

@@ -52,7 +52,7 @@ test.each([
   expect(await loadSource(icon)).toBe(expected);
 });
 
-test("a skill shows the file that was found for it, and never that of the workspace's skill of its name", async () => {
+test('a skill shows its own icon file, and never that of a workspace skill with the same name', async () => {
   files = { 'skills/a/icon.webp': 'webp' };
   const skill: LoadedSkill = {
     slug: 'a',
@@ -74,7 +74,7 @@ test.each([
   expect(await icons.loadSkillIcon({ slug: 'a', source, path: '', content: '', metadata }, 'w')).toBe(expected);
 });
 
-test('callers share a read, the old icon stays during the next, and a slow answer does not overwrite a newer one', async () => {
+test('equal requests share one read, the old icon stays meanwhile, and a slow answer does not replace a newer one', async () => {
   files = { 'sources/a/i.png': 'first' };
   await Promise.all([loadSource('./i.png'), loadSource('./i.png')]);
   expect(readWorkspaceImage).toHaveBeenCalledOnce();
@@ -92,7 +92,7 @@ test('callers share a read, the old icon stays during the next, and a slow answe
   expect(await slow).toBe('third');
 });
 
-test("a drawing without a colour takes the theme's, also after the theme has changed", async () => {
+test('an SVG without a colour uses that of the theme, also after the theme changes', async () => {
   files = { 'sources/a/icon.svg': '<svg><text>茶</text></svg>' };
   const shown = () => Buffer.from(icons.getSourceIconSync('w', 'a')?.split(',')[1] ?? '', 'base64').toString();
   document.documentElement.style.setProperty('--foreground', 'black');

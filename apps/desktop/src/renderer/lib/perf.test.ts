@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { rendererPerf as perf } from './perf.ts';
 
-test('switches are timed only when turned on, an abandoned one never ends, and the last fifty are summed up', () => {
+test('session switches are measured only if enabled, and the statistics include the last fifty complete ones', () => {
   const debugLog = vi.fn();
   vi.stubGlobal('window', { appBridge: { debugLog } });
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type History, pushEntry, step } from './history.ts';
 
-/** One letter an entry; the capital one is shown, and "x" is gone. */
+/** Each letter is an entry. The capital letter is the current one, and "x" no longer exists. */
 const read = (text: string): History => ({ entries: [...text.toLowerCase()], position: text.search(/[A-Z]/) });
 const isThere = (route: string) => route !== 'x';
 
@@ -16,7 +16,7 @@ test.each([
   expect(step(read(from), direction, isThere)).toEqual(read(to));
 });
 
-test('a new view gives up what lay ahead, the shown one does not', () => {
+test('a new view removes the entries after the current one, but showing the same view again does not', () => {
   expect(pushEntry(read('aBc'), 'a')).toEqual(read('abA'));
   expect(pushEntry(read('aBc'), 'b')).toEqual(read('aBc'));
 });

@@ -17,7 +17,7 @@ function List(options: Partial<RovingOptions>) {
 
 const activeItem = () => screen.getByRole('button', { current: true });
 
-/** True when the list has taken the key. */
+/** Returns whether the list has handled the key. */
 const press = (keys: string) =>
   !fireEvent.keyDown(activeItem(), { key: keys.replace('Shift+', ''), shiftKey: keys.startsWith('Shift+') });
 
@@ -43,7 +43,7 @@ test.each<[string, Partial<RovingOptions>, string, boolean]>([
   expect(activeItem().textContent).toBe(id);
 });
 
-test('each key reaches its own callback, and the focus goes along only when it should', () => {
+test('each key calls its own callback, and the focus moves only if `moveFocus` is true', () => {
   const calls: string[] = [];
   const note = (name: string) => (id: string) => calls.push(`${name} ${id}`);
   const callbacks = {
