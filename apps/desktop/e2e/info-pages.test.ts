@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { routes } from '../src/shared/routes.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { flashes } from './settings-driver.ts';
-import { escapeFrom, go, routeOf, started } from './window-driver.ts';
+import { escapeFrom, go, routeOf, started, untilClosed } from './window-driver.ts';
 
 const LONG_PATH = '^/v2/orders/[0-9]+/shipments/[0-9]+/tracking-events/search$';
 
@@ -109,8 +109,7 @@ test('the page of an API shows no secret, and its rules can be sorted, copied an
   await page.getByRole('dialog').getByRole('button', { name: 'POST' }).focus();
   expect(await layer('[data-radix-popper-content-wrapper]')).toBeGreaterThan(await layer('[role=dialog]'));
   await page.keyboard.press('Escape');
-  await page.getByRole('tooltip', { includeHidden: true }).waitFor({ state: 'detached' });
-  await escapeFrom(page, 'dialog');
+  await untilClosed(page, 'dialog');
 });
 
 test.each(['{"blockedTools": [', 'null', '{"blockedTools": "Bash"}', '{"allowedApiEndpoints": [null]}'])(
