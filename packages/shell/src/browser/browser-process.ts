@@ -141,6 +141,15 @@ function placeOf({ page, bounds: { x, y, width, height } }: FirstWindow): object
   return { app_window_placement: { [`${host}_${pathname}`]: place } };
 }
 
+const DISABLED_FEATURES = [
+  'CalculateNativeWinOcclusion',
+  'MediaRouter',
+  'OptimizationHints',
+  'Translate',
+  // It makes the browser compile a page's module scripts at every start, although it has stored their compiled code.
+  'BackgroundResourceFetch',
+];
+
 function flags(options: BrowserProcessOptions): string[] {
   return [
     `--user-data-dir=${options.profile}`,
@@ -154,7 +163,7 @@ function flags(options: BrowserProcessOptions): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-default-apps',
-    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,OptimizationHints',
+    `--disable-features=${DISABLED_FEATURES.join()}`,
     '--disable-search-engine-choice-screen',
     '--disable-sync',
     '--hide-crash-restore-bubble',
