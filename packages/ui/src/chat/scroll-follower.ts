@@ -51,8 +51,8 @@ export class ScrollFollower {
     this.#sizes.observe(this.#viewport);
     this.#sizes.observe(this.#content);
     this.#settledAt = performance.now() + SETTLE_MS;
+    // The observer reports both sizes before the next paint, and so moves the view to its end.
     this.#setFollowing(true);
-    this.#moveTo(this.#viewport.scrollHeight);
   }
 
   dispose(): void {

@@ -55,7 +55,12 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
   // search, the list starts with the best result instead.
   const isInList = !isSearchActive && selected !== null && rowIds.includes(selected);
   useEffect(() => {
-    if (isInList) document.getElementById(itemElementId(selected))?.scrollIntoView({ block: 'nearest' });
+    if (!isInList) return undefined;
+    // In the next frame, because it would force a layout of its own before the first paint.
+    const frame = requestAnimationFrame(() => {
+      document.getElementById(itemElementId(selected))?.scrollIntoView({ block: 'nearest' });
+    });
+    return () => cancelAnimationFrame(frame);
   }, [selected, isInList]);
 
   // Removes hidden sessions from the selection, because batch actions must not change what the user cannot see.

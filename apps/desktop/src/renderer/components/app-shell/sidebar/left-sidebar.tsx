@@ -24,8 +24,13 @@ export function LeftSidebar() {
   // A shortcut or a link can open a view whose row is not visible, so this scrolls to the row.
   useEffect(() => {
     const showRow = () => findRow(store.get(currentRowIdAtom))?.scrollIntoView({ block: 'nearest' });
-    showRow();
-    return store.sub(currentRowIdAtom, showRow);
+    // In the next frame, because it would force a layout of its own before the first paint.
+    const frame = requestAnimationFrame(showRow);
+    const unsubscribe = store.sub(currentRowIdAtom, showRow);
+    return () => {
+      cancelAnimationFrame(frame);
+      unsubscribe();
+    };
   }, [isLoaded]);
   return (
     <nav aria-label="Main navigation" className="flex flex-col gap-0.5">
