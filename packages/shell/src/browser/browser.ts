@@ -33,7 +33,6 @@ export interface OpenedWindow extends AttachedPage {
 
 interface AttachedPage {
   targetId: string;
-  /** Its page may wait for its beginning: that is for who opened the window. */
   session: DevToolsSession;
 }
 
@@ -138,14 +137,15 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   #onAttached(session: DevToolsSession, target: TargetInfo): void {
     const expected = this.#expected.get(target.url);
     this.#expected.delete(target.url);
-    if (expected) expected({ session, targetId: target.targetId });
-    else if (target.type !== 'page' || target.url.startsWith('devtools:')) {
-      session.tell('Runtime.runIfWaitingForDebugger');
-    } else {
+    if (!expected && target.type === 'page' && !target.url.startsWith('devtools:')) {
       // Opened by a page or by the browser itself: there are no windows but the application's.
       this.session.tell('Target.closeTarget', { targetId: target.targetId });
       this.emit('stray', target);
+      return;
     }
+    // The blank page loads at once, because the window takes its title, icon and colour from it.
+    session.tell('Runtime.runIfWaitingForDebugger');
+    expected?.({ session, targetId: target.targetId });
   }
 }
 

@@ -7,7 +7,8 @@ import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { largestFrame } from '../wire.ts';
 
-const blankPath = '/~blank';
+/** The shortest path, because the browser titles a window by host and path until this page has loaded. */
+const blankPath = '/';
 const linkPath = '/~link';
 const linkProtocol = 'shell';
 /** Files whose names hold a hash of what is in them. */

@@ -225,7 +225,6 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       session.send('Inspector.enable'),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.script }),
       session.send('Fetch.enable', { patterns: [...schemes, { urlPattern: '*', resourceType: 'Document' }] }),
-      session.send('Runtime.runIfWaitingForDebugger'),
       this.#browser.isKnown,
     ]);
     await Promise.race([isReady, session.closed]); // a person can be fast
