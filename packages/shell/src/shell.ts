@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import packageInfo from '../package.json' with { type: 'json' };
 import { startBrowser, type Browser } from './browser/browser.ts';
+import type { FirstWindow } from './browser/browser-process.ts';
 import { BrowserMissingError, findBrowser } from './browser/find-browser.ts';
 import { chooseFolderWithSystem } from './desktop/folder-dialog.ts';
 import { DesktopNotifications, type Notification } from './desktop/notifications-linux.ts';
@@ -81,7 +82,8 @@ export class Shell extends Emitter<ShellEvents> {
     this.#pageScripts = await Promise.all(this.#options.pageScripts.map((file) => readFile(file, 'utf8')));
     this.#port = await this.#server.start();
     try {
-      await this.#running(firstBounds && { x: 10, y: 10, ...firstBounds });
+      const page = this.#blankPageOf(this.#lastPageId + 1);
+      await this.#running(firstBounds && { page, bounds: { x: 10, y: 10, ...firstBounds } });
     } catch (error) {
       this.#server.dispose();
       throw error;
@@ -219,16 +221,16 @@ export class Shell extends Emitter<ShellEvents> {
     }
   }
 
-  /** The browser, started if there is none. */
-  #running(firstBounds?: Bounds): Promise<Browser> {
+  /** Returns the browser. If none is running, starts one that opens `firstWindow` by itself. */
+  #running(firstWindow?: FirstWindow): Promise<Browser> {
     if (this.#isDisposed) return Promise.reject(new Error('The shell has ended'));
-    return (this.#browser ??= this.#startBrowser(firstBounds).catch((error: unknown) => {
+    return (this.#browser ??= this.#startBrowser(firstWindow).catch((error: unknown) => {
       this.#browser = null;
       throw error;
     }));
   }
 
-  async #startBrowser(firstBounds?: Bounds): Promise<Browser> {
+  async #startBrowser(firstWindow?: FirstWindow): Promise<Browser> {
     const { id, name, icon, dataDir, headless = false, debuggingPort = false } = this.#options;
     const program = findBrowser(this.#options.browser);
     if (!program) throw new BrowserMissingError(this.#options.browser);
@@ -241,7 +243,7 @@ export class Shell extends Emitter<ShellEvents> {
       icon,
       isHeadless: headless,
       hasDebuggingPort: debuggingPort,
-      firstWindow: firstBounds && { page: this.#blankPageOf(this.#lastPageId + 1), bounds: firstBounds },
+      firstWindow,
       pageOrigin: this.#pageOrigin,
       server: { origin: this.#origin, port: this.#port, cookie: this.#server.cookie },
     });
@@ -278,8 +280,9 @@ export class Shell extends Emitter<ShellEvents> {
   async #show(window: ShellWindow): Promise<void> {
     let browser: Browser | undefined;
     try {
-      browser = await this.#running();
-      const blankPage = this.#blankPageOf(window.page.id);
+      const firstWindow = this.#asFirstWindow(window);
+      browser = await this.#running(firstWindow);
+      const blankPage = firstWindow.page;
       await window.appear(browser, {
         blankPage,
         pageOrigin: this.#pageOrigin,
@@ -299,6 +302,10 @@ export class Shell extends Emitter<ShellEvents> {
     }
   }
 
+  #asFirstWindow({ page, normalBounds }: ShellWindow): FirstWindow {
+    return { page: this.#blankPageOf(page.id), bounds: normalBounds };
+  }
+
   /** Another one for each window, which is known by it until its page loads. */
   #blankPageOf(pageId: number): string {
     return `${this.#server.blankPage}?${pageId}`;
@@ -311,9 +318,10 @@ export class Shell extends Emitter<ShellEvents> {
 
   async #onBrowserEnded(reason: string): Promise<void> {
     this.#browser = null;
-    const windows = this.windows;
+    const { windows } = this;
+    const [first] = windows;
     // Without a window, a person or the system has ended it: the next window starts another one.
-    if (this.#isDisposed || windows.length === 0) return;
+    if (this.#isDisposed || !first) return;
 
     const { focused } = this;
     for (const window of windows) window.loseBrowser();
@@ -321,7 +329,7 @@ export class Shell extends Emitter<ShellEvents> {
     this.#lastLoss = performance.now();
     if (hasJustDied) return this.#giveUp(`The browser ended twice within a minute. ${reason}`);
     try {
-      await this.#running();
+      await this.#running(this.#asFirstWindow(first));
     } catch (error) {
       return this.#giveUp(`The browser ended and does not start again. ${String(error)}`);
     }
