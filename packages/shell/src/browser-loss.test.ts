@@ -13,7 +13,7 @@ async function killBrowser(): Promise<void> {
   if (main) process.kill(main.id, 'SIGKILL');
 }
 
-test('a browser that dies comes back with its windows, but not again and again', async () => {
+test('a browser that dies is started again with its windows, but only once within a minute', async () => {
   application = await TestApplication.start();
   const { shell, newPages } = application;
   const lost = vi.fn();
@@ -49,7 +49,7 @@ test('a browser that dies comes back with its windows, but not again and again',
   expect(shell.windows).toEqual(windows);
 });
 
-test('a browser that ends without a window is only started for the next one', async () => {
+test('a browser that ends while no window is open is started again for the next window', async () => {
   application = await TestApplication.start();
   const { shell, newPages } = application;
   await killBrowser();

@@ -6,7 +6,7 @@ type Listener<Args extends unknown[]> = (...args: Args) => void;
 export class Emitter<Events extends Record<keyof Events, unknown[]>> {
   readonly #listeners: { [Name in keyof Events]?: Set<Listener<Events[Name]>> } = {};
 
-  /** The same listener may be added twice: each call has its own end. */
+  /** A listener that is added twice runs twice. Each returned function removes it once. */
   on<Name extends keyof Events>(name: Name, listener: Listener<Events[Name]>): Off {
     const added: Listener<Events[Name]> = (...args) => listener(...args);
     const listeners = (this.#listeners[name] ??= new Set());
@@ -15,12 +15,12 @@ export class Emitter<Events extends Record<keyof Events, unknown[]>> {
   }
 
   emit<Name extends keyof Events>(name: Name, ...args: Events[Name]): void {
-    const listeners = Array.from(this.#listeners[name] ?? []); // not those that are added meanwhile
+    const listeners = Array.from(this.#listeners[name] ?? []); // a copy, without listeners that are added meanwhile
     for (const listener of listeners) {
       try {
         listener(...args);
       } catch (error) {
-        // One listener's fault is no reason to leave out the others, nor the sender's business.
+        // Thrown later, so that the other listeners still run and `emit` does not fail.
         queueMicrotask(() => {
           throw error;
         });

@@ -9,7 +9,7 @@ import { pageOf, TestApplication } from './test-application.ts';
 let application: TestApplication;
 afterEach(() => application.end());
 
-test('the window that comes with the browser is the first one, and one that follows the last gets another browser', async () => {
+test('the first window is the one that the browser opens by itself, and after the last one a new browser starts', async () => {
   const bounds = { x: 300, y: 150, width: 800, height: 600 };
   application = await TestApplication.start({}, bounds);
   const { shell, newPages } = application;
@@ -33,15 +33,15 @@ test('the window that comes with the browser is the first one, and one that foll
   expect(browser.isConnected()).toBe(false);
 });
 
-test('the window that comes with the browser is brought back from a display that is gone', async () => {
+test('the window that the browser opens by itself is moved back from a display that is gone', async () => {
   const bounds = { x: 9000, y: 150, width: 800, height: 600 };
   application = await TestApplication.start({}, bounds);
   const window = application.shell.open({ page: 'index.html', bounds });
   await eventually(() => expect(window.bounds).toEqual({ ...bounds, x: 0, y: 0 }));
 });
 
-test('the window that comes with the browser may be closed before the browser tells of it', async () => {
-  // As if it had been closed at once: this browser never opens it.
+test('the window that the browser opens by itself may be closed before the browser reports it', async () => {
+  // This browser never opens the window, as if the person had closed it at once.
   const browser = join(mkdtempSync(join(homedir(), 'windowless-')), 'browser');
   const withoutWindow = 'for flag; do shift; set -- "$@" "${flag/#--app=*/--no-startup-window}"; done';
   writeFileSync(browser, `#!/bin/bash\n${withoutWindow}\nexec '${findBrowser()}' "$@"`, { mode: 0o700 });
@@ -55,7 +55,7 @@ test('the window that comes with the browser may be closed before the browser te
   expect(await end).toBe('no windows left');
 });
 
-test('a browser whose settings are damaged gets those of an application again', async () => {
+test('damaged settings of the browser are replaced by those for an application', async () => {
   const dataDir = mkdtempSync(join(homedir(), 'damaged-'));
   const settings = join(dataDir, 'browser', 'Default', 'Preferences');
   mkdirSync(join(settings, '..'), { recursive: true });

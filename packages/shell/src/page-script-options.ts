@@ -13,11 +13,11 @@ import type { PageLink } from './types.ts';
  */
 export const pageScriptOptions = { bundle: true, format: 'iife', platform: 'browser', target: 'chrome120' } as const;
 
-/** What the shell tells its own script, and gets from it. */
+/** The data that the shell's script receives, and the `link` that it adds for the application's script. */
 export interface PageSetup {
-  /** Of the pages that may have a link. */
+  /** Only pages of this origin get a link. */
   origin: string;
-  /** Comes before them, and needs none. */
+  /** The page with which a window opens. It needs no link. */
   blankPage: string;
   linkAddress: string;
   ticket: string;

@@ -86,7 +86,7 @@ describe('the link', () => {
     expect(answers).toEqual([true, [window.page.id, 'bytes 1,2', 'absent', { text: '日本' }, 'absent'], [3, 4], true]);
   });
 
-  test('fails a call alone, with its reason', async () => {
+  test('rejects a failed call with the message of its error, and still works then', async () => {
     const received: unknown[] = [];
     application.shell.answer('fail', () => {
       throw new Error('as asked');
@@ -95,7 +95,7 @@ describe('the link', () => {
     const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
     const results = await page.evaluate(() => {
       const reason = (error: Error) => error.message;
-      bridge.tell('fail'); // nobody hears of it in the page
+      bridge.tell('fail'); // the page gets no answer
       return Promise.all([
         bridge.call('fail').catch(reason),
         bridge.call('unknown').catch(reason),
@@ -111,7 +111,7 @@ describe('the link', () => {
     complaint.mockRestore();
   });
 
-  test('brings events to each listener of one page, until it has enough', async () => {
+  test('brings events to each listener of one page until the listener is removed', async () => {
     const heard = await page.evaluateHandle(() => {
       const all: unknown[] = [];
       const listener = (...args: unknown[]) => all.push(args);
@@ -129,7 +129,7 @@ describe('the link', () => {
   });
 });
 
-test('a new window does at once what was asked of it before the browser had it', async () => {
+test('a new window carries out what was asked of it before the browser had opened it', async () => {
   const early = application.shell.open({ page: 'index.html', query: { early: 'yes' } });
   const painted = vi.fn();
   early.on('painted', painted);
@@ -190,7 +190,7 @@ describe('a window', () => {
     };
     await closeInVain();
     expect(asked).toBe(1);
-    await expect(closingPage.goto('https://example.org/')).rejects.toThrow(); // the page has agreed to go, and stays
+    await expect(closingPage.goto('https://example.org/')).rejects.toThrow(); // the page agrees to be replaced, but the shell refuses the address
     await closeInVain();
     expect(asked).toBe(2);
     await closingPage.keyboard.press('Control+w');
@@ -255,7 +255,7 @@ describe('a window', () => {
 
     const crash = next(crashing, 'crashed');
     const session = await crashingPage.context().newCDPSession(crashingPage);
-    void session.send('Page.crash').catch(() => {}); // nobody is left to answer
+    void session.send('Page.crash').catch(() => {}); // a crashed page does not answer
     await crash;
     expect(crashing.page.isReachable).toBe(false);
     expect(await shell.ask(crashing, box)).toBe(1);
@@ -355,7 +355,7 @@ describe('the person is asked', () => {
     await session.send('Page.setInterceptFileChooserDialog', { enabled: true });
     expect(await shell.chooseFiles(window, { many: true, extensions: ['html', 'js'] })).toEqual(files);
     await session.send('Page.setInterceptFileChooserDialog', { enabled: false });
-    expect(await shell.chooseFiles(window)).toEqual([]); // headless, nobody chooses
+    expect(await shell.chooseFiles(window)).toEqual([]); // a headless browser shows no dialog
   });
 });
 

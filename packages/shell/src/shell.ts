@@ -29,12 +29,12 @@ interface ShellEvents {
 
 type Handler = (from: ShellPage, ...args: unknown[]) => unknown;
 
-/** A browser that ends again within this time is not started once more. */
+/** A browser that ends twice within this time is not started again. */
 const shortLife = 60_000;
 
 /**
- * The application's windows: pages in an installed browser that shows nothing else. Tried on Linux; what differs on macOS
- * and Windows is written after their documentation.
+ * Shows the application's windows as pages of an installed browser. Tested on Linux only: the parts for macOS and Windows
+ * follow the documentation of these systems.
  */
 export class Shell extends Emitter<ShellEvents> {
   readonly #options: ShellOptions;
@@ -46,14 +46,14 @@ export class Shell extends Emitter<ShellEvents> {
   readonly #focus = new Focus<ShellWindow>();
   readonly #handlers = new Map<string, Handler>();
   readonly #desktopNotifications: DesktopNotifications;
-  /** Those that the browser shows. */
+  /** Click handlers of the notifications that the browser shows, by id. */
   readonly #notifications = new Map<string, () => void>();
   #port = 0;
   #pageScripts: string[] = [];
   #browser: Promise<Browser> | null = null;
-  /** The one that has started. */
+  /** The browser, once it has started. */
   #current: Browser | undefined;
-  /** Resolves when the browser whose last window has closed is gone. */
+  /** Resolves when the previous browser, which ended with its last window, is gone. */
   #formerEnd: Promise<void> | undefined;
   #lastLoss = Number.NEGATIVE_INFINITY;
   #lastPageId = 0;
@@ -75,8 +75,8 @@ export class Shell extends Emitter<ShellEvents> {
   }
 
   /**
-   * Fails with a `BrowserMissingError` when there is no browser. The first `open` gets the window that `firstBounds` asks
-   * for: it comes with the browser, much earlier than one that is opened later.
+   * Throws a `BrowserMissingError` if no browser is installed. With `firstBounds`, the browser opens a window there while
+   * it starts, and the first `open` uses that window. This is much faster than opening one later.
    */
   async start(firstBounds?: Partial<Bounds> & Size): Promise<void> {
     this.#pageScripts = await Promise.all(this.#options.pageScripts.map((file) => readFile(file, 'utf8')));
@@ -90,7 +90,7 @@ export class Shell extends Emitter<ShellEvents> {
     }
   }
 
-  /** Before `dispose`: has every page save what a person has typed or changed a moment ago. */
+  /** To be called before `dispose`. Every page saves what the person has just typed or changed. */
   async savePages(): Promise<void> {
     await Promise.all(this.windows.map(({ page }) => page.link.settle()));
   }
@@ -100,12 +100,12 @@ export class Shell extends Emitter<ShellEvents> {
     this.#isDisposed = true;
     void this.#desktopNotifications.dispose();
     for (const window of this.windows) window.end();
-    const browser = await this.#browser?.catch(() => null); // one that did not start needs no end
+    const browser = await this.#browser?.catch(() => null); // a browser that did not start needs no end
     await Promise.all([browser?.end(), this.#formerEnd]);
     this.#server.dispose();
   }
 
-  /** The open ones, in the order in which they were created. */
+  /** The open windows, oldest first. */
   get windows(): readonly ShellWindow[] {
     return [...this.#windows];
   }
@@ -128,7 +128,7 @@ export class Shell extends Emitter<ShellEvents> {
     window.on('closed', () => {
       this.#windows.delete(window);
       if (this.#windows.size === 0) this.#endUnusedBrowser();
-      // When everybody has heard of it, and has had the chance to open another one.
+      // After all listeners of `closed`, because one of them may open another window.
       queueMicrotask(() => {
         if (this.#windows.size === 0 && !this.#isDisposed) this.emit('no-windows-left');
       });
@@ -137,18 +137,18 @@ export class Shell extends Emitter<ShellEvents> {
     return window;
   }
 
-  /** Calls on this channel get the handler's answer, or fail with the text of its error. */
+  /** Handles the pages' calls on this channel. A page receives the handler's result, or the message of its error. */
   answer(channel: string, handler: Handler): void {
     this.#handlers.set(channel, handler);
   }
 
-  /** Shows the box in the window, without one in the focused or first one. Returns the button's position. */
+  /** Shows the box in this window, or else in the focused or the first one. Returns the index of the chosen button. */
   async ask(window: ShellWindow | null, box: MessageBox): Promise<number> {
     const answer = await this.#bringForward(window)?.page.link.ask({ kind: 'message-box', box });
     return typeof answer === 'number' ? answer : (box.cancelButton ?? 0);
   }
 
-  /** Empty when nothing was chosen. */
+  /** Returns an empty list if nothing was chosen. */
   async chooseFiles(window: ShellWindow | null, choice: FileChoice = {}): Promise<string[]> {
     return (await this.#bringForward(window)?.chooseFiles(choice)) ?? [];
   }
@@ -161,18 +161,18 @@ export class Shell extends Emitter<ShellEvents> {
     return typeof path === 'string' ? path : null;
   }
 
-  /** Through the browser only where the desktop has no service for it, because that names the browser as the sender. */
+  /** Uses the browser only if the desktop has no notification service, because the browser names itself as the sender. */
   async notify(notification: Notification, onClick: () => void): Promise<void> {
     const { title, body } = notification;
     const { headless } = this.#options;
     if (!headless && (await this.#desktopNotifications.show(notification, onClick).catch(() => false))) return;
     const { helper } = await this.#running();
-    const id = randomUUID(); // a desktop may still show some of an earlier run
+    const id = randomUUID(); // random, because a desktop may still show notifications of an earlier run
     this.#notifications.set(id, onClick);
     await helper.call('notifications.create', id, { type: 'basic', title, message: body, iconUrl: 'icon.png' });
   }
 
-  /** Takes back the desktop's notification with this key, if there is one. */
+  /** Removes the desktop's notification with this key, if there is one. */
   async withdrawNotification(key: string): Promise<void> {
     await this.#desktopNotifications.withdraw(key);
   }
@@ -185,7 +185,7 @@ export class Shell extends Emitter<ShellEvents> {
     await (isOn ? helper.call('power.requestKeepAwake', 'display') : helper.call('power.releaseKeepAwake'));
   }
 
-  /** A question that nobody sees would never be answered. */
+  /** Focuses the window that is to show a question, because an unseen question would never be answered. */
   #bringForward(wanted: ShellWindow | null): ShellWindow | undefined {
     const window = wanted ?? this.focused ?? this.windows[0];
     if (!window?.page.isReachable) return undefined;
@@ -234,7 +234,7 @@ export class Shell extends Emitter<ShellEvents> {
     const { id, name, icon, dataDir, headless = false, debuggingPort = false } = this.#options;
     const program = findBrowser(this.#options.browser);
     if (!program) throw new BrowserMissingError(this.#options.browser);
-    await this.#formerEnd; // until then it has the profile
+    await this.#formerEnd; // until then, the previous browser uses the profile
     const browser = await startBrowser({
       program,
       dataDir,
@@ -264,9 +264,9 @@ export class Shell extends Emitter<ShellEvents> {
   }
 
   /**
-   * A browser that opened its first window by itself ends with the last one: it would stay only with an icon of its own in
-   * the tray. It is ended here, so that the next window knows that it has to wait for another browser. On macOS a browser
-   * stays, with its icon in the dock.
+   * Ends the browser when its last window has closed. It would also end by itself, because it can run without a window only
+   * if it shows its own icon in the tray. Ending it here makes the next window wait for a new browser. On macOS the browser
+   * keeps running, with its icon in the dock.
    */
   #endUnusedBrowser(): void {
     if (this.#isDisposed || process.platform === 'darwin') return;
@@ -297,7 +297,7 @@ export class Shell extends Emitter<ShellEvents> {
         }),
       });
     } catch (error) {
-      // A browser that has died comes back, and this window with it.
+      // A browser that has died is started again, and then shows this window too.
       if (!browser?.isGone && !this.#isDisposed) this.#giveUp(`The browser opens no window. ${String(error)}`);
     }
   }
@@ -306,7 +306,7 @@ export class Shell extends Emitter<ShellEvents> {
     return { page: this.#blankPageOf(page.id), bounds: normalBounds };
   }
 
-  /** Another one for each window, which is known by it until its page loads. */
+  /** Each window has its own address, because the browser reports a new window only by the address that it opens. */
   #blankPageOf(pageId: number): string {
     return `${this.#server.blankPage}?${pageId}`;
   }
@@ -320,7 +320,7 @@ export class Shell extends Emitter<ShellEvents> {
     this.#browser = null;
     const { windows } = this;
     const [first] = windows;
-    // Without a window, a person or the system has ended it: the next window starts another one.
+    // Without open windows nothing is lost, and the next window starts a new browser.
     if (this.#isDisposed || !first) return;
 
     const { focused } = this;

@@ -32,7 +32,7 @@ test.each([
   const { asked, url } = await serveAllBut(missing);
   const application = await TestApplication.start({ devServer: url });
   onTestFinished(() => application.end());
-  const browser = await application.browser(); // it cannot be joined while a page is on its way
+  const browser = await application.browser(); // connects first, because that fails while a page is loading
   const failures: string[] = [];
   application.shell.open({ page: 'index.html' }).on('load-failed', (reason) => failures.push(reason));
   await eventually(() => expect(asked).toContain(missing));
@@ -47,6 +47,6 @@ test.each([
   const stopped = new Promise((resolve) => session.on('Page.frameStoppedLoading', resolve));
   await session.send('Page.stopLoading');
   await stopped;
-  await application.shell.keepAwake(false); // when the browser has answered this, the shell has heard of the stop
+  await application.shell.keepAwake(false); // after the browser's answer to this, the shell has received the stop too
   await eventually(() => expect(failures).toEqual(expected));
 });

@@ -11,7 +11,7 @@ import { Shell } from './shell.ts';
 import type { Bounds, ShellOptions } from './types.ts';
 import type { ShellWindow } from './windows/shell-window.ts';
 
-/** Tells the main process of each new page, and keeps what it hears on `early` from the very beginning. */
+/** Reports each new page to the main process, and stores the events of the channel `early` from the start. */
 const bridgeScript = `
   Object.defineProperty(window, 'bridge', { value: link });
   window.heardEarly = [];
@@ -28,11 +28,11 @@ const page = `<!doctype html>
     srcdoc='<a href="https://example.org/" target="_top">Elsewhere, from a frame</a>'
   ></iframe>`;
 
-/** A small application for the shell's tests. In its pages, `bridge` is their link. */
+/** A small application for the shell's tests. Its pages find their link as `bridge`. */
 export class TestApplication {
   readonly shell: Shell;
   readonly folder: string;
-  /** The ids of the pages that have begun, in order. */
+  /** The ids of the pages that have started, in order. */
   readonly newPages: number[] = [];
 
   static async start(options: Partial<ShellOptions> = {}, firstBounds?: Bounds): Promise<TestApplication> {
@@ -68,7 +68,7 @@ export class TestApplication {
     this.shell = new Shell(options);
   }
 
-  /** The browser as a person has it before them. */
+  /** Connects a driver to the application's browser. */
   browser(): Promise<Browser> {
     const connect = async () => chromium.connectOverCDP(await debuggingAddress(join(this.folder, 'data')));
     return eventually(connect); // it may be starting
@@ -88,7 +88,7 @@ export async function pageOf(browser: Browser, window: ShellWindow): Promise<Pag
     if (!found) throw new Error(`${window.page.url} does not open`);
     return found;
   });
-  page.on('dialog', () => {}); // or the test's side answers the browser's questions before the shell does
+  page.on('dialog', () => {}); // otherwise the driver answers the browser's questions before the shell does
   await page.waitForLoadState();
   return page;
 }

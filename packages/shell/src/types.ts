@@ -1,4 +1,4 @@
-/** Ends what the call that returned it began. Calling it again does nothing. */
+/** Undoes the call that returned it, such as adding a listener. Calling it again does nothing. */
 export type Off = () => void;
 
 export interface Size {
@@ -13,26 +13,26 @@ export interface Bounds extends Size {
 }
 
 export interface ShellOptions {
-  /** Lower-case letters, digits and hyphens. Names the window class and the pages' address, `http://<id>.localhost`. */
+  /** Lower-case letters, digits and hyphens. Used as window class and in the pages' address, `http://<id>.localhost`. */
   id: string;
   /** The name people see. */
   name: string;
-  /** Private folder of this shell: browser profile, helper files. Two running shells never share one. */
+  /** Folder for the browser's profile and the helper extension. Two running shells must not share it. */
   dataDir: string;
   /** The pages' files. */
   pagesDir: string;
-  /** In development the pages come from this address; the bridge stays with the shell. */
+  /** The address of a development server that serves the pages. Their link to the main process stays the same. */
   devServer?: string;
-  /** Files that run in every page before its own scripts: the shell's, then the application's (page-script-options.ts). */
+  /** Scripts that run in every page before its own: the shell's, then the application's. See page-script-options.ts. */
   pageScripts: string[];
   /** Window icon, a PNG file. */
   icon?: string;
-  /** A script file that can make a window's first, empty page dark. Without it, that page follows the system. */
+  /** A script that can make a new window's blank page dark. Without it, the blank page follows the system. */
   appearanceScript?: string;
-  /** The browser's program; without it the usual places are searched. */
+  /** The browser's program. If absent, the usual places are searched. */
   browser?: string;
   headless?: boolean;
-  /** Opens a debugging port to every local process: for end-to-end tests only. */
+  /** Opens a debugging port that every local process can use. For end-to-end tests only. */
   debuggingPort?: boolean;
   /** Private URL schemes that pages may load images and data from. */
   schemes?: Record<string, SchemeHandler>;
@@ -72,29 +72,30 @@ export interface MessageBox {
 
 export interface FileChoice {
   many?: boolean;
-  /** Extensions without a dot; without it every file can be chosen. */
+  /** Without their dots. If absent, every file can be chosen. */
   extensions?: string[];
 }
 
 /**
- * The page's end of the bridge, which the application's script finds as `link`. Values are copied: plain data, and byte
- * arrays as whole arguments or answers. With anything else `call` fails and `tell` throws, and nothing is sent.
+ * The page's link to the main process, which the application's script finds as `link`. Arguments and results are copied.
+ * Each must be plain data or a byte array, but not an object with a byte array in it. Otherwise `call` fails and `tell`
+ * throws.
  */
 export interface PageLink {
   call(channel: string, ...args: unknown[]): Promise<unknown>;
   tell(channel: string, ...args: unknown[]): void;
   hear(channel: string, listener: (...args: unknown[]) => void): Off;
-  /** `save` hands over what the page has not saved yet. It runs before the page ends, and the shell waits for it a moment. */
+  /** `save` runs before the page ends and sends what the page has not saved yet. The shell waits a moment for it. */
   beforeEnd(save: () => Promise<unknown>): Off;
   versions: { runtime: string; engine: string; shell: string };
 }
 
 export type FolderAnswer = { kind: 'chosen'; path: string } | { kind: 'cancelled' } | { kind: 'unavailable' };
 
-/** One folder as the drawn folder picker shows it. */
+/** One folder, as the shell's own folder picker shows it. */
 export interface FolderListing {
   path: string;
   parent: string | null;
-  /** Names of the folders inside, hidden ones left out, in reading order. */
+  /** The sorted names of the folders inside, without hidden ones. */
   folders: string[];
 }

@@ -1,7 +1,7 @@
 import type { MessageBox } from './types.ts';
 
-// One message over a page's WebSocket is a text frame, followed by one binary frame for each byte array and each long text
-// among its values.
+// A message over a page's WebSocket is one text frame, followed by a binary frame for each byte array and each long text
+// in its values.
 
 export type FromPage =
   | { kind: 'call'; id: number; channel: string }
@@ -14,7 +14,7 @@ export type FromPage =
   | { kind: 'close' }
   | { kind: 'new-window'; url: string }
   | { kind: 'leaving'; url: string }
-  /** The folder picker looks into a folder, or makes it first: a call like the others, but to the shell itself. */
+  /** A call to the shell itself, from its folder picker: lists a folder, and creates it first if it is new. */
   | { kind: 'list-folder'; id: number; path: string; isNew: boolean };
 
 export type ToPage =
@@ -23,10 +23,10 @@ export type ToPage =
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'message-box'; id: number; box: MessageBox }
   | { kind: 'pick-folder'; id: number; title: string; start: string }
-  /** The page is about to end. It answers when it has handed over what it had still to save. */
+  /** The page is about to end. It answers when it has sent everything that it had not saved yet. */
   | { kind: 'save'; id: number };
 
-/** The main process ends a link that brings a larger frame, in bytes: it could not hold one as text. */
+/** In bytes. The main process closes a link that sends a larger frame, because such a frame does not fit into a string. */
 export const largestFrame = 500_000_000;
 
 export type Frame = string | Uint8Array<ArrayBuffer>;
@@ -34,14 +34,14 @@ export type Frame = string | Uint8Array<ArrayBuffer>;
 interface Head<Message> {
   message: Message;
   values: unknown[];
-  /** Positions that JSON cannot hold: `undefined`, and byte arrays, which follow as frames of their own. */
+  /** Positions of values that JSON cannot hold: `undefined`, and byte arrays, which follow as binary frames. */
   absent?: number[];
   bytes?: number[];
-  /** Which of the byte arrays are texts. */
+  /** Positions of the binary frames that are long texts. */
   texts?: number[];
 }
 
-/** In characters. A browser needs several times as long to read a text as JSON. */
+/** In characters. Longer texts are sent as bytes, because a browser decodes these several times faster than JSON. */
 const longText = 100_000;
 
 const encoder = new TextEncoder();
@@ -54,7 +54,7 @@ export function writeMessage<Message>(message: Message, values: unknown[]): Fram
     if (value === undefined) (head.absent ??= []).push(at);
     else if (value instanceof Uint8Array) {
       (head.bytes ??= []).push(at);
-      bytes.push(new Uint8Array(value)); // a copy, like the rest: the sender may go on with its own
+      bytes.push(new Uint8Array(value)); // copied, because the sender may change the array later
     } else if (typeof value === 'string' && value.length > longText && value.isWellFormed()) {
       (head.bytes ??= []).push(at);
       (head.texts ??= []).push(at);
@@ -65,7 +65,7 @@ export function writeMessage<Message>(message: Message, values: unknown[]): Fram
   return [JSON.stringify(head), ...bytes];
 }
 
-/** Puts the frames of one socket together again. Frames of a trusted peer only: the text is not checked here. */
+/** Joins the frames of one socket into messages. It does not check them, so the sender must be trusted. */
 export class MessageReader<Message> {
   #open: { head: Head<Message>; missing: number[] } | null = null;
   readonly #onMessage: (message: Message, values: unknown[]) => void;

@@ -13,13 +13,13 @@ export interface BrowserProcessOptions {
   program: string;
   /** Folder of the browser's own data. */
   profile: string;
-  /** A Linux desktop finds the windows' launcher by it. */
+  /** Linux desktops use it to find the launcher that belongs to a window. */
   windowClass: string;
-  /** `host:port address:port`: where the host leads in this browser. */
+  /** `host:port address:port`: the browser connects to this address when a page names the host. */
   route: string;
   isHeadless: boolean;
   hasDebuggingPort: boolean;
-  /** Opened by the browser itself, long before the helper extension could. Without it there is no window at first. */
+  /** The browser opens it while it starts, long before the helper extension could. If absent, there is no window yet. */
   firstWindow?: FirstWindow;
 }
 
@@ -29,7 +29,7 @@ export interface FirstWindow {
   bounds: Bounds;
 }
 
-/** Starts the browser. `version` is such as `Chrome/120.0.0.0`. */
+/** Starts the browser. Its `version` looks like `Chrome/120.0.0.0`. */
 export async function startBrowserProcess(
   options: BrowserProcessOptions,
 ): Promise<{ process: BrowserProcess; version: string }> {
@@ -40,7 +40,7 @@ export async function startBrowserProcess(
     const answer = await process.pipe.browser.send('Browser.getVersion').catch(() => null);
     if (answer) return { process, version: answer.product };
     const end = await process.ended;
-    // The browser of a killed main process needs a moment to end, and has the profile until then.
+    // The browser of a killed main process needs a moment to end, and uses the profile until then.
     if (!end.wasProfileBusy || Date.now() > deadline) throw new Error(`The browser did not start. ${end.reason}`);
     await sleep(200);
   }
@@ -59,7 +59,7 @@ export class BrowserProcess {
   constructor(options: BrowserProcessOptions) {
     this.#child = spawn(options.program, flags(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // A group of its own: Ctrl+C in the terminal ends the main process, and that one ends the browser.
+      // In its own process group, so that Ctrl+C in a terminal reaches only the main process, which then ends the browser.
       detached: process.platform !== 'win32',
     });
     const [, , errors, toBrowser, fromBrowser] = this.#child.stdio;
@@ -70,17 +70,17 @@ export class BrowserProcess {
     this.ended = new Promise((resolve) => {
       this.#child.on('error', (error) => resolve({ reason: error.message, wasProfileBusy: false }));
       this.#child.on('exit', async (status, signal) => {
-        // The last lines may be on their way.
+        // The last lines of its output may arrive after its exit.
         await Promise.race([once(this.#child, 'close'), sleep(500, undefined, { ref: false })]);
         const lastLines = errorText.trim().split('\n').slice(-4).join('\n');
         resolve({
           reason: `It ended with ${signal ?? `status ${status}`}, and its last lines were:\n${lastLines}`,
-          wasProfileBusy: status === 21 || status === 0, // 0: it handed us over to the browser that has the profile
+          wasProfileBusy: status === 21 || status === 0, // 0: the browser that uses the profile took over
         });
       });
     });
     this.pipe = new DevToolsPipe(toBrowser, fromBrowser);
-    // A browser that only dropped the pipe would live on.
+    // A browser that has only closed the pipe would go on running.
     this.pipe.on('closed', () => void this.#killAfter(2000));
   }
 
@@ -99,7 +99,7 @@ export class BrowserProcess {
   }
 }
 
-/** What an application needs of a browser that has no settings yet. */
+/** The settings of a new profile. */
 const FIRST_SETTINGS: Record<string, unknown> = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   browser: { has_seen_welcome_page: true },
@@ -109,8 +109,8 @@ const FIRST_SETTINGS: Record<string, unknown> = {
 };
 
 /**
- * Over settings that are missing or damaged the browser would write its own, and ask to keep passwords. They also say where
- * an application's window was last: the flags for size and place would hold for every later window, too.
+ * Writes the settings if they are missing or damaged, because the browser's own settings make it ask to save passwords.
+ * They also get the place of the first window, because the flags for size and place would apply to every later window too.
  */
 function prepareSettings(profile: string, firstWindow?: FirstWindow): void {
   const file = join(profile, 'Default', 'Preferences');
@@ -122,7 +122,7 @@ function prepareSettings(profile: string, firstWindow?: FirstWindow): void {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     atomicWriteFileSync(file, JSON.stringify({ ...settings, browser }));
   } catch (error) {
-    if (!stored) throw error; // Otherwise the window is moved to its place a little later.
+    if (!stored) throw error; // With stored settings, the window is only moved to its place a little later.
   }
 }
 

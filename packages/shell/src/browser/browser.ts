@@ -27,7 +27,7 @@ export interface BrowserOptions {
 }
 
 export interface OpenedWindow extends AttachedPage {
-  /** That of the first window comes only when the helper extension is there. */
+  /** For the first window, it resolves only after the helper extension has loaded. */
   report: Promise<WindowReport>;
 }
 
@@ -41,7 +41,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   readonly helper: HelperExtension;
   /** Such as `Chrome/120.0.0.0`. */
   readonly version: string;
-  /** Resolves when the page server knows this browser: no page of the application can load before. */
+  /** Resolves when the browser has the page server's cookie. No page of the application can load before. */
   readonly isKnown: Promise<unknown>;
   readonly #process: BrowserProcess;
   /** Windows that are being opened, by the address of their first page. */
@@ -56,13 +56,13 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     this.session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     this.helper = new HelperExtension(loadHelper(process, options), failToStart(process));
     this.isKnown = this.#introduce(options);
-    this.isKnown.catch(() => {}); // each window hears of it
+    this.isKnown.catch(() => {}); // each window awaits it too, and handles the failure
     process.pipe.on('attached', (session, target) => this.#onAttached(session, target));
     const page = options.firstWindow?.page;
     if (page !== undefined) this.#first = { page, attached: this.#expect(page) };
   }
 
-  /** Speaks to the browser as a whole. */
+  /** For commands to the browser itself, not to one of its pages. */
   get session(): DevToolsSession {
     return this.#process.pipe.browser;
   }
@@ -71,7 +71,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     return this.#process.ended;
   }
 
-  /** Some moments before `ended` says why. */
+  /** Becomes true a little before `ended` resolves with the reason. */
   get isGone(): boolean {
     return this.#process.pipe.isClosed;
   }
@@ -80,11 +80,11 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     return this.#process.end();
   }
 
-  /** Opens a window without tabs and address bar. `firstPage` is an address that no other call uses. */
+  /** Opens a window without tabs and address bar. `firstPage` must be an address that no other call uses. */
   async openWindow(firstPage: string, bounds: Partial<Bounds> & Size): Promise<OpenedWindow> {
     if (this.#first?.page === firstPage) {
       const report = this.#placeOnlyWindow(firstPage, bounds);
-      report.catch(() => {}); // whoever needs it hears of it
+      report.catch(() => {}); // callers that await it handle the failure
       return { report, ...(await this.#first.attached) };
     }
     const { x, y, width, height } = bounds;
@@ -95,14 +95,14 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     const report =
       x === undefined || y === undefined
         ? create({})
-        : // Refused where most of the window would be off the screen: then the browser chooses the place.
+        : // The browser refuses a place where most of the window would be off the screen. It then chooses one itself.
           create({ left: Math.round(x), top: Math.round(y) }).catch(() => create({}));
     await report;
     return { report, ...(await attached) };
   }
 
   #introduce({ server, pageOrigin }: BrowserOptions): Promise<unknown> {
-    // With a date: cookies without one are forgotten when the last window closes.
+    // It has an expiry date, because the browser deletes other cookies when the last window closes.
     const cookie = { ...server.cookie, url: server.origin, httpOnly: true, expires: Date.now() / 1000 + 400 * 86_400 };
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
     return Promise.all([
@@ -115,11 +115,11 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     return new Promise((resolve) => this.#expected.set(firstPage, resolve));
   }
 
-  /** It usually is in its place already. */
+  /** Moves the first window. It usually is in its place already, because the browser's settings name that place. */
   async #placeOnlyWindow(firstPage: string, { x, y, width, height }: Partial<Bounds> & Size): Promise<WindowReport> {
     const [window] = await this.helper.call('windows.getAll', { populate: true });
     if (!window) {
-      // A person can close it before the browser tells of its page.
+      // The person has closed the window before the browser reported its page.
       const session = new DevToolsSession(() => {});
       session.close();
       this.#expected.get(firstPage)?.({ session, targetId: '' });
@@ -129,7 +129,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     const place = { left: Math.round(x), top: Math.round(y), width: Math.round(width), height: Math.round(height) };
     await this.helper
       .call('windows.update', window.id, place)
-      // Refused where most of the window would be off the screen, on a display that is gone.
+      // The browser refuses a place where most of the window would be off the screen, as on a display that is gone.
       .catch(() => this.helper.call('windows.update', window.id, { ...place, left: 0, top: 0 }));
     return window;
   }
@@ -138,7 +138,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     const expected = this.#expected.get(target.url);
     this.#expected.delete(target.url);
     if (!expected && target.type === 'page' && !target.url.startsWith('devtools:')) {
-      // Opened by a page or by the browser itself: there are no windows but the application's.
+      // A page or the browser itself has opened it. Only the application may open windows.
       this.session.tell('Target.closeTarget', { targetId: target.targetId });
       this.emit('stray', target);
       return;
@@ -163,13 +163,13 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   return new Browser(process, version, options);
 }
 
-/** Where an end-to-end test can join in, when the shell's data are in `dataDir` and its `debuggingPort` is on. */
+/** Returns the address at which an end-to-end test can connect to the browser of a shell with `debuggingPort`. */
 export async function debuggingAddress(dataDir: string): Promise<string> {
   const [port, path] = (await readFile(debuggingFile(dataDir), 'utf8')).split('\n');
   return `ws://127.0.0.1:${port}${path}`;
 }
 
-/** In it the browser says where it listens. One that was killed leaves it behind. */
+/** The file in which the browser writes its debugging address. A killed browser leaves it behind. */
 export function debuggingFile(dataDir: string): string {
   return join(profileOf(dataDir), 'DevToolsActivePort');
 }
@@ -178,7 +178,7 @@ function profileOf(dataDir: string): string {
   return join(dataDir, 'browser');
 }
 
-/** A call that waits for ever would leave an application that shows nothing and cannot be quit. */
+/** Fails when the browser has ended or its extension stays silent, so that no call waits for the extension forever. */
 async function failToStart({ ended }: BrowserProcess): Promise<never> {
   const silence = { reason: 'Its helper extension does not answer.' };
   const { reason } = await Promise.race([ended, sleep(helperStartLimit, silence, { ref: false })]);

@@ -2,10 +2,10 @@ import type { Readable, Writable } from 'node:stream';
 import { Emitter } from '../emitter.ts';
 import type { Commands, Events, TargetInfo } from './devtools-protocol.ts';
 
-/** The browser drops the pipe over a message of some 100 MB, and lives on without us. */
+/** The browser closes the pipe at a message of some 100 MB, and keeps running without it. */
 const longestMessage = 64 * 1024 * 1024;
 
-/** The DevTools protocol over a pipe: JSON texts, each ended by a zero byte. */
+/** The DevTools protocol over a pipe. Each message is a JSON text that ends with a zero byte. */
 export class DevToolsPipe extends Emitter<{ attached: [session: DevToolsSession, target: TargetInfo]; closed: [] }> {
   readonly browser: DevToolsSession;
   readonly #toBrowser: Writable;
@@ -75,7 +75,7 @@ interface Command {
 }
 
 interface Answer {
-  /** Of the command. */
+  /** The id of the command. */
   id: number;
   result?: unknown;
   error?: { message: string };
@@ -83,7 +83,7 @@ interface Answer {
 
 /** One attached page or worker, or the browser itself. */
 export class DevToolsSession extends Emitter<{ [Name in keyof Events]: [event: Events[Name]] }> {
-  /** The page or worker has closed, and the browser goes on. */
+  /** Resolves when the page or worker has closed, but not when the browser is gone. */
   readonly closed: Promise<void>;
   #setClosed = () => {};
   #hasEnded = false;
@@ -109,12 +109,12 @@ export class DevToolsSession extends Emitter<{ [Name in keyof Events]: [event: E
     });
   }
 
-  /** For commands that fail only when what they are about has gone meanwhile: a page, a dialog, a request. */
+  /** For commands that can only fail because their page, dialog or request has gone meanwhile. Ignores the failure. */
   tell<Method extends keyof Commands>(method: Method, ...params: Parameters<Commands[Method]>): void {
     this.send(method, ...params).catch(() => {});
   }
 
-  /** For the pipe. */
+  /** Called by the pipe when an answer arrives. */
   settle({ id, result, error }: Answer): void {
     const call = this.#calls.get(id);
     this.#calls.delete(id);
@@ -122,13 +122,13 @@ export class DevToolsSession extends Emitter<{ [Name in keyof Events]: [event: E
     else call?.resolve(result);
   }
 
-  /** For the pipe. */
+  /** Called by the pipe when the page or worker has closed. */
   close(): void {
-    this.#setClosed(); // before its calls fail
+    this.#setClosed(); // first, so that callers see it when their calls fail
     this.end();
   }
 
-  /** For the pipe: the browser is gone. */
+  /** Called by the pipe when the browser is gone. */
   end(): void {
     this.#hasEnded = true;
     for (const { method, reject } of this.#calls.values()) reject(new Error(`${method}: the target is gone`));

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** The program of an installed Chromium-family browser, or null. A browser that is named must be there: no other one is taken for it. */
+/** Returns the program of an installed Chromium-family browser, or null. If `named` does not exist, it looks for no other. */
 export function findBrowser(named = process.env['TOLVAN_BROWSER']): string | null {
   return (named ? [named] : usualPlaces()).find((file) => existsSync(file)) ?? null;
 }
@@ -38,7 +38,7 @@ function usualPlaces(): string[] {
     return programs.flatMap((program) => folders.map((folder) => join(folder, program)));
   }
   const names = ['chromium', 'google-chrome-stable', 'google-chrome', 'microsoft-edge', 'brave-browser'];
-  // Snap's Chromium comes last: it may not be let into our profile folder.
+  // Snap's Chromium comes last, because it may not be allowed to use our profile folder.
   const folders = (process.env['PATH'] ?? '').split(delimiter).filter((folder) => folder !== '/snap/bin');
   return [...names, 'chromium-browser']
     .flatMap((name) => folders.map((folder) => join(folder, name)))

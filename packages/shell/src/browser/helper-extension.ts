@@ -40,9 +40,9 @@ export interface WindowReport extends Place {
 }
 
 interface Reports {
-  /** The worker has begun: from now on it can be called. */
+  /** The worker has started and can be called. */
   ready: [];
-  /** Somebody moved, resized, minimised or maximised a window. */
+  /** A window was moved, resized, minimised or maximised. */
   window: [window: WindowReport];
   'notification-clicked': [id: string];
   'notification-closed': [id: string];
@@ -59,13 +59,13 @@ report('ready');
 const workerFile = 'worker.js';
 const iconFile = 'icon.png';
 
-/** A clear pixel: a notification must have an icon. */
+/** A transparent pixel, because a notification must have an icon. */
 const noIcon = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==',
   'base64',
 );
 
-/** Writes the extension into its folder. It does nothing by itself: the shell speaks through its worker. */
+/** Writes the extension into its folder. It does nothing by itself. The shell runs commands in its worker. */
 export function writeHelperExtension(
   folder: string,
   { name, icon, pageOrigin }: { name: string; icon?: string; pageOrigin: string },
@@ -82,24 +82,24 @@ export function writeHelperExtension(
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
   writeFileSync(join(folder, workerFile), worker);
-  // The copy of a read-only file is read-only, and could not be written over at the next start.
+  // The copy of a read-only file is read-only too, so the next start could not overwrite it.
   rmSync(join(folder, iconFile), { force: true });
   if (icon) copyFileSync(icon, join(folder, iconFile));
   else writeFileSync(join(folder, iconFile), noIcon);
 }
 
-/** Lends the shell what the DevTools protocol lacks. Its worker does not fall asleep while the shell is attached to it. */
+/** Offers what the DevTools protocol lacks. The browser does not suspend its worker while the shell is attached to it. */
 export class HelperExtension extends Emitter<Reports> {
   readonly #worker: Promise<DevToolsSession>;
 
-  /** Calls wait until the worker is there and has begun. `failure` fails when that takes too long. */
+  /** Calls wait until the worker has started. `failure` rejects if that takes too long. */
   constructor(worker: Promise<DevToolsSession>, failure: Promise<never>) {
     super();
     this.#worker = Promise.race([worker.then((session) => this.#begin(session)), failure]);
-    this.#worker.catch(() => {}); // each call tells it
+    this.#worker.catch(() => {}); // each call reports the failure
   }
 
-  /** The worker usually still waits for its beginning, but any other DevTools client can let it go before we listen. */
+  /** Usually the worker waits until it is told to run. Another DevTools client may have started it before we listen. */
   async #begin(worker: DevToolsSession): Promise<DevToolsSession> {
     worker.on('Runtime.bindingCalled', ({ payload }) => {
       const [name, value] = JSON.parse(payload);

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { connectSessionBus } from './session-bus.ts';
 
-/** Tells the user something without a window of ours, by the first means that the desktop has. Returns whether it had one. */
+/** Shows a message without a window of ours, as a notification or in another program's dialog. Returns whether it did. */
 export async function alertThroughDesktop(title: string, text: string): Promise<boolean> {
   if (process.platform === 'linux' && (await notify(title, text).catch(() => false))) return true;
   for (const [program = '', ...args] of dialogCommands(title, text)) {
@@ -34,7 +34,7 @@ async function notify(title: string, text: string): Promise<boolean> {
   return true;
 }
 
-/** No text becomes part of a script. Not tested on macOS and Windows. */
+/** The texts are arguments or environment variables, never part of a script. Not tested on macOS and Windows. */
 function dialogCommands(title: string, text: string): string[][] {
   if (process.platform === 'darwin') {
     const script = ['on run argv', 'display alert (item 1 of argv) message (item 2 of argv)', 'end run'];

@@ -1,12 +1,12 @@
-/** This application, as the system starts it. */
+/** How the system knows and starts this application. */
 export interface Application {
   /** As in `ShellOptions`. */
   id: string;
   name: string;
-  /** The program with its whole path, and its arguments. */
+  /** The program's absolute path, and its arguments. */
   command: string[];
   /** A PNG file. */
   icon?: string;
-  /** Stands among the desktop's applications, as long as its program is there. */
+  /** The desktop lists it among its applications as long as the program exists. */
   isListed?: boolean;
 }

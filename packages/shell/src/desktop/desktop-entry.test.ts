@@ -8,7 +8,7 @@ import { desktopEntry, execValue } from './desktop-entry.ts';
 const dir = mkdtempSync(join(tmpdir(), 'desktop-entry-'));
 afterAll(() => rmSync(dir, { recursive: true }));
 
-test('quotes and escapes what a desktop would take apart', () => {
+test('quotes and escapes what a desktop would interpret', () => {
   const command = ['/usr/bin/node', '--a=b', 'C D', '', '100%u', '"$HOME\\', '\n'];
   expect(desktopEntry({ Name: 'App\nTerminal=true', Exec: execValue(command) }).split('\n')).toEqual([
     '[Desktop Entry]',

@@ -1,9 +1,9 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 
-// Desktops on Linux know applications from .desktop files. Here are the rules for what stands in them and where they are.
+// Linux desktops know applications by their .desktop files. This module knows their format and their folders.
 
-/** The text of an application's file. The values are given as they are meant, and escaped here. */
+/** Returns the text of an application's .desktop file. Escapes the values. */
 export function desktopEntry(fields: { Name: string; Exec: string } & Record<string, string>): string {
   const escapes: Record<string, string> = { '\\': '\\\\', '\n': '\\n', '\r': '\\r', '\t': '\\t' };
   const lines = Object.entries({ Type: 'Application', ...fields }).map(
@@ -12,19 +12,19 @@ export function desktopEntry(fields: { Name: string; Exec: string } & Record<str
   return `[Desktop Entry]\n${lines.join('')}`;
 }
 
-/** A program and its arguments as the value of `Exec`. A placeholder may follow, such as ` %u` for a link. */
+/** Returns the value of `Exec` for a command. The caller may append a placeholder, such as ` %u` for a link. */
 export function execValue(command: string[]): string {
   return command
     .map((argument) => {
       const literal = argument.replaceAll('%', '%%');
-      // Quotes only where they are needed: a bare xdg-open would pass them on as a part of the argument.
+      // Quotes only where needed, because xdg-open without a desktop passes them on as a part of the argument.
       if (/^[^\s"'\\<>~|&;$*?#()`]+$/.test(literal)) return literal;
       return `"${literal.replaceAll(/["`$\\]/g, '\\$&')}"`;
     })
     .join(' ');
 }
 
-/** The user's folder that the variable names, else the usual one below the home folder. */
+/** Returns the folder that the variable names, or else the usual one below the home folder. */
 export function userFolder(variable: 'XDG_CONFIG_HOME' | 'XDG_DATA_HOME', usual: string): string {
   const folder = process.env[variable];
   return folder && isAbsolute(folder) ? folder : join(homedir(), usual);

@@ -4,7 +4,7 @@ import { chooseFolderWithSystem } from './folder-dialog.ts';
 import { connectToBus, hasBusDaemon, type PrivateBus, startPrivateBus } from './private-bus.ts';
 import type { SessionBus } from './session-bus.ts';
 
-/** What the person does: the portal's code, and the folders. */
+/** The portal's answer: its code and the chosen folders. */
 type Response = [code: number, uris: string[]] | 'ends';
 
 describe.skipIf(!hasBusDaemon())('the folder dialog of a Linux desktop (needs dbus-daemon)', () => {
@@ -41,7 +41,7 @@ describe.skipIf(!hasBusDaemon())('the folder dialog of a Linux desktop (needs db
     expect(asked).toEqual([{ title: 'フォルダーを選択', directory: true }]);
   });
 
-  test('a portal that would let people choose a file is not asked', async () => {
+  test('an old portal, which would let people choose a file, is not used', async () => {
     const asked = await startPortal(2, [0, [chosen]]);
     expect(await chooseFolderWithSystem('x')).toEqual({ kind: 'unavailable' });
     expect(asked).toEqual([]);
@@ -60,7 +60,7 @@ describe.skipIf(!hasBusDaemon())('the folder dialog of a Linux desktop (needs db
       .filter((name) => name.startsWith(':'));
   }
 
-  /** Stands in for the desktop's portal; what comes back are the questions it gets. */
+  /** A stand-in for the desktop's portal. Returns the requests that it receives. */
   async function startPortal(version: number, response: Response): Promise<object[]> {
     const asked: object[] = [];
     portal = await connectToBus();

@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 import type { FolderAnswer } from '../types.ts';
 import { connectSessionBus, type SessionBus } from './session-bus.ts';
 
-/** Asks for one folder with the system's own dialog, attached to no window; `unavailable` when there is none. */
+/** Lets the person choose a folder in the system's own dialog. Returns `unavailable` if the system has none. */
 export function chooseFolderWithSystem(title: string): Promise<FolderAnswer> {
   if (process.platform === 'darwin') return chooseOnMac(title);
   if (process.platform === 'win32') return chooseOnWindows(title);
@@ -16,7 +16,7 @@ export function chooseFolderWithSystem(title: string): Promise<FolderAnswer> {
 
 const portal = { destination: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' };
 const fileChooser = 'org.freedesktop.portal.FileChooser';
-/** The first question may have to start the portal. One that hangs must not keep the person from any dialog at all. */
+/** In milliseconds. The first call may have to start the portal. If the portal hangs, another dialog is used. */
 const startLimit = 5_000;
 
 async function chooseWithPortal(title: string): Promise<FolderAnswer> {
@@ -34,7 +34,7 @@ async function chooseWithPortal(title: string): Promise<FolderAnswer> {
   return uri === null ? { kind: 'cancelled' } : { kind: 'chosen', path: fileURLToPath(uri) };
 }
 
-/** Before version 3 a portal overlooks `directory` and lets people choose a file. */
+/** Before version 3, a portal ignores `directory` and lets people choose a file. */
 async function knowsFolders({ call, library }: SessionBus): Promise<boolean> {
   const get = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' };
   const [version] = await Promise.race([
@@ -44,11 +44,11 @@ async function knowsFolders({ call, library }: SessionBus): Promise<boolean> {
   return version instanceof library.Variant && Number(version.value) >= 3;
 }
 
-/** The address of the chosen folder; null when the person chose none. */
+/** Returns the `file:` address of the chosen folder, or null if none was chosen. */
 async function askPortal({ call, connection, hear, library }: SessionBus, title: string): Promise<string | null> {
   const { Variant } = library;
   const token = `folder_${randomUUID().replaceAll('-', '')}`;
-  // Listens before it asks: the answer may come right behind the reply to the question.
+  // Listens before the call, because the answer may arrive right after the call's reply.
   const answer = new Promise<unknown[] | 'portal ended'>((resolve) => {
     connection.on('message', ({ member, path, body }) => {
       if (member === 'Response' && path.endsWith(`/${token}`)) resolve(body);
@@ -68,7 +68,7 @@ async function askPortal({ call, connection, hear, library }: SessionBus, title:
   return (code === 0 && uris?.value[0]) || null;
 }
 
-// macOS and Windows: neither of the two has been tried yet.
+// For macOS and Windows. Not tested on either.
 
 const appleScript = `on run argv
   activate
@@ -83,7 +83,7 @@ function chooseOnMac(title: string): Promise<FolderAnswer> {
   return chooseWithProgram('osascript', ['-e', appleScript, '--', title]);
 }
 
-// The path goes out as UTF-8 bytes: the console has a code page of its own.
+// Writes the path as UTF-8 bytes, because the console would use its own code page.
 const powerShell = `$ErrorActionPreference = 'Stop'
 Add-Type -AssemblyName System.Windows.Forms
 $dialog = New-Object System.Windows.Forms.FolderBrowserDialog
@@ -101,7 +101,7 @@ function chooseOnWindows(title: string): Promise<FolderAnswer> {
   });
 }
 
-/** Runs a program that prints the chosen path, or nothing when the person chose none. */
+/** Runs a program that prints the chosen path, or nothing if none was chosen. */
 async function chooseWithProgram(
   program: string,
   args: string[],

@@ -3,12 +3,12 @@ import { connectSessionBus, type SessionBus } from './session-bus.ts';
 let connected: Promise<SessionBus | null> | undefined;
 
 /**
- * Shows a number at the application's icon in the docks and task bars of Linux that can do so; 0 shows none. They find
- * the icon through the file that `claimUrlScheme` writes.
+ * Shows a number at the application's icon, in Linux docks and task bars that support this. 0 removes it. They find the
+ * icon by the .desktop file that `claimUrlScheme` writes.
  */
 export async function setLauncherBadge(id: string, count: number): Promise<void> {
   if (process.platform !== 'linux') return;
-  // Stays open: docks forget the number when its sender leaves the bus.
+  // The connection stays open, because docks remove the number when its sender leaves the bus.
   const bus = await (connected ??= connectSessionBus());
   if (!bus) return;
   const { Message, Variant } = bus.library;

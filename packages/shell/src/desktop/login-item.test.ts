@@ -18,7 +18,7 @@ test.runIf(process.platform === 'linux')('a login item is what desktops on Linux
   expect(readFileSync(file, 'utf8')).toContain('\nExec=/opt/app --x --hidden\n');
   expect(readdirSync(join(config, 'autostart'))).toEqual(['app.desktop']);
 
-  appendFileSync(file, 'Hidden=true\n'); // as the desktop's own settings switch it off
+  appendFileSync(file, 'Hidden=true\n'); // what a desktop writes when the user turns the item off in its settings
   expect(await getLoginItem(app)).toBe(false);
   await setLoginItem(app, { isOn: true, startsHidden: false });
   expect(await getLoginItem(app)).toBe(true);

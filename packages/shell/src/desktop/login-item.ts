@@ -8,20 +8,20 @@ import { deleteRegistry, readRegistry, windowsCommandLine, writeRegistry } from 
 
 export interface LoginItem {
   isOn: boolean;
-  /** The application then finds `startHiddenArgument` among its arguments. */
+  /** Starts the application with `startHiddenArgument`. */
   startsHidden: boolean;
 }
 
-/** Tells the application that it was started at login and opens no window by itself. */
+/** The argument for a start at login, at which the application opens no window. */
 export const startHiddenArgument = '--hidden';
 
 const windowsKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
 
-/** Whether the application starts when the user logs in. */
+/** Returns whether the application starts when the user logs in. */
 export async function getLoginItem(app: Application): Promise<boolean> {
   if (process.platform === 'win32') return (await readRegistry(windowsKey, app.id)) !== null;
   const text = await readOwnFile(itemFile(app));
-  // The settings of some desktops leave the file and add one of these lines.
+  // Some desktops keep the file and add one of these lines when the user turns the item off.
   return text !== null && !/^(Hidden=true|X-GNOME-Autostart-enabled=false)$/m.test(text);
 }
 

@@ -2,11 +2,11 @@ import type { Application } from './application.ts';
 import { connectSessionBus, type SessionBus } from './session-bus.ts';
 
 export interface Notification {
-  /** A notification takes the place of a former one with the same key. */
+  /** A new notification replaces an earlier one with the same key. */
   key: string;
   title: string;
   body: string;
-  /** What a click does. Some desktops show a button with this name, and ignore clicks beside it. */
+  /** Names what a click does. Some desktops show a button with this name, and react only to that button. */
   action: string;
 }
 
@@ -15,11 +15,11 @@ const service = { destination: name, path: '/org/freedesktop/Notifications', int
 
 interface Connection {
   bus: SessionBus;
-  /** Bodies are read as markup. */
+  /** Whether the desktop reads a notification's body as markup. */
   hasMarkup: boolean;
 }
 
-/** Notifications by the service of a Linux desktop, which bear the application's name and icon. */
+/** Shows notifications through the service of a Linux desktop, with the application's name and icon. */
 export class DesktopNotifications {
   readonly #app: Pick<Application, 'id' | 'name' | 'icon'>;
   readonly #shown = new Map<string, { id: number; onClick: () => void }>();
@@ -29,7 +29,7 @@ export class DesktopNotifications {
     this.#app = app;
   }
 
-  /** False where there is no such service. */
+  /** Returns false if the desktop has no such service. */
   async show({ key, title, body, action }: Notification, onClick: () => void): Promise<boolean> {
     const connection = await (this.#connection ??= this.#connect());
     if (!connection) {
@@ -65,7 +65,7 @@ export class DesktopNotifications {
     await connection.bus.call({ ...service, member: 'CloseNotification', signature: 'u', body: [id] });
   }
 
-  /** A click on a notification that stayed would do nothing. */
+  /** Removes all notifications, because a click on them would do nothing any more. */
   async dispose(): Promise<void> {
     await Promise.allSettled([...this.#shown.keys()].map((key) => this.withdraw(key)));
     (await this.#connection)?.bus.disconnect();
@@ -85,7 +85,7 @@ export class DesktopNotifications {
       });
       return { bus, hasMarkup: Array.isArray(capabilities) && capabilities.includes('body-markup') };
     } catch {
-      bus.disconnect(); // nobody answers by this name
+      bus.disconnect(); // the desktop has no such service
       return null;
     }
   }

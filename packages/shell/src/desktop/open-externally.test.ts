@@ -26,7 +26,7 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
   }
   const opened = () => (existsSync(log) ? readFileSync(log, 'utf8') : '');
 
-  test('hands a path on as it is, as one whole argument', async () => {
+  test('passes a path unchanged, as one argument', async () => {
     install();
     expect(await openPath(relative('.', file))).toBe('');
     expect(opened()).toBe(`${file}\n`);
@@ -44,7 +44,7 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     expect(problem).not.toContain('secret');
   });
 
-  test('does not wait for an application that xdg-open stays with', async () => {
+  test('does not wait for the application if xdg-open does', async () => {
     const open = join(dir, 'still-open');
     writeFileSync(open, '');
     install(`while [ -e '${open}' ]; do /bin/sleep 0.1; done`);

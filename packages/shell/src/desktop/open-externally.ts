@@ -7,17 +7,17 @@ import { connectSessionBus } from './session-bus.ts';
 
 // Tested on Linux only.
 
-/** Opens a file or a folder with its usual application. Returns an empty text, or what went wrong. */
+/** Opens a file or a folder with its usual application. Returns an empty string, or a message of what went wrong. */
 export function openPath(path: string): Promise<string> {
   return withExisting(path, open);
 }
 
-/** Shows a file or a folder in the file manager, selected. Returns the same as `openPath`. */
+/** Selects a file or a folder in the file manager. Returns the same as `openPath`. */
 export function revealPath(path: string): Promise<string> {
   return withExisting(path, async (target) => {
     if (process.platform === 'darwin') return run('open', ['-R', target]);
     if (process.platform === 'win32') {
-      // Explorer wants the quotes right there, and ends with a failure even when all went well.
+      // Explorer needs the quotes after the comma, and its exit code reports a failure even after a success.
       await run('explorer.exe', [`/select,"${target}"`], { windowsVerbatimArguments: true });
       return '';
     }
@@ -25,7 +25,7 @@ export function revealPath(path: string): Promise<string> {
   });
 }
 
-/** Opens an address in the user's browser or mail program, or in the application of one of the further protocols. */
+/** Opens an address in the user's browser or mail program, or in the application for one of `furtherProtocols`. */
 export async function openUrl(url: string, furtherProtocols: readonly string[] = []): Promise<void> {
   const { protocol, href } = new URL(url);
   if (!['http:', 'https:', 'mailto:', ...furtherProtocols].includes(protocol))
@@ -42,7 +42,7 @@ function withoutAttachments(href: string): string {
   return [recipient, fields.filter((field) => !isAttachment(field)).join('&')].filter(Boolean).join('?');
 }
 
-/** The whole path goes on: a name that begins with a hyphen would be taken for an option. */
+/** Passes the absolute path on, because a name that begins with a hyphen would be read as an option. */
 async function withExisting(path: string, use: (target: string) => Promise<string>): Promise<string> {
   const target = resolve(path);
   try {
@@ -82,15 +82,15 @@ function open(target: string): Promise<string> {
   return run('xdg-open', [target]);
 }
 
-/** Returns the same as `openPath`. What it says never names the target: an address may hold a secret. */
+/** Returns the same as `openPath`. Its messages never contain the target, because an address may contain a secret. */
 async function run(program: string, args: string[], options: SpawnOptions = {}): Promise<string> {
-  // On its own, because the application that opens may be its child and has to outlive us.
+  // Detached, because the opened application may be a child of this program, and must keep running when we end.
   const child = spawn(program, args, { stdio: 'ignore', detached: process.platform !== 'win32', ...options });
   child.unref();
   const end = new Promise<string>((settle) => {
     child.on('error', () => settle(`${program} を起動できません。インストールされているか確認してください。`));
     child.on('exit', (status) => settle(status === 0 ? '' : `開けるアプリが見つかりません（${program}: ${status}）。`));
   });
-  // On a bare desktop xdg-open stays until the application ends: then it has found one.
+  // On some desktops xdg-open runs until the opened application ends. After this time, it counts as a success.
   return Promise.race([end, setTimeout(5_000, '', { ref: false })]);
 }

@@ -3,9 +3,9 @@ import { dirname } from 'node:path';
 import { hasCode } from '@zorva-agent/core/utils';
 import { atomicWriteFile } from '@zorva-agent/shared/utils';
 
-// Small files by which the system knows this application, in folders where other programs have theirs.
+// Small files that tell the system about this application. They lie in folders that all applications share.
 
-/** Null when there is no such file. */
+/** Returns null if the file does not exist. */
 export async function readOwnFile(file: string): Promise<string | null> {
   try {
     return await readFile(file, 'utf8');

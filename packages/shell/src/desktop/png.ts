@@ -8,7 +8,7 @@ export interface Picture {
   pixels: Buffer;
 }
 
-/** How many bytes a pixel has, by the file's colour type: grey, colours, palette, grey with alpha, colours with alpha. */
+/** Bytes per pixel, by the file's colour type: grey, RGB, palette, grey with alpha, RGB with alpha. */
 const bytesOfPixel = new Map([
   [0, 1],
   [2, 3],
@@ -17,7 +17,7 @@ const bytesOfPixel = new Map([
   [6, 4],
 ]);
 
-/** Reads the kind of PNG file that icons are made of: 8 bits a channel, not interlaced. */
+/** Reads a PNG file as icons usually are: 8 bits per channel, not interlaced. */
 export function readPng(file: string): Picture {
   const chunks = readChunks(readFileSync(file));
   const header = chunks.get('IHDR') ?? Buffer.alloc(13);
@@ -48,7 +48,7 @@ export function readPng(file: string): Picture {
   return { width, height, pixels };
 }
 
-/** The same picture in a size that fits into a square of `limit` pixels. */
+/** Returns the picture, scaled down to fit into a square of `limit` pixels. */
 export function shrink({ width, height, pixels }: Picture, limit: number): Picture {
   const scale = Math.min(1, limit / Math.max(width, height));
   const columns = Math.max(1, Math.round(width * scale));
@@ -61,7 +61,7 @@ export function shrink({ width, height, pixels }: Picture, limit: number): Pictu
       for (let y = edge(row, rows, height); y < edge(row + 1, rows, height); y++) {
         for (let x = edge(column, columns, width); x < edge(column + 1, columns, width); x++) {
           const [r = 0, g = 0, b = 0, a = 0] = pixels.subarray((y * width + x) * 4);
-          // What is transparent has a colour too, and must not add it to the edges.
+          // Weighted by alpha, because transparent pixels have a colour too, which would show at the edges.
           red += r * a;
           green += g * a;
           blue += b * a;
@@ -75,7 +75,7 @@ export function shrink({ width, height, pixels }: Picture, limit: number): Pictu
   return { width: columns, height: rows, pixels: small };
 }
 
-/** The file's chunks by their names; those of one name are joined. */
+/** Returns the file's chunks by name. Joins chunks of the same name. */
 function readChunks(file: Buffer): Map<string, Buffer> {
   const chunks = new Map<string, Buffer>();
   for (let at = 8; at + 12 <= file.length;) {
@@ -88,7 +88,7 @@ function readChunks(file: Buffer): Map<string, Buffer> {
   return chunks;
 }
 
-/** Each row begins with the number of its filter and holds differences to what is left, above and above left of a byte. */
+/** Undoes PNG's filters. Each row begins with its filter's number, and its bytes are differences to neighbouring bytes. */
 function unfilter(filtered: Buffer, rowLength: number, rows: number, step: number): Buffer {
   const data = Buffer.alloc(rowLength * rows);
   for (let row = 0; row < rows; row++) {

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { connectSessionBus, type SessionBus } from './session-bus.ts';
 
-// For tests: a session bus of their own, on which only what they start themselves answers.
+// For tests: a separate session bus, on which only the services of the test answer.
 
 export function hasBusDaemon(): boolean {
   return process.platform === 'linux' && spawnSync('dbus-daemon', ['--version']).status === 0;

@@ -2,22 +2,22 @@ import type { EventEmitter } from 'node:events';
 import { setTimeout } from 'node:timers/promises';
 import type { MessageBus, MessageLike } from '@jellybrick/dbus-next';
 
-// D-Bus is how applications and the desktop talk to each other on Linux. Its package is optional: only this module loads it.
+// Linux applications and desktops communicate over D-Bus. Its package is optional, so only this module loads it.
 
 export interface SessionBus {
   library: typeof import('@jellybrick/dbus-next');
   connection: MessageBus;
-  /** Calls a method and answers the values that it returns. */
+  /** Calls a method and returns its result values. */
   call(message: MessageLike): Promise<unknown[]>;
-  /** From now on the signals that match the rule come as `message` events of the connection. */
+  /** Subscribes to the signals that match the rule. They arrive as `message` events of the connection. */
   hear(rule: string): Promise<void>;
   disconnect(): void;
 }
 
-/** As long as other D-Bus libraries wait. */
+/** In milliseconds. The usual limit of other D-Bus libraries. */
 const answerLimit = 25_000;
 
-/** Null when this session has no bus, or the package is not installed. */
+/** Returns null if this session has no bus, or if the package is not installed. */
 export async function connectSessionBus(): Promise<SessionBus | null> {
   const library = await import('@jellybrick/dbus-next').catch(() => null);
   if (!library) return null;
@@ -25,7 +25,7 @@ export async function connectSessionBus(): Promise<SessionBus | null> {
   const events: EventEmitter = connection;
   const connected = new Promise<boolean>((resolve) => {
     events.once('connect', () => resolve(true));
-    // Stays for good: a connection that breaks later means that the session ends, and must not end us with an exception.
+    // Never removed, because a later connection error without a listener would end this process with an exception.
     events.on('error', () => resolve(false));
   });
   if (!(await Promise.race([connected, setTimeout(answerLimit, false, { ref: false })]))) return null;

@@ -8,8 +8,8 @@ import { createInterface } from 'node:readline';
 import { buildSync } from 'esbuild';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 
-// Every start is a process of its own. It claims each folder that it reads, and reports what comes of it. After "retire"
-// or "release" it does that with what it has claimed.
+// Each start is a separate process. It claims the folders that it reads from its input, and prints the results. At the
+// input "retire" or "release", it retires or releases the last claimed instance.
 const program = `
 import { createInterface } from 'node:readline';
 import { claimInstance } from './single-instance.ts';
@@ -51,7 +51,7 @@ function start(name: string) {
   return { child, claim: (...dirs: string[]) => child.stdin.write(dirs.map((dir) => `${dir}\n`).join('')) };
 }
 
-/** Speaks to the running instance as a later start does. */
+/** Sends a text to the running instance, as a later start does. */
 function handOver(dir: string, text: string): { sent: Promise<unknown>; answer: Promise<string> } {
   const [socket = ''] = readdirSync(join(dir, 'instance'));
   const connection = connect(join(dir, 'instance', socket), () => connection.end(text));
@@ -65,7 +65,7 @@ function handOver(dir: string, text: string): { sent: Promise<unknown>; answer: 
 async function kill(child: ChildProcess) {
   if (child.exitCode !== null || child.signalCode !== null) return;
   child.kill('SIGKILL');
-  await once(child, 'close'); // all that it has reported is here
+  await once(child, 'close'); // then all of its output has arrived
 }
 
 test.each([
@@ -87,7 +87,7 @@ test.each([
   await expect.poll(() => reports).toContainEqual({ name: 'third', dir, event: 'handed over' });
 });
 
-test('of starts at the same moment one wins and gets the other command lines, also after a killed one', async () => {
+test('of several simultaneous starts one runs and receives the other command lines, also after a killed one', async () => {
   const dirs = Array.from({ length: 40 }, (_, index) => join(root, `race-${index}`));
   const stale = dirs.slice(10);
   const killed = start('killed');
@@ -122,7 +122,7 @@ test.each(['release', 'kill'])(
   },
 );
 
-test('what is no command line reaches nobody', async () => {
+test('an invalid command line is ignored', async () => {
   const dir = join(root, 'checked');
   start('first').claim(dir);
   await expect.poll(() => reports).toHaveLength(1);

@@ -12,25 +12,25 @@ export interface CommandLine {
 }
 
 export interface Instance {
-  /** The application is ending: it takes no more command lines, and a later start waits for `release`. */
+  /** The application is ending. It accepts no more command lines, and later starts wait for `release`. */
   retire(): void;
   /** Lets a later start become the running instance. */
   release(): void;
 }
 
-/** Where the running instance listens, and how to take its place once nobody answers there. */
+/** Where the running instance listens, and how to replace it if it does not answer. */
 interface Place {
   address: string;
-  /** False when another start was quicker. */
+  /** Returns false if another start was faster. */
   take(server: Server): Promise<boolean>;
 }
 
-/** An instance that is busy for so long hangs. */
+/** In milliseconds. An instance that does not answer within this time counts as hanging. */
 const answerLimit = 30_000;
 
 /**
- * Makes this process the only instance that uses `dir`; `onOther` then gets the command line of every later start.
- * Null: another instance runs and has received this command line.
+ * Makes this process the only instance that uses `dir`. `onOther` then receives the command line of every later start.
+ * Returns null if another instance runs. That instance has then received this command line.
  */
 export async function claimInstance(
   dir: string,
@@ -41,7 +41,7 @@ export async function claimInstance(
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const shortFolder = await shortenPath(folder);
   try {
-    // Another round is needed when the other instance ends while it is asked, or another start takes the place first.
+    // It tries again if the other instance ends during the call, or if another start takes the place first.
     for (let round = 0; round < 100; round++) {
       const place = process.platform === 'win32' ? pipePlace(folder) : await socketPlace(folder, shortFolder);
       const answer = await handOver(place.address, commandLine);
@@ -60,9 +60,9 @@ export async function claimInstance(
 }
 
 /**
- * A killed process leaves its socket's file behind, and two starts that both replace it would both win. So the sockets
- * are numbered and the highest counts: who finds it dead adds the next number, which only one can. A number is deleted
- * only when there is a higher one.
+ * A killed process leaves its socket file behind. If two starts replaced that file, both would run. So the files have
+ * numbers, and the highest one counts. A start that finds it dead adds the next number, which only one start can do. A
+ * number is deleted only when there is a higher one.
  */
 async function socketPlace(folder: string, shortFolder: string): Promise<Place> {
   const last = await lastNumber(folder);
@@ -70,13 +70,13 @@ async function socketPlace(folder: string, shortFolder: string): Promise<Place> 
   return {
     address: join(shortFolder, String(last)),
     async take(server) {
-      // It gets its number when it listens: before that it would look dead.
+      // The file gets its number only after the server listens, because other starts would take it for dead before.
       const unnumbered = `new-${randomBytes(6).toString('hex')}`;
       await listen(server, join(shortFolder, unnumbered));
       if (!(await succeeds(link(join(folder, unnumbered), join(folder, next)), 'EEXIST', 'ENOENT'))) return false;
       // A slow start may have added a number that was used and deleted long ago.
       if ((await lastNumber(folder)) !== last + 1) return false;
-      // What else is there is dead, or belongs to a start that is too late.
+      // All other files are dead, or belong to a start that was too late.
       const others = (await readdir(folder)).filter((name) => name !== next);
       for (const name of others) await rm(join(folder, name), { force: true });
       return true;
@@ -88,13 +88,13 @@ async function lastNumber(folder: string): Promise<number> {
   return Math.max(0, ...(await readdir(folder)).filter((name) => /^\d+$/.test(name)).map(Number));
 }
 
-/** Windows frees the name of a pipe when its owner ends. Not tested on Windows. */
+/** Windows removes a named pipe when its owner ends. Not tested on Windows. */
 function pipePlace(folder: string): Place {
   const address = `\\\\.\\pipe\\${createHash('sha256').update(folder.toLowerCase()).digest('hex')}`;
   return { address, take: (server) => succeeds(listen(server, address), 'EADDRINUSE') };
 }
 
-/** The address of a socket holds some 100 bytes: a longer folder is reached through a link with a short name. */
+/** A socket's address can have only some 100 bytes, so a longer folder is reached through a symbolic link. */
 async function shortenPath(folder: string): Promise<string> {
   if (process.platform === 'win32' || Buffer.byteLength(folder) < 85) return folder;
   const short = join(await mkdtemp(join(tmpdir(), 'instance-')), 'd');
@@ -116,7 +116,7 @@ function handOver(address: string, commandLine: CommandLine): Promise<'received'
   });
 }
 
-/** Takes the command lines of later starts. */
+/** Receives the command lines of later starts. */
 class Reception implements Instance {
   readonly server = createServer({ allowHalfOpen: true }, (socket) => this.#receive(socket));
   readonly #onOther: (other: CommandLine) => void;
@@ -141,7 +141,7 @@ class Reception implements Instance {
   #receive(socket: Socket): void {
     let text = '';
     socket.setEncoding('utf8').on('data', (chunk) => (text += chunk));
-    // The other start has ended early: what it has sent is incomplete, and nobody waits for the answer.
+    // The other start has ended early. Its command line is incomplete, and it waits for no answer.
     socket.on('error', () => undefined);
     socket.on('end', () => {
       if (!this.server.listening) return void socket.destroy();
@@ -173,7 +173,7 @@ function listen(server: Server, address: string): Promise<void> {
   });
 }
 
-/** False when it fails with one of the expected codes. */
+/** Returns false if the operation fails with one of the expected codes. */
 async function succeeds(operation: Promise<void>, ...expected: string[]): Promise<boolean> {
   try {
     await operation;

@@ -3,8 +3,8 @@ import { readPng, shrink } from './png.ts';
 import { connectSessionBus, type SessionBus } from './session-bus.ts';
 import type { TrayItem, TrayOptions } from './tray-options.ts';
 
-// The icon is an object on the session bus, and its menu is another. Panels learn of them from the watcher, the service
-// where icons and panels register.
+// The icon is an object on the session bus, and its menu is another. Panels find them through the watcher, a service at
+// which icons and panels register.
 
 const itemPath = '/StatusNotifierItem';
 const itemInterface = 'org.kde.StatusNotifierItem';
@@ -26,7 +26,7 @@ export class LinuxTray {
       serveMenu(bus, options.menu, click);
       await this.#followPanels(bus);
     };
-    // It fails when the connection ends meanwhile, and the icon with it.
+    // It fails if the connection ends. Then the icon is gone too.
     start().catch(() => (this.isShown = false));
   }
 
@@ -59,7 +59,7 @@ export class LinuxTray {
       }
     };
     bus.connection.on('message', (message) => {
-      // A watcher that has just started knows no icon; one that runs tells when a panel comes or goes.
+      // A new watcher does not know the icon yet. A running watcher reports when a panel starts or ends.
       if (message.member === 'NameOwnerChanged' && message.body[0] === watcher) void update(true);
       if (message.interface === watcher) void update(false);
     });
@@ -87,7 +87,7 @@ function serveItem(bus: SessionBus, options: TrayOptions, icon: Pixels[]): void 
   });
 }
 
-/** Number 0 is the menu itself, its items follow from 1 on. */
+/** In this protocol, id 0 is the menu itself, and its items have the ids from 1. */
 function serveMenu(bus: SessionBus, items: TrayItem[], click: (index: number) => void): void {
   const { Message, Variant } = bus.library;
 
@@ -95,7 +95,7 @@ function serveMenu(bus: SessionBus, items: TrayItem[], click: (index: number) =>
     const item = items[id - 1];
     if (!item) return { 'children-display': new Variant('s', 'submenu') };
     if (item.kind === 'separator') return { type: new Variant('s', 'separator') };
-    // A single underscore would make a shortcut of the letter behind it.
+    // A single underscore would make the next letter a keyboard shortcut.
     const label = new Variant('s', item.label.replaceAll('_', '__'));
     if (item.kind === 'action') return { label };
     const state = new Variant('i', item.isChecked ? 1 : 0);
@@ -145,7 +145,7 @@ function serveMenu(bus: SessionBus, items: TrayItem[], click: (index: number) =>
   });
 }
 
-/** Inside the call the library would catch what the application throws, and tell only the panel. */
+/** Runs later, because during the call the library would catch the application's errors and report them to the panel. */
 function afterReply(run: () => void): void {
   setImmediate(run);
 }
@@ -168,7 +168,7 @@ function serve(
   class Served extends Interface {
     constructor() {
       super(name);
-      // The library hides what configureMembers has set behind empty fields of the same names.
+      // The library creates empty fields of these names, which would hide the values from `configureMembers`.
       delete this.$properties;
       delete this.$methods;
       delete this.$signals;
@@ -189,7 +189,7 @@ function serve(
 
 type Pixels = [width: number, height: number, argb: Buffer];
 
-/** Panels draw icons at a few dozen pixels: a larger picture would only be slow to send. */
+/** At most 48 pixels wide and high, because panels draw small icons and a larger picture takes longer to send. */
 function iconPixels(file: string): Pixels {
   const { width, height, pixels } = shrink(readPng(file), 48);
   for (let at = 0; at < pixels.length; at += 4) {

@@ -3,7 +3,7 @@ export interface TrayOptions {
   id: string;
   title: string;
   tooltip: string;
-  /** A PNG file. Without it the desktop shows an empty or a general picture. */
+  /** A PNG file. If absent, the desktop shows an empty or a standard icon. */
   icon?: string;
   menu: TrayItem[];
   /** A click or double-click on the icon itself, whichever the desktop reports. */

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { ScriptTray } from './tray-script.ts';
 
-// A stand-in for the scripting host: the scripts themselves need their systems.
+// A stand-in for the program that runs the script, because the real scripts need macOS or Windows.
 const host = `#!${process.execPath}
 const { menu, tooltip } = JSON.parse(process.env.TRAY);
 console.log('shown\\nactivate\\n' + menu.findIndex(({ label }) => label === tooltip));

@@ -3,9 +3,9 @@ import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import type { TrayOptions } from './tray-options.ts';
 
-// macOS and Windows show an icon for whoever asks in the system's own way. A small script does that: it finds the tray
-// in its environment, prints `shown`, `activate` or the index of the menu item that was clicked, and ends with its input.
-// Neither script has run on its system yet.
+// On macOS and Windows, a small script in the system's own language shows the icon. It reads the tray's options from its
+// environment. It prints `shown`, `activate` or the index of a clicked menu item, and ends when its input ends. Neither
+// script has been tested on its system.
 
 const macScript = `
 ObjC.import('Cocoa');
@@ -114,7 +114,7 @@ export class ScriptTray {
       else if (line === 'activate') options.onActivate();
       else click(Number(line));
     });
-    // A script that cannot start, or ends early, shows no icon.
+    // If the script cannot start or ends early, there is no icon.
     this.#script.on('error', () => undefined);
     this.#script.stdin.on('error', () => undefined);
     this.#script.on('close', () => (this.isShown = false));

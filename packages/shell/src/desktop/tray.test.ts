@@ -32,7 +32,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
     const tray = create();
     const first = await startWatcher({ hasPanel: false });
     await expect.poll(() => first.answers).toBeGreaterThan(0);
-    await first.ask('/MenuBar', 'com.canonical.dbusmenu', 'AboutToShow', 'i', 0); // behind it the tray knows the answer
+    await first.ask('/MenuBar', 'com.canonical.dbusmenu', 'AboutToShow', 'i', 0); // after this reply, the tray has received the watcher's answer
     expect(tray.isShown).toBe(false);
     first.addPanel();
     await expect.poll(() => tray.isShown).toBe(true);
@@ -93,7 +93,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
     ]);
   });
 
-  /** Stands in for the desktop's watcher and, when it has one, for its panel. */
+  /** A stand-in for the desktop's watcher and, if it has one, its panel. */
   async function startWatcher({ hasPanel }: { hasPanel: boolean }) {
     const bus = await connectToBus();
     cleanUps.push(bus.disconnect);
@@ -102,7 +102,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
     const watcher = {
       /** The bus names of the icons that have registered. */
       items,
-      /** How often an icon has heard whether there is a panel. */
+      /** How often it has told an icon whether there is a panel. */
       answers: 0,
       stop: bus.disconnect,
       library: bus.library,

@@ -4,14 +4,14 @@ import { ScriptTray } from './tray-script.ts';
 
 export interface Tray {
   /**
-   * Whether the desktop shows the icon at this moment. Some desktops have no place for one, and a panel may start after
-   * the application, or end: so ask when it matters, such as when the last window closes.
+   * Whether the desktop shows the icon at this moment. This can change, because a panel may start after the application, or
+   * end. Some desktops never show it.
    */
   readonly isShown: boolean;
   remove(): void;
 }
 
-/** The icon appears as soon as the desktop can show it. */
+/** Creates the icon. It appears as soon as the desktop can show it. */
 export function createTray(options: TrayOptions): Tray {
   const menu = options.menu.map((item) => ({ ...item }));
   const click = (index: number) => {

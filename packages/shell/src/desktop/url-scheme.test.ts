@@ -55,7 +55,7 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     const output = join(home, 'links');
     writeFileSync(app, `#!/bin/sh\necho "$@" >> '${output}'\n`, { mode: 0o755 });
     await claimUrlScheme({ id: 'app', name: 'App', command: [app, '--open'] }, 'applink');
-    vi.stubEnv('DISPLAY', ':none'); // without any, xdg-open looks only for text browsers
+    vi.stubEnv('DISPLAY', ':none'); // without a display, xdg-open would look only for text browsers
     await promisify(execFile)('xdg-open', ['applink://sessions?a=1&b=$HOME']);
     await expect.poll(() => readFileSync(output, 'utf8')).toBe('--open applink://sessions?a=1&b=$HOME\n');
   });

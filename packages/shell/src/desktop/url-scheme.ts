@@ -8,22 +8,22 @@ import { readOwnFile, writeOwnFile } from './own-file.ts';
 import { readRegistry, windowsCommandLine, writeRegistry } from './windows-registry.ts';
 
 /**
- * Makes the system open links of this scheme with the application, which finds the link as its last argument. An
- * application has one scheme. When nothing has changed this costs next to nothing, so that every start can do it.
+ * Makes the system open links of this scheme with the application, which receives the link as its last argument. An
+ * application has only one scheme. Every start can call this, because it is fast if nothing has changed.
  */
 export async function claimUrlScheme(app: Application, scheme: string): Promise<void> {
   if (process.platform === 'linux') await claimOnLinux(app, scheme);
   if (process.platform === 'win32') await claimOnWindows(app, scheme);
-  // macOS reads the schemes of an application from its bundle: one that has no bundle cannot claim any.
+  // On macOS, only an application with a bundle can have a scheme, and the bundle names it.
 }
 
-/** The application's .desktop file. One in the user's folder takes the place of an installed one of the same name. */
+/** Returns the text of the application's .desktop file. In the user's folder, it replaces an installed one of that name. */
 export function applicationEntry(app: Application, scheme: string): string {
   return desktopEntry({
     Name: app.name,
     Exec: `${execValue(app.command)} %u`,
     ...(app.icon && { Icon: app.icon }),
-    // Docks and task bars take the name and the picture of windows of this class from here.
+    // Docks and task bars use this file's name and icon for windows of this class.
     StartupWMClass: app.id,
     MimeType: `x-scheme-handler/${scheme};`,
     ...(app.isListed ? { TryExec: app.command[0] ?? '', Categories: 'Development;' } : { NoDisplay: 'true' }),
@@ -35,8 +35,8 @@ async function claimOnLinux(app: Application, scheme: string): Promise<void> {
   const file = join(userFolder('XDG_DATA_HOME', '.local/share'), 'applications', name);
   const entry = applicationEntry(app, scheme);
   if ((await readOwnFile(file)) === entry) return;
-  // The file comes last: as long as it is missing, the next start tries again. Without the program there is nothing to
-  // try, and the file still shows the application among the others.
+  // The file is written last, so that the next start tries again if this fails. If xdg-mime is not installed, the file is
+  // still useful, because the desktop lists the application by it.
   await promisify(execFile)('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`]).catch((error: unknown) => {
     if (!hasCode(error, 'ENOENT')) throw error;
   });

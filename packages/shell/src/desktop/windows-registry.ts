@@ -1,11 +1,11 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
-// Windows keeps in its registry what starts at login and what opens a link. Not tested on Windows.
+// The registry says which programs start at login and which program opens a link. Not tested on Windows.
 
 const run = promisify(execFile);
 
-/** What `reg.exe` prints of a value; null when there is none. No name: the key's own value. */
+/** Returns the output of `reg.exe` for a value, or null if there is none. Without a name, reads the key's default value. */
 export async function readRegistry(key: string, name?: string): Promise<string | null> {
   const answer = await run('reg.exe', ['query', key, ...valueName(name)]).catch(() => null);
   return answer && answer.stdout;
@@ -23,7 +23,7 @@ function valueName(name?: string): string[] {
   return name === undefined ? ['/ve'] : ['/v', name];
 }
 
-/** One text for a program and its arguments, which Windows takes apart again. */
+/** Joins a program and its arguments, quoted so that Windows can split them again. */
 export function windowsCommandLine(command: string[]): string {
   return command.map((item) => `"${item.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`).join(' ');
 }

@@ -1,6 +1,6 @@
 /**
- * Acts on an event after everybody in the page has had it, also where one of them kept it from going on. So the page's own
- * use of a key or a click comes first, and what it has dealt with is left alone.
+ * Calls `act` after all of the page's own listeners, even if one of them has stopped the event. Does not call it if the
+ * page has prevented the event's default action. So the page's own use of a key or a click comes first.
  */
 export function afterPage<Type extends keyof WindowEventMap>(
   view: Window,
@@ -11,13 +11,13 @@ export function afterPage<Type extends keyof WindowEventMap>(
     if (!event.defaultPrevented) act(event);
   };
   const prepare = (event: WindowEventMap[Type]) => {
-    // Listeners run in the order in which they came: this makes it the last one.
+    // Listeners run in the order in which they were added, so this one becomes the last.
     view.removeEventListener(type, actOnce);
     view.addEventListener(type, actOnce);
     for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const) {
       event[stop] = () => {
         Event.prototype[stop].call(event);
-        queueMicrotask(() => actOnce(event)); // still in time: right after the listener that stopped it
+        queueMicrotask(() => actOnce(event)); // runs right after the listener that stopped the event
       };
     }
   };

@@ -1,7 +1,7 @@
 import type { FromPage } from '../wire.ts';
 import { afterPage } from './after-page.ts';
 
-/** Keeps the browser from doing what an application does not, where the page itself makes no use of it. */
+/** Turns off the browser's own keys, context menu and file drops, except where the page itself handles the event. */
 export function dropBrowserHabits(report: (message: FromPage) => void, isDevelopment: boolean): void {
   const dropIn = (view: Window) => {
     afterPage(view, 'keydown', (event) => {
@@ -13,7 +13,7 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
     afterPage(view, 'contextmenu', (event) => {
       if (!isDevelopment) event.preventDefault();
     });
-    // What is dropped where the page does not take it, the browser would open itself. A field takes a link as text.
+    // The browser would open a file or link that is dropped where the page does not take it. A field takes a link as text.
     for (const type of ['dragover', 'drop'] as const) {
       afterPage(view, type, (event) => {
         const types = event.dataTransfer?.types ?? [];
@@ -25,7 +25,7 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
     }
   };
   dropIn(window);
-  // A document that the page shows in a frame gets its own events. Those of another site cannot be reached.
+  // A frame's document has its own events. Documents of other sites cannot be accessed.
   const onLoad = ({ target }: Event) => {
     if (target instanceof HTMLIFrameElement && target.contentDocument?.defaultView)
       dropIn(target.contentDocument.defaultView);
@@ -33,7 +33,7 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
   document.addEventListener('load', onLoad, { capture: true });
 }
 
-/** A field of a document in a frame is not recognised: a frame has its own `Element`. */
+/** Does not recognise a field inside a frame, because a frame has its own `Element` class. */
 function isInField({ target }: Event): boolean {
   return target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
 }
@@ -44,7 +44,7 @@ function hasCommandKey({ ctrlKey, metaKey }: KeyboardEvent): boolean {
   return isMac ? metaKey : ctrlKey;
 }
 
-/** Reload, new tab, print, task manager and the like. The keys for editing text and those of the system stay. */
+/** Shortcuts such as reload, new tab, print and task manager, but not those for editing text or of the system. */
 function isBrowserShortcut(event: KeyboardEvent): boolean {
   const { key, altKey, shiftKey } = event;
   if (altKey) return !isMac && /^(Home|[def])$/i.test(key);

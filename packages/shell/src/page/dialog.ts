@@ -1,14 +1,14 @@
-// The shell's own dialogs, drawn in the page that the window shows. They stand outside its body, in a shadow root and
-// in the top layer: neither side's styles, keys and clicks reach the other.
+// The shell's own dialogs, drawn in the window's page. They are in the top layer and in a shadow root outside the page's
+// body, so that styles, keys and clicks of the page and of the dialogs do not affect each other.
 
 export interface Dialog {
   role: 'dialog' | 'alertdialog';
   heading: string;
   content: HTMLElement[];
   buttons: HTMLButtonElement[];
-  /** Rules for the content. */
+  /** Styles for the content. */
   css?: string;
-  /** Has the focus at first, and again after a click beside all controls. */
+  /** Gets the focus at first, and again after a click outside the controls. */
   start?: HTMLElement;
   /** Escape was pressed. */
   onDismiss(): void;
@@ -16,7 +16,7 @@ export interface Dialog {
   onKey(event: KeyboardEvent): void;
 }
 
-/** The last one lies on top and has the keys. */
+/** The last one is on top and receives the keys. */
 const openDialogs: Dialog[] = [];
 
 /** Shows a dialog above everything else, until `answer` is called. */
@@ -26,7 +26,7 @@ export function openDialog<Answer>(build: (answer: (value: Answer) => void) => D
     const host = document.createElement('shell-dialog');
     const dialog = build((value) => {
       if (!frame.open) return;
-      frame.close(); // gives the focus back to where it was
+      frame.close(); // returns the focus to the element that had it before
       host.remove();
       openDialogs.splice(openDialogs.indexOf(dialog), 1);
       resolve(value);
@@ -40,7 +40,7 @@ export function openDialog<Answer>(build: (answer: (value: Answer) => void) => D
     );
     frame.setAttribute('aria-labelledby', 'heading');
     if (dialog.role === 'alertdialog') frame.setAttribute('aria-describedby', 'content');
-    // The page's own choice of light or dark counts; without one, the system's.
+    // Light or dark as the page, or as the system if the page does not choose.
     const { colorScheme } = getComputedStyle(document.documentElement);
     frame.style.colorScheme = colorScheme === 'normal' ? 'light dark' : colorScheme;
 
@@ -63,8 +63,8 @@ export function openDialog<Answer>(build: (answer: (value: Answer) => void) => D
 }
 
 /**
- * From now on an open dialog gets the keys, and the page does not see them. Listeners of the window run in the order in
- * which they came: call this before the page's scripts run, or a page that listens there comes first.
+ * From now on, an open dialog receives the keys instead of the page. Must be called before the page's scripts run, because
+ * listeners of the window run in the order in which they were added.
  */
 export function giveKeysToDialogs(): void {
   window.addEventListener('keydown', onKeyDown, { capture: true });
@@ -74,15 +74,15 @@ function onKeyDown(event: KeyboardEvent): void {
   const dialog = openDialogs.at(-1);
   if (!dialog) return;
   event.stopImmediatePropagation();
-  // Left to itself, the browser would close the page's dialogs below, or several of ours at once.
+  // Otherwise the browser would also close the page's dialogs below, or several of ours at once.
   if (event.key === 'Escape') event.preventDefault();
   if (event.isComposing) return; // Enter and Escape belong to the input method
   if (event.key === 'Escape') dialog.onDismiss();
-  else if (event.key === 'Enter' && event.repeat) event.preventDefault(); // still held from before: no answer
+  else if (event.key === 'Enter' && event.repeat) event.preventDefault(); // held since before the dialog opened
   else dialog.onKey(event);
 }
 
-/** What a page may act on when it comes from outside its own dialogs and menus. Keys are stopped earlier. */
+/** They stay inside the dialog, because a page may close its menus at a click outside them. Keys are stopped earlier. */
 const ownEvents = [
   'pointerdown',
   'mousedown',
@@ -106,7 +106,7 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
-/** A page lends its look through the four `--shell-` variables, which alone pass the reset. */
+/** A page can style the dialogs with four `--shell-` variables. Everything else is reset. */
 const css = `
 :host { all: initial !important; }
 dialog {

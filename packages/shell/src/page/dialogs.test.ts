@@ -13,7 +13,7 @@ declare const shell: typeof import('./browser-habits.ts') &
   typeof import('./message-box.ts');
 declare const list: (folder: string) => Promise<FolderListing>;
 
-/** A page that would spoil what is drawn in it: with its styles, its own modal dialog, its focus trap and its keys. */
+/** A page whose styles, modal dialog, focus trap and key listeners would disturb a dialog that is drawn in it. */
 const pages = {
   '/': `<!doctype html>
     <style>
@@ -70,7 +70,7 @@ afterEach(async () => {
 });
 afterAll(() => browser.close());
 
-/** Shows a box in the page; what comes back waits for its answer. */
+/** Shows a box in the page. The returned function waits for its answer. */
 async function showBox(box: MessageBox): Promise<() => Promise<number>> {
   const shown = await page.evaluateHandle((asked) => ({ answer: shell.showMessageBox(asked) }), box);
   return () => shown.evaluate(({ answer }) => answer);
@@ -100,7 +100,7 @@ describe('showMessageBox', () => {
     expect(await answer()).toBe(expected);
   });
 
-  test('keeps the shortcuts of the browser out, and copying in', async () => {
+  test('blocks the shortcuts of the browser, but not copying', async () => {
     const answer = await showBox(box);
     const isPrevented = [];
     for (const key of ['Control+r', 'F5', 'Control+Tab', 'Control+c']) {
@@ -127,7 +127,7 @@ describe('showMessageBox', () => {
     await page.keyboard.press('Escape');
     expect(await openDialogs()).toBe(2);
     await page.keyboard.down('Enter');
-    await page.keyboard.down('Enter'); // still held: no answer to the box that comes to light
+    await page.keyboard.down('Enter'); // still held, so it must not answer the next box
     await page.keyboard.up('Enter');
     expect(await openDialogs()).toBe(1);
     await page.keyboard.press('ArrowLeft');

@@ -1,6 +1,6 @@
 import type { FromPage } from '../wire.ts';
 
-/** Tells whether the window has the focus: when the page has loaded, and at each change after that. */
+/** Reports whether the window has the focus: when the page has loaded, and at each later change. */
 export function watchFocus(report: (message: FromPage) => void): void {
   let told = false;
   let nextLook = 0;
@@ -8,14 +8,14 @@ export function watchFocus(report: (message: FromPage) => void): void {
   function look(): void {
     const hasFocus = document.hasFocus();
     if (hasFocus !== told) report({ kind: 'focus', hasFocus: (told = hasFocus) });
-    // While a frame inside has the focus, the window can lose it without an event here.
+    // While a frame inside the page has the focus, the window can lose it without an event in this document.
     clearTimeout(nextLook);
     if (hasFocus && document.activeElement instanceof HTMLIFrameElement) nextLook = setTimeout(look, 500);
   }
 
   addEventListener('load', () => {
     report({ kind: 'loaded', hasFocus: (told = document.hasFocus()) });
-    // On its way from one element to another, the focus is nowhere for a moment.
+    // Waits, because no element has the focus for a moment while it moves from one to another.
     addEventListener('focus', () => setTimeout(look));
     addEventListener('blur', () => setTimeout(look));
   });

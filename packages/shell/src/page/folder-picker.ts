@@ -2,9 +2,9 @@ import type { FolderListing } from '../types.ts';
 import { element, openDialog } from './dialog.ts';
 
 /**
- * Lets a person choose a folder; null when they chose none. `list` answers what is in a folder, which it makes first if it
- * is new, or fails with a text for the person. The field always says which folder 「選択」 would answer, and `list` gives
- * the path that is answered.
+ * Lets the person choose a folder. Returns null if none was chosen. `list` returns the content of a folder, which it
+ * creates first if it is new. Its errors have messages for the person. The field always shows the folder that the button
+ * 「選択」 would choose.
  */
 export function showFolderPicker(
   title: string,
@@ -24,7 +24,7 @@ export function showFolderPicker(
     let shown: FolderListing | null = null;
     let latest = 0;
 
-    /** Null when the folder cannot be listed, and when the person has asked for another one meanwhile. */
+    /** Returns null if the folder cannot be listed, or if the person has opened another one meanwhile. */
     async function look(folder: string, isNew = false): Promise<FolderListing | null> {
       const request = ++latest;
       const result = await list(folder, isNew).catch((error: Error) => error);
@@ -38,18 +38,18 @@ export function showFolderPicker(
       const listing = await look(folder, isNew);
       if (!listing) return;
       shown = listing;
-      if (path.value === before) show(listing.path); // else the person has begun to type
+      if (path.value === before) show(listing.path); // otherwise the person has begun to type
       parent.disabled = listing.parent === null;
       folders.replaceChildren(...listing.folders.map((name) => element('option', { textContent: name })));
     }
 
-    /** In the field. Only a typed folder can be a new one. */
+    /** Writes the folder into the field. It exists, so 「新規作成」 is turned off until the person types another one. */
     function show(folder: string): void {
       path.value = folder;
       make.disabled = true;
     }
 
-    /** Marks a folder of the list; -1 is the shown folder itself. */
+    /** Selects a folder of the list. -1 selects the listed folder itself. */
     function mark(at: number): void {
       folders.selectedIndex = at;
       const name = shown?.folders[at];
@@ -63,7 +63,7 @@ export function showFolderPicker(
     };
     make.onclick = () => open(path.value, true);
     folders.onchange = () => mark(folders.selectedIndex);
-    folders.onclick = ({ target }) => target === folders && mark(-1); // beside the names
+    folders.onclick = ({ target }) => target === folders && mark(-1); // a click outside the names
     folders.ondblclick = ({ target }) => target !== folders && open(path.value);
     cancel.onclick = () => answer(null);
     choose.onclick = async () => {
@@ -84,7 +84,7 @@ export function showFolderPicker(
         const { key } = event;
         const isInList = folders.matches(':focus');
         if (key === 'Enter' && (isInList || path.matches(':focus'))) void open(path.value);
-        // Above the first name stands the shown folder itself; the browser's own arrow keys never leave the names.
+        // The arrow keys also reach the listed folder itself, above the first name. The browser's own handling does not.
         const leaves = key === 'ArrowUp' && folders.selectedIndex === 0;
         const enters = key === 'ArrowDown' && folders.selectedIndex === -1;
         if (isInList && (leaves || enters)) {

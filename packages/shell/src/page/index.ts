@@ -1,4 +1,4 @@
-// Runs in every page of the application before the page's own scripts. ../page-script-options.ts says how.
+// Runs in every page of the application before the page's own scripts. See ../page-script-options.ts.
 import type { PageSetup } from '../page-script-options.ts';
 import { dropBrowserHabits } from './browser-habits.ts';
 import { giveKeysToDialogs } from './dialog.ts';
@@ -12,7 +12,7 @@ const { report, ...link } = openLink(shellPage.linkAddress, shellPage.ticket);
 shellPage.link = { ...link, versions: shellPage.versions };
 
 dropBrowserHabits(report, shellPage.isDevelopment);
-giveKeysToDialogs(); // after the habits, which then hold in dialogs too
+giveKeysToDialogs(); // after `dropBrowserHabits`, which then also works in dialogs
 stayInside(report);
 watchFocus(report);
 
@@ -21,5 +21,5 @@ const reportDarkness = () => report({ kind: 'dark', isDark: darkness.matches });
 darkness.addEventListener('change', reportDarkness);
 reportDarkness();
 
-// The shell answers for the page whether it may be closed, and nothing is drawn.
+// Makes the browser ask whether the page may be closed. The shell answers, and the browser shows no question.
 addEventListener('beforeunload', (event) => event.preventDefault());

@@ -5,18 +5,18 @@ import { showFolderPicker } from './folder-picker.ts';
 import { showMessageBox } from './message-box.ts';
 
 export interface OpenLink extends Omit<PageLink, 'versions'> {
-  /** To the shell itself. */
+  /** Sends a message to the shell itself. */
   report(message: FromPage): void;
 }
 
 /**
- * Opens the page's link to the main process. What is sent before it is open waits. It closes only when the page is about to
- * end: calls then stay without an answer, so that a quit does not look like a failure of each of them.
+ * Opens the page's link to the main process. Messages that are sent earlier wait until it is open. It closes only when the
+ * page is about to end. Open calls then neither resolve nor reject, so that the page shows no errors at a quit.
  */
 export function openLink(address: string, ticket: string): OpenLink {
   const socket = new WebSocket(address, ['shell', ticket]);
   socket.binaryType = 'arraybuffer';
-  const sendFrame = socket.send.bind(socket); // now: a page could put its own function there later
+  const sendFrame = socket.send.bind(socket); // bound now, because the page could replace `send` later
   const waiting: Frame[] = [];
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const events = new Emitter<Record<string, unknown[]>>();
@@ -30,7 +30,7 @@ export function openLink(address: string, ticket: string): OpenLink {
     else if (socket.readyState === WebSocket.OPEN) for (const frame of frames) sendFrame(frame);
   }
 
-  /** `describe` puts the call's number into its message. */
+  /** `describe` creates the message with the call's id. */
   function request(describe: (id: number) => FromPage, args: unknown[] = []): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++lastCall;
@@ -40,12 +40,12 @@ export function openLink(address: string, ticket: string): OpenLink {
   }
 
   function listFolder(path: string, isNew: boolean): Promise<FolderListing> {
-    return request((id) => ({ kind: 'list-folder', id, path, isNew })) as Promise<FolderListing>; // so the shell answers
+    return request((id) => ({ kind: 'list-folder', id, path, isNew })) as Promise<FolderListing>; // the shell returns this type
   }
 
-  /** One that fails has said so itself, and must not keep the page from ending. */
+  /** A failed saver reports its own error, and must not keep the page from ending. */
   const saveAll = () => Promise.allSettled([...savers].map(({ save }) => save()));
-  addEventListener('pagehide', () => void saveAll()); // for a reload, of which the shell hears too late
+  addEventListener('pagehide', () => void saveAll()); // for a reload, which the shell notices too late
 
   async function receive(message: ToPage, values: unknown[]): Promise<void> {
     switch (message.kind) {
@@ -103,7 +103,7 @@ function isTooLarge(frame: Frame): boolean {
   return (typeof frame === 'string' ? frame.length * 3 : frame.byteLength) > largestFrame;
 }
 
-/** JSON would leave out or change what is not plain data, without a word. */
+/** Throws at other values, because JSON would silently drop or change them. */
 function assertCopyable(args: unknown[]): void {
   for (const value of args) if (!(value instanceof Uint8Array)) assertPlain(value);
 }
@@ -116,13 +116,13 @@ function assertPlain(value: unknown): void {
   for (const item of Object.values(value)) assertPlain(item);
 }
 
-/** A list, or a record without a class: its prototype has none itself, whichever frame it comes from. */
+/** True for arrays and objects without a class. Does not compare with `Object.prototype`, which differs in each frame. */
 function isPlain(value: object): boolean {
   const prototype = Object.getPrototypeOf(value);
   return Array.isArray(value) || prototype === null || Object.getPrototypeOf(prototype) === null;
 }
 
-/** A page that is just beginning has nothing yet that a dialog could stand in. */
+/** Waits until the page has a document in which a dialog can be drawn. */
 async function hasContent(): Promise<void> {
   if (document.readyState !== 'loading') return;
   await new Promise((resolve) => document.addEventListener('DOMContentLoaded', resolve, { once: true }));

@@ -1,7 +1,7 @@
 import type { MessageBox } from '../types.ts';
 import { element, openDialog } from './dialog.ts';
 
-/** Returns the position of the chosen button. */
+/** Returns the index of the chosen button. */
 export function showMessageBox(box: MessageBox): Promise<number> {
   const { title, message, detail, defaultButton = 0, cancelButton = 0 } = box;
   const content: HTMLElement[] = [];
@@ -21,7 +21,7 @@ export function showMessageBox(box: MessageBox): Promise<number> {
       onDismiss: () => answer(cancelButton),
       onKey({ key }) {
         const at = buttons.findIndex((button) => button.matches(':focus'));
-        if (at === -1) return; // the arrow keys scroll a long text
+        if (at === -1) return; // then the arrow keys scroll a long text
         if (key === 'ArrowRight' || key === 'ArrowDown') buttons[(at + 1) % buttons.length]?.focus();
         if (key === 'ArrowLeft' || key === 'ArrowUp') buttons.at(at - 1)?.focus();
       },

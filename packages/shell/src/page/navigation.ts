@@ -1,7 +1,7 @@
 import type { FromPage } from '../wire.ts';
 import { afterPage } from './after-page.ts';
 
-/** The page stays with its own site and opens no window. Where it wanted to go is told to the main process. */
+/** Keeps the page on its own site and lets it open no window. Reports such addresses to the main process instead. */
 export function stayInside(report: (message: FromPage) => void): void {
   const refuseWindow = (address: string) => {
     report({ kind: 'new-window', url: new URL(address, document.baseURI).href });
@@ -20,7 +20,7 @@ export function stayInside(report: (message: FromPage) => void): void {
   for (const type of ['click', 'auxclick'] as const) {
     afterPage(window, type, (event) => {
       const path = event.composedPath().filter((node) => node instanceof Element);
-      const link = path.find((node) => node.matches('a[*|href], area[href]')); // a link of a drawing has a name space
+      const link = path.find((node) => node.matches('a[*|href], area[href]')); // links in SVG have `xlink:href`
       if (!link || !opensWindow(event, link)) return;
       event.preventDefault();
       refuseWindow(link.getAttribute('href') ?? link.getAttribute('xlink:href') ?? '');

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import type { FolderListing } from '../types.ts';
 
-/** For the folder picker. A new folder is made first. Fails with a text that the picker can show. */
+/** For the folder picker. Creates the folder first if it is new. Its errors have messages that the picker can show. */
 export async function listFolder(folder: string, isNew: boolean): Promise<FolderListing> {
   const path = resolve(homedir(), folder);
   if (isNew) {
@@ -22,7 +22,7 @@ export async function listFolder(folder: string, isNew: boolean): Promise<Folder
         ? stat(join(path, entry.name)).then(
             (target) => target.isDirectory(),
             () => false,
-          ) // leads nowhere
+          ) // a broken link
         : entry.isDirectory(),
     ),
   );

@@ -14,7 +14,7 @@ const folder = mkdtempSync(join(tmpdir(), 'page-server-'));
 const page = { connect: (link: { send(text: string): void }) => link.send('connected') };
 const findPage = (ticket: string) => (ticket === 'ticket' ? page : undefined);
 const server = new PageServer({ origin, pageOrigin: origin, pagesDir: join(folder, 'pages'), name: 'App' }, findPage);
-/** What our own browser sends. */
+/** The headers that our own browser sends. */
 const own = { host, cookie: `other=1; ${server.cookie.name}=${server.cookie.value}` };
 let port: number;
 
@@ -78,7 +78,7 @@ test('a caller that hangs up does no harm', async () => {
   expect(await openLink(port, { ...own, origin }, 'ticket')).toBe('connected');
 });
 
-/** What the server says, or why it refused. */
+/** Returns the first message of the server, or the error if it refuses the connection. */
 function openLink(port: number, headers: Record<string, string>, ticket?: string): Promise<string> {
   return new Promise((resolve) => {
     const protocols = ticket === undefined ? ['shell'] : ['shell', ticket];

@@ -11,7 +11,7 @@ import { largestFrame } from '../wire.ts';
 const blankPath = '/';
 const linkPath = '/~link';
 const linkProtocol = 'shell';
-/** Files whose names hold a hash of what is in them. */
+/** The names of these files contain a hash of their content. */
 const assetsPath = '/assets/';
 
 const contentTypes: Record<string, string> = {
@@ -33,7 +33,7 @@ const contentTypes: Record<string, string> = {
 export interface PageServerOptions {
   /** `http://<host>`: this server, as the browser sees it. */
   origin: string;
-  /** Where the pages come from: this server, or in development another one. */
+  /** The origin of the pages: this server, or a development server. */
   pageOrigin: string;
   pagesDir: string;
   icon?: string;
@@ -53,9 +53,9 @@ interface LinkedPage {
 }
 
 /**
- * Serves the pages and their links on loopback, where every local process can ask, and every site that is open in any
- * browser. So a request counts only with the right host (other names can be made to lead here) and the cookie that the
- * shell gave its own browser; a link needs the pages' origin and its page's ticket besides.
+ * Serves the pages and their WebSockets on loopback, where every local process and every site in any browser can send
+ * requests. So a request needs the right host, because other names can be made to lead here, and the cookie that the shell
+ * has given only to its own browser. A WebSocket also needs the pages' origin and its page's ticket.
  */
 export class PageServer {
   readonly cookie = { name: 'key', value: randomBytes(24).toString('base64url') };
@@ -95,10 +95,10 @@ export class PageServer {
   }
 
   #openLink(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    socket.on('error', () => {}); // the caller hung up: without a listener this would end the process
+    socket.on('error', () => {}); // the client has closed the connection; without a listener, this would end the process
     const { origin, pageOrigin } = this.#options;
     const ticket = request.headers['sec-websocket-protocol']?.split(/, */)[1] ?? '';
-    // The browser does not send the cookie along from another site, as a development server is one.
+    // The pages of a development server are another site, for which the browser does not send the cookie.
     const isKnown = pageOrigin === origin ? this.#isFromOurBrowser(request) : this.#isForUs(request);
     const page = this.#findPage(ticket);
     if (!isKnown || request.url !== linkPath || request.headers.origin !== pageOrigin || !page) {
@@ -109,11 +109,11 @@ export class PageServer {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // What fails is the reading of a file that is not there.
+    // It fails only if the file cannot be read.
     const { status, type, body } = await this.#reply(request).catch((): Reply => ({ status: 404 }));
     response.writeHead(status, {
       ...(type && { 'content-type': type }),
-      // The browser keeps the compiled scripts too.
+      // With the files, the browser also stores their compiled code.
       'cache-control':
         status === 200 && request.url?.startsWith(assetsPath) ? 'max-age=31536000, immutable' : 'no-cache',
       'cross-origin-resource-policy': 'same-origin',
@@ -128,9 +128,9 @@ export class PageServer {
     const pagesDir = resolve(this.#options.pagesDir);
     const { pathname } = new URL(request.url ?? '/', origin);
     const isBlank = pathname === blankPath;
-    // The browser gives a window the icon of its page.
+    // The browser uses the icon of a page for its window.
     const isIcon = pathname === '/favicon.ico' && icon !== undefined;
-    // The browser can open its first window before it has the cookie.
+    // No cookie needed, because the browser can open its first window before it has the cookie.
     const isAllowed = isBlank || isIcon ? this.#isForUs(request) : this.#isFromOurBrowser(request);
     if (!isAllowed) return { status: 403 };
     if (request.method !== 'GET') return { status: 405 };

@@ -7,7 +7,7 @@ import type { Bounds, EditCommand, FileChoice, SchemeHandler, Size } from '../ty
 
 export interface BrowserWindowOptions {
   bounds: Partial<Bounds> & Size;
-  /** An empty page, light or dark. No two windows have the same address for it. */
+  /** An empty page, light or dark. Its address differs for each window. */
   blankPage: string;
   /** Where all other pages come from. */
   pageOrigin: string;
@@ -26,11 +26,11 @@ interface WindowEvents {
   painted: [];
   'load-failed': [reason: string];
   crashed: [];
-  /** The page wanted to go elsewhere, and stays. */
+  /** The page tried to open an address outside the application. It stays. */
   leaving: [url: string];
 }
 
-/** Carries out what is asked of a window as soon as the browser has it. */
+/** Runs the action as soon as the browser has the window. */
 export type AskWindow = (act: (window: BrowserWindow) => unknown) => void;
 
 /** A window and its page in one run of the browser. */
@@ -40,8 +40,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   readonly #opened: OpenedWindow;
   readonly #session: DevToolsSession;
   /**
-   * A page is asked whether it lets itself be closed, and also whether it lets itself be replaced. Before the latter, the
-   * browser announces the navigation.
+   * The browser asks a page for its consent before it closes the window, and also before it loads another page. Only in
+   * the second case, it announces a navigation first.
    */
   #navigation: 'none' | 'announced' | 'allowed' = 'none';
   #isClosing = false;
@@ -83,7 +83,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     load.then(
       ({ errorText = '' }) => {
         this.#loadError = errorText;
-        // Escape stops a page that is on its way. The browser then shows no error, and the window stays blank.
+        // Escape stops a page that is still loading. The browser then shows no error, and the window stays blank.
         if (errorText === 'net::ERR_ABORTED' && this.#lastLoad === load) this.emit('load-failed', errorText);
       },
       () => {}, // closed meanwhile
@@ -112,7 +112,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     await this.#browser.helper.call('tabs.setZoom', tab, factor);
   }
 
-  /** As the browser has it: a person can also zoom with the mouse wheel. */
+  /** Asks the browser, because a person can also zoom with the mouse wheel. */
   async getZoom(): Promise<number> {
     const tab = await this.#findTab();
     return this.#hasPage && tab !== undefined ? this.#browser.helper.call('tabs.getZoom', tab) : this.#zoom;
@@ -127,7 +127,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#session.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', commands: [command] });
   }
 
-  /** One after the other, however fast they are asked for. */
+  /** Each call waits for the previous one, because a person can press the key again while the tools still open. */
   toggleDevTools(): Promise<unknown> {
     return (this.#devTools = this.#devTools.then((open) => this.#toggleDevTools(open)));
   }
@@ -138,14 +138,14 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       const closing = session.send('Target.closeTarget', { targetId: open });
       const hasClosed = await closing.then(
         () => true,
-        () => false, // somebody closed them by hand: so they are to be opened
+        () => false, // the person has closed the tools, so this call opens them
       );
       if (hasClosed) return null;
     }
     return (await session.send('Target.openDevTools', { targetId: this.#opened.targetId })).targetId;
   }
 
-  /** Through the browser's own dialog. Empty when it was cancelled. */
+  /** Opens the browser's own dialog. Returns an empty list if it was cancelled. */
   async chooseFiles({ many = false, extensions = [] }: FileChoice): Promise<string[]> {
     const input = { type: 'file', hidden: true, multiple: many, accept: extensions.map((name) => `.${name}`).join() };
     const { result: list } = await this.#session.send('Runtime.evaluate', {
@@ -173,7 +173,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     return (await Promise.all(infos)).map(({ path }) => path);
   }
 
-  /** Asks nobody. */
+  /** Closes the window without asking. */
   close(): void {
     this.#isClosing = true;
     this.#browser.session.tell('Target.closeTarget', { targetId: this.#opened.targetId });
@@ -181,7 +181,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
 
   async #start(): Promise<void> {
     const session = this.#session;
-    const isOurs = ({ frameId }: { frameId: string }) => frameId === this.#opened.targetId; // not of a frame inside
+    const isOurs = ({ frameId }: { frameId: string }) => frameId === this.#opened.targetId; // not to a frame inside it
 
     session.on('Page.frameRequestedNavigation', (event) => {
       if (isOurs(event)) this.#navigation = 'announced';
@@ -191,8 +191,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     });
     session.on('Page.frameStoppedLoading', (event) => {
       if (!isOurs(event)) return;
-      this.#navigation = 'none'; // also when it came to nothing
-      if (this.#isNewPage) session.tell('Page.resetNavigationHistory'); // no key and no mouse button leads back
+      this.#navigation = 'none'; // also if the navigation was cancelled
+      if (this.#isNewPage) session.tell('Page.resetNavigationHistory'); // so that no key or mouse button leads back
       this.#isNewPage = false;
       if (this.#startingPage !== undefined) this.emit('load-failed', 'It was stopped before its scripts ran');
       this.#startingPage = undefined;
@@ -227,7 +227,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       session.send('Fetch.enable', { patterns: [...schemes, { urlPattern: '*', resourceType: 'Document' }] }),
       this.#browser.isKnown,
     ]);
-    await Promise.race([isReady, session.closed]); // a person can be fast
+    await Promise.race([isReady, session.closed]); // the person may have closed the window already
   }
 
   #mayEndPage(): boolean {
@@ -245,9 +245,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#hasPage = frame.unreachableUrl === undefined;
     if (!this.#hasPage) return this.emit('load-failed', this.#loadError || 'The page could not be loaded');
     this.#startingPage = frame.loaderId;
-    // The browser asks a page for its consent only when a person has touched it: this counts as a touch.
+    // The browser asks a page for its consent only if the person has clicked or typed in it. This counts as a click.
     this.#session.tell('Runtime.evaluate', { expression: '0', userGesture: true });
-    // A new page begins without zoom. One that has gone again needs none.
+    // A new page starts without zoom. The call fails only if the page has gone meanwhile.
     if (this.#zoom !== 1) this.setZoom(this.#zoom).catch(() => {});
     this.emit('arrived', frame.url + (frame.urlFragment ?? ''));
   }

@@ -2,11 +2,11 @@ interface Focusable {
   emit(event: 'focus', hasFocus: boolean): void;
 }
 
-/** Which window has the focus. Headless, every page believes that it has: there the last one to get it counts. */
+/** Knows which window has the focus. In a headless browser every page reports the focus, so the latest report counts. */
 export class Focus<Window extends Focusable> {
   holder: Window | null = null;
 
-  /** Tells the windows concerned; false when it was so already. */
+  /** Tells the windows whose focus changes. Returns false if nothing changes. */
   set(window: Window, hasFocus: boolean): boolean {
     const before = this.holder;
     if (hasFocus === (before === window)) return false;

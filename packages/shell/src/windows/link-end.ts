@@ -4,22 +4,22 @@ import type { WebSocket } from 'ws';
 import { MessageReader, writeMessage, type Frame, type FromPage, type ToPage } from '../wire.ts';
 
 type Question = Extract<ToPage, { kind: 'message-box' | 'pick-folder' | 'save' }>;
-/** A question as it is asked: the number is given here. */
+/** A question before it has got its id. */
 type WithoutId<Message> = Message extends unknown ? Omit<Message, 'id'> : never;
 
-/** What the page sends, but the answers to questions. A call's answer is what is returned. */
+/** What a page sends, except its answers to questions. The returned value answers a call. */
 export type Received = Exclude<FromPage, { kind: 'answer' }>;
 
-/** How long a page may take to save, and the main process to carry out what the page has asked for. */
+/** In milliseconds. How long a page may take to save, including the calls that this needs. */
 const saveLimit = 1500;
 
-/** The main process's end of a page's link. It stays when the page reloads: what is sent meanwhile waits for the new page. */
+/** The main process's end of a page's link. It outlives a reload: messages then wait for the new page. */
 export class LinkEnd {
-  /** Shows that a link comes from the page that the shell gave it to. */
+  /** A secret that the shell gives only to this page. The page opens its link with it. */
   readonly ticket = randomBytes(24).toString('base64url');
   readonly #receive: (message: Received, values: unknown[]) => unknown;
   readonly #questions = new Map<number, (answer: unknown) => void>();
-  /** The page's calls that have no answer yet. */
+  /** The page's calls that are not answered yet. */
   readonly #calls = new Set<Promise<unknown>>();
   #lastQuestion = 0;
   #socket: WebSocket | null = null;
@@ -47,14 +47,14 @@ export class LinkEnd {
     else this.#waiting.push(...frames);
   }
 
-  /** Resolves with `undefined` when the page goes away over it. */
+  /** Resolves with `undefined` if the page goes away first. */
   ask(question: WithoutId<Question>): Promise<unknown> {
     const id = ++this.#lastQuestion;
     this.send({ ...question, id });
     return new Promise((resolve) => this.#questions.set(id, resolve));
   }
 
-  /** Before the page ends: resolves when what it had to save and to ask for is done, or when that takes too long. */
+  /** To be called before the page ends. Resolves when the page has saved everything, or when that takes too long. */
   async settle(): Promise<void> {
     if (!this.#socket) return;
     const isDone = this.ask({ kind: 'save' }).then(() => Promise.all(this.#calls));
@@ -65,7 +65,7 @@ export class LinkEnd {
     return this.#questions.size > 0;
   }
 
-  /** The page is gone, and with it what it was asked and had still to be told. */
+  /** The page is gone. Drops its open questions and the messages that wait for it. */
   drop(): void {
     this.#socket?.terminate();
     this.#socket = null;
@@ -83,12 +83,12 @@ export class LinkEnd {
       this.#calls.add(answer);
       const frames = await answer;
       this.#calls.delete(answer);
-      for (const frame of frames) socket.send(frame); // to the page that asked: another one may have the link by now
+      for (const frame of frames) socket.send(frame); // not `this.#socket`, because a new page may have the link by now
     } else {
       try {
         await this.#receive(message, values);
       } catch (error) {
-        // Nobody waits for an answer, and what a page sends must not end this process.
+        // The page waits for no answer, and its messages must not end this process.
         console.error(`What a page told (${message.kind}) failed:`, error);
       }
     }

@@ -3,10 +3,10 @@ import type { Bounds, Size, WindowOptions, WindowState } from '../types.ts';
 import type { AskWindow, BrowserWindow } from './browser-window.ts';
 
 const sizeWithoutWish: Size = { width: 1200, height: 800 };
-/** A window that has not been moved or resized for so many milliseconds is at rest. */
+/** In milliseconds. A window counts as at rest when it has not been moved or resized for this long. */
 const restAfter = 150;
 
-/** Where a window is, known without asking the browser: it reports what changes. */
+/** Knows a window's place, size and state without asking the browser, because the browser reports every change. */
 export class Placement {
   readonly #ask: AskWindow;
   readonly #minimumSize: Size;
@@ -28,7 +28,7 @@ export class Placement {
     return { x: 0, y: 0, ...this.#bounds };
   }
 
-  /** Where it is when it is neither minimised nor maximised. The browser chooses what is not known yet. */
+  /** The place when neither minimised nor maximised. The browser chooses the coordinates that are absent. */
   get normalBounds(): Partial<Bounds> & Size {
     return this.#normalBounds;
   }
@@ -45,14 +45,14 @@ export class Placement {
     this.#ask(async (window) => this.note(await window.change(change)));
   }
 
-  /** Reports come while the window is still on its way, and can overtake each other: the last word has `#onRest`. */
+  /** Reports arrive during a move and can be out of order, so `#onRest` asks for the final place. */
   note(report: WindowReport): void {
     this.#setFrom(report);
     clearTimeout(this.#restTimer);
     this.#restTimer = setTimeout(() => this.#ask((window) => this.#onRest(window)), restAfter);
   }
 
-  /** Nothing more is looked up or corrected. */
+  /** Stops the timer that would ask for the final place. */
   stop(): void {
     clearTimeout(this.#restTimer);
   }
@@ -69,8 +69,8 @@ export class Placement {
     if (report.state !== 'normal') return;
     this.#normalBounds = this.#bounds;
 
-    // The browser knows no minimum size: a window that was made too small is made larger again, but not forever against
-    // a desktop that does not let it.
+    // The browser has no minimum size, so a window that is too small is enlarged here. This is tried only once, because
+    // some desktops do not allow it.
     const wasTried = isSameSize(this.#tooSmall, this.#bounds);
     const allowed = atLeast(this.#minimumSize, this.#bounds);
     this.#tooSmall = isSameSize(allowed, this.#bounds) ? null : this.#bounds;

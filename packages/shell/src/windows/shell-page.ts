@@ -2,7 +2,7 @@ import type { EditCommand } from '../types.ts';
 import type { AskWindow } from './browser-window.ts';
 import type { LinkEnd } from './link-end.ts';
 
-/** The page of a window: the same object with the same id, whatever becomes of the page in the browser. */
+/** The page of a window. The object and its id stay the same when the page reloads, crashes or loses its browser. */
 export class ShellPage {
   readonly id: number;
   /** For the shell. */
@@ -26,7 +26,7 @@ export class ShellPage {
     return this.#url;
   }
 
-  /** Events can be sent to it. One that is still loading gets them when its link opens. */
+  /** Whether events can be sent to the page. A page that is still loading receives them when its link opens. */
   get isReachable(): boolean {
     return this.#isReachable;
   }
@@ -35,7 +35,7 @@ export class ShellPage {
     return this.#zoom;
   }
 
-  /** Dropped when the page is not reachable. */
+  /** Does nothing if the page is not reachable. */
   send(channel: string, ...args: unknown[]): void {
     if (this.#isReachable) this.link.send({ kind: 'event', channel }, args);
   }
@@ -57,7 +57,7 @@ export class ShellPage {
     this.#ask((window) => window.setZoom(factor));
   }
 
-  /** Starts from the factor that the page has, however it came by it. Changes wait for each other. */
+  /** Asks the browser for the current factor, because a person can zoom there too. Changes wait for each other. */
   changeZoom(change: (factor: number) => number): void {
     this.#ask((window) => {
       const zoom = async () => window.setZoom((this.#zoom = change(await window.getZoom())));
@@ -74,19 +74,19 @@ export class ShellPage {
     this.#ask((window) => window.toggleDevTools());
   }
 
-  /** For its window: this is the page now. */
+  /** For the window: the page has this address now. */
   arrive(url: string): void {
     this.#url = url;
     this.#isReachable = true;
   }
 
-  /** For its window: the page crashed, failed to load or was closed. */
+  /** For the window: the page crashed, failed to load or was closed. */
   depart(): void {
     this.#isReachable = false;
     this.link.drop();
   }
 
-  /** For its window: the browser is gone. The next one is to show the same page. */
+  /** For the window: the browser is gone. The next browser will show the same page. */
   restore(): void {
     this.link.drop();
     this.#isReachable = true;

@@ -10,7 +10,7 @@ import { ShellPage } from './shell-page.ts';
 interface WindowEvents {
   /** A person, the page or the application wants to close the window. It closes unless a listener cancels. */
   'close-asked': [close: { cancel(): void }];
-  /** Its first page has begun to show. */
+  /** The first page has painted something. */
   painted: [];
   closed: [];
   /** At each change, and when a page has loaded. */
@@ -31,7 +31,7 @@ export interface WindowSurroundings {
   receive(window: ShellWindow, message: Received, values: unknown[]): unknown;
 }
 
-/** A window of the application: the same object, also when the browser dies and another one shows it. */
+/** A window of the application. The object stays the same when the browser dies and a new browser shows the window. */
 export class ShellWindow extends Emitter<WindowEvents> {
   readonly page: ShellPage;
   readonly #placement: Placement;
@@ -80,7 +80,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
     this.#ask(async (window) => {
       const report = await window.change(change);
       this.#placement.note(report);
-      if (report.focused) this.#focus.set(this, true); // headless, the page does not notice
+      if (report.focused) this.#focus.set(this, true); // a headless browser does not tell the page
     });
   }
 
@@ -92,12 +92,12 @@ export class ShellWindow extends Emitter<WindowEvents> {
     this.#placement.change({ state: this.state === 'maximized' ? 'normal' : 'maximized' });
   }
 
-  /** Asks first. A page that is not there any more cannot hold its window open. */
+  /** Asks first, unless the page has crashed or failed to load. */
   close(): void {
     if (!this.page.isReachable || this.#mayClose()) this.destroy();
   }
 
-  /** Asks nobody, but lets the page save. */
+  /** Closes the window without asking, after its page has saved. */
   destroy(): void {
     void this.page.link.settle().then(() => {
       if (this.#inBrowser) this.#inBrowser.close();
@@ -111,7 +111,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
     return (await this.#inBrowser?.chooseFiles(choice).catch(() => [])) ?? [];
   }
 
-  /** For the shell: opens it in this run of the browser. */
+  /** For the shell: opens the window in this run of the browser. */
   async appear(browser: Browser, options: Omit<BrowserWindowOptions, 'bounds' | 'mayClose'>): Promise<void> {
     const window = await BrowserWindow.open(browser, {
       ...options,
@@ -139,10 +139,10 @@ export class ShellWindow extends Emitter<WindowEvents> {
     this.#inBrowser = window;
     this.#placement.change({}); // to learn where it is
     for (const act of this.#waiting.splice(0)) this.#ask(act);
-    await Promise.race([window.closed, window.isKnown]); // fails when nothing can be asked of an open window
+    await Promise.race([window.closed, window.isKnown]); // fails if the helper extension cannot find the window
   }
 
-  /** For the shell: the browser is gone. The next one is to show the window as it was. */
+  /** For the shell: the browser is gone. The next browser will show the window as it was. */
   loseBrowser(): void {
     const { state } = this;
     this.#inBrowser = null;
@@ -170,7 +170,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
   #ask(act: (window: BrowserWindow) => unknown): void {
     const window = this.#inBrowser;
     if (!window) this.#waiting.push(act);
-    // What is asked of a window fails when it closes meanwhile, and need not be done.
+    // An action fails if the window closes meanwhile. It is not needed then.
     else (async () => act(window))().catch(() => {});
   }
 }
