@@ -1,3 +1,3 @@
-// Without a `document`, the layout engine takes over the worker's messages and exports nothing. So it gets an empty
-// one.
+// The layout engine looks for a `document`. Without one, it installs its own message handler and exports nothing. So
+// this module creates an empty `document` in the worker.
 Object.assign(globalThis, { document: {} });

@@ -1,7 +1,8 @@
 import { act, cleanup, render, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { Markdown } from '../markdown/markdown.tsx';
-// Loads the block in advance, so that a diagram that is drawn too early appears at once.
+// Loads the lazy block in advance. Without this, the test would miss a diagram that is drawn before its fence is
+// closed.
 import './mermaid-block.tsx';
 
 const laidOut: string[] = [];

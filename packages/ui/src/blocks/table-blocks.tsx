@@ -11,7 +11,10 @@ import { BlockFrame, Note } from '../ui/block-frame.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
 import type { RichBlockProps } from './rich-block-props.ts';
 
-/** Tables with more columns are not shown, because every visible row is drawn with all its cells. */
+/**
+ * A table with more columns can only be exported. Showing it would slow down the page, because each visible row is
+ * drawn with all its cells.
+ */
 const MAX_COLUMNS = 300;
 
 export function MarkdownDatatableBlock(props: RichBlockProps) {

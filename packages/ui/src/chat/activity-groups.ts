@@ -2,7 +2,7 @@ import { fieldsIn, numberIn, parseJson } from '../lib/json.ts';
 import type { ActivityItem } from '../tools/activity.ts';
 import { readToolCall } from '../tools/tool-call.ts';
 
-/** A sub-agent's call with all that ran inside it, at any depth. */
+/** The call that started a sub-agent, and all activities of this sub-agent and of the sub-agents that it started. */
 export interface ActivityGroup {
   type: 'group';
   parent: ActivityItem;
@@ -16,7 +16,10 @@ export interface TaskOutputData {
   outputTokens?: number;
 }
 
-/** Expects the activities in chronological order. A call that fetched a sub-agent's output gets no row of its own. */
+/**
+ * Expects the activities in chronological order. A call that only fetched a sub-agent's output gets no row, because its
+ * figures are shown in the row of the sub-agent.
+ */
 export function groupActivitiesByTask(activities: ActivityItem[]): (ActivityItem | ActivityGroup)[] {
   if (!activities.some(isTask)) return activities;
   const outputs = outputsByAgent(activities);

@@ -13,7 +13,7 @@ type RowSettings = Omit<ActivityRowProps, 'activity'>;
 
 interface Props extends RowSettings {
   activities: ActivityItem[];
-  /** The text of a last row that shows that the agent is busy. */
+  /** If set, the list ends with a row that contains this text, to show that the agent is busy. */
   thinking?: string;
   expandedGroups: ReadonlySet<string>;
   onToggleGroup: (id: string) => void;

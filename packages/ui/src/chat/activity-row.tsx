@@ -13,7 +13,7 @@ import { DataIcon } from '../ui/icons.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { Hint } from '../ui/tooltip.tsx';
 
-/** "informative" hides technical details: the tool name of a source and the input of a call. */
+/** "detailed" rows also show the tool of a source and the input of a call. "informative" rows leave these out. */
 export type DisplayMode = 'detailed' | 'informative';
 
 export interface ActivityRowProps {

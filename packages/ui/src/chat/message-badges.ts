@@ -39,7 +39,9 @@ export function splitAtBadges(text: string, badges: ContentBadge[]): (string | C
   return [...parts, text.slice(position)].filter((part) => typeof part !== 'string' || part.trim());
 }
 
-/** The path without the folders that all files of a workspace or a session share. */
+/**
+ * Returns the file's path. Inside a workspace or a session, the path starts at the folder of that workspace or session.
+ */
 export function badgeDisplayPath({ filePath, label }: ContentBadge): string {
   return (filePath || label)
     .replaceAll('\\', '/')

@@ -85,8 +85,8 @@ export class ScrollFollower {
     if (this.#viewport.scrollTop < TOP_DISTANCE) this.#onNearTop?.();
   }
 
-  // Only scrolling up stops the following. The distance to the end cannot decide it, because new content increases it
-  // too.
+  // The view stops following the end only if the reader scrolls up. The distance to the end cannot decide this, because
+  // new content increases the distance too.
   #noticeMove(): void {
     const way = this.#place - this.#lastPlace;
     const distance = this.#distance;
@@ -107,8 +107,8 @@ export class ScrollFollower {
   }
 
   #resized(entries: ResizeObserverEntry[]): void {
-    // Moves the floor away for a moment. If the content is shorter now, the browser then scrolls the view to the new
-    // end.
+    // Moves the invisible element to the top, so that it does not make the content longer. If the content is shorter
+    // now, the browser then scrolls the view up to the new end.
     this.#floor.style.top = '0';
     this.#noticeMove();
     if (!this.#isFollowing) return;

@@ -15,7 +15,7 @@ interface MessageTurn<Type> {
   timestamp: number;
 }
 
-/** Everything the agent does between two turns of other types. */
+/** The agent's activities, and the answer that follows them. */
 export interface AssistantTurn {
   type: 'assistant';
   turnId: string;
@@ -141,7 +141,10 @@ function interruptTurn(turn: AssistantTurn): AssistantTurn {
   };
 }
 
-/** Shown as the answer when a turn has ended with neither an answer nor a plan. */
+/**
+ * Returns the agent's last commentary, which is shown as the answer of a turn that ended without one. After a plan, no
+ * answer is expected.
+ */
 function lastCommentary(activities: ActivityItem[]): ResponseContent | undefined {
   if (activities.some(({ type }) => type === 'plan')) return undefined;
   const text = activities.findLast(({ type, content }) => type === 'intermediate' && content)?.content;

@@ -116,8 +116,8 @@ function useDrawnPieces(code: string, pieces: TextPiece[]) {
           else near.delete(target);
         }
         const selection = getSelection();
-        // Pieces with an end of the selection stay drawn, because the selection would change if their text were
-        // removed.
+        // Keeps the pieces in which the selection begins and ends, because the selection would change if their text
+        // were removed.
         const isNeeded = (piece: Element) =>
           near.has(piece) ||
           piece.contains(selection?.anchorNode ?? null) ||
@@ -133,7 +133,8 @@ function useDrawnPieces(code: string, pieces: TextPiece[]) {
       const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
       const copied = range ? selectedText(range, code, pieces, elements) : '';
       if (!copied || !event.clipboardData) return;
-      // Appends, because the selection may include another long text above this one.
+      // Appends to the copied text, because another viewer above this one may have added its part of the selection
+      // already.
       event.clipboardData.setData('text/plain', event.clipboardData.getData('text/plain') + copied);
       event.preventDefault();
     };

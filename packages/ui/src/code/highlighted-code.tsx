@@ -31,7 +31,10 @@ export function resolveLanguage(language: string): string {
   return CODE_LANGUAGE_ALIASES.get(name) ?? name;
 }
 
-/** Shows plain text until the highlighter is done. The colours do not change the size. */
+/**
+ * Shows plain text until the highlighter is done. Nothing moves when the colours appear, because they do not change the
+ * size of the text.
+ */
 export const HighlightedCode = memo(function HighlightedCode({ code, language }: { code: string; language: string }) {
   const lines = useHighlighting(code, resolveLanguage(language));
   return (

@@ -12,8 +12,8 @@ const HEADERS =
   /^(--- .*\n\+\+\+ .*|(@@ -\d|diff |index |\\ |(new|old|deleted) (file )?mode |similarity index |rename (from|to) ).*)(\n|$)/gm;
 
 /**
- * Options for the library that compares the texts. The renderer passes on both, although its types declare only the
- * first.
+ * Options for the library that compares the texts. The renderer passes both options on, although its types declare only
+ * the first one.
  */
 const COMPARISON = { preferredDiffLib: 'jsdiff', maxEditLength: MAX_EDIT_LENGTH } as const;
 

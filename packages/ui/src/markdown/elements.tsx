@@ -59,7 +59,10 @@ function Code({ children }: ComponentProps<'code'>) {
   return use(MarkdownContext).mode === 'terminal' ? <code>{children}</code> : <InlineCode>{children}</InlineCode>;
 }
 
-/** The sanitizer turns every input into a disabled checkbox. */
+/**
+ * Draws every `input` of a text as the mark of a task list, because the sanitizer turns all inputs into disabled
+ * checkboxes.
+ */
 function TaskMark({ checked = false }: ComponentProps<'input'>) {
   return <input type="checkbox" disabled checked={checked} aria-label={checked ? '完了' : '未完了'} />;
 }

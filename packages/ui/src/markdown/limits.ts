@@ -11,7 +11,7 @@ const MAX_TABLES = 100;
 const MAX_TABLE_CELLS = 10_000;
 const MAX_MARKS_IN_PARAGRAPH = 400;
 const MAX_PARSING_MS = 1500;
-/** The line under a table's header. */
+/** The line under a table's header, such as "|---|---|". */
 const TABLE_RULE = /^(?=.*-)(?=.*\|)[-|:> \t]+$/gm;
 const DEEP_NESTING = /^(?:[ \t]*(?:>|[-*+][ \t]|\d{1,9}[.)][ \t]|\[\^[^\]\s]{1,999}\]:)){30}/m;
 
@@ -23,7 +23,8 @@ export function splitAtLimits(text: string): [formatted: string, plain: string] 
     DEEP_NESTING.exec(head)?.index ?? Infinity,
     afterCount(head, '\n', MAX_LINES),
     afterCount(head, '|', MAX_TABLE_CELLS),
-    // Subtracts 2 to reach the header line, which ends right before the rule. So the cut comes before the whole table.
+    // The pattern finds the line under the table's header. Two characters before that line is the header itself, so the
+    // text is cut before the whole table.
     ([...head.matchAll(TABLE_RULE)][MAX_TABLES]?.index ?? Infinity) - 2,
   );
   const end = limit === text.length ? limit : text.lastIndexOf('\n', limit) + 1;

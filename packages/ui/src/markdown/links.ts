@@ -25,8 +25,8 @@ const PATH_PATTERN = new RegExp(
   'giu',
 );
 /**
- * Matches a text found by `PATH_PATTERN` up to its known file extension. Rejects texts such as "~/shopのREADME.md",
- * where a Latin letter follows hiragana, because the path may end before the hiragana.
+ * Matches a path up to its file extension, without the full stop of a sentence. Rejects paths in which a Latin letter
+ * follows hiragana, such as "~/shopのREADME.md". This text can also mean the file README.md of the folder ~/shop.
  */
 const WHOLE_PATH = new RegExp(`^(?!.*[ぁ-ん][a-z]).*${ENDING}(?=\\.*$)`, 'iu');
 const PATH_END = new RegExp(`^[\\s)\\]}.,:;!?>*${JAPANESE}]?$`);
@@ -48,7 +48,10 @@ export function detectLinks(text: string): DetectedLink[] {
   return links;
 }
 
-/** Returns the file or folder that a link's target names. Returns undefined for an address, even without a scheme. */
+/**
+ * Returns the file or folder that a link's target names. Returns undefined for a web address, even for one without
+ * "https://", such as "example.com/a".
+ */
 export function filePathOf(target: string): string | undefined {
   // Removes the line number that agents often add, as in "a.ts:12" or "a.ts#L12".
   const path = decodeTarget(target.replace(/#.*/, '')).replace(/(:\d+){1,2}$/, '');

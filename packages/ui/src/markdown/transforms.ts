@@ -3,7 +3,10 @@ import type { Nodes, Root, RootContent } from 'mdast';
 import { defaultSchema, type Options as Schema } from 'rehype-sanitize';
 import { detectLinks } from './links.ts';
 
-/** Without `picture` and `source`, because their images would load without a click. */
+/**
+ * The HTML tags that a text may contain. `picture` and `source` are not allowed, because their images would load
+ * without a click.
+ */
 const KEPT_TAGS = (defaultSchema.tagNames ?? []).filter((name) => name !== 'picture' && name !== 'source');
 
 export const SANITIZER_SCHEMA: Schema = {
@@ -13,14 +16,14 @@ export const SANITIZER_SCHEMA: Schema = {
   protocols: { ...defaultSchema.protocols, src: ['http', 'https', 'data', 'file'] },
 };
 
-/** Tags are matched only in lower case, because "Promise<B>" and "Map<Table>" contain type names. */
+/** Matches tags only in lower case, because the "<B>" in "Promise<B>" is a type parameter and not a tag. */
 const KEPT_TAG = `(?:/?(?:${KEPT_TAGS.join('|')})[\\s/>]|!--[\\s\\S]{0,2000}?-->)`;
 const ANY_KEPT_TAG = new RegExp(`<${KEPT_TAG}`);
 const OTHER_TAGS = new RegExp(`<(?!${KEPT_TAG})`, 'g');
 
 /**
- * The parser repeats an unclosed tag of this kind in every later block, but it repeats at most three identical tags. So
- * their attributes are removed to make them identical.
+ * If one of these tags is not closed, the parser opens it again in every later block. It does so for at most three
+ * identical tags. The attributes are removed to make the tags identical, so that their number stays small.
  */
 const REOPENED_TAGS = /<(b|code|em|i|s|strike|strong|tt)[\s/][^>]*>?/g;
 const MAX_RAW_TAGS = 5000;
@@ -50,7 +53,8 @@ export function keepBareTargetsWhole(tree: Root, source: string): void {
   let isInTarget: Uint8Array | undefined;
   replaceNodes(tree, (node) => {
     const start = node.position?.start.offset;
-    // A link without a position was guessed by the parser, so only its text is kept.
+    // The parser has linked a bare address, as the missing position shows. Only the text is kept, because
+    // `linkBareTargets` looks for such addresses later.
     if (node.type === 'link' && start === undefined) return node.children;
     if ((node.type !== 'strong' && node.type !== 'emphasis') || start === undefined || source[start] !== '_')
       return [node];

@@ -31,7 +31,8 @@ export interface FullscreenOverlayBaseProps extends OverlayHeaderProps {
 }
 
 /**
- * Counts the open overlays, because they can cover each other. The window's buttons return when the last one closes.
+ * The number of open overlays, which can cover each other. The window's own buttons stay hidden until the last overlay
+ * closes.
  */
 let openCount = 0;
 

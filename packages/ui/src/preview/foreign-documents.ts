@@ -60,7 +60,7 @@ export function isTooLarge(html: string): boolean {
 
 /** In SVG, `use` copies an element with all the copies inside it, so a few lines can create millions of elements. */
 function hasTooManyCopies(html: string): boolean {
-  // A document without a window loads nothing and makes no copies.
+  // Parses the document without a window, so that it loads nothing and its `use` elements make no copies.
   const inert = new DOMParser().parseFromString(confineHtml(html, false), 'text/html');
   const uses = Document.prototype.querySelectorAll.call(inert, 'use');
   const targetOf = (use: Element) => {

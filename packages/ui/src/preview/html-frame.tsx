@@ -34,16 +34,17 @@ export function HtmlFrame({ html, title, style, onLoad }: Props) {
       const target = interceptLink(event, onOpenUrl);
       if (target?.startsWith('#')) scrollToFragment(inner, decodeTarget(target.slice(1)));
     };
-    // Listens on the window, because elements with a name can hide the document's own methods.
+    // Listens on the window instead of the document. An element such as `<img name="addEventListener">` would hide the
+    // document's own method.
     frame.contentWindow?.addEventListener('click', follow);
     frame.contentWindow?.addEventListener('auxclick', follow);
     frame.contentWindow?.addEventListener('keydown', ({ key }) => {
-      // Passes Escape on to the page, because it closes the overlay around the frame.
+      // Passes Escape on to the page, because this key closes the overlay around the frame.
       if (key === 'Escape') frame.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     });
     onLoad?.(inner);
     void lendFont(inner).then((isLent) => {
-      // Reports the document a second time, because the new font changes its size.
+      // Calls `onLoad` again, because the new font changes the size of the document.
       if (isLent && frame.contentDocument === inner) onLoad?.(inner);
     });
   };

@@ -8,7 +8,8 @@ const SHIPPED = 'Noto Sans JP Variable';
 /** Adds the application's Japanese font to a document if the machine has none. Returns whether the font was added. */
 export async function lendFont(inner: Document): Promise<boolean> {
   if (await isInstalled()) return false;
-  // Takes the method from the prototype, because an element with a name can hide the document's own method.
+  // Takes the method from the prototype, because an element such as `<img name="querySelectorAll">` would hide the
+  // document's own method.
   const elements = Document.prototype.querySelectorAll.call(inner, '*');
   const [root] = elements;
   if (!root) return false;

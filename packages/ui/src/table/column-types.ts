@@ -33,7 +33,8 @@ export interface ColumnType {
   /** Returns the number by which a value is sorted and grouped. */
   reading?: (value: unknown) => number | bigint | undefined;
   /**
-   * For types whose values are amounts. A group's name shows the amount times `factor`, between `prefix` and `suffix`.
+   * How the name of a group shows an amount, such as "$1.5K" or "30%". The `factor` 100 turns the share 0.3 into 30.
+   * Only set for types whose values are amounts.
    */
   unit?: { prefix: string; suffix: string; factor: number };
   workbookStyle: (tone?: Tone) => number;

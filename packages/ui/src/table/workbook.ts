@@ -12,9 +12,9 @@ const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/rel
 
 /** The ids of these formats start at 164, because lower ids belong to built-in formats. */
 const NUMBER_FORMATS = ['$#,##0', '0.0%', '#,##0'];
-/** Plain, green, red, bold, grey. */
+/** The fonts of the cells: plain, green, red, bold and grey. */
 const FONTS = ['', '<color rgb="FF16A34A"/>', '<color rgb="FFDC2626"/>', '<b/>', '<color rgb="FF737373"/>'];
-/** Number format and font, in the order of `XLSX_STYLE`. */
+/** The number format and the font of each style, in the order of `XLSX_STYLE`. */
 const CELL_FORMATS = [
   [0, 0],
   [164, 0],

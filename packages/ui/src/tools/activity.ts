@@ -9,7 +9,7 @@ export interface ActivityItem {
   type: 'tool' | 'status' | 'intermediate' | 'plan';
   status: ActivityStatus;
   timestamp: number;
-  /** The number of sub-agent calls around this activity. */
+  /** How many sub-agents are nested around this activity. It is 0 for the activities of the main agent. */
   depth: number;
   /** The tool's result. In a row without a tool, the row's own text. */
   content?: string;
@@ -22,7 +22,7 @@ export interface ActivityItem {
   displayName?: string;
   toolDisplayMeta?: ToolDisplayMeta;
   error?: string;
-  /** The `toolUseId` of the sub-agent call around this activity. */
+  /** For an activity of a sub-agent, the `toolUseId` of the call that started the sub-agent. */
   parentId?: string;
   statusType?: string;
   taskId?: string;
@@ -33,7 +33,7 @@ export interface ActivityItem {
 export interface TodoItem {
   content: string;
   status: 'pending' | 'in_progress' | 'completed' | 'interrupted';
-  /** Shown while the item is in progress. */
+  /** The text that replaces `content` while the item is in progress, such as "Running the tests". */
   activeForm?: string;
 }
 

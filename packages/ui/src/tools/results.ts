@@ -32,8 +32,8 @@ export function parseReadResult(text: string): ReadResult {
 }
 
 /**
- * Reads the exit code only from the runtime's own words at the start of a failure, because any program can print the
- * same.
+ * In a plain text, reads the exit code only from the start of a failed call's text, where the runtime writes "Exit code
+ * 1". Elsewhere, any program can have printed the same words.
  */
 export function parseBashResult(text: string, hasFailed: boolean): { output: string; exitCode?: number } {
   const { stdout, stderr, interrupted, exitCode } = fieldsIn(parseJson(text));
