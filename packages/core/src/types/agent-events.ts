@@ -60,8 +60,8 @@ type BackgroundEvent =
 
 interface InTurn {
   /**
-   * The same for all pieces of a text. If a new id arrives before the text is complete, its pieces replace the earlier
-   * ones.
+   * All pieces of one text have the same id. If a piece with a new id arrives before the text is complete, the model
+   * has started the text again. The new piece then replaces the earlier ones.
    */
   turnId?: string;
   /** For an event from a sub-agent, the `toolUseId` of the call that started the sub-agent. */

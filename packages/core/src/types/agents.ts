@@ -64,7 +64,7 @@ export interface CreateAgentOptions {
   enabledSourceSlugs?: string[];
 }
 
-/** An absent field stays as it is, null removes it. */
+/** A field that is absent stays as it is. A field that is null is removed. */
 export interface UpdateAgentOptions extends Partial<
   Pick<AgentDefinition, 'name' | 'permissionMode' | 'skillSlugs' | 'enabledSourceSlugs' | 'schedules' | 'isActive'>
 > {

@@ -22,8 +22,8 @@ export interface CredentialId {
 }
 
 /**
- * The server that issued the tokens for an MCP server, and that renews them. It is stored, because the MCP server may
- * name another issuer later.
+ * The server that issued the tokens for an MCP server, and that renews them. It is stored, so that no other server
+ * receives the refresh token, even if the MCP server names another issuer later.
  */
 export interface TokenIssuer {
   url: string;
@@ -42,8 +42,8 @@ export interface StoredCredential {
   clientSecret?: string;
   issuer?: TokenIssuer;
   /**
-   * The only server that may receive the secret. It is stored, because somebody may change the address of the source or
-   * connection.
+   * The only server that may receive the secret. If somebody changes the address of the source or connection, the new
+   * server does not receive the secret.
    */
   origin?: string;
   idToken?: string;

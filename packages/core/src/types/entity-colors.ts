@@ -1,7 +1,7 @@
-/** The colour of a status, a label, a view or a source: one of the theme's, or one of its own. */
+/** The colour of a status, a label, a view or a source: a colour of the theme, or a CSS colour. */
 export type EntityColor = SystemColor | CustomColor;
 
-/** Follows the theme. The number is an opacity in percent. */
+/** A colour of the theme, such as "accent" or "accent/50". The number is an opacity in percent. */
 export type SystemColor = SystemColorName | `${SystemColorName}/${number}`;
 
 export type SystemColorName = 'accent' | 'info' | 'success' | 'destructive' | 'foreground';

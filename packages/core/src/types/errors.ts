@@ -32,7 +32,7 @@ export type ErrorCode =
   | 'unknown_error';
 
 export interface ErrorAction {
-  /** One letter. */
+  /** One letter, such as "r" for "Retry". */
   key: string;
   label: string;
   /** A slash command. */

@@ -14,6 +14,9 @@ export interface ChangedFile {
   path: string;
   /** The old path of a moved file. */
   formerPath?: string;
-  /** The hunks of a unified diff. It is empty for a file without lines. */
+  /**
+   * The changed lines, as the hunks of a unified diff. Empty if no line changed, for example if an empty file was
+   * added.
+   */
   diff: string;
 }

@@ -77,7 +77,7 @@ interface MessageContent {
   errorOriginal?: string;
   errorCanRetry?: boolean;
 
-  /** Sent with the highest thinking level for this one message. */
+  /** The model answers this one message with its highest thinking level. */
   ultrathink?: boolean;
   planPath?: string;
 
@@ -120,6 +120,9 @@ export interface ContentBadge {
   /** The position of the chip in the message text, in UTF-16 code units. `end` is the position after the chip. */
   start: number;
   end: number;
-  /** The label of a hidden context block. */
+  /**
+   * Only for the type "context": the text of the chip that replaces the context block. By default, the chip shows
+   * `label`.
+   */
   collapsedLabel?: string;
 }

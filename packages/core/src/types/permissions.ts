@@ -1,4 +1,7 @@
-/** The order of the modes in lists. People also switch between them in this order, unless a workspace has its own. */
+/**
+ * The order of the modes in lists. People also switch between the modes in this order, unless the workspace defines
+ * another one.
+ */
 export const PERMISSION_MODE_ORDER = ['safe', 'ask', 'allow-all'] as const;
 
 /** "safe" only reads, "ask" asks before edits and risky commands, and "allow-all" runs everything. */

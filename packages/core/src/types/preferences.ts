@@ -1,4 +1,4 @@
-/** What the user tells the agents about themselves. */
+/** Facts about the user, which every agent receives. */
 export interface UserPreferences {
   name?: string;
   timezone?: string;

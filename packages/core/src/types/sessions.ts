@@ -14,7 +14,7 @@ export interface SessionPersistentFields {
   name?: string;
   isFlagged?: boolean;
   sessionStatus?: string;
-  /** Each entry is a label's id, or its id and a value, joined by "::". */
+  /** Each entry is the id of a label, such as "bug", or an id with a value, such as "priority::3". */
   labels?: string[];
   /** Hides the session from the session list. */
   hidden?: boolean;

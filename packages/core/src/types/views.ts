@@ -6,6 +6,6 @@ export interface ViewConfig {
   name: string;
   description?: string;
   color?: EntityColor;
-  /** Evaluated against each session's list record, for example `hasUnread == true`. */
+  /** The view lists the sessions for which this expression is true, for example `hasUnread == true`. */
   expression: string;
 }

@@ -1,4 +1,7 @@
-/** EUC-JP comes before Shift_JIS, because most EUC-JP text is also valid Shift_JIS, but hardly ever the reverse. */
+/**
+ * The encodings in the order in which they are tried. EUC-JP comes before Shift_JIS, because most EUC-JP text is also
+ * valid Shift_JIS, but Shift_JIS text is hardly ever valid EUC-JP.
+ */
 const ENCODINGS = ['utf-8', 'euc-jp', 'shift_jis'];
 
 /**
