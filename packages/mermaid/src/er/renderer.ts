@@ -10,7 +10,7 @@ import type { ErAttribute, ErCardinality, ErDiagram, ErEntity, ErRelationship } 
 const HEADER_HEIGHT = 34;
 const ROW_HEIGHT = 22;
 const PAD_X = 14;
-/** The height that the marker of each link needs on the side of an entity. */
+/** A link that ends at the side of an entity needs this much of the side's height for its marker. */
 const MARK_ROOM = 18;
 
 const STROKE = { stroke: 'var(--_line)', 'stroke-width': 1.25 };

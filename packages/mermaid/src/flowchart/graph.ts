@@ -41,7 +41,10 @@ export interface MermaidGraph {
   edges: MermaidEdge[];
 }
 
-/** A node, or a name without a label. Such a name may belong to a group, which is only known after the last line. */
+/**
+ * A node, or only a name, such as the "a" in `a --> b`. A name can also mean a group, because a later line can declare
+ * a group with this name.
+ */
 export type Reference = MermaidNode | string;
 
 /** Collects the nodes, groups and links of a flowchart or a state diagram. */
@@ -109,7 +112,7 @@ export class GraphBuilder {
     ];
   }
 
-  /** If a node and a group have the same id, `isGroup` decides whether they are the same. */
+  /** If a node and a group have the same id, `isGroup` decides whether the node stands for the group. */
   finish(isGroup = (node: MermaidNode) => !this.#withText.has(node)): MermaidGraph {
     const nodes = [...this.#nodes.values()].filter((node) => {
       const group = this.group(node.id);

@@ -117,7 +117,8 @@ function readShape(text: string) {
     const isQuoted = quoted !== undefined && inside.startsWith(close, quoted.length);
     const end = isQuoted ? quoted.length : inside.indexOf(close);
     const label = inside.slice(0, end);
-    // A label that contains the shape's own brackets extends into the next node, so the text does not have this shape.
+    // In `[/a] --> b[c/]`, the first "/]" belongs to the next node. The text before it contains a "]", so the first
+    // node does not have the shape `[/ /]`.
     const bracket = close.slice(-1);
     const hasRunOn = label.includes(bracket) || label.includes(OPENING_BRACKETS[bracket] ?? bracket);
     if (end < 1 || (hasRunOn && !isQuoted)) continue;

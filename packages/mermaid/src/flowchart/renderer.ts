@@ -58,7 +58,7 @@ function headerSize({ label }: MermaidSubgraph): Size {
   };
 }
 
-/** Extends a link to the outline of its node, because the layout engine treats every node as a rectangle. */
+/** Extends a link to the outline of its node. The layout engine ends every link at a rectangle around the node. */
 function clipToNodeShape(points: Point[], { shape }: MermaidNode, box: Box): Point[] {
   const [before, end] = points.slice(-2);
   if (!before || !end || SHAPES[shape].contains(box, end)) return points;
@@ -80,7 +80,10 @@ function drawGroup(group: MermaidSubgraph, box: Box): Markup {
   );
 }
 
-/** Draws a group's title above the links. Its outline keeps links that cross the header away from the letters. */
+/**
+ * Draws a group's title above the links. The letters have an outline, so that they stay readable where a link crosses
+ * the title.
+ */
 function drawTitle(group: MermaidSubgraph, { x, y }: Box): Markup {
   return renderMultilineText(
     group.label,

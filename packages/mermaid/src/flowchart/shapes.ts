@@ -53,7 +53,8 @@ const TABLE = {
   rounded: { written: ['(', ')'], ...roundedBox(() => 6) },
   diamond: {
     written: ['{', '}'],
-    // The corners of a label with many lines only fit if the side is as long as its width and height together.
+    // The corners of a label stay inside the diamond only if the diamond is at least as wide as the label's width and
+    // height together. The plain size contains 60 pixels of padding, of which 12 are kept.
     size: ({ width, height }) => square(Math.max(width + 24, height + 24, width + height - 48)),
     ...polygon((w, h) => [w / 2, 0, w, h / 2, w / 2, h, 0, h / 2]),
   },

@@ -5,7 +5,10 @@ import { nearestOnRoute, orthogonalizePoints, rounded, runsOf, type Span } from 
 
 // Calculates positions and routes for boxes and links. Only this folder uses the layout engine.
 
-/** A box or a group. It is identified by the object itself, so that no name from a diagram reaches the engine. */
+/**
+ * A box or a group. The layout engine receives a generated id, such as "n5", instead of this `id`, because a diagram
+ * can use any text as a name.
+ */
 export interface Item {
   id: string;
   parent?: Item;
@@ -123,8 +126,8 @@ function layoutOnce<AnyLink extends Link>(
  */
 export function buildLayoutGraph(request: LayoutRequest<Link>, widening = new Map<Item, number>()) {
   const { boxes, groups = new Map<Item, Size>(), spacing, links } = request;
-  // If all groups are laid out together, fewer links cross. But then they all have the same direction, and a group
-  // cannot have a link to its own content.
+  // Groups are laid out together if possible, because fewer links cross then. The engine cannot do this if the groups
+  // have different directions, or if a group has a link to its own content.
   const isSeparate =
     [...groups.keys()].some((group) => group.direction && group.direction !== request.direction) ||
     links.some(({ source, target }) => groups.has(source) || groups.has(target));
@@ -214,7 +217,8 @@ function layerOptions(request: LayoutRequest<Link>, direction: Direction): Layou
     'elk.spacing.nodeSelfLoop': String(endRoom + 4),
     'elk.layered.spacing.nodeNodeBetweenLayers': String(spacing.layerSpacing),
     'elk.layered.spacing.edgeNodeBetweenLayers': String(endRoom),
-    // Boxes that are written first stay first. The engine reverses only the links that lead back to them.
+    // Boxes that come first in the text stay first in the diagram. The engine reverses only the links that lead back to
+    // them.
     'elk.layered.cycleBreaking.strategy': 'DEPTH_FIRST',
     ...((isTree || request.centersParents) && { 'elk.layered.nodePlacement.bk.fixedAlignment': 'BALANCED' }),
     ...(links.length > MANY_LINKS ? QUICK_OPTIONS : !groups?.size && IN_WRITTEN_ORDER),

@@ -12,7 +12,10 @@ import type {
 } from './parser.ts';
 
 export interface PositionedSequenceDiagram extends Size {
-  /** The distance by which everything must be moved to the right. */
+  /**
+   * The whole diagram must be moved to the right by this distance, because its leftmost part can have a negative
+   * position.
+   */
   shift: number;
   actors: { actor: SequenceActor; box: Box; lifelineTop: number }[];
   lifelineBottom: number;
@@ -60,7 +63,7 @@ export function layoutSequenceDiagram(diagram: SequenceDiagram): PositionedSeque
     const top = open.pop();
     if (top === undefined) return;
     const x = columns.centerOf(actor) - BAR_WIDTH / 2 + 4 * open.length;
-    // The inner bar closes first, but must be drawn last.
+    // The inner bar closes first, but must be drawn last, so that it is on top of the outer bar.
     activations.unshift({ actor, box: { x, y: top, width: BAR_WIDTH, height: bottom - top } });
   }
 

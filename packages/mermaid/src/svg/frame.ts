@@ -44,8 +44,8 @@ export function frame({ width, height, content }: Drawing, options: FrameOptions
   const { bg = DEFAULT_DIAGRAM_COLORS.bg, fg = DEFAULT_DIAGRAM_COLORS.fg, font = 'Inter Variable' } = options;
   const mix = (percent: number) => `color-mix(in srgb, var(--fg) ${percent}%, var(--bg))`;
   const style = [
-    // Leaves out a property that would refer to itself, because it would have no value. The diagram then inherits the
-    // value of the page.
+    // Leaves out a property such as `--bg: var(--bg)`, which would have no value because it refers to itself. The
+    // diagram then inherits the value of the page.
     ...Object.entries({ bg, fg }).flatMap(([name, color]) => (color === `var(--${name})` ? [] : `--${name}:${color}`)),
     ...COLOR_MIX.map(([name, percent, option]) => `--_${name}:${(option && options[option]) || mix(percent)}`),
     `font-family:'${font}', ${JAPANESE_FONTS}, system-ui, sans-serif`,

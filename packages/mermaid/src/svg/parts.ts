@@ -10,7 +10,8 @@ export function connector(points: Point[], attributes: Attributes): Markup {
 }
 
 /**
- * Draws markers at the last point of a route. They are designed for a route that comes from the left and ends at 0,0.
+ * Draws markers at the last point of a route and turns them in the direction of the route. Each marker is designed for
+ * a route that comes from the left and ends at 0,0.
  */
 export function atEnd(points: Point[], ...marks: Child[]): Child {
   const [before, end] = points.slice(-2);

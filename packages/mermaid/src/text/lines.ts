@@ -14,7 +14,7 @@ export type Form = [pattern: RegExp, read: (groups: string[], line: Line) => boo
 export interface Scope {
   line: Line;
   closer: RegExp;
-  /** Replaces the usual forms in a block with a syntax of its own. */
+  /** The forms for the lines of this block, if the block has its own syntax. */
   forms?: Form[];
   onClose?: () => void;
 }
@@ -34,8 +34,8 @@ export const skip = (pattern: RegExp): Form => [pattern, () => true];
 export const ANY_LINE = /^(.*)$/;
 
 /**
- * The diagram is correct without these statements. They are tried last, because a box may have the name "link" or
- * "title".
+ * Statements that are skipped, because the diagram is correct without them. They are tried last, because a box may have
+ * the name "link" or "title".
  */
 const SKIPPED = [
   whole`(?:linkStyle|click|links?|callback) ${NAME}(?:[\s:,].*)?`,
@@ -43,10 +43,13 @@ const SKIPPED = [
   whole`autonumber(?: [\w\s]+)?`,
 ].map(skip);
 
-/** For kinds of diagrams without colours. */
+/**
+ * Skips statements that set colours, such as `style a fill:#f00`. For the kinds of diagrams in which boxes have no
+ * colours of their own.
+ */
 export const SKIPPED_STYLES = skip(whole`(?:style|classDef) ${NAME}[\s,].*|class ${NAME}(?:, ?${NAME})* ${NAME}`);
 export const DIRECTION = /^direction\s(TD|TB|LR|BT|RL)$/i;
-/** For kinds of diagrams with neither colours nor a choice of direction. */
+/** Skips statements that set colours or a direction. For the kinds of diagrams that support neither. */
 export const SKIPPED_LOOKS = [skip(DIRECTION), SKIPPED_STYLES];
 
 export function prepareLines(text: string): Line[] {
@@ -57,8 +60,8 @@ export function prepareLines(text: string): Line[] {
 }
 
 /**
- * Passes each line to the first form that accepts it. Throws at the first line that no form accepts, or whose block is
- * never closed.
+ * Passes each line to the first form that accepts it. Throws if no form accepts a line, or if a line opens a block that
+ * is never closed.
  */
 export function readLines(lines: Line[], forms: Form[], scopes: Scope[]): void {
   const allForms: Form[] = [
