@@ -72,8 +72,8 @@ export function AppShell() {
 }
 
 /**
- * The row with the app menu, at the height of the panels' headers. If the sidebar is hidden, the row covers the
- * navigator's header, but leaves its button free.
+ * The row with the app menu, at the height of the panels' headers. If the sidebar is hidden, the row covers the header
+ * of the navigator, but not the button in that header.
  */
 function AppMenuRow({ isShown }: { isShown: boolean }) {
   const sidebarWidth = useAtomValue(sidebarRegion.widthAtom);

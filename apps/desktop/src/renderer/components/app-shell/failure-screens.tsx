@@ -2,7 +2,10 @@ import { Component, type ReactNode } from 'react';
 import { Button } from '@/components/ui/button.tsx';
 import { reportCrash } from '@/lib/crash-reports.ts';
 
-/** Surrounds the whole application. What it shows must work without the theme and the store. */
+/**
+ * Surrounds the whole application. Its error message uses neither the theme nor the store, because one of them may have
+ * caused the crash.
+ */
 export class CrashBoundary extends Component<{ children: ReactNode }> {
   override state = { hasCrashed: false, isReported: false };
 
@@ -29,7 +32,10 @@ function CrashFallback({ isReported }: { isReported: boolean }) {
 interface FailureScreenProps {
   title: string;
   text: string;
-  /** Without this button, the failed action is repeated automatically. */
+  /**
+   * The label of the button. If there is no label, there is no button, because the application repeats the failed
+   * action by itself.
+   */
   action?: string;
   onAction?: () => void;
 }

@@ -41,7 +41,7 @@ const listKeyAtom = atom((get) => {
 export const NavigatorPanel = memo(function NavigatorPanel() {
   const state = useAtomValue(navigationStateAtom);
   const title = useAtomValue(listTitleAtom);
-  // Without the sidebar, the app menu is in the place of the title.
+  // If the sidebar is hidden, the title is hidden too, because the app menu is in its place.
   const hasSidebar = useAtomValue(isSidebarVisibleAtom);
   useEffect(() => store.sub(listKeyAtom, closeSearch), []);
   return (

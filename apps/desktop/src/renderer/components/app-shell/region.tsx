@@ -15,7 +15,7 @@ interface RegionColumnProps {
   isShown: boolean;
   skipsAnimation?: boolean;
   className?: string;
-  /** Created by the caller, so that the children are not redrawn while the edge moves. */
+  /** React does not draw the children again while the edge moves, because the caller has created them. */
   children: ReactNode;
 }
 

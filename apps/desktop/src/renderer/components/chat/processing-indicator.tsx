@@ -16,7 +16,7 @@ const WORD_MS = 10_000;
 
 interface ProcessingIndicatorProps {
   startTime?: number;
-  /** The agent's current status. It replaces the changing words. */
+  /** The agent's current status. Without a status, the indicator shows changing words, such as "Thinking...". */
   statusMessage?: string;
 }
 

@@ -13,7 +13,7 @@ const MemoizedBlock = memo(Markdown, (a, b) => a.children === b.children && a.mo
 export function StreamingMarkdown({ content, isStreaming, ...props }: StreamingMarkdownProps) {
   const blocks = useMemo(() => (isStreaming ? splitIntoBlocks(content) : null), [content, isStreaming]);
   if (!blocks) return <Markdown {...props}>{content}</Markdown>;
-  // The text only grows, so a block keeps its position.
+  // The position can be the key of a block, because the text only grows at its end.
   return blocks.map((block, position) => (
     <MemoizedBlock key={position} className="markdown-piece" {...props}>
       {block}

@@ -23,7 +23,7 @@ export interface TurnHost {
   sessionId: string;
   sessionFolderPath?: string;
   compactMode: boolean;
-  /** The time when the conversation was opened. The user has seen all later turns arrive. */
+  /** The time when the conversation was opened. Only a sign-in card that arrives later may take the focus. */
   openedAt: number;
   onShowOverlay(overlay: OverlayState | null): void;
   toggleTurn(turnId: string, isExpanded: boolean): void;

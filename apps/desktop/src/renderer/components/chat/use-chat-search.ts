@@ -147,7 +147,10 @@ function highlight(name: string, ranges: Range[]): (() => void) | undefined {
   return () => void CSS.highlights.delete(name);
 }
 
-/** Centres the match in every element that scrolls around it. A long answer, for example, scrolls by itself. */
+/**
+ * Scrolls every scrollable element around the match, until the match is visible in all of them. For example, a long
+ * answer has its own scroll bar inside the conversation.
+ */
 function bringIntoView(range: Range): void {
   for (let box = range.startContainer.parentElement; box; box = box.parentElement) {
     if (!/auto|scroll/.test(getComputedStyle(box).overflow)) continue;

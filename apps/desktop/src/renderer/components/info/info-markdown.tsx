@@ -24,8 +24,8 @@ export function Info_Markdown({ children: text, folder, maxHeight, mode, fullscr
   return (
     <PlatformProvider actions={actions}>
       <div className={cn('group/block relative', className)}>
-        {/* The padding is inside the scrolling element. Without it, code in the last line would be too high, and the
-            block would scroll. */}
+        {/* The padding must be inside the scrolling element. Outside it, inline code in the last line would not
+            fit, and the block would get a scroll bar. */}
         <div
           className={cn('overflow-y-auto px-4 py-3', !beginsWithHeading && 'pt-[calc(0.75rem+4px)]')}
           style={{ maxHeight }}

@@ -32,7 +32,7 @@ function Table({ children, footer, labelWidth = 120, className }: Info_TableProp
     <div className={className}>
       <dl
         className="grid divide-y divide-border/60 text-sm"
-        // Adds the padding of the rows, because the first column includes it.
+        // The first column also contains the left padding of the rows, so 1rem is added to the width of the labels.
         style={{ gridTemplateColumns: `calc(${labelWidth}px + 1rem) minmax(0, 1fr)` }}
       >
         {children}

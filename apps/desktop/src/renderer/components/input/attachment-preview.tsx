@@ -47,7 +47,7 @@ export function AttachmentPreview({ attachments, onRemove, disabled, loadingCoun
   );
 }
 
-/** Not redrawn at every key press, because the address of an image can be megabytes long. */
+/** Is not drawn again at each key press, because the data URL of an image can be several megabytes long. */
 const Tile = memo(function Tile({ attachment }: { attachment: FileAttachment }) {
   const { type, name, mimeType, base64, thumbnailBase64 } = attachment;
   const thumbnail = thumbnailBase64 && `data:image/png;base64,${thumbnailBase64}`;

@@ -12,13 +12,13 @@ export function sortByName(paths: readonly string[]): string[] {
   return paths.toSorted((a, b) => getFolderName(a).toLowerCase().localeCompare(getFolderName(b).toLowerCase()));
 }
 
-/** "~/projects/app" */
+/** Returns a path such as "~/projects/app". */
 export function shortenHome(path: string, homeDir: string): string {
   const rest = belowHome(path, homeDir);
   return rest === null ? path : `~${rest}`;
 }
 
-/** "in projects/app" */
+/** Returns a text such as "in projects/app". */
 export function formatPathForDisplay(path: string, homeDir: string): string {
   const rest = belowHome(path, homeDir);
   return `in ${rest === null ? path : rest.slice(1) || '/'}`;

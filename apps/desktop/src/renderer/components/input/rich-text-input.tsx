@@ -176,7 +176,10 @@ export function RichTextInput(props: RichTextInputProps) {
   );
 }
 
-/** Returns true if the key was handled. */
+/**
+ * Handles undo, redo, and the arrow keys beside a chip. Returns false for all other keys, which the browser then
+ * handles.
+ */
 function editByKey(editor: FieldEditor, { key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (altKey) return false;
   if (ctrlKey || metaKey) {

@@ -84,8 +84,8 @@ export interface SignInScreen extends Screen {
   waiting: string;
   note?: string;
   /**
-   * Shown if the agent runtime signs in. The provider then asks for more permissions than for the application's own
-   * client.
+   * Shown if the agent runtime signs in instead of the application's own client, because the provider then asks the
+   * user for more permissions.
    */
   runtimeNote?: string;
   success?: string;
@@ -188,8 +188,8 @@ export function findKeyMethod(signIn: ApiSetupMethod): ApiSetupMethod | undefine
 }
 
 /**
- * Returns how a stored connection signs in. Returns null for a cloud's connection, because its secret must not be sent
- * to another provider.
+ * Returns how a stored connection signs in. Returns null for the connection of a cloud service. The wizard has no
+ * method for these, and any other method would send the secret to the wrong provider.
  */
 export function methodOfConnection({ providerType, authType }: LlmConnection): ApiSetupMethod | null {
   if (findProvider(providerType)?.endpoint === 'cloud') return null;

@@ -21,7 +21,10 @@ import { SessionBadges } from './session-badges.tsx';
 
 declare module 'react' {
   interface HTMLAttributes<T> {
-    /** Makes the browser record when the element's text first appears. The benchmark of the start ends there. */
+    /**
+     * Makes the browser record when the element's text first appears. At this moment, the benchmark of the
+     * application's start ends.
+     */
     elementtiming?: string;
   }
 }

@@ -17,8 +17,8 @@ import { useListContent } from './use-list-content.ts';
 import { useListSelection } from './use-list-selection.ts';
 
 /**
- * When rows are inserted, the browser keeps one element in its place. That must be a session's row, not one of these
- * elements above the new rows.
+ * When rows are inserted, the browser keeps one visible element in its place. An element with this class is never that
+ * one, so the browser always chooses a session's row.
  */
 const NO_ANCHOR = '[overflow-anchor:none]';
 
@@ -141,7 +141,7 @@ export function SessionListSectionHeader({ children }: { children: ReactNode }) 
   );
 }
 
-/** Calls `onReach` when this row is nearly visible, even if that is the case from the start. */
+/** Calls `onReach` as soon as this row is nearly visible. If it is visible from the start, this happens at once. */
 function LoadMoreRow({ onReach }: { onReach: () => void }) {
   const ref = useRef<HTMLDivElement>(null);
   // The spinner is drawn only after the row was reached, because an invisible spinner would keep an idle window
@@ -155,7 +155,7 @@ function LoadMoreRow({ onReach }: { onReach: () => void }) {
     if (!ref.current) return;
     const observer = new IntersectionObserver((entries) => entries.some((entry) => entry.isIntersecting) && reach(), {
       root: ref.current.closest('[data-radix-scroll-area-viewport]'),
-      rootMargin: '400px', // loads early, so that the browser can keep the visible rows in their place
+      rootMargin: '400px', // loads rows before they are visible, so that the visible ones do not move
     });
     observer.observe(ref.current);
     return () => observer.disconnect();

@@ -9,8 +9,9 @@ export interface WorkspaceTarget {
 }
 
 /**
- * Finds the folder for a new workspace, in `parent` or in the default place. Slugs only contain Latin letters and
- * digits, so "AI研究" and "AI開発" would have the same one. Such a name gets the first free folder of a numbered series.
+ * Finds the folder for a new workspace, in `parent` or in the default place. A slug contains only Latin letters and
+ * digits, so "AI研究" and "AI開発" would both have the slug "ai". If a name has other letters, its folder gets the first
+ * free name of a series, such as "ai-2".
  */
 export async function findWorkspaceTarget(name: string, parent?: string): Promise<WorkspaceTarget> {
   const slug = toSlug(name);

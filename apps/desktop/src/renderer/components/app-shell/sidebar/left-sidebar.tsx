@@ -12,7 +12,7 @@ import { SidebarContextMenu } from './sidebar-menu.tsx';
 import { isSeparatorItem, type LinkItem } from './sidebar-model.tsx';
 import { areRowsLoadedAtom, collapsedItemsAtom, currentRowIdAtom, sidebarItemsAtom } from './sidebar-state.ts';
 
-/** Indented, with a vertical line under the section's icon. */
+/** Indents the rows of a section, with a vertical line under the section's icon. */
 const NESTED =
   'relative flex flex-col gap-0.5 pt-0.5 pl-[20px] before:absolute before:inset-y-1 before:left-[14px] before:w-px before:bg-foreground/10';
 
@@ -45,7 +45,9 @@ export function LeftSidebar() {
   );
 }
 
-/** A row and everything below it. While the pointer is over any of them, all of their counts are visible. */
+/**
+ * A row with the rows nested below it. While the pointer is over any row of a section, all its rows show their counts.
+ */
 function Section({ link }: { link: LinkItem }) {
   const { id, items, contextMenu } = link;
   const isExpanded = !useAtomValue(collapsedItemsAtom).includes(id);

@@ -162,7 +162,10 @@ function labelItem(label: LabelConfig): LinkItem {
   };
 }
 
-/** Shows no count, because every change of a session would evaluate the expressions of all views for all sessions. */
+/**
+ * The row has no count. To count, the page would have to evaluate the expression of every view for all sessions after
+ * each change of a session.
+ */
 function viewItem(view: ViewConfig): LinkItem {
   return {
     id: viewRowId(view.id),

@@ -45,7 +45,7 @@ function focusRow(rowId = ''): void {
   findRow(rowId)?.focus();
 }
 
-/** Returns whether the key moves the focus. */
+/** Moves the focus to another row. Returns false if the key is not one that moves the focus, such as an arrow key. */
 function moveFrom(rowId: string, key: string): boolean {
   const ids = store.get(unifiedSidebarItemsAtom).map(({ id }) => id);
   const next = idAfterKey(ids, rowId, key);
@@ -53,7 +53,9 @@ function moveFrom(rowId: string, key: string): boolean {
   return next !== undefined;
 }
 
-/** Returns whether this changed anything. */
+/**
+ * Opens or closes a section. Returns false if the row is not a section, or if the section is already open or closed.
+ */
 function setExpanded(rowId: string, isExpanded: boolean): boolean {
   const isSection = store.get(unifiedSidebarItemsAtom).some(({ id, items }) => id === rowId && items?.length);
   const changes = isSection && store.get(collapsedItemsAtom).includes(rowId) === isExpanded;

@@ -84,8 +84,8 @@ export function EditPanel(props: EditPanelOptions & { draftId: string; onClose()
           onEscapeKeyDown={handleEscape}
           onPointerDownOutside={handlePressOutside}
           onFocusOutside={(event) => isProcessing && event.preventDefault()}
-          // This element only sets the first position. If it were resized, it would grow away from the trigger instead
-          // of following the pointer.
+          // This outer element only gives the panel its first position. The user resizes the inner element, because the
+          // outer one would grow away from the trigger and not towards the pointer.
           style={{ ...firstSize, pointerEvents: 'none' }}
           className="relative z-dropdown outline-none"
         >

@@ -13,7 +13,7 @@ export interface EditSessionOptions extends Pick<
   'context' | 'model' | 'systemPromptPreset' | 'inlineExecution'
 > {
   permissionMode?: PermissionMode;
-  /** "none", "user_default" or an absolute path. */
+  /** "none", "user_default" for the workspace's own folder, or an absolute path. */
   workingDirectory?: string;
 }
 

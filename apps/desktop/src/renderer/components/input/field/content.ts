@@ -29,7 +29,7 @@ export function writeContent(root: HTMLElement, pieces: readonly (string | Menti
     }
     const text = (index > 0 ? GUARD : '') + piece;
     if (text !== '' && !text.endsWith('\n')) return [text];
-    // The browser only shows an empty line if it contains something.
+    // Adds an invisible character to an empty line, because the browser would not show the line without any content.
     if (index < pieces.length - 1) return [text + GUARD];
     return [...(text ? [text] : []), document.createElement('br')];
   });

@@ -1,16 +1,19 @@
 import type { FieldState } from './pieces.ts';
 
 const MAX_STEPS = 200;
-/** A longer pause between two edits ends a step. */
+/** Typing is undone in steps. After a pause of this length, the next edit begins a new step. */
 const PAUSE_MS = 1000;
 
-/** Undo and redo for values. The browser's own history is lost whenever the content is rebuilt. */
+/**
+ * Undo and redo for the text of a field. The browser's own history cannot be used, because it is lost whenever the
+ * content is rebuilt.
+ */
 export class EditHistory {
   #past: FieldState[] = [];
   #future: FieldState[] = [];
   #last: { group: string; time: number; caret: number } | null = null;
 
-  /** Edits of the same `group` form one step, if each continues where the last one ended. */
+  /** Edits of the same `group` are undone in one step, if each edit continues where the last one ended. */
   record(before: FieldState, after: FieldState, group?: string, time = Date.now()): void {
     const last = this.#last;
     const { start, end } = before.selection;

@@ -19,7 +19,7 @@ export function replaceSpan(value: string, { start, end }: Span, text: string): 
   return stateAt(value.slice(0, start) + text + value.slice(end), start + text.length);
 }
 
-/** Returns the text that was typed at the caret of `before`, if the whole text is now `value`. */
+/** Returns what the user has typed since `before`. For example, this is "c" if the text was "ab" and is now "abc". */
 export function typedSince(before: FieldState, value: string): string {
   const head = before.value.slice(0, before.selection.start);
   const tail = before.value.slice(before.selection.end);
@@ -30,7 +30,10 @@ export function typedSince(before: FieldState, value: string): string {
   return value.slice(start, end);
 }
 
-/** Returns where the caret of `before` belongs after something else has changed the text to `value`. */
+/**
+ * Returns the new place of the caret if the text was changed by something other than the user's typing. `before` is the
+ * old text with its caret.
+ */
 export function caretIn(value: string, before: FieldState): number {
   const { end } = before.selection;
   const tail = before.value.slice(end);

@@ -22,7 +22,7 @@ export interface InlineMenu {
   onQuery?(query: string | null): void;
   /** True if more rows may follow. */
   isSearching?: boolean;
-  /** Shown if no row matches a word. Without this text, the menu closes instead. */
+  /** Shown if no row matches the query. A menu without this text closes instead. */
   emptyText?: string;
   heading?: string;
   hint?: string;

@@ -14,7 +14,8 @@ import { useFileSearch } from './use-file-search.ts';
 import { useInlineMenu } from './use-inline-menu.ts';
 
 /**
- * The menus for "@", "/" and "#". The composer in a popover has none, because it has no session that they could change.
+ * The menus for "@", "/" and "#". The composer in a popover has no menus, because it has no session whose settings they
+ * could change.
  */
 export function useComposerMenus(
   field: RefObject<RichTextInputHandle | null>,
