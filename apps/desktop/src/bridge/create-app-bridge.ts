@@ -19,7 +19,10 @@ type AuthAnswer = ReturnType<Requests[typeof IPC_CHANNELS.ONBOARDING_GET_AUTH_ST
 
 type Listener = (...values: unknown[]) => void;
 
-/** A window can be opened to show one of these events. It then arrives before the page's own scripts have run. */
+/**
+ * These events can open a window. In a new window, the event arrives before the page's own scripts have run, so it must
+ * wait for its listener.
+ */
 const HELD_EVENTS = new Set<string>([IPC_CHANNELS.DEEP_LINK_NAVIGATE, IPC_CHANNELS.NOTIFICATION_NAVIGATE]);
 
 export function createAppBridge(link: Link): AppBridge {

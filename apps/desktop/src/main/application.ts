@@ -18,8 +18,8 @@ const programFolder = dirname(program);
 const release = readRelease(dirname(programFolder));
 const launch = takeLaunchNote();
 /**
- * The paths that the operating system gets. They are those of the installed release, because the folder of an update is
- * deleted two updates later.
+ * The paths to register with the operating system, for example in the login item. They lead to the release that the
+ * user has installed, because the folder of an update is deleted two updates later.
  */
 const installed = release && releasePaths(launch?.installedFolder ?? dirname(programFolder));
 

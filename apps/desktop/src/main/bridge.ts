@@ -1,7 +1,7 @@
 import type { EventChannel, Events } from '../shared/events.ts';
 import type { RequestChannel, Requests } from '../shared/requests.ts';
 
-/** A page as the bridge and its handlers see it. */
+/** The part of a page that the bridge and its handlers use. */
 export interface BridgePage {
   readonly id: number;
   readonly isReachable: boolean;

@@ -8,8 +8,8 @@ import * as z from 'zod';
 import { mainLog } from './logger.ts';
 
 // The folders and files that the user has chosen, so that pages can read them. The files of sessions and workspaces
-// name working folders too, but agents and other people can write those files. This list has a file of its own, which
-// is read only once, so that later changes to it have no effect.
+// also name working folders, but agents and other people can change those files, so they are not trusted. This list is
+// stored in its own file, which is read only once, so that later changes to the file have no effect.
 
 const FILE = join(CONFIG_DIR, 'chosen-folders.json');
 
@@ -42,8 +42,8 @@ export function rememberFiles(chosen: string[]): void {
 }
 
 /**
- * Creates the list if an older version, which had none, ran before. All working folders of sessions then count as
- * chosen.
+ * Creates the list if it does not exist yet, as after an update from an older version. All working folders of the
+ * existing sessions then count as chosen.
  */
 export function startFolderList(workingFolders: (string | undefined)[]): void {
   if (!existsSync(FILE)) rememberFolders(workingFolders);

@@ -35,7 +35,10 @@ const TRAY_WAIT_MS = 3000;
 
 const WINDOW_SAVE_MS = 5000;
 
-/** How often missing workspaces are looked for. One whose drive is connected again gets its hooks and agents back. */
+/**
+ * How often the application looks for workspaces whose folder was missing. When the drive is connected again, the
+ * workspace's hooks and agents start again too.
+ */
 const WORKSPACE_CHECK_MS = 60_000;
 
 /** Owns the services of the main process, from the first window to the last saved session. */
@@ -171,7 +174,7 @@ export class Lifecycle {
     if (!this.#quitting) this.#saveWindows();
   }
 
-  /** Saves nothing while no window has been open, so that the windows of the last run stay saved. */
+  /** Saves nothing until a window has been open, so that the windows of the last run stay saved. */
   #saveWindows(): void {
     const state = this.#windows.getWindowState();
     if (state.windows.length === 0 || isDeepStrictEqual(state, this.#savedWindows)) return;

@@ -71,7 +71,7 @@ async function generateThumbnail(path: string): Promise<Buffer> {
 }
 
 async function open(bytes: Uint8Array) {
-  const { default: sharp } = await import('sharp'); // would delay the start by a tenth of a second
+  const { default: sharp } = await import('sharp'); // loaded late, because it takes a tenth of a second
   // Only errors count, because the decoder warns about many undamaged photographs.
   return sharp(bytes, { failOn: 'error' }).autoOrient();
 }

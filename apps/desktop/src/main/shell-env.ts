@@ -44,7 +44,7 @@ function readVariables(shell: string, { HOME, USER, TMPDIR }: NodeJS.ProcessEnv,
     env: { HOME, USER, TMPDIR, SHELL: shell, TERM: 'xterm-256color', ...quiet },
     encoding: 'utf8',
     timeout,
-    killSignal: 'SIGKILL', // an interactive shell ignores the usual one
+    killSignal: 'SIGKILL', // an interactive shell ignores SIGTERM
   });
   if (error) throw error;
   if (status !== 0) throw new Error(`The shell ended with status ${status}`);

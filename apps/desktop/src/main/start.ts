@@ -62,7 +62,10 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   }
 }
 
-/** Ends the process in a way that says nothing about whether this version can start. */
+/**
+ * Ends the process without a result for the trial of this version, so that the launcher tries the version again at the
+ * next start.
+ */
 function exitUntried(exitCode: 0 | 1): never {
   process.exit(application.isOnTrial ? UNTRIED_EXIT + exitCode : exitCode);
 }

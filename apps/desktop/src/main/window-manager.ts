@@ -31,7 +31,10 @@ export interface CreateWindowOptions {
 export interface WindowChoice {
   workspaceId?: string;
   newWindow?: 'focused' | 'full';
-  /** The page whose window is the current one. Otherwise that is the focused window, or else the oldest. */
+  /**
+   * The page in the current window. Without this, the current window is the focused one, or the oldest if none has the
+   * focus.
+   */
   fromPageId?: number;
 }
 
@@ -55,8 +58,8 @@ export class WindowManager {
   #lastFocused: ManagedWindow | undefined;
 
   /**
-   * `onUnseen` is called when the user no longer looks at any session of a workspace. The page that has the focus then
-   * reports the session that it shows.
+   * `onUnseen` is called when no session of a workspace counts as visible to the user any more. If a window of the
+   * workspace gets the focus, its page then reports the session that it shows.
    */
   constructor(shell: Shell, bridge: Bridge, onUnseen: (workspaceId: string) => void) {
     this.#shell = shell;
@@ -196,8 +199,8 @@ export class WindowManager {
   }
 
   /**
-   * The window that was open before, when none is open now: the one that is closing or was closed last, or else one of
-   * the last run's.
+   * Finds the window to open again when no window is open. This is the window that is closing or was closed last, or
+   * else a window of the last run.
    */
   #findFormerWindow(): SavedWindow | undefined {
     const closing = [...this.#windows.values()].at(-1);

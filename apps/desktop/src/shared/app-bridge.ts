@@ -278,7 +278,8 @@ type Subscribe<Channel extends EventChannel> = (listener: (...payload: Payload<C
 
 /** A page's only way into the main process. */
 export interface AppBridge extends RequestMembers, EventMembers {
-  // The tables allow any answer and any value here. These signatures allow only those of the given command or key.
+  // The tables above cannot say which answer belongs to which command, or which value to which key. These signatures
+  // can.
   sessionCommand<Command extends SessionCommand>(
     sessionId: string,
     command: Command,
@@ -300,7 +301,7 @@ export interface AppBridge extends RequestMembers, EventMembers {
   beforePageEnds(save: () => Promise<unknown>): () => void;
   /** Writes to the main process's log. */
   debugLog(...values: unknown[]): void;
-  /** The page answers this itself, without a request. */
+  /** Returns at once, because the page already has the versions and sends no request. */
   getVersions(): { runtime: string; engine: string; shell: string };
 }
 

@@ -252,13 +252,15 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.SOURCES_DELETE](workspaceId: string, sourceSlug: string): void;
   [IPC_CHANNELS.SOURCES_START_OAUTH](workspaceId: string, sourceSlug: string): Outcome;
   [IPC_CHANNELS.SOURCES_SAVE_CREDENTIALS](workspaceId: string, sourceSlug: string, credential: string): void;
-  /** Null for a missing file. Fails for a damaged one, like WORKSPACE_GET_PERMISSIONS. */
+  /**
+   * Returns null if the file does not exist, and fails if the file is damaged. WORKSPACE_GET_PERMISSIONS does the same.
+   */
   [IPC_CHANNELS.SOURCES_GET_PERMISSIONS](workspaceId: string, sourceSlug: string): PermissionsConfigFile | null;
   [IPC_CHANNELS.SOURCES_GET_MCP_TOOLS](workspaceId: string, sourceSlug: string): McpToolsResult;
   [IPC_CHANNELS.WORKSPACE_GET_PERMISSIONS](workspaceId: string): PermissionsConfigFile | null;
   [IPC_CHANNELS.DEFAULT_PERMISSIONS_GET](): { config: PermissionsConfigFile | null; path: string; error?: string };
 
-  /** The text of an SVG image, a data URL for any other, null for a missing file. */
+  /** Returns the text of an SVG image, and a data URL for any other image. Returns null if the file does not exist. */
   [IPC_CHANNELS.WORKSPACE_READ_IMAGE](workspaceId: string, relativePath: string): string | null;
   [IPC_CHANNELS.WORKSPACE_WRITE_IMAGE](
     workspaceId: string,
@@ -267,7 +269,7 @@ export interface Requests extends SettingRequests {
     mimeType: string,
   ): void;
 
-  // Agents and goals are those of the calling window's workspace.
+  // The requests for agents and goals use the workspace of the window that sends them.
   [IPC_CHANNELS.AGENTS_LIST](workspaceId: string): AgentSummary[];
   [IPC_CHANNELS.AGENTS_GET](slug: string): AgentDefinition | null;
   [IPC_CHANNELS.AGENTS_CREATE](options: CreateAgentOptions): AgentDefinition;

@@ -72,7 +72,7 @@ export function buildRightSidebarParam(panel?: RightSidebarPanel): string | unde
   return panel.type === 'files' && panel.path ? `files/${panel.path}` : panel.type;
 }
 
-/** Returns `query` with the parameters that bring the state back. Its other parameters stay. */
+/** Adds the parameters to `query` from which a window can restore the state. All other parameters in `query` stay. */
 export function buildUrlWithState(state: NavigationState, query = ''): string {
   const params = new URLSearchParams(query);
   const sidebar = buildRightSidebarParam(state.rightSidebar);
@@ -83,8 +83,8 @@ export function buildUrlWithState(state: NavigationState, query = ''): string {
 }
 
 /**
- * Returns the decoded names in a path, or none if one of its escapes is broken. A "%" that begins no escape is kept,
- * because older versions did not encode every name.
+ * Splits a path such as "skills/skill/my%20skill" into its decoded names. Returns an empty list if an escape cannot be
+ * decoded. A "%" that begins no escape is kept, because older versions did not encode every name.
  */
 export function segmentsOf(path: string): string[] {
   const segments = path.split('/').filter(Boolean);

@@ -21,7 +21,7 @@ function command<Type extends string, Fields extends z.ZodRawShape>(type: Type, 
   return z.object({ type: z.literal(type), ...fields });
 }
 
-/** Commands that only set fields of one session. `eventOfCommand` says which. */
+/** Commands that only set fields of one session. `eventOfCommand` says which fields. */
 const changeCommand = z.discriminatedUnion('type', [
   command('flag', {}),
   command('unflag', {}),
@@ -87,5 +87,5 @@ export type SessionCommandAnswer<Type extends SessionCommand['type'] = SessionCo
 
 export type ShareResult = Outcome<{ url?: string }>;
 
-/** Without a title, the session keeps its name, because it was renamed meanwhile. */
+/** If `title` is absent, the user has renamed the session in the meantime, and the session keeps that name. */
 export type RefreshTitleResult = Outcome<{ title?: string }>;

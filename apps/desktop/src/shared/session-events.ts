@@ -24,7 +24,7 @@ export type EventContent = TurnContent | TurnEnd | TurnProgress | UserRequest | 
 interface Place {
   /** Groups all events of one assistant turn. */
   turnId?: string;
-  /** The enclosing tool call, for the text and the tools of a sub-agent. */
+  /** For an event from a sub-agent, the `toolUseId` of the call that started the sub-agent. */
   parentToolUseId?: string;
   /** The time of the stored message. Pages use it too, so that the order stays the same after a reload. */
   timestamp?: number;

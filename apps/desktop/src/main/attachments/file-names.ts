@@ -14,7 +14,8 @@ export function sanitizeFilename(name: string): string {
 }
 
 /**
- * The name of an attachment's copy. It keeps the extension, and is short enough for the ".md" of the attachment's text.
+ * Returns the name of an attachment's copy. The name keeps the extension, and leaves room for the ".md" that is
+ * appended for a copy of the attachment's text.
  */
 export function storedFilename(id: string, name: string): string {
   const extension = /^\.\w{1,16}$/.exec(extname(name))?.[0] ?? '';

@@ -8,7 +8,10 @@ const log = createLogger('ipc');
 
 const PREVIEW_EDGE = 200;
 
-/** The kinds of pictures that are sent to a model. Others are stored unchanged, for its tools. */
+/**
+ * The types of pictures that a model can view. Pictures of other types are stored unchanged, so that the agent's tools
+ * can read them.
+ */
 const SHOWN_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
 
 /** Returns a small PNG of the picture, or undefined if it cannot be decoded. */

@@ -29,7 +29,7 @@ export async function storeAttachment(
   const storedPath = join(folder, storedFilename(id, name));
   const written: string[] = [];
   const write = async (path: string, content: string | Buffer) => {
-    await atomicWriteFile(path, content, { temporaryName: `.${id}.tmp` }); // the name itself can be too long to extend
+    await atomicWriteFile(path, content, { temporaryName: `.${id}.tmp` }); // with a longer suffix, the name could be too long
     written.push(path);
     return path;
   };
@@ -69,7 +69,7 @@ async function toMarkdown(bytes: Buffer, name: string): Promise<string> {
   try {
     const { parseOffice } = await import('officeparser'); // slow to load, and seldom needed
     const document = await parseOffice(bytes);
-    // The Markdown is never empty: it begins with the document's properties.
+    // Checks the plain text, because the Markdown is never empty. It always begins with the document's properties.
     if (!(await document.to('text')).value.trim()) throw new Error('Conversion returned empty result');
     return (await document.to('md')).value;
   } catch (error) {

@@ -20,7 +20,7 @@ import { modelNotFound, probeMessages, probeModelList, probeResponses, type Endp
 
 const OPENROUTER_HOST = 'openrouter.ai';
 
-/** These gateways know Anthropic's models by Anthropic's own names. */
+/** For these gateways, the user does not have to name a model, because they accept Anthropic's own model names. */
 const KNOWN_GATEWAYS = [OPENROUTER_HOST, 'ai-gateway.vercel.sh'];
 
 const NO_ENDPOINT = /^404(?!.*model)/s;
@@ -44,7 +44,7 @@ export async function testModelsEndpoint(key: string, baseUrl: string | undefine
   await probeModelList({ address: baseUrl || PROVIDERS.openai.address, key }, models);
 }
 
-/** Tests a stored connection. If it works, it counts as used now. */
+/** Tests a stored connection. If the connection works, the current time is stored as its last use. */
 export async function testStoredConnection(slug: string): Promise<void> {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error('Connection not found');
@@ -76,7 +76,8 @@ async function testOpenAiConnection(connection: LlmConnection): Promise<void> {
   const address = baseUrl?.replace(/\/v1$/, '') ?? PROVIDERS.openai.address;
   const endpoint = { address, key: login?.type === 'apiKey' ? login.apiKey : null };
   await probeModelList(endpoint, listModels(connection));
-  // Many servers can list their models, but lack the API that Codex uses.
+  // Also asks a model for an answer, because many servers can list their models but do not have the API that Codex
+  // uses.
   const model = defaultModel || getDefaultModelForConnection(providerType);
   await probeResponses(endpoint, [model], explainStoredOpenAi);
 }
@@ -91,14 +92,15 @@ async function renewChatGptTokens(connectionSlug: string): Promise<void> {
 async function testAnthropicConnection(connection: LlmConnection): Promise<void> {
   const { slug, providerType, authType, defaultModel } = connection;
   if (authType === 'oauth') {
-    // Sends no request, because the API accepts such a token only from the runtime.
+    // Only checks that there is a valid token. A test request would fail, because the API accepts such a token only
+    // from the runtime.
     const { accessToken, migrationRequired } = await getValidClaudeOAuthToken(slug);
     if (!accessToken) throw new Error(migrationRequired?.message ?? 'OAuth token expired. Please re-authenticate.');
     return;
   }
   const isCompatible = providerType === 'anthropic_compat';
   if (isCompatible && !defaultModel) throw new Error('Default model is required for Anthropic-compatible providers.');
-  if (authType === 'iam_credentials' || authType === 'service_account_file') return; // only the cloud can check it
+  if (authType === 'iam_credentials' || authType === 'service_account_file') return; // only the cloud service can check these
   const listed = isCompatible ? listModels(connection) : [];
   const models = listed.length > 0 ? listed : [defaultModel || getDefaultModelForConnection(providerType)];
   await probeMessages(await findEndpoint(slug), models, explainStored);
@@ -125,8 +127,8 @@ function listModels({ models, defaultModel }: LlmConnection): string[] {
 
 function explainTyped(reason: string, model: string, notFound = modelNotFound(model)): string | undefined {
   if (REFUSED_KEY.test(reason)) return 'Invalid API key';
-  // This and the next refusal are checked first, because gateways send them with status 404, like a server without the
-  // endpoint.
+  // This refusal and the next one are checked before the missing endpoint, because gateways send all three with the
+  // status 404.
   if (/data policy|privacy/.test(reason)) {
     return `Data policy restriction. Configure your privacy settings at ${OPENROUTER_HOST}/settings/privacy`;
   }

@@ -14,7 +14,7 @@ import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { LEGACY_CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { createLogger, createRedactor, withoutSecrets } from '@zorva-agent/shared/utils';
 
-// The runtimes of Codex and Copilot can list their models.
+// Asks the runtimes of Codex and Copilot which models they offer, and stores the answer.
 
 const log = createLogger('ipc');
 
@@ -27,8 +27,9 @@ const DISCOVERIES: Record<AgentProvider, ((slug: string) => Promise<void>) | nul
 };
 
 /**
- * Stores the models that the connection's runtime lists. Fails only for Copilot, which has no other list. A compatible
- * endpoint keeps its list, because Codex would list OpenAI's models.
+ * Asks the runtime of a connection for its models and stores them. Does nothing for a compatible endpoint, because
+ * Codex would list OpenAI's models instead of the endpoint's. Fails only for Copilot, because all other connections
+ * already have a built-in list.
  */
 export async function discoverModels(slug: string): Promise<void> {
   const provider = findProvider(getLlmConnection(slug)?.providerType ?? '');
@@ -85,7 +86,7 @@ async function listCopilotModelsOnRecord(slug: string): Promise<ListedModel[]> {
     if (error instanceof Error && error.stack) record(`Stack: ${error.stack}`);
     throw error;
   } finally {
-    await writeFile(join(LEGACY_CONFIG_DIR, 'copilot-debug.log'), lines).catch(() => {}); // The log has the same lines.
+    await writeFile(join(LEGACY_CONFIG_DIR, 'copilot-debug.log'), lines).catch(() => {}); // the log has the same lines
   }
 }
 

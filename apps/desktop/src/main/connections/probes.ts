@@ -46,7 +46,7 @@ export function probeMessages(endpoint: Endpoint, models: string[], explain: Exp
   });
 }
 
-/** The same test with the API that Codex uses. */
+/** Does the same as `probeMessages`, but with the API that Codex uses. */
 export function probeResponses(endpoint: Endpoint, models: string[], explain: Explain): Promise<void> {
   const tool = { type: 'function', ...TEST_TOOL, parameters: NO_INPUT };
   return probeModels(endpoint, models, explain, '/v1/responses', bearer(endpoint), {

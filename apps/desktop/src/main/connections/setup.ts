@@ -68,8 +68,8 @@ export async function saveConnection(connection: LlmConnection): Promise<void> {
 }
 
 /**
- * Changes the address. With one, the connection leads to a compatible endpoint, and without one to the provider itself.
- * A subscription keeps its type.
+ * Changes the address of a connection, and with it the type: a connection with an address is a compatible endpoint, and
+ * one without an address belongs to the provider itself. A subscription keeps its type.
  */
 function withAddress(connection: LlmConnection, baseUrl: string | null): LlmConnection {
   const { providerType, authType } = connection;
@@ -86,7 +86,10 @@ function withAddress(connection: LlmConnection, baseUrl: string | null): LlmConn
   };
 }
 
-/** Adds a default model if there is none: the first of a new list. Fails if a new list lacks the default model. */
+/**
+ * If the connection has no default model, the first model of a new list becomes the default. Fails if the default model
+ * is not in a new list.
+ */
 function withDefaultModel(connection: LlmConnection, isListNew: boolean): LlmConnection {
   const ids = isListNew ? (connection.models ?? []).map(getModelId) : [];
   const defaultModel = connection.defaultModel || ids[0] || null;

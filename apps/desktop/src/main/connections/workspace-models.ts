@@ -7,11 +7,10 @@ import {
   getModelsForProviderType,
 } from '@zorva-agent/shared/config';
 
-// A workspace's model must be one that its connection offers.
+// A workspace can only use a model that its connection offers. These functions remove the workspace's model if its
+// connection has changed and no longer offers that model.
 
-/**
- * Call this after a change of the application's default connection. It corrects the workspaces that use the default.
- */
+/** Call this after the application's default connection has changed. It checks the workspaces that use the default. */
 export function followDefaultConnection(): void {
   changeWorkspaceDefaults(
     (defaults) => (defaults.defaultLlmConnection ? defaults : withOfferedModel(defaults)),
@@ -19,7 +18,7 @@ export function followDefaultConnection(): void {
   );
 }
 
-/** Call this after a change of a connection's address. It corrects the workspaces that use the connection. */
+/** Call this after the address of a connection has changed. It checks the workspaces that use the connection. */
 export function followMovedConnection(slug: string): void {
   changeWorkspaceDefaults(
     (defaults) => (connectionOf(defaults) === slug ? withOfferedModel(defaults) : defaults),
@@ -28,7 +27,7 @@ export function followMovedConnection(slug: string): void {
 }
 
 /**
- * Removes the model if the workspace's connection does not offer it. Otherwise the connection would be asked for it.
+ * Removes the workspace's model if its connection does not offer the model, because every request for it would fail.
  */
 export function withOfferedModel(defaults: WorkspaceDefaults): WorkspaceDefaults {
   const connection = getLlmConnection(connectionOf(defaults));

@@ -68,7 +68,8 @@ function noWorkspace(): never {
 }
 
 /**
- * The agents of the calling window's workspace, and their goals. The store refuses a slug that cannot name a folder.
+ * The requests for agents and goals, which use the workspace of the calling window. Slugs are not checked here, because
+ * the store refuses any slug that cannot be the name of a folder.
  */
 export function agentHandlers({ windows, sessions }: Services) {
   /**
@@ -84,7 +85,10 @@ export function agentHandlers({ windows, sessions }: Services) {
       return workspaceId ? work(workspaceId, ...args) : otherwise();
     };
 
-  /** After a successful change, restarts the heartbeats and tells the windows. */
+  /**
+   * Returns a function that makes the change. If the change succeeds, the function also restarts the heartbeats and
+   * informs the windows.
+   */
   const announced =
     <Args extends unknown[], Answer>(change: (workspaceId: string, ...args: Args) => Answer) =>
     (workspaceId: string, ...args: Args) => {

@@ -10,8 +10,8 @@ export const texts = z.array(text);
 export const flag = z.boolean();
 
 /**
- * The schemas of a record's fields. A schema drops every field that it does not name. With `satisfies FieldsOf<…>`, the
- * code does not compile if one is missing.
+ * The schemas for the fields of a record. A schema removes every field that it does not name, so a forgotten field
+ * would be lost. Write `satisfies FieldsOf<…>` after the schemas, and the type checker reports a forgotten field.
  */
 export type FieldsOf<Value> = Record<keyof Value, z.ZodType>;
 
@@ -19,8 +19,8 @@ type Given<Schemas extends z.ZodType[]> = { [At in keyof Schemas]: z.input<Schem
 type Checked<Schemas extends z.ZodType[]> = { [At in keyof Schemas]: z.output<Schemas[At]> };
 
 /**
- * A handler that runs only when each argument fits its schema. It has the type of what the schemas accept, so that it does
- * not compile for a channel that carries something else.
+ * Creates a handler that runs only if every argument fits its schema. The type checker reports schemas that do not
+ * match the arguments of the channel.
  */
 export function taking<Schemas extends z.ZodType[], Answer>(
   schemas: [...Schemas],
@@ -30,7 +30,10 @@ export function taking<Schemas extends z.ZodType[], Answer>(
     handler(page, ...(schemas.map((schema, at) => check(schema, args[at])) as Checked<Schemas>));
 }
 
-/** The failure says where the value is wrong. It does not quote the value, which can be a key. */
+/**
+ * Returns the checked value, or fails. The error says where the value is wrong, but does not quote the value, because
+ * it can be a secret.
+ */
 export function check<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   const { success, data, error } = schema.safeParse(value);
   if (success) return data;

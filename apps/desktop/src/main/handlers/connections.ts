@@ -29,7 +29,7 @@ const setupSchema = z.object({
   models: texts.nullish(),
 } satisfies FieldsOf<LlmConnectionSetup>);
 
-/** A page never changes `type`, which only files of older versions have. */
+/** The schema leaves out `type`, because only files of older versions have this field and no page changes it. */
 const connectionSchema = z.object({
   ...LlmConnectionSchema.shape,
   name: text,
@@ -82,8 +82,8 @@ export function connectionHandlers({ windows }: Services) {
     [IPC_CHANNELS.LLM_CONNECTION_DELETE]: taking([text], (_, slug) =>
       changing('Failed to delete LLM connection', async () => {
         if (!deleteLlmConnection(slug)) throw new Error('Connection not found');
-        followDefaultConnection(); // the workspaces that had chosen it use the default now
-        await getCredentialManager().deleteLlmCredentials(slug); // finished before the page gets its answer
+        followDefaultConnection(); // workspaces with the deleted connection now use the default
+        await getCredentialManager().deleteLlmCredentials(slug); // the page gets its answer only after this
       }),
     ),
     [IPC_CHANNELS.LLM_CONNECTION_SET_DEFAULT]: taking([text], (_, slug) =>

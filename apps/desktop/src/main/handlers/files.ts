@@ -19,12 +19,12 @@ import type { Handlers, Services } from './types.ts';
 
 const OPENED_SCHEMES = ['http', 'https', 'mailto', 'ridodadoz'];
 
-/** The files that a page can show itself. */
+/** Only files of these types get their real type in a data URL, so that a page can show them. */
 const SHOWN_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg', '.bmp', '.ico', '.pdf'];
 
 /**
- * The largest file that a page can read. A page gets a file in one piece, and an agent's answer can name any file as an
- * image.
+ * The largest file that a page can read. Without a limit, an agent's answer could name a huge file as an image, and the
+ * page would receive it in one piece.
  */
 const MAX_READ_BYTES = 100 * 1024 ** 2;
 
@@ -76,7 +76,7 @@ export function fileHandlers({ shell, windows }: Services) {
   } satisfies Partial<Handlers>;
 }
 
-/** A handler for one path. It runs only if the guard allows the path. */
+/** Creates a handler that receives a path. It runs only if `validateFilePath` allows the path. */
 function withPath<Value>(failure: string, use: (path: string) => Promise<Value>, prepare = (path: string) => path) {
   return taking([text], (_, path) => failingAs(failure, async () => use(await validateFilePath(prepare(path)))));
 }

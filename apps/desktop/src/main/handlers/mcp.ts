@@ -32,7 +32,8 @@ export function mcpHandlers() {
         const tools = result.tools.map(({ name, description, annotations }) => ({
           name,
           description,
-          // The rules apply to the name that the agent runtime gives the tool.
+          // Uses the name that the agent runtime gives the tool, because the permission rules are written for that
+          // name.
           allowed: isMcpToolAllowedInExploreMode(
             `mcp__${toServerName(slug)}__${name.replace(/[^\w-]/g, '_')}`,
             rules,

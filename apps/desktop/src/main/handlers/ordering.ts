@@ -16,7 +16,7 @@ export function orderingHandlers({ sessions, windows }: Services) {
   const tellOfLabels = (workspaceId: string) => windows.broadcastToAll(IPC_CHANNELS.LABELS_CHANGED, workspaceId);
   return {
     [IPC_CHANNELS.STATUSES_LIST]: taking([text], (_, workspaceId) => listStatuses(rootOf(workspaceId))),
-    // The watcher of the file tells the windows.
+    // The handler does not inform the windows, because the watcher of the statuses file does this.
     [IPC_CHANNELS.STATUSES_REORDER]: taking([text, texts], (_, workspaceId, orderedIds) =>
       reorderStatuses(rootOf(workspaceId), orderedIds),
     ),

@@ -6,9 +6,9 @@ import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { followLinks, paths } from '@zorva-agent/shared/utils';
 import { getChosenPaths } from '../chosen-folders.ts';
 
-// Decides which files a page can read. Its paths come from conversations, and so anybody can have written them. Allowed
-// are the home folder, the temporary folder and the folders that the user has chosen, but no keys or credentials in
-// them.
+// Decides which files a page can read. The paths come from conversations, so anybody can have written them, for example
+// the author of a web page that the agent has read. Allowed are the home folder, the temporary folder and the folders
+// that the user has chosen, but no keys or credentials in them.
 
 const SENSITIVE = [
   /\.(ssh|gnupg|codex-home|copilot-config)[/\\]/,
@@ -21,7 +21,10 @@ const SENSITIVE = [
 
 const OUTSIDE = 'Access denied: file path is outside allowed directories';
 
-/** This folder holds the browser's profile, which contains the pages' cookie. */
+/**
+ * No page can read this folder, because it contains the browser's profile with the cookie that gives access to the
+ * pages.
+ */
 const SHELL_FOLDER = join(CONFIG_DIR, 'shell');
 
 /** Returns the path with its links resolved, or fails. Use only the returned path. */
@@ -39,7 +42,8 @@ export async function validateFilePath(given: string, platform = process.platfor
   const isInside = async (folder: string) =>
     [folder, await resolveLinks(folder)].some((root) => pathStartsWith(path, root, ignoresCase));
 
-  // Links are not followed from a chosen folder, because an agent could put one in its place.
+  // Does not follow links in the names of chosen folders, because an agent could replace such a folder by a link to
+  // another place.
   const isChosen = chosen.some((folder) => pathStartsWith(path, folder, ignoresCase));
   if (!isChosen && !(await isInside(homedir())) && !(await isInside(tmpdir()))) {
     throw new Error(OUTSIDE);

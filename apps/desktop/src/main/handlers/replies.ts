@@ -24,7 +24,7 @@ export async function asOutcome<Value extends object | void>(
   }
 }
 
-/** Fails with a text that also says what was tried. */
+/** Does the work. If the work fails, the error's text begins with `label`, which says what was tried. */
 export async function failingAs<Value>(label: string, work: Work<Value>): Promise<Value> {
   try {
     return await work();
@@ -33,7 +33,7 @@ export async function failingAs<Value>(label: string, work: Work<Value>): Promis
   }
 }
 
-/** Returns `empty` after a failure. */
+/** Does the work. If the work fails, returns `empty`. */
 export async function orElse<Value, Empty>(empty: Empty, label: string, work: Work<Value>): Promise<Value | Empty> {
   try {
     return await work();

@@ -21,7 +21,8 @@ export function signInHandlers({ sessions, windows }: Services) {
   // Aborted when the user cancels the sign-in, so that tokens which arrive later are not stored.
   let claudeSignIn = new AbortController();
 
-  // The connection may not exist yet, because the wizard sets it up after the sign-in.
+  // Stores the tokens under the slug, even if there is no such connection yet. The wizard creates the connection after
+  // the sign-in.
   const signIn = (name: string, slug: string, getTokens: (onStatus: OnStatus) => Promise<LlmOAuthCredentials>) =>
     asOutcome(
       `${name} OAuth failed`,
@@ -109,7 +110,8 @@ export function signInHandlers({ sessions, windows }: Services) {
         await sessions.startOver(forgetCredentialsAndSettings);
         ipcLog.info('Logout complete - cleared all credentials and config');
       } finally {
-        // The windows move on, because their workspaces have new ids or are no longer listed.
+        // All windows load the active workspace, because the workspaces that they showed have new ids or are no longer
+        // listed.
         const workspace = getActiveWorkspace();
         if (workspace) windows.moveAllTo(workspace.id);
       }

@@ -18,5 +18,8 @@ export interface Services {
   quit(): Promise<void>;
 }
 
-/** A handler for every channel. A subject's table `satisfies Partial<Handlers>`. */
+/**
+ * The handlers of all channels. Each file in this folder contains the handlers for one subject, and checks them with
+ * `satisfies Partial<Handlers>`.
+ */
 export type Handlers = { [Channel in RequestChannel]: Handler<Channel> };

@@ -53,7 +53,7 @@ const isSvg = (file: string) => extname(file).toLowerCase() === '.svg';
 
 async function toIconSize(bytes: Buffer): Promise<Buffer> {
   try {
-    const shrunk = await shrinkPicture(bytes, MAX_EDGE); // for a small image too, because this fails if it is damaged
+    const shrunk = await shrinkPicture(bytes, MAX_EDGE); // also for a small image, because this finds out whether it is damaged
     const { width, height } = await measurePicture(bytes);
     return Math.max(width, height) > MAX_EDGE ? shrunk : bytes;
   } catch (cause) {

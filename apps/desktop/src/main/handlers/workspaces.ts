@@ -16,7 +16,10 @@ import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
-/** The fields that every workspace's config.json has. A project's own config.json is unlikely to have all of them. */
+/**
+ * A config.json with all of these fields belongs to a workspace. The config.json of another project is unlikely to have
+ * them all.
+ */
 const workspaceFile = z.object({ id: text, name: text, slug: text, createdAt: z.number() });
 
 export function workspaceHandlers({ windows }: Services) {

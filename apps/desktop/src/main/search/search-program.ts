@@ -3,11 +3,14 @@ import { dirname, join } from 'node:path';
 import { escapeRegex } from '@zorva-agent/shared/utils';
 
 /**
- * Finds only messages of the user and the agent. A text that contains the same words does not match, because its quotes
- * are written with backslashes.
+ * Matches only messages of the user and the agent. It does not match these words inside a message's text, because
+ * quotes are written there as `\"`.
  */
 const OF_A_PERSON_OR_AGENT = String.raw`"type"\s*:\s*"(user|assistant)"`;
-/** Matches from the beginning of a message's text, or of an attached file's name, to any place inside it. */
+/**
+ * Matches the start of a message's text or of an attached file's name, and any characters after it. The searched words
+ * are appended, so that they are found only inside such a text or name.
+ */
 const INSIDE_A_TEXT = String.raw`"(content|name)"\s*:\s*"([^"\\]|\\.)*`;
 
 /** The text search program that comes with the Claude runtime. */
@@ -33,7 +36,7 @@ export function searchArguments(query: string, ignoreCase = true): string[] {
     '--max-depth=2',
     '--glob=session.jsonl',
     ignoreCase ? '--ignore-case' : '--case-sensitive',
-    // Other programs write these files too, with the fields in any order.
+    // The two fields can be in either order, because other programs write these files too.
     `--regexp=${OF_A_PERSON_OR_AGENT}.*${text}|${text}.*${OF_A_PERSON_OR_AGENT}`,
     '.',
   ];

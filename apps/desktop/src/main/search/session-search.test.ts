@@ -20,7 +20,7 @@ const store = (id: string, ...messages: Partial<StoredMessage>[]) =>
   });
 
 beforeAll(async () => {
-  // The home folder is a repository whose .gitignore ignores everything.
+  // Makes the home folder a repository that ignores all files, because the search must find sessions even then.
   mkdirSync(join(homedir(), '.git'));
   writeFileSync(join(homedir(), '.gitignore'), '*');
   const file = {

@@ -1,5 +1,5 @@
-// The note that a launcher leaves for the version that it starts, and the exit codes with which that version answers.
-// One can be years older than the other, so this must never change.
+// The note that a launcher leaves for the version that it starts, and the exit codes with which that version answers. A
+// launcher can be years older than the version, so the note and the codes must never change.
 
 const VARIABLE = 'TOLVAN_LAUNCH';
 

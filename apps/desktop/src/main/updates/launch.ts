@@ -33,8 +33,8 @@ async function start(chosen: StartableRelease): Promise<void> {
 }
 
 /**
- * Runs a version on trial, and exits when the version does. Returns only if the version could not start: then the one
- * to start instead.
+ * Runs a version on trial, and exits when that version exits. If the version cannot start, returns the release to start
+ * instead.
  */
 async function tryOut(update: StartableRelease): Promise<StartableRelease> {
   const { version } = update.release;

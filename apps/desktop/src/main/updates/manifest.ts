@@ -3,7 +3,8 @@ import { z } from 'zod';
 import { isLoopback } from '@zorva-agent/shared/auth';
 import { type Target, VERSION_PATTERN } from './release.ts';
 
-// A feed has one manifest for each platform and processor. It names the newest archive and carries its own signature.
+// A feed has one manifest for each platform and processor. The manifest names the newest archive, and contains a
+// signature of its own content.
 
 const manifestSchema = z.object({
   version: z.string().regex(VERSION_PATTERN),
@@ -28,7 +29,7 @@ export function formatManifest(manifest: Manifest, privateKey?: KeyObject): stri
   return `${JSON.stringify({ ...manifest, signature }, null, 2)}\n`;
 }
 
-/** Fails unless the manifest was signed with the key's private half. */
+/** Fails unless the manifest was signed with the private key that belongs to `publicKey`. */
 export function parseManifest(text: string, publicKey: string): Manifest {
   const { signature, ...manifest } = parseShape(text);
   if (!signature) throw new Error('アップデートに署名がないため、使用できません。');

@@ -14,7 +14,7 @@ export interface Target {
 export interface Feed {
   /** The address of a static web folder. */
   url: string;
-  /** An Ed25519 key: the line between the two marks of its PEM file. */
+  /** An Ed25519 key, written as in a PEM file, but without the lines "BEGIN PUBLIC KEY" and "END PUBLIC KEY". */
   publicKey: string;
 }
 
@@ -49,7 +49,7 @@ export function readRelease(folder: string): Release | null {
     const canStart = VERSION_PATTERN.test(release.version) && existsSync(node) && existsSync(main);
     return canStart && isForThisMachine(release) ? release : null;
   } catch {
-    return null; // a checkout, or a version that has been removed
+    return null; // there is no release.json, because this is a checkout or the version was removed
   }
 }
 

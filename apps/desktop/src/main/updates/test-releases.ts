@@ -59,7 +59,7 @@ export async function startFeed() {
     },
     /** The names of the requested files. */
     requests: [] as string[],
-    /** Answers that replace a file, by its name. */
+    /** Request handlers that answer in place of a file of the feed, by the name of the file. */
     answers: new Map<string, RequestListener>(),
     /** Publishes a tiny release as the newest one. */
     async publish(version: string, files?: Record<string, string>, fields?: Partial<Release>): Promise<Manifest> {

@@ -8,8 +8,8 @@ import { readRelease, type Release, VERSION_PATTERN } from './release.ts';
 const CHOICE_FILE = 'current.json';
 
 /**
- * The content of the file that an installation replaces. Old and new launchers read it, so the meaning of its fields
- * must never change.
+ * The content of `current.json`, which says which version to start. Old and new launchers read this file, so the
+ * meaning of its fields must never change.
  */
 interface Choice {
   version?: string;
@@ -28,8 +28,8 @@ export interface StartableRelease {
 }
 
 /**
- * The user's folder of updates. A folder in it that is named like a version is always complete: it gets this name at
- * the end of its installation, and loses it at the beginning of its removal.
+ * The user's folder of updates. It contains each version in a folder such as "1.2.3". This folder is always complete,
+ * because it gets its name at the end of the installation, and loses it at the beginning of the removal.
  */
 export class Versions {
   readonly folder: string;
