@@ -86,7 +86,8 @@ test('a window receives events only for sessions of its own workspace, and also 
     await window.appBridge.sessionCommand('cart', { type: 'unflag' });
     await window.appBridge.broadcastThemePreferences({ mode: 'dark', colorTheme: 'default', font: 'system' });
   });
-  // Events arrive in order. So after the theme change, no event for the session can follow.
+  // Each window receives its events in the order in which they were sent. So if the other window had received the
+  // session's event, that event would come before "dark".
   await expect.poll(() => heardByOther.jsonValue()).toEqual(['dark']);
   await other.locator('html.dark').waitFor();
   expect(await heard.jsonValue()).toEqual(['session_unflagged']);

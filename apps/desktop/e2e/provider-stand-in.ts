@@ -28,8 +28,9 @@ const QUESTION = {
 };
 
 /**
- * Simulates the providers of subscriptions for the real agent runtimes. Every https request of a program with this
- * `env` is answered here. Requests to a model go to the fake provider at `modelUrl`, which answers with "hi".
+ * Answers the agent runtimes in place of the subscription providers. A runtime that starts with this `env` sends all
+ * its https requests here. Requests to a model are passed on to the fake provider at `modelUrl`, which answers with
+ * "hi".
  */
 export async function startProviderStandIn(modelUrl: string) {
   const folder = mkdtempSync(join(tmpdir(), 'stand-in-'));

@@ -12,7 +12,7 @@ interface Piece {
   toolInput?: string;
 }
 
-/** The formats of one API. */
+/** How one API writes its requests and its answers. The same tests run for each API. */
 interface Form {
   path: string;
   said: (text: string) => object;

@@ -49,7 +49,8 @@ const RUNNER = String.raw`setImmediate(function () {
     try { return followLinks(path); } catch { return path; }
   };
   for (const [name, call] of Object.entries(fs)) {
-    if (typeof call !== 'function' || !/^(?!create)[a-z]/.test(name)) continue; // Streams use these functions to open files.
+    // "createReadStream" and the like stay as they are, because their streams open files with the functions replaced here.
+    if (typeof call !== 'function' || !/^(?!create)[a-z]/.test(name)) continue;
     const files = /^(?:copyFile|cp|link|rename|symlink)/.test(name) ? 2 : 1;
     fs[name] = (...args) => call(...args.map((arg, index) => (index < files ? asJudged(arg) : arg)));
   }
