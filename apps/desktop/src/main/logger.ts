@@ -103,6 +103,6 @@ function parseOrKeep(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    return text; // an error's stack, or a value that was cut
+    return text; // not JSON, such as an error's stack or a value that was cut off
   }
 }

@@ -3,8 +3,8 @@ import { extname, isAbsolute } from 'node:path';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SchemeReply, Size } from '@zorva-agent/shell';
 
-// All code that decodes pictures. Sizes are those after the picture is turned upright, because cameras store many
-// pictures on their side, with a note about it.
+// All code that decodes pictures. Many cameras store a picture on its side, with a note that says how to turn it. All
+// sizes here are those of the upright picture.
 
 const log = createLogger('main');
 

@@ -12,8 +12,8 @@ const IDS = `${ID}(?:,${ID})*`;
 const NODE_ID = new RegExp(`^${ID}`, 'u');
 const CLASS_SUFFIX = /^:::(\w+(?:-\w+)*)/;
 /**
- * Matches a link. In "A---oB", the "o" is a marker at the end of the link and not part of a name, and so is an "x".
- * Links with these markers are not supported, so the pattern does not match them.
+ * Matches a link. An "o" or "x" directly after the link, as in "A---oB", is a marker and not the start of a name. Links
+ * with such markers are not supported, so the pattern does not match them.
  */
 const LINK = /^(<?)(--->|-->|-\.->|==>|(?:---|-\.-|===)(?![xo]))(?:\s?\|("[^"]*"|[^|]*)\|)?\s?/;
 /** A link with a label inside, such as `a -- yes --> b`. The label ends where the second part of the line begins. */

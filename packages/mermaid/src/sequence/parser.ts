@@ -66,8 +66,8 @@ export function parseSequenceDiagram(body: Line[]): SequenceDiagram {
   const scopes: Scope[] = [];
   const counts = { message: 0, note: 0, block: 0, divider: 0 };
   /**
-   * The open activation bars of each actor. True means that the bar is drawn, and false that it started with a separate
-   * "activate" line, which is not drawn.
+   * The open activation bars of each actor. The value is true for a bar that is drawn. It is false for a bar that a
+   * separate "activate" line has started, because such bars are not drawn.
    */
   const bars = new Map<string, boolean[]>();
   let lastMessage: SequenceMessage | undefined;

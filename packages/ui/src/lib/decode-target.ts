@@ -9,8 +9,9 @@ export function decodeTarget(target: string): string {
 }
 
 /**
- * Decodes a link's target for its tooltip, which must show the real host: "bank.test%2F@other.test" leads to
- * other.test. Control characters stay encoded, because some of them reverse the text that follows.
+ * Decodes a link's target for its tooltip. The tooltip must show the real host, so it leaves out the user name: the
+ * link "https://bank.test%2F@other.test" leads to other.test. Control characters stay encoded, because some of them
+ * reverse the text that follows.
  */
 export function describeTarget(target: string): string {
   const address = /^https?:/i.test(target) ? URL.parse(target) : null;

@@ -2,8 +2,8 @@ import type { Root } from 'mdast';
 import type { Construct, Extension, TokenizeContext } from 'micromark-util-types';
 import { visit } from 'unist-util-visit';
 
-// The parser blocks the page, and its time grows with the square of several things that a text can repeat. Texts that
-// people read stay far below these limits.
+// The parser blocks the page, and can take very long for a text with thousands of tables, marks or nested lists. Texts
+// that people read stay far below these limits.
 
 const MAX_LENGTH = 200_000;
 const MAX_LINES = 4000;

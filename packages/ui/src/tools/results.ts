@@ -32,8 +32,8 @@ export function parseReadResult(text: string): ReadResult {
 }
 
 /**
- * In a plain text, reads the exit code only from the start of a failed call's text, where the runtime writes "Exit code
- * 1". Elsewhere, any program can have printed the same words.
+ * If the result is plain text, it contains the exit code only at its start, as in "Exit code 1". Further down, any
+ * program can have printed these words.
  */
 export function parseBashResult(text: string, hasFailed: boolean): { output: string; exitCode?: number } {
   const { stdout, stderr, interrupted, exitCode } = fieldsIn(parseJson(text));

@@ -7,7 +7,7 @@ import { getAgentTeam, type AgentTeam, type AgentTeamEdge } from '@/lib/agent-te
 import { relate, type Relationship } from './team-analysis.ts';
 
 export interface Member {
-  /** The id of the member's node. */
+  /** The id of the member's node in the team's graph. */
   id: string;
   slug: string;
   name: string;

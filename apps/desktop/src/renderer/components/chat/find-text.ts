@@ -10,8 +10,8 @@ export function countOccurrences(text: string, pattern: RegExp): number {
 }
 
 /**
- * Finds the pattern in the visible text of an element, even if the format changes inside a match. It does not change
- * the document.
+ * Finds the pattern in the visible text of an element, even if only a part of a match is bold or a link. It does not
+ * change the document.
  */
 export function findRanges(element: Element, pattern: RegExp): Range[] {
   const nodes = searchableNodes(element);

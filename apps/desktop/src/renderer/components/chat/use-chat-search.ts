@@ -26,8 +26,8 @@ export interface ChatSearch {
   currentTurnKey?: string;
   matchingTurnKeys: ReadonlySet<string>;
   /**
-   * Goes to the next or the previous match. The first call goes to the first match. At the last match, the search does
-   * not start again.
+   * Goes to the next or the previous match. The first call goes to the first match. A step beyond the last match
+   * changes nothing.
    */
   step(by: 1 | -1): void;
 }

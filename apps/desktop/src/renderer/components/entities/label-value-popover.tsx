@@ -16,7 +16,7 @@ export interface LabelValuePopoverProps {
   onRemove?: () => void;
   open: boolean;
   onOpenChange: (isOpen: boolean) => void;
-  /** The trigger. */
+  /** The element that opens the popover. */
   children: ReactElement;
 }
 

@@ -132,8 +132,8 @@ export function RichTextInput(props: RichTextInputProps) {
     const { files, types } = event.clipboardData;
     const hasFiles = files.length > 0 && onFilesPaste !== undefined;
     if (hasFiles) onFilesPaste([...files]);
-    // Text from a web page or a table comes with HTML, and often with an image, so the text is pasted too. With copied
-    // files, the text only contains their paths.
+    // Text from a web page or a table comes with HTML, and often with an image, so the text is pasted too. If files
+    // were copied, the text only contains their paths, so it is not pasted.
     const text = !hasFiles || types.includes('text/html') ? event.clipboardData.getData('text/plain') : '';
     if (onLongTextPaste && text.split('\n').length > LONG_TEXT_LINE_THRESHOLD) onLongTextPaste(text);
     else if (text) editor.current?.insert(text);

@@ -8,7 +8,8 @@ import { stateAt } from './field/pieces.ts';
 import { succeeds, type SourceSelection } from './use-source-selection.ts';
 
 /**
- * Sends a draft. The draft leaves the composer at once, so that it cannot be sent twice. If sending fails, it returns.
+ * Sends a draft. The draft leaves the composer at once, so that it cannot be sent twice. If sending fails, the draft is
+ * put back.
  */
 export async function sendDraft(
   draftId: string,

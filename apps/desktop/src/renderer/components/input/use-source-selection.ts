@@ -5,8 +5,8 @@ import type { FreeFormInputProps, Outcome } from './composer-props.ts';
 export type SourceSelection = ReturnType<typeof useSourceSelection>;
 
 /**
- * The session's sources. The picker and the mentions in the text can change them. The caller must show a change at
- * once.
+ * Returns functions that choose the session's sources. The picker calls them, and so does the composer when a mention
+ * is typed or removed. Each change starts from `enabledSourceSlugs`, so the caller must update that list at once.
  */
 export function useSourceSelection({ sources = [], enabledSourceSlugs = [], onSourcesChange }: FreeFormInputProps) {
   const pending = useRef<Promise<boolean>>(null);

@@ -13,7 +13,7 @@ export function useAskBefore(): AskBefore {
   return useContext(AskBeforeContext);
 }
 
-/** For the element around the steps. It must pass `askBefore` on to their buttons. */
+/** For the element around the steps. This element must pass `askBefore` on to the buttons inside the steps. */
 export function useTypedText() {
   const typedIn = useRef(new Set<HTMLInputElement>());
   return {

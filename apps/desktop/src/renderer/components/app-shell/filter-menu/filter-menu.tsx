@@ -40,7 +40,7 @@ export function FilterMenu({ filter }: { filter: SessionFilter }) {
           )}
         />
       </DropdownMenuTrigger>
-      {/* This is not a menu for screen readers, because a menu may contain only items, and this has a text field. */}
+      {/* Screen readers treat this as a dialog, because a menu may not contain a text field. */}
       <StyledDropdownMenuContent
         role="dialog"
         aria-orientation={undefined}

@@ -45,7 +45,7 @@ function focusRow(rowId = ''): void {
   findRow(rowId)?.focus();
 }
 
-/** Moves the focus to another row. Returns false if the key is not one that moves the focus, such as an arrow key. */
+/** Moves the focus to another row if the key is Home, End or a vertical arrow key. Returns false for all other keys. */
 function moveFrom(rowId: string, key: string): boolean {
   const ids = store.get(unifiedSidebarItemsAtom).map(({ id }) => id);
   const next = idAfterKey(ids, rowId, key);

@@ -65,8 +65,8 @@ const EDIT_CONFIGS: Record<EditContextKey, Row> = {
 };
 
 /**
- * `location` is the folder of the workspace, skill or source. For a file that exists only once, it is the path of the
- * file itself.
+ * `location` is the folder of the workspace, skill or source. For a file that exists only once, such as the default
+ * permissions, it is the path of the file itself.
  */
 export function getEditConfig(key: EditContextKey, location: string): EditConfig {
   if (!Object.hasOwn(EDIT_CONFIGS, key)) {

@@ -47,7 +47,7 @@ export class FieldEditor {
   #state: FieldState;
   /** "committed" means that the composition has ended, and that its text is read in the next frame. */
   #phase: 'idle' | 'composing' | 'committed' = 'idle';
-  /** A value from the host that arrived during a composition. */
+  /** A value that came from outside the field during a composition. It is shown when the composition has ended. */
   #waiting: string | null = null;
 
   constructor(root: HTMLElement, state: FieldState, host: FieldHost) {
@@ -100,7 +100,7 @@ export class FieldEditor {
     if (this.#hasFocus) writeSelection(this.#root, selection);
   }
 
-  /** Shows the host's value, and updates the chips if the known mentions have changed. */
+  /** Shows a value that comes from outside the field, and updates the chips if the known mentions have changed. */
   show(value: string): void {
     if (this.#phase !== 'idle') {
       this.#waiting = value === this.value ? null : value;
@@ -220,7 +220,10 @@ export class FieldEditor {
     this.#host.onComposing(this.#readComposed());
   }
 
-  /** Waits for the next frame, because the next word may start at once. A change of the content would interrupt it. */
+  /**
+   * Waits for the next frame, because the user may start the next word at once. A change of the content would interrupt
+   * that word.
+   */
   #endComposition(): void {
     if (!this.isComposing) return;
     this.#phase = 'committed';

@@ -105,7 +105,7 @@ export function useInlineMenu(
     const isChoice = (key === 'Enter' || key === 'Tab') && !event.shiftKey;
     if (isChoice && earlyKey && field.current && typedSince(earlyKey.state, field.current.value)) {
       carryOut(earlyKey);
-      return false; // the key belongs to the text that was typed since
+      return false; // this later key is meant for the text that was typed after the early key
     }
     if (key === 'Escape') reset();
     else if (row && isChoice) onChoose(row);

@@ -10,7 +10,7 @@ import { FreeFormInputContextBadge } from './context-badge.tsx';
 
 interface WorkingDirectoryBadgeProps {
   workingDirectory?: string;
-  /** If this is the working directory, the badge shows that no folder is chosen. */
+  /** The session's own folder. If it is also the working directory, the badge shows that no folder is chosen. */
   sessionFolderPath?: string;
   isEmptySession?: boolean;
   onWorkingDirectoryChange(path: string): void;
@@ -28,7 +28,7 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
   const others = sortByName(recentFolders.filter((path) => path !== workingDirectory));
 
   async function browse() {
-    badge.current?.focus(); // after the dialog, the focus returns to this button, because the list is gone by then
+    badge.current?.focus(); // the dialog returns the focus to this button, because the list is closed by then
     try {
       const path = await window.appBridge.openFolderDialog();
       if (path) onSelectFolder(path);
