@@ -72,7 +72,7 @@ export function buildRightSidebarParam(panel?: RightSidebarPanel): string | unde
   return panel.type === 'files' && panel.path ? `files/${panel.path}` : panel.type;
 }
 
-/** Adds the parameters to `query` from which a window can restore the state. All other parameters in `query` stay. */
+/** Adds to `query` the parameters from which a window can restore the state. The other parameters in `query` stay. */
 export function buildUrlWithState(state: NavigationState, query = ''): string {
   const params = new URLSearchParams(query);
   const sidebar = buildRightSidebarParam(state.rightSidebar);

@@ -44,7 +44,7 @@ export const sessionCommand = z.discriminatedUnion(
   [
     changeCommand,
     command('markRead', {}),
-    /** With an empty session id, the user no longer looks at any session of the workspace. */
+    /** An empty session id means that the user no longer looks at any session of the workspace. */
     command('setActiveViewing', { workspaceId: text }),
     command('showInFinder', {}),
     command('copyPath', {}),

@@ -53,8 +53,8 @@ export function keepBareTargetsWhole(tree: Root, source: string): void {
   let isInTarget: Uint8Array | undefined;
   replaceNodes(tree, (node) => {
     const start = node.position?.start.offset;
-    // The parser has linked a bare address, as the missing position shows. Only the text is kept, because
-    // `linkBareTargets` looks for such addresses later.
+    // A link without a position is a bare address that the parser has linked by itself. Only its text is kept, because
+    // `linkBareTargets` looks for bare addresses later.
     if (node.type === 'link' && start === undefined) return node.children;
     if ((node.type !== 'strong' && node.type !== 'emphasis') || start === undefined || source[start] !== '_')
       return [node];

@@ -101,7 +101,8 @@ async function fetchAndStoreCodexModels(slug: string): Promise<void> {
 }
 
 function storeModels(slug: string, listed: ListedModel[]): void {
-  // Read again, because meanwhile the user may have chosen another default model or another address.
+  // Reads the connection again, because the user may have chosen another default model or another address in the
+  // meantime.
   const connection = getLlmConnection(slug);
   if (connection?.providerType !== listed[0]?.provider) return;
   const chosen = listed.find(({ id }) => id === connection?.defaultModel) ?? listed.find(({ isDefault }) => isDefault);

@@ -79,7 +79,8 @@ async function probeModels(
     if (response.ok && !isPage && !refused) continue;
     // The text of an error page is ignored, because it says nothing about the model.
     const said = isPage ? response.statusText : (refused ?? body);
-    // Web sites and some local servers answer every path with a success.
+    // A web page counts as a missing endpoint, because web sites and some local servers answer every path with a
+    // success.
     const lacksPath = response.ok && (isPage || /endpoint/i.test(said));
     const reason = lacksPath ? '404' : `${response.status} ${withoutKey(said, endpoint)}`;
     throw new Error(
