@@ -5,7 +5,7 @@ import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { type FieldsOf, flag, taking, text, texts } from './arguments.ts';
 import type { Handlers } from './types.ts';
 
-test('a handler that takes something else than its channel carries does not compile', () => {
+test('a handler whose arguments differ from those of its channel does not compile', () => {
   type Cancel = Handlers[typeof IPC_CHANNELS.CANCEL_PROCESSING];
   expectTypeOf(taking([text, flag.optional()], () => {})).toExtend<Cancel>();
   expectTypeOf(taking([flag.optional(), text], () => {})).not.toExtend<Cancel>();

@@ -179,7 +179,7 @@ describe('testing', () => {
     expect(await bridge.testOpenAiConnection(KEY, await refusing(status, body), ['a', 'b'])).toEqual(failure(error));
   });
 
-  test('a server that is missing, that redirects or that does not answer', async () => {
+  test('a server fails the test if it is missing, redirects the request or does not answer', async () => {
     const { bridge } = await startHandlers();
     const elsewhere = vi.fn<RequestListener>((_, response) => response.end('{}'));
     const location = await serve(elsewhere);

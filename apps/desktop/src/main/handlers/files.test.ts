@@ -84,7 +84,7 @@ test('files are read in three forms, and a refusal says what was tried', async (
   await expect(bridge.openUrl('file:///etc/hosts')).rejects.toThrow('Only http, https, mailto, ridodadoz URLs');
 });
 
-test.runIf(process.platform === 'linux')('what the system would run is shown in its folder, not opened', async () => {
+test.runIf(process.platform === 'linux')('a program or script is shown in its folder, not opened', async () => {
   const { bridge } = await startHandlers();
   chmodSync(writeFile(inHome('bin/xdg-open'), '#!/bin/sh\necho "$1" >> "$HOME/opened"'), 0o755);
   vi.stubEnv('PATH', inHome('bin') + delimiter + process.env.PATH).stubEnv('DBUS_SESSION_BUS_ADDRESS', 'disabled:');
@@ -113,7 +113,7 @@ test('the file search skips what is built or hidden, and ends at 50 hits or when
   expect(await searchFiles(inHome('many'), 'needle', 0)).toEqual([]);
 });
 
-test('the branch of a folder, and the path of Git Bash', async () => {
+test('a page can read the git branch of a folder, and can set only a valid path of Git Bash', async () => {
   const { bridge } = await startHandlers();
   const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...args]);
   git('init', '-q', '-b', 'topic', inHome('repository'));

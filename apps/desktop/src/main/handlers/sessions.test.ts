@@ -33,7 +33,7 @@ test('a message for a deleted session is answered by an error and the end of the
   await expect(bridge.setSessionNotes('gone', 'Note', '')).rejects.toThrow('Session not found: gone');
 });
 
-test("a session's files are listed without what is hidden, empty or unreadable, and their changes are told", async () => {
+test("a session's files are listed without hidden, empty or unreadable entries, and the page is informed of changes", async () => {
   const { bridge, workspace, events } = await startHandlers();
   const { id, sessionFolderPath: folder = '' } = await bridge.createSession(workspace.id);
   expect(await bridge.getSessionFiles(id)).toEqual([]);

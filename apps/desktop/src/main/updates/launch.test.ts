@@ -61,7 +61,7 @@ describe.skipIf(process.platform === 'win32')('tiny releases behind the real lau
 
   const run = (...args: string[]) => outcome(launch(launcher, ...args));
 
-  test('each update runs after a quit, under the installed launcher; one former is kept; a newer installation wins', async () => {
+  test('each update runs after the application has quit, the version before it is kept, and a newer installation replaces both', async () => {
     await feed.publish('2.0.0', programs);
     expect(await run('update')).toMatchObject({ version: '1.0.0' });
     await feed.publish('3.0.0', programs, { node: '99.0.0' });
@@ -123,7 +123,7 @@ describe.skipIf(process.platform === 'win32')('tiny releases behind the real lau
     expect(await run()).toMatchObject({ version: '1.0.0' });
   });
 
-  test('a disk that fills while the update is unpacked leaves nothing', async () => {
+  test('no files are left behind if the disk becomes full while an update is unpacked', async () => {
     await feed.publish('2.0.0', { large: 'x'.repeat(3_000_000) });
     const { output } = await outcome(launch('sh', '-c', 'ulimit -f 1000; exec "$0" update', launcher));
     expect(output).toMatch(/state error .*EFBIG/);

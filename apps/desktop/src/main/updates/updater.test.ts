@@ -187,7 +187,7 @@ test.each([
   [null, /ソースから起動/],
   [releaseOf('1.9.0'), /配信元がありません/],
   [releaseOf('1.9.0', { url: 'http://example.invalid', publicKey: '' }), /https のアドレスではありません/],
-])('without a feed to trust, a check says so (%#)', async (release, error) => {
+])('a check explains why it cannot use a feed (%#)', async (release, error) => {
   const { updater, states } = start(release);
   expect(await updater.checkForUpdatesOnLaunch()).toEqual({ action: 'none' });
   if (!release?.feed) expect(states).toEqual([]);

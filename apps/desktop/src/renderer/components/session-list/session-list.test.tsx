@@ -72,7 +72,7 @@ test('sessions are grouped by local day, and the same date in two years gives tw
   ]);
 });
 
-test('distances are rounded down', () => {
+test('the time since the last message is rounded down', () => {
   vi.stubEnv('TZ', 'UTC');
   const day = 86_400;
   const seconds = [59, 60, 5400, -5400, 47 * 3600, 30 * day - 1, 30 * day, 359 * day, 362 * day, 730 * day];
@@ -97,7 +97,7 @@ test('a matching title ranks first, even without a match in the text; then the n
   expect(idsOf(rankSessions([...found, ...titled], 'release', counts))).toBe('both title newer older few');
 });
 
-test('both sections together contain only the best hundred', () => {
+test('the two sections of search results together contain only the hundred best sessions', () => {
   const ranked = Array.from({ length: 101 }, (_, rank) => session(`${rank}`, { isFlagged: rank >= 98 }));
   const { matchingFilterItems, otherResultItems, exceededSearchLimit } = splitResults(
     ranked,

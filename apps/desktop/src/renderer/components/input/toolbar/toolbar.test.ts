@@ -21,7 +21,7 @@ test('two versions of a model do not have the same title', () => {
   expect(models.map((model) => titleOf(model, models))).toEqual(['claude-sonnet-4-5', 'claude-sonnet-4-6', 'Haiku']);
 });
 
-test('token counts', () => {
+test('large numbers of tokens are shortened', () => {
   expect([999, 1250, 9999, 10_000, 2_500_000].map(formatContextSize)).toEqual(['999', '1.3k', '10.0k', '10k', '2.5M']);
 });
 
